@@ -58,9 +58,9 @@ bool is_cjk_pair(std::string_view token) {
   return characters.size() == 2 && std::ranges::all_of(characters, is_cjk);
 }
 
-// What a message is about, in at most 16 words.
+// What a message is about: its words, and of Chinese all pairs of characters.
 std::vector<std::string> terms_of(std::string_view message) {
-  constexpr std::size_t kRead = 512, kMost = 16;
+  constexpr std::size_t kRead = 512;
   std::vector<std::string> terms;
   for (std::string& token : tokens_of(first_characters(message, kRead))) {
     const auto characters = characters_of(token);
@@ -69,7 +69,6 @@ std::vector<std::string> terms_of(std::string_view message) {
         static_cast<std::size_t>(std::ranges::count_if(characters, is_alphanumeric));
     if (telling < needed || std::ranges::find(kStopWords, token) != kStopWords.end()) continue;
     terms.push_back(std::move(token));
-    if (terms.size() == kMost) break;
   }
   return terms;
 }

@@ -70,6 +70,20 @@ TEST_F(MemoryExtensionTest, ATurnWaitsForNobody) {
   EXPECT_THAT(told(2, question), HasSubstr("Persistent Memory"));
 }
 
+// They have no blanks, and so far more terms than an English one.
+TEST_F(MemoryExtensionTest, AChineseMessageRecallsWhatItIsAbout) {
+  mount();
+  told(1, "");
+  memory.remember({.text = "数据库的备份每天凌晨三点上传到东京机房"});
+  for (int other = 0; other < 30; ++other) {
+    memory.remember({.text = "第" + std::to_string(other) + "号门店的营业时间是早上九点"});
+  }
+  EXPECT_THAT(told(2,
+                   "昨天有同事提到服务器硬盘快满了，我想先确认一下数据库的备份现在到底放在哪个机房"
+                   "里面比较合适"),
+              HasSubstr("东京机房"));
+}
+
 // A conversation may be summed up, and a memory corrected.
 TEST_F(MemoryExtensionTest, AModelIsToldAgainWhatItsConversationDoesNotHold) {
   const std::string entry = memory.remember({.text = "The user wants tabs"}).id;

@@ -55,6 +55,18 @@ StorageRoots StorageRoots::from_user_root(const path& root) {
   return {root, root / "data", root / "brask-home"};
 }
 
+std::vector<std::string> own_directories_below(const path& directory) {
+  const StorageRoots roots = StorageRoots::from_env();
+  std::error_code unseen;
+  const path around = std::filesystem::weakly_canonical(directory, unseen);
+  std::vector<std::string> found;
+  for (const path& root : {roots.user_root, roots.product_home_dir}) {
+    const path below = std::filesystem::weakly_canonical(root, unseen).lexically_relative(around);
+    if (!below.empty() && below != "." && *below.begin() != "..") found.push_back(below);
+  }
+  return found;
+}
+
 path config_path(const StorageRoots& roots) {
   return from_environment({"BRASK_CONFIG_PATH"}).value_or(roots.user_root / "config" / "app.json");
 }

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <filesystem>
+#include <string>
 #include <vector>
 
 namespace brask {
@@ -16,6 +17,10 @@ struct StorageRoots {
   // Everything under one directory.
   static StorageRoots from_user_root(const std::filesystem::path& root);
 };
+
+// Those below a directory in which the daemon keeps its files, as from there. Who looks for
+// something in the user's files leaves them out: what was said in all chats stands in them.
+std::vector<std::string> own_directories_below(const std::filesystem::path& directory);
 
 // The settings document: BRASK_CONFIG_PATH, else "config/app.json" in the user root.
 std::filesystem::path config_path(const StorageRoots& roots);

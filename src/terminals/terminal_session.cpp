@@ -74,6 +74,8 @@ Child start_shell(const TerminalSession::Plan& plan) {
                                         {"COLORTERM", "truecolor"},
                                         {"COLUMNS", std::to_string(plan.size.columns)},
                                         {"LINES", std::to_string(plan.size.rows)}});
+  command.environment.merge(own_environment());
+  speak_utf8(command.environment);
   try {
     return Child(command);
   } catch (const std::system_error& error) {

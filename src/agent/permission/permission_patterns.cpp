@@ -12,6 +12,7 @@
 #include "agent/workspace/written_path.h"
 #include "base/net/url.h"
 #include "base/text/ascii.h"
+#include "base/text/composed.h"
 #include "base/text/escaped.h"
 #include "base/text/joined.h"
 #include "base/text/percent_decoded.h"
@@ -147,7 +148,7 @@ bool allows_path(std::string_view text, const std::string& file, RealPaths& path
 bool concerns_path(std::string_view text, const std::string& file, RealPaths& paths) {
   return std::ranges::any_of(std::array{false, true}, [&](bool without_links) {
     const auto& glob = paths.pattern(text, without_links).glob;
-    if (!glob) return file.find(text) != file.npos;
+    if (!glob) return composed(file).find(composed(text)) != std::string::npos;
     return std::ranges::any_of(paths.names_of(file),
                                [&](const auto& name) { return fits(*glob, name, true); });
   });
@@ -334,21 +335,23 @@ const std::vector<RealPaths::Name>& RealPaths::names_of(const std::string& file)
   const std::string whole = whole_path(file, root_);
   const auto name = [](const SeenPath& seen) {
     auto below = path_below(seen.root, seen.file);
-    return Name{seen.file, below && below->empty() ? "." : std::move(below)};
+    if (below) below = below->empty() ? "." : composed(*below);
+    return Name{composed(seen.file.native()), std::move(below)};
   };
   // By their texts: two paths are equal also where one has "//", and no pattern fits that.
   const bool is_plain = of(whole).native() == whole && of(root_.text).native() == root_.text &&
                         whole.starts_with(root_.text + "/") && !whole.ends_with('/');
   // Nearly all are, and there may be very many.
-  names_ = is_plain ? std::vector<Name>{{whole, whole.substr(root_.text.size() + 1)}}
-                    : std::vector{name(as_written(file, root_)), name(without_links(file, *this))};
+  names_ = is_plain
+               ? std::vector<Name>{{composed(whole), composed(whole.substr(root_.text.size() + 1))}}
+               : std::vector{name(as_written(file, root_)), name(without_links(file, *this))};
   named_ = file;
   return names_;
 }
 
 RealPaths::Pattern::Pattern(std::string_view text) : is_whole(text.starts_with('/')) {
   try {
-    glob.emplace(text, search::GlobOptions{.wildcards_match_slash = true});
+    glob.emplace(composed(text), search::GlobOptions{.wildcards_match_slash = true});
   } catch (const search::BadGlob&) {
     // Whoever asks decides what that means.
   }
@@ -439,7 +442,7 @@ bool concerns(std::string_view pattern, const PermissionIntent& intent, RealPath
   pattern = trim(pattern);
   if (const auto file = path_of(intent, paths.root())) return concerns_path(pattern, *file, paths);
   const std::string resource = resource_of(intent);
-  if (intent.as<ExecShellIntent>()) return concerns_command(pattern, resource);
+  if (intent.as<ExecShellIntent>()) return concerns_command(composed(pattern), composed(resource));
   return matches_wildcard(pattern, resource, true) ||
          (intent.as<NetworkIntent>() &&
           matches_wildcard(percent_decoded(pattern), as_reached(resource), true));

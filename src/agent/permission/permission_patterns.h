@@ -52,7 +52,7 @@ class RealPaths {
   const std::vector<std::filesystem::path>& key_places(const std::string& path);
 
   // What patterns are compared with: a path as it's written, and as it is without links, once where
-  // both are the same.
+  // both are the same. Names that look alike are alike, see base/text/composed.h.
   struct Name {
     std::string whole;
     std::optional<std::string> below;  // the root; "." for the root itself

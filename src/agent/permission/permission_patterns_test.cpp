@@ -123,6 +123,21 @@ TEST_F(PermissionPatternsTest, RulesForbidWhatTheyName) {
             std::nullopt);
 }
 
+// A file from a Mac has another name than the one that a keyboard writes.
+TEST_F(PermissionPatternsTest, MeanNamesThatLookAlike) {
+  const std::string typed = "Vertr\u00E4ge", from_mac = "Vertra\u0308ge";
+  std::filesystem::create_directory(root / from_mac);
+  std::ofstream(root / from_mac / "a") << "1";
+  for (const std::string& pattern : {typed, from_mac, typed + "/*"}) {
+    for (const std::string& name : {typed, from_mac}) {
+      EXPECT_TRUE(concerns(pattern, ReadPathIntent{name + "/a"}, paths)) << pattern << name;
+      EXPECT_TRUE(allows(pattern, WritePathIntent{name + "/a"}, paths)) << pattern << name;
+    }
+    EXPECT_FALSE(concerns(pattern, ReadPathIntent{"Vertrage/a"}, paths));
+  }
+  EXPECT_TRUE(concerns("cat " + typed, ExecShellIntent{"cat " + from_mac, ""}, paths));
+}
+
 TEST_F(PermissionPatternsTest, TellWhenALinkLeadsOutOfTheWorkspace) {
   EXPECT_EQ(place_outside(WritePathIntent{"src/out/x"}, paths), (directory / "x").native());
   for (const char* plain : {"src/x", "src/out/ws/x", "/etc/x", "../x"}) {

@@ -4,6 +4,7 @@
 #include "agent/tools/tool_arguments.h"
 #include "base/files/change_time.h"
 #include "base/text/fill_in.h"
+#include "base/text/utf8.h"
 
 namespace brask {
 
@@ -62,6 +63,13 @@ FileState write_and_tell(const ToolCtx& context, const std::string& path, std::s
     before = file_state(context, path);
     if (!before.content) break;
     require_as_read(context, path, before, only_known);
+    if (!is_utf8(*before.content)) {
+      throw ToolError(ToolError::Kind::failed,
+                      path +
+                          ": the file that is there isn't valid UTF-8, and its encoding would be "
+                          "lost. Convert the new text with a command, or delete the file first if "
+                          "it may become UTF-8.");
+    }
     is_written = context.workspace.write_file_if_unchanged(path, *before.content, content);
   }
   if (!is_written) context.workspace.write_file(path, content);

@@ -25,7 +25,7 @@ void require_as_read(const ToolCtx& context, const std::string& path, const File
                      bool only_known = false);
 
 // Gives the file that content, and tells that it was changed. Gives what was there before. Throws
-// WorkspaceError, and ToolError as above.
+// WorkspaceError, and ToolError as above, or where the file is in another encoding than UTF-8.
 FileState write_and_tell(const ToolCtx& context, const std::string& path, std::string_view content,
                          bool only_known = false);
 

@@ -67,7 +67,10 @@ class GrepTool final : public KernelTool {
     if (context.permissions) {
       const auto is_kept =
           context.permissions->kept_files(name(), paths_read(arguments)[0], context.agent);
-      if (is_kept) kept = std::erase_if(found.matches, [&](auto& it) { return is_kept(it.path); });
+      if (is_kept) {
+        kept = std::erase_if(found.matches, [&](auto& it) { return is_kept(it.path); });
+        std::erase_if(found.passed_over, is_kept);
+      }
     }
     bool truncated = has_more || found.line_truncated || shown_pattern != pattern;
 
@@ -99,6 +102,12 @@ class GrepTool final : public KernelTool {
     }
     if (kept > 0) add_note(std::to_string(kept) + " matches are in files that the user keeps back");
     if (has_more) add_note("capped at " + std::to_string(most) + " matches");
+    if (!has_more && !found.passed_over.empty()) {
+      add_note(std::to_string(found.passed_over.size()) +
+               " files weren't searched, since they are larger than 8 MB or no UTF-8 text: the "
+               "first is " +
+               found.passed_over.front());
+    }
     if (found.has_given_up) add_note(std::string(kSearchGaveUp));
 
     const std::string result = cut(text, 1024);

@@ -8,6 +8,7 @@
 #include "agent/tools/tool_arguments.h"
 #include "agent/workspace/shell.h"
 #include "base/crypto/random.h"
+#include "base/git/run_git.h"
 #include "base/process/environment.h"
 #include "base/process/tools.h"
 #include "base/text/ascii.h"
@@ -102,6 +103,9 @@ PreparedCommand prepare_command(std::string line, std::optional<ShellEnvPolicy> 
     if (!session.empty()) environment[std::string(kSession)] = session;
   }
   environment = filter_env(environment, policy);
+  speak_utf8(environment);
+  // Else git writes names as numbers, by which no tool finds them.
+  add_settings(environment, {{"core.quotepath", "false"}});
   if (!only_reads) return prepared;
   forbid_foreign_programs(environment);
   for (auto& [name, value] : environment) {

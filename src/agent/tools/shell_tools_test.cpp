@@ -149,6 +149,9 @@ TEST(ShellTools, PrepareTheEnvironment) {
               Contains(Pair("CORVALE_SESSION", bench.workspace.root_path() / "session")));
   EXPECT_THAT(bench.environment(), Not(Contains(Key("corvale_session"))));
   EXPECT_THAT(bench.environment(), Contains(Pair("PATH", path)));
+  EXPECT_THAT(bench.environment(), Contains(Pair(StartsWith("GIT_CONFIG_KEY"), "core.quotepath")));
+  for (const char* name : {"LC_ALL", "LC_CTYPE", "LANG"}) ::unsetenv(name);
+  EXPECT_THAT(bench.environment(), Contains(Pair("LC_CTYPE", "C.UTF-8")));
 
   bench.config.programs = "/a b";
   bench.config.shell_environment_policy = {.exclude = {"BENCH_*"},

@@ -112,6 +112,10 @@ TEST(WritingTools, RefuseWhatCannotBeDone) {
   for (const auto& it : std::vector<Case>{
            {write_tool(), R"({"path":"f"})", invalid + "Write requires `content`"},
            {write_tool(), R"({"path":"d","content":""})", "Write d: I/O error: not a regular file"},
+           {write_tool(), R"({"path":"binary","content":"a"})",
+            "binary: the file that is there isn't valid UTF-8, and its encoding would be lost. "
+            "Convert the new text with a command, or delete the file first if it may become "
+            "UTF-8."},
            {delete_tool(), R"({"path":"x"})", "Delete x: I/O error: No such file or directory"},
            {edit_tool(), R"({"path":"f","new_string":""})", invalid + "Edit requires `old_string`"},
            {edit_tool(), R"({"path":"f","old_string":"a","new_string":1})",

@@ -16,6 +16,7 @@
 
 #include "agent/workspace/glob_pattern.h"
 #include "base/async/descriptor.h"
+#include "base/text/composed.h"
 #include "base/text/os_error.h"
 #include "base/text/utf8.h"
 #include "search/files/glob.h"
@@ -23,6 +24,7 @@
 #include "search/text/matcher.h"
 #include "search/text/regex_parser.h"
 #include "settings/secret_places.h"
+#include "settings/storage_roots.h"
 
 namespace brask {
 
@@ -40,9 +42,13 @@ std::vector<std::string> names_of(const path& path) {
   return names;
 }
 
-const search::WalkOptions kWalk{.leaves_out = [](const WalkedFile& file, bool is_directory) {
-  return is_directory && skip_search_dir(file.below.substr(file.below.rfind('/') + 1));
-}};
+search::WalkOptions walk_from(const path& start) {
+  return {.leaves_out = [own = own_directories_below(start)](const WalkedFile& file,
+                                                             bool is_directory) {
+    return is_directory && (skip_search_dir(file.below.substr(file.below.rfind('/') + 1)) ||
+                            std::ranges::find(own, file.below) != own.end());
+  }};
+}
 
 // How results name the files of one search.
 class ResultNames {
@@ -82,7 +88,7 @@ std::vector<std::string> find_files(const path& root, const path& start, const s
                                     std::size_t limit) {
   std::optional<search::Glob> glob;
   try {
-    glob.emplace(pattern, search::GlobOptions{.wildcards_match_slash = true});
+    glob.emplace(composed(pattern), search::GlobOptions{.wildcards_match_slash = true});
   } catch (const search::BadGlob& fault) {
     throw WorkspaceError(WorkspaceError::Kind::invalid_path, fault.what());
   }
@@ -90,11 +96,11 @@ std::vector<std::string> find_files(const path& root, const path& start, const s
   const ResultNames names(root, start);
   std::vector<std::string> found;
   const FileVisitor visitor = [&](const WalkedFile& file) {
-    if (!glob->matches(file.below)) return true;
+    if (!glob->matches(composed(file.below))) return true;
     found.push_back(names.of(file));
     return found.size() < limit;
   };
-  walk_files(start, {&visitor, 1}, kWalk);
+  walk_files(start, {&visitor, 1}, walk_from(start));
   return found;
 }
 
@@ -112,7 +118,7 @@ namespace {
 
 search::Matcher matcher_of(const std::string& pattern) {
   try {
-    return search::Matcher(pattern);
+    return search::Matcher(composed(pattern));
   } catch (const search::BadPattern& fault) {
     refuse(fault);
   }
@@ -121,6 +127,7 @@ search::Matcher matcher_of(const std::string& pattern) {
 // What all tasks of one search share.
 struct LineSearch {
   const search::Matcher matcher;
+  const bool is_for_ascii;  // which other encodings have as well
   const std::size_t limit;
   const ResultNames names;
   std::atomic<std::size_t> found = 0;
@@ -134,7 +141,11 @@ class FileSearcher {
   // False when there are enough matches.
   bool visit(const WalkedFile& file) {
     passed_over.clear();
+    is_text_ = false;
     if (const auto text = read(file.path)) search(file, *text);
+    if (is_text_ && !passed_over.empty()) {
+      result.passed_over.push_back(search_.names.of(file));
+    }
     return search_.found < search_.limit;
   }
 
@@ -161,26 +172,36 @@ class FileSearcher {
     struct stat status;
     if (!file || ::fstat(file.get(), &status) != 0) return pass_over(os_error(errno));
     if (!S_ISREG(status.st_mode)) return pass_over("it is no regular file");
-    if (status.st_size > static_cast<off_t>(kMostBytes)) return pass_over(kTooLarge);
     std::size_t size = 0;
     for (std::size_t most = 8192;; most = kMostBytes + 1 - size) {
       const ssize_t count = ::read(file.get(), buffer_.get() + size, most);
       if (count < 0) return pass_over(os_error(errno));
       const std::string_view chunk(buffer_.get() + size, static_cast<std::size_t>(count));
-      if (size == 0 && has_zero(chunk)) return pass_over(kNoText);
+      if (size == 0) {
+        const bool is_utf16 = chunk.starts_with("\xFF\xFE") || chunk.starts_with("\xFE\xFF");
+        is_text_ = is_utf16 || !has_zero(chunk);
+        if (is_utf16 || !is_text_) return pass_over(kNoText);
+      }
       size += chunk.size();
-      if (size > kMostBytes) return pass_over(kTooLarge);
+      if (size > kMostBytes || status.st_size > static_cast<off_t>(kMostBytes)) {
+        return pass_over(kTooLarge);
+      }
       if (chunk.empty()) return std::string_view(buffer_.get(), size);
     }
   }
 
   void search(const WalkedFile& file, std::string_view text) {
+    std::string alike;
+    if (!search_.is_for_ascii) text = alike = composed(text);
     std::string name;
     std::uint64_t line_number = 1;
     std::size_t counted = 0;  // up to here
     for (std::size_t at = 0; at < text.size() && search_.found < search_.limit;) {
       const auto line = matcher_.next_line(text, at);
-      if (!line) return;
+      if (!line) {
+        if (!search_.is_for_ascii && name.empty() && !is_utf8(text)) pass_over(kNoText);
+        return;
+      }
       if (name.empty()) {
         // Most files have no match, and need not be looked at as a whole for this.
         if (has_zero(text) || !is_utf8(text)) return void(pass_over(kNoText));
@@ -203,6 +224,7 @@ class FileSearcher {
 
   LineSearch& search_;
   search::Matcher matcher_;
+  bool is_text_ = false;  // the last file, at first sight
   // The system gives the memory only as far as it is used.
   const std::unique_ptr<char[]> buffer_ = std::make_unique_for_overwrite<char[]>(kMostBytes + 1);
 };
@@ -211,7 +233,8 @@ class FileSearcher {
 
 GrepResult find_lines(const path& root, const path& start, const std::string& pattern,
                       std::size_t limit) {
-  LineSearch search{matcher_of(pattern), limit, {root, start}};
+  const bool is_ascii = std::ranges::all_of(pattern, [](char c) { return c >= 0; });
+  LineSearch search{matcher_of(pattern), is_ascii, limit, {root, start}};
 
   std::deque<FileSearcher> searchers;
   std::vector<FileVisitor> visitors;
@@ -227,14 +250,14 @@ GrepResult find_lines(const path& root, const path& start, const std::string& pa
                          "the file " + to_utf8(start.string()) + " wasn't searched: " + why);
   };
   const SecretPlaces secrets;
-  search::WalkOptions walk = kWalk;
+  search::WalkOptions walk = walk_from(start);
   if (secrets.hold(start)) {
     check("it holds keys or passwords, which agents don't get to see");
     return {};
   }
   if (secrets.lie_below(start)) {
-    walk.leaves_out = [&](const WalkedFile& file, bool is_directory) {
-      return kWalk.leaves_out(file, is_directory) || secrets.hold_real(file.path);
+    walk.leaves_out = [&, usual = walk.leaves_out](const WalkedFile& file, bool is_directory) {
+      return usual(file, is_directory) || secrets.hold_real(file.path);
     };
   }
   walk_files(start, visitors, walk);
@@ -243,11 +266,13 @@ GrepResult find_lines(const path& root, const path& start, const std::string& pa
   GrepResult all;
   for (GrepResult& part : searchers | std::views::transform(&FileSearcher::result)) {
     std::ranges::move(part.matches, std::back_inserter(all.matches));
+    std::ranges::move(part.passed_over, std::back_inserter(all.passed_over));
     all.line_truncated |= part.line_truncated;
   }
   std::ranges::stable_sort(all.matches, {}, [](const GrepMatch& match) {
     return std::tie(match.path, match.line_number);
   });
+  std::ranges::sort(all.passed_over);
   if (all.matches.size() > limit) all.matches.resize(limit);
   return all;
 }

@@ -1,9 +1,9 @@
 // file_search: finds files below a directory by their names, and lines by their text.
 //
-// Both leave out what git ignores and what version control and builds keep for themselves,
-// see search/files/walk_files.h. Results are named from `root` when they lie below it, and
-// by their whole path otherwise. `start` is a directory or a single file; a missing one
-// fails with std::system_error. Cancelling ends a search at the next file.
+// Both leave out what git ignores, what version control and builds keep for themselves, see
+// search/files/walk_files.h, and the daemon's own directories. Results are named from `root` when
+// they lie below it, and by their whole path otherwise. `start` is a directory or a single file; a
+// missing one fails with std::system_error. Cancelling ends a search at the next file.
 #pragma once
 
 #include <filesystem>

@@ -139,6 +139,23 @@ TEST_F(FileSearch, PassesOverWhatNobodyWrote) {
   EXPECT_THAT(grep("text", "target"), ElementsAre("target/x:1:text"));  // when asked for
 }
 
+// In them stands what was said in all chats.
+TEST_F(FileSearch, LeavesOutTheDaemonsOwnDirectories) {
+  const std::string data = "Library/Application Support/brask/data/chats/1.jsonl";
+  for (const std::string& file :
+       {data, std::string(".brask/assistants/a/note"), std::string("project/.brask/note")}) {
+    port.write_file("../home/" + file, "text\n");
+  }
+  const auto found = [&](const std::filesystem::path& root) {
+    std::vector<std::string> paths;
+    for (const auto& match : find_lines(root, root, "text", 9).matches) paths.push_back(match.path);
+    EXPECT_EQ(find_files(root, root, "**/{note,*.jsonl}", 9), paths);
+    return paths;
+  };
+  EXPECT_THAT(found(directory / "home"), ElementsAre("project/.brask/note"));
+  EXPECT_THAT(found(directory / "home/.brask/assistants"), ElementsAre("a/note"));
+}
+
 TEST_F(FileSearch, FindsLinesInOrder) {
   port.write_file("b.txt", "one\n\ntwo\r\n  one");
   port.write_file("a/a.txt", "zero\none\n");
@@ -175,7 +192,14 @@ TEST_F(FileSearch, LooksAtTextOfBearableSize) {
   port.write_file("more", text + std::string((8 << 20) - text.size() + 1, '\n'));
   port.write_file("binary", text + '\0');
   port.write_file("latin", text + '\xe9');
+  port.write_file("picture", std::string_view("\x89PNG\0", 5));
   EXPECT_THAT(grep("match"), ElementsAre("most:1:match"));
+  const auto passed_over = [&](const char* pattern) {
+    return port.grep(pattern, "", 9).passed_over;
+  };
+  EXPECT_THAT(passed_over("match"), ElementsAre("binary", "latin", "more"));
+  EXPECT_THAT(passed_over("nowhere"), ElementsAre("more"));
+  EXPECT_THAT(passed_over("é"), ElementsAre("latin", "more"));  // which may be in there
   // Who names one of the others must not take it for one without a match.
   for (const auto& [name, reason] : {std::pair("more", "larger than 8 MB"),
                                      {"binary", "no UTF-8 text"},

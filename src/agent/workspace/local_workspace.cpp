@@ -18,6 +18,7 @@
 #include "agent/workspace/written_path.h"
 #include "base/async/cancel.h"
 #include "base/async/descriptor.h"
+#include "base/files/alike_name.h"
 #include "base/files/change_time.h"
 #include "base/files/is_within.h"
 #include "base/text/utf8.h"
@@ -86,7 +87,7 @@ path LocalWorkspacePort::resolve(const std::string& path) const {
     throw WorkspaceError(WorkspaceError::Kind::io, "file name contained an unexpected NUL byte",
                          EINVAL);
   }
-  return written_path(root_, path);
+  return named_on_disk(written_path(root_, path));
 }
 
 path LocalWorkspacePort::resolve_content(const std::string& path) const {

@@ -36,6 +36,22 @@ mode_t mode_of(const std::filesystem::path& path) {
   return status.st_mode & 07777;
 }
 
+// As a keyboard writes them, and as files from a Mac have them.
+TEST_F(LocalWorkspace, TakesNamesThatLookAlikeForTheSame) {
+  const std::string typed = "M\u00FCller", from_mac = "Mu\u0308ller";
+  std::filesystem::create_directory(port.root_path() / from_mac);
+  port.write_file(from_mac + "/a", "1");
+  EXPECT_EQ(port.read_file(typed + "/a"), "1");
+  port.write_file(typed + "/\u00E4", "2");
+  port.write_file(from_mac + "/a\u0308", "3");
+  EXPECT_THAT(names(""), ElementsAre(from_mac));
+  EXPECT_THAT(names(typed), ElementsAre("a", "\u00E4"));
+  EXPECT_EQ(port.glob("**/" + typed + "/*", {}, 9, BashPermissionPolicy::smart).paths.size(), 2);
+  // Where both are there, each has its own name.
+  std::filesystem::create_directory(port.root_path() / typed);
+  EXPECT_THAT(names(typed), ElementsAre());
+}
+
 TEST_F(LocalWorkspace, ListsAndDescribesWhatIsThere) {
   port.write_file("b", "12");
   port.write_file("A/x", "");
@@ -315,7 +331,7 @@ TEST_F(LocalWorkspace, KeepsKeysToItself) {
     EXPECT_THAT(failure_of([&] { port.grep("find-me", path, 9); }),
                 testing::HasSubstr("keys or passwords"));
   }
-  const auto found = port.grep("find-me", directory.path(), 9).matches;
+  const auto found = port.grep("find-me", data, 9).matches;
   ASSERT_EQ(found.size(), 1u);
   EXPECT_EQ(found[0].path, data / "logs");
   EXPECT_EQ(port.read_file("link/logs"), "find-me");

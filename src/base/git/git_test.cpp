@@ -284,9 +284,10 @@ TEST(RunGit, TellsWhoseRepositoryGitRefuses) {
 
 TEST(IgnoreLine, IsAddedOnceAndOnALineOfItsOwn) {
   const TestRepository repository;
-  const auto file = repository / ".gitignore";
+  const auto file = repository / ".git/info/exclude";
+  repository.write(".git/info/exclude", "");
   add_ignore_line(file, "/.a/");
-  repository.write(".gitignore", "x\r\n .b ");
+  repository.write(".git/info/exclude", "x\r\n .b ");
   add_ignore_line(file, ".b/");
   EXPECT_EQ(read_file(file), "x\r\n .b ");
   add_ignore_line(file, "/.a/");
@@ -294,12 +295,6 @@ TEST(IgnoreLine, IsAddedOnceAndOnALineOfItsOwn) {
   add_ignore_line(file, "/.a/index/");
   add_ignore_line(file, "/.abc/");
   EXPECT_EQ(read_file(file), "x\r\n .b \r\n/.a/\r\n/.abc/\r\n");
-
-  repository.write("other", "{}");
-  std::filesystem::remove(file);
-  std::filesystem::create_symlink("other", file);
-  add_ignore_line(file, "/.a/");
-  EXPECT_EQ(read_file(repository / "other"), "{}");
 }
 
 TEST(GitError, FindsTheRepositoryInARefusal) {

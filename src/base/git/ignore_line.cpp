@@ -37,13 +37,10 @@ void add_ignore_line(const std::filesystem::path& file, std::string_view line) {
     }
     rest.remove_prefix(std::min(present.size() + 1, rest.size()));
   }
-  // Appended, never written anew: others may write to the file at the same time. Git follows no
-  // link of that name, which a repository may have to anywhere, and neither do we.
-  const int links = file.filename() == ".gitignore" ? O_NOFOLLOW : 0;
+  // Appended, never written anew: others may write to the file at the same time.
   const Descriptor out(
-      ::open(file.c_str(), O_WRONLY | O_APPEND | O_CREAT | O_CLOEXEC | O_NONBLOCK | links, 0666));
+      ::open(file.c_str(), O_WRONLY | O_APPEND | O_CREAT | O_CLOEXEC | O_NONBLOCK, 0666));
   if (!out) {
-    if (links != 0 && errno == ELOOP) return;
     throw std::system_error(errno, std::generic_category(), "Can't write " + file.string());
   }
   const std::string end = text.find("\r\n") == text.npos ? "\n" : "\r\n";
@@ -53,9 +50,6 @@ void add_ignore_line(const std::filesystem::path& file, std::string_view line) {
 
 void ignore_folder(const std::filesystem::path& root, std::string_view line) {
   std::error_code error;
-  const std::filesystem::file_status own =
-      std::filesystem::symlink_status(root / ".gitignore", error);
-  if (std::filesystem::exists(own)) return add_ignore_line(root / ".gitignore", line);
   if (!std::filesystem::exists(root / ".git", error)) return;
   const Output place =
       run_git(root, {"rev-parse", "--path-format=absolute", "--git-path", "info/exclude"},

@@ -6,15 +6,15 @@
 
 namespace brask {
 
-// Appends a line such as "/.cache/" to a file such as .gitignore or info/exclude, which is
-// made when it is missing; its directory must exist. Does nothing when a line for that folder,
+// Appends a line such as "/.cache/" to a file such as info/exclude, which is made when it is
+// missing; its directory must exist. Does nothing when a line for that folder,
 // or one that it lies in, is there, with or without slashes around it. Keeps to the line ends of
 // the file. Throws std::system_error.
 void add_ignore_line(const std::filesystem::path& file, std::string_view line);
 
-// The same for a folder in the working tree `root`: in its .gitignore if there is one, and
-// otherwise in the repository's own exclude file, since a new file would show up as a change. Does
-// nothing where there is no repository.
+// The same for a folder in the working tree `root`, in the repository's own exclude file, which all
+// its working trees share: a line in .gitignore would be a change that keeps the user from pulling,
+// and goes away with his next stash. Does nothing where there is no repository.
 void ignore_folder(const std::filesystem::path& root, std::string_view line);
 
 }  // namespace brask

@@ -16,4 +16,12 @@ Environment own_environment() {
   return environment;
 }
 
+void speak_utf8(Environment& environment) {
+  for (const char* name : {"LC_ALL", "LC_CTYPE", "LANG"}) {
+    const auto found = environment.find(name);
+    if (found != environment.end() && !found->second.empty()) return;
+  }
+  environment["LC_CTYPE"] = "C.UTF-8";
+}
+
 }  // namespace brask

@@ -2,6 +2,7 @@
 
 #include <cstdint>
 
+#include "base/text/composed.h"
 #include "base/text/fill_in.h"
 #include "base/text/first_bytes.h"
 #include "base/text/in_quotes.h"
@@ -104,6 +105,22 @@ TEST(Utf8, CutsBetweenCharacters) {
 }
 
 TEST(LowerCase, KnowsAllScripts) { EXPECT_EQ(lower_case("ÄB Σ ДА 7"), "äb σ да 7"); }
+
+TEST(Composed, MakesTextsEqualThatLookAlike) {
+  for (const auto& [text, same] : std::vector<std::pair<std::string, std::string>>{
+           {"plain", "plain"},
+           {"Vertr\u00E4ge", "Vertra\u0308ge"},
+           {"\u1EC7", "e\u0323\u0302"},                               // two marks
+           {"\u1EC7", "e\u0302\u0323"},                               // in any order
+           {"\uD55C\uAE00", "\u1112\u1161\u11AB\u1100\u1173\u11AF"},  // Korean
+           {"\u30AC", "\u30AB\u3099"},
+           {"报告 а́", "报告 а\u0301"},
+           {"a\xCC", "a\xCC"},
+       }) {
+    EXPECT_EQ(composed(same), text);
+    EXPECT_EQ(composed(text), text);
+  }
+}
 
 TEST(Wildcard, FitsTheWholeText) {
   struct Case {

@@ -7,8 +7,10 @@
 #include "base/json/first_member.h"
 #include "base/json/record_code.h"
 #include "base/text/ascii.h"
+#include "base/text/case_fold.h"
 #include "base/text/utf8.h"
 #include "base/time/rfc3339.h"
+#include "memory/records/words.h"
 
 template struct brask::RecordCode<brask::VoiceVocabularyEntry>;
 
@@ -56,45 +58,54 @@ bool merge(VoiceVocabularyEntry& entry, const std::vector<std::string>& aliases)
   return entry.aliases.size() > before;
 }
 
-// Words in these letters stand apart. Chinese ones don't.
-bool is_latin(char32_t c) {
-  return (c >= '0' && c <= '9') || (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') ||
-         (c >= 0xC0 && c <= 0x24F && c != 0xD7 && c != 0xF7) || (c >= 0x1E00 && c <= 0x1EFF);
+// Whether words in such letters stand apart. Chinese ones don't, nor do those of Thailand and
+// around.
+bool is_apart(char32_t c) {
+  const bool has_no_blanks = is_cjk(c) || (c >= 0x0E00 && c <= 0x0EFF) ||
+                             (c >= 0x1000 && c <= 0x109F) || (c >= 0x1780 && c <= 0x17FF);
+  return is_alphanumeric(c) && !has_no_blanks;
 }
 
 // Whether a word goes on where the alias begins or ends.
-bool is_inside_word(std::string_view text, std::size_t at, std::size_t size) {
-  const auto begins = [](std::string_view it) {
-    return !it.empty() && is_latin(characters_of(first_characters(it, 1)).front());
+bool is_inside_word(std::u32string_view text, std::size_t at, std::size_t size) {
+  const auto goes_on = [&](std::size_t next) {  // from the character before it
+    return next > 0 && next < text.size() && is_apart(text[next - 1]) && is_apart(text[next]);
   };
-  const auto ends = [](std::string_view it) {
-    return !it.empty() && is_latin(characters_of(last_characters(it, 1)).front());
-  };
-  const std::string_view alias = text.substr(at, size);
-  return (begins(alias) && ends(text.substr(0, at))) ||
-         (ends(alias) && begins(text.substr(at + size)));
+  return goes_on(at) || goes_on(at + size);
+}
+
+std::u32string folded(std::string_view text) {
+  std::u32string characters = characters_of(text);
+  for (char32_t& c : characters) c = fold_case(c);
+  return characters;
 }
 
 // Leaves alone what is a part of the term where that stands in the text already.
 bool replace_alias(std::string& text, const std::string& alias, const std::string& term) {
   if (alias.empty()) return false;
-  const std::string folded = to_lower(text), wanted = to_lower(alias), whole = to_lower(term);
+  const std::u32string characters = characters_of(text), heard = folded(text),
+                       wanted = folded(alias), whole = folded(term);
   const bool is_part = wanted != whole && whole.find(wanted) != whole.npos;
   const auto is_in_term = [&](std::size_t at) {
     const std::size_t end = at + wanted.size();
     const std::size_t begin = end - std::min(end, whole.size());
-    return std::string_view(folded).substr(begin, at + whole.size() - begin).find(whole) !=
-           folded.npos;
+    return std::u32string_view(heard).substr(begin, at + whole.size() - begin).find(whole) !=
+           heard.npos;
   };
   std::string replaced;
   std::size_t done = 0;
-  for (std::size_t at = 0; (at = folded.find(wanted, at)) != folded.npos; at += wanted.size()) {
-    if (is_inside_word(folded, at, wanted.size()) || (is_part && is_in_term(at))) continue;
-    replaced.append(text, done, at - done).append(term);
+  const auto keep_until = [&](std::size_t end) {
+    for (; done < end; ++done) append_utf8(replaced, characters[done]);
+  };
+  for (std::size_t at = 0; (at = heard.find(wanted, at)) != heard.npos; at += wanted.size()) {
+    if (is_inside_word(heard, at, wanted.size()) || (is_part && is_in_term(at))) continue;
+    keep_until(at);
+    replaced += term;
     done = at + wanted.size();
   }
   if (done == 0) return false;
-  text = replaced.append(text, done);
+  keep_until(characters.size());
+  text = std::move(replaced);
   return true;
 }
 

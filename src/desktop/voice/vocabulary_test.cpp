@@ -51,14 +51,17 @@ TEST(VoiceVocabulary, CorrectsWhatWasHeard) {
 }
 
 TEST(VoiceVocabulary, CorrectsWholeWords) {
-  const VoiceTerms terms = {{.term = "Redis", .aliases = {"red is", "瑞迪斯"}},
+  const VoiceTerms terms = {{.term = "Redis", .aliases = {"red is", "瑞迪斯", "редис"}},
+                            {.term = "Tarif AT", .aliases = {"österreich tarif"}},
                             {.term = "Jörg", .aliases = {"york", "örk"}}};
   for (const auto& [heard, text] :
        {std::pair("I hired issues, red is one", "I hired issues, Redis one"),
         {"the Yorkshire Post, says York.", "the Yorkshire Post, says Jörg."},
         {"Börk 2york york2", "Börk 2york york2"},
         {"用red is缓存，用瑞迪斯缓存", "用Redis缓存，用Redis缓存"},
-        {"a瑞迪斯b", "aRedisb"}}) {
+        {"a瑞迪斯b", "aRedisb"},
+        {"редис и редиску", "Redis и редиску"},
+        {"Österreich Tarif", "Tarif AT"}}) {
     EXPECT_EQ(correct_dictation(heard, terms).text, text);
   }
 }

@@ -215,8 +215,13 @@ bool is_indexed(const std::string& term) { return count_characters(term) >= 3; }
 
 // People paste whole files and keys into their prompts: looking for all of that would take minutes.
 std::vector<std::string> shortened(std::vector<std::string> terms) {
-  constexpr std::size_t kMostTerms = 64, kMostCharacters = 64;
-  if (terms.size() > kMostTerms) terms.resize(kMostTerms);
+  constexpr std::size_t kMostCharacters = 64;
+  // Pairs of Chinese characters are looked for in memory, and each says little.
+  std::size_t words = 64, pairs = 512;
+  std::erase_if(terms, [&](const std::string& term) {
+    std::size_t& left = is_indexed(term) ? words : pairs;
+    return left == 0 || (--left, false);
+  });
   for (std::string& term : terms) term = first_characters(term, kMostCharacters);
   return terms;
 }

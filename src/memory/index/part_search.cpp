@@ -4,6 +4,7 @@
 #include <array>
 
 #include "base/text/ascii.h"
+#include "base/text/composed.h"
 #include "memory/records/words.h"
 
 namespace brask {
@@ -66,6 +67,7 @@ struct Lowered {
     tags.clear();
     for (const std::string& tag : entry.tags) tags.append(tag).push_back('\n');
     for (std::string* part : {&title, &text, &tags}) {
+      *part = composed(*part);
       for (char& c : *part) c = to_lower(c);
     }
   }

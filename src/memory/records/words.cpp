@@ -7,6 +7,7 @@
 
 #include "base/crypto/hash.h"
 #include "base/text/ascii.h"
+#include "base/text/composed.h"
 #include "base/text/contains_any.h"
 #include "base/text/lower_case.h"
 #include "base/text/trim.h"
@@ -50,7 +51,7 @@ void add_once(std::vector<std::string>& all, std::string text) {
 // Pieces between white space, without the punctuation around them.
 std::vector<std::string> pieces_of(std::string_view query) {
   std::vector<std::string> pieces;
-  const std::string line = one_line(query);
+  const std::string line = composed(one_line(query));
   for (std::size_t at = 0; at < line.size();) {
     const std::size_t end = std::min(line.find(' ', at), line.size());
     std::u32string piece = characters_of(std::string_view(line).substr(at, end - at));
@@ -97,7 +98,7 @@ std::vector<std::string> tokens_in_order(std::string_view text) {
     }
     run.clear();
   };
-  for (const char32_t c : characters_of(text)) {
+  for (const char32_t c : characters_of(composed(text))) {
     if (is_cjk(c)) {
       end_word();
       run += c;

@@ -42,6 +42,10 @@ void build(const BuildArgs& args) {
   print("ensured repo via daemon at " + repo.addr + ": " +
         (repo.indexed_docs ? fill_in("built base snapshot with {} docs\n", *repo.indexed_docs)
                            : "base snapshot already available\n"));
+  if (const auto& files = repo.status.too_large_files) {
+    print(fill_in("left out {} files of more than {} bytes: the first is {}\n", files->count,
+                  params.config.max_file_size, files->first));
+  }
 }
 
 }  // namespace

@@ -54,6 +54,9 @@ std::string lines_of(const protocol::RepoStatus& status) {
   const protocol::DirtyFileStats& dirty = status.dirty_files;
   line("dirty_files",
        fill_in("modified={} deleted={} new={}", dirty.modified, dirty.deleted, dirty.new_files));
+  if (const auto& files = status.too_large_files) {
+    line("too_large_files", fill_in("{}, the first is {}", files->count, files->first));
+  }
   line("active_task_id", status.active_task_id);
   line("probe_healthy", status.probe_healthy);
   line("last_error", status.last_error);

@@ -88,6 +88,17 @@ struct DirtyFileStats {
   }
 };
 
+// Files of the working tree that no search looks into, since they are larger than it may be.
+struct TooLargeFiles {
+  std::uint64_t count = 0;
+  std::string first;
+
+  static void fields(auto& f, auto& it) {
+    f("count", it.count, required, usize);
+    f("first", it.first, required);
+  }
+};
+
 // The overlay is the index of what differs from the base snapshot.
 struct WorkspaceOverlayStatus {
   std::optional<std::string> base_manifest_id;
@@ -143,6 +154,7 @@ struct RepoStatus {
   std::optional<std::uint64_t> last_probe_unix_secs;
   std::optional<std::uint64_t> last_rebuild_unix_secs;
   DirtyFileStats dirty_files;
+  std::optional<TooLargeFiles> too_large_files;
   std::optional<std::string> active_task_id;
   bool probe_healthy = false;
   bool workspace_probe_pending = false;
@@ -171,6 +183,7 @@ struct RepoStatus {
     f("last_probe_unix_secs", it.last_probe_unix_secs, null_when_absent);
     f("last_rebuild_unix_secs", it.last_rebuild_unix_secs, null_when_absent);
     f("dirty_files", it.dirty_files, required);
+    f("too_large_files", it.too_large_files);
     f("active_task_id", it.active_task_id, null_when_absent);
     f("probe_healthy", it.probe_healthy, required);
     f("workspace_probe_pending", it.workspace_probe_pending);

@@ -143,8 +143,9 @@ RegexTree tree_of(const QueryConfig& query) {
     trees.push_back(query.fixed_strings ? literal_tree(pattern, false)
                                         : parse_regex(pattern, flags));
   };
-  if (query.patterns.empty()) add(query.pattern);
-  for (const std::string& pattern : query.patterns) add(pattern);
+  const auto patterns = query.patterns.empty() ? std::vector{query.pattern} : query.patterns;
+  refuse_long_patterns(patterns);
+  for (const std::string& pattern : patterns) add(pattern);
   return RegexTree::of_choice(std::move(trees));
 }
 

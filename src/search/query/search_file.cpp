@@ -129,7 +129,7 @@ SearchedText search_file(TextSearch& search, const TextFile& file, std::uint64_t
     if (is_last || it.found.bytes_searched < it.bytes) break;
     lines_before += it.line_feeds;
   }
-  if (form == TextForm::bytes) all.bytes_searched = file.size();
+  if (form == TextForm::words) all.bytes_searched = file.size();
   return all;
 }
 

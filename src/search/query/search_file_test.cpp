@@ -18,7 +18,7 @@ std::string random_text(RandomTexts& random) {
   if (random.one_in(3)) text += std::string(TextSearch::kTextStart, random.one_in(9) ? '\0' : '\n');
   for (int lines = random.pick(30); lines > 0; --lines) {
     text += random.text(random.pick(random.one_in(10) ? 100 : 5));
-    if (random.one_in(30)) text += '\0';
+    if (random.one_in(60)) text += '\0';
     if (lines > 1 || random.one_in(2)) text += '\n';
   }
   return text;

@@ -165,13 +165,15 @@ RepoRuntime::Sight RepoRuntime::Looker::look() {
 
 // Lets searches see what the overlay has now.
 void RepoRuntime::Looker::show(OverlayState overlay) {
-  const auto& [snapshot, dirty_files, apart] = overlay;
+  const auto& [snapshot, dirty_files, apart, too_large] = overlay;
   const View before = std::exchange(
       view_, std::make_shared<const WorkspaceQuerySnapshot>(repo_.root_, base_, snapshot, apart));
   repo_.known_.update([&](Known& it) {
     it.view = view_;
     it.status.phase = dirty_files.total() > 0 ? RepoPhase::ready_dirty : RepoPhase::ready_clean;
     it.status.dirty_files = dirty_files;
+    it.status.too_large_files = std::nullopt;
+    if (!too_large.empty()) it.status.too_large_files = {too_large.size(), too_large.front()};
     it.status.overlay_head_commit = head_;
     it.status.overlay_base_manifest_id = base_->manifest().manifest_id;
     it.status.last_probe_unix_secs = seconds_now();

@@ -189,6 +189,8 @@ TEST(RepoManager, FindsTheSameWithAndWithoutAnIndex) {
       {{.pattern = "three", .line_regexp = true, .max_count = 1}, {}},
       {{.pattern = "two\\nthree", .multiline = true}, {}},
       {{.pattern = "^t", .multiline = true}, {}},  // in lines beside each other
+      {{.pattern = "t\\w+\\s", .multiline = true}, {}},
+      {{.pattern = "t\\w+\\s", .multiline = true, .max_count = 1}, {}},
       {{.pattern = "nowhere"}, {}},
   };
   std::vector<std::string> found;
@@ -383,6 +385,7 @@ TEST(RepoManager, OpensARepositoryOnce) {
   params.config.max_file_size = 3;
   EXPECT_EQ(repository.manager.ensure_repo(params).indexed_docs, 0);
   EXPECT_THAT(repository.count("alpha"), IsEmpty());
+  EXPECT_EQ(repository.last.status.too_large_files.value().first, "sub/a");
   params.refresh.base_delta_max_bytes_ratio = -1;
   EXPECT_THAT(failure_of([&] { repository.manager.open_repo(params); }), HasSubstr("ratio"));
   repository.manager.get_status(repository.id());
@@ -416,22 +419,25 @@ TEST(RepoManager, ListsFilesAsTheyAreNow) {
                 repository.path().parent_path().string());
 }
 
-// An index inside the repository is none of git's business.
+// An index inside the repository is none of git's business, whatever rules that has.
 TEST(RepoManager, KeepsItsFilesOutOfGit) {
-  for (const auto& [before, after] : std::vector<std::pair<std::string, std::string>>{
-           {"", ""},  // a new file would show up
-           {"*.o", "*.o\n/.quarrix-index-engine/\n"},
-           {"a\n.quarrix-index-engine \nb", "a\n.quarrix-index-engine \nb"},
-           {"./.quarrix-index-engine\n", "./.quarrix-index-engine\n/.quarrix-index-engine/\n"},
-           {"!.quarrix-index-engine\n", "!.quarrix-index-engine\n/.quarrix-index-engine/\n"},
-       }) {
+  for (const std::string rules : {"", "*.o", "*\n!*/\n!*.json\n!.gitignore\n"}) {
     OpenRepository repository;
-    if (!before.empty()) repository.write(".gitignore", before);
+    if (!rules.empty()) repository.write(".gitignore", rules);
+    repository.write("a.json", "1");
     repository.commit();
-    repository.manager.ensure_repo({.repo_path = repository.path()});
-    std::ifstream file(repository / ".gitignore");
-    EXPECT_EQ(std::string(std::istreambuf_iterator<char>(file), {}), after);
-    EXPECT_EQ(repository.git({"status", "--porcelain"}), before == after ? "" : "M .gitignore");
+    const TemporaryDirectory folder;
+    const fs::path tree = folder / "tree";
+    repository.git({"worktree", "add", "-q", "-b", "other", tree});
+    for (const fs::path& place : {repository.path(), tree}) {
+      repository.manager.ensure_repo({.repo_path = place});
+      EXPECT_EQ(repository.git({"-C", place, "status", "--porcelain", "-uall"}), "") << rules;
+      // What is kept apart from the files of the tree comes back with them.
+      std::ofstream(place / "a.json") << "2";
+      repository.git({"-C", place, "stash", "-q", "-u"});
+      repository.git({"-C", place, "add", "-A"});
+      EXPECT_EQ(repository.git({"-C", place, "diff", "--cached", "--name-only"}), "") << rules;
+    }
   }
 }
 

@@ -21,6 +21,7 @@
 #include "search/protocol/message_reader.h"
 #include "search/query/document_search.h"
 #include "search/query/scan_search.h"
+#include "search/text/lines.h"
 
 namespace brask::search {
 
@@ -38,11 +39,16 @@ struct RgEvent {
       f("bytes", it.bytes);
     }
   };
+  struct Submatch {
+    std::uint64_t start = 0;  // in the lines
+
+    static void fields(auto& f, auto& it) { f("start", it.start, required); }
+  };
   struct Data {
     Text path;
-    Text lines;  // several where matches go across them
+    Text lines;  // several where matches go across them, or may do so and are beside each other
     std::optional<std::uint64_t> line_number;
-    std::vector<Json> submatches;
+    std::vector<Submatch> submatches;
 
     static void fields(auto& f, auto& it) {
       f("path", it.path);
@@ -103,7 +109,7 @@ Command ripgrep(const TreeSearch& search, std::vector<std::string> output_option
     add("-g", "!" + std::string(*within) + "/**");
   }
   if (query.case_insensitive) add("--ignore-case");
-  // It would tell lines beside each other as one match, also where none goes across them.
+  // Only where matches may go across lines: it takes longer.
   if (search_for(query).across_lines()) add("--multiline");
   if (query.dot_matches_new_line) add("--multiline-dotall");
   if (query.fixed_strings) add("--fixed-strings");
@@ -131,6 +137,7 @@ void check(const ExitStatus& status, std::string_view errors) {
 SearchResults matching_lines(const TreeSearch& search) {
   std::map<std::string, std::vector<std::uint64_t>> files;
   SearchResults results;
+  const std::uint64_t most = search.query.max_count.value_or(UINT64_MAX);
   Child rg(ripgrep(search, {"--json"}));
   protocol::MessageReader lines_of_rg(rg.output.get(), protocol::Framing::lines);
   // When it has told enough, it is killed.
@@ -147,12 +154,21 @@ SearchResults matching_lines(const TreeSearch& search) {
     if (event.type != "match" || !event.data.line_number) continue;
     const auto path = search.path(event.data.path.get());
     if (!path) continue;
-    files[*path].push_back(*event.data.line_number);
-    results.matched_occurrences += event.data.submatches.size();
     const std::string lines = event.data.lines.get();
-    results.matched_lines += static_cast<std::uint64_t>(std::ranges::count(lines, '\n')) +
-                             (lines.ends_with('\n') ? 0 : 1);
-    --left;
+    std::vector<std::uint64_t>& numbers = files[*path];
+    std::uint64_t number = *event.data.line_number;
+    std::size_t counted = 0;
+    for (const auto& [start] : event.data.submatches) {
+      const std::size_t at = std::min<std::size_t>(start, lines.size());
+      number += count_line_feeds(std::string_view(lines).substr(counted, at - counted));
+      counted = at;
+      if (left == 0 || numbers.size() == most) break;
+      if (!numbers.empty() && numbers.back() == number) continue;
+      numbers.push_back(number);
+      --left;
+    }
+    results.matched_occurrences += event.data.submatches.size();
+    results.matched_lines += count_line_feeds(lines) + (lines.ends_with('\n') ? 0 : 1);
   }
   results.candidate_docs = results.searches_with_match = files.size();
   for (auto& [path, lines] : files) results.line_match_files.push_back({path, std::move(lines)});

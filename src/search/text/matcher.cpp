@@ -40,6 +40,7 @@ Pattern pattern_of(const std::vector<std::string>& patterns, const MatchOptions&
                          .lines = true,
                          .dot_matches_line_end = options.dot_matches_line_feed};
   if (patterns.empty()) throw BadPattern("there is no pattern to search for");
+  refuse_long_patterns(patterns);
   std::vector<RegexTree> all;
   for (const std::string& pattern : patterns) {
     all.push_back(options.fixed_strings ? literal_tree(pattern, options.ignore_case)

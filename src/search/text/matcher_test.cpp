@@ -336,6 +336,7 @@ TEST(Matcher, ExplainsWhatItRefuses) {
        "character 3 of the pattern"},
       {"é\\q", "unrecognized escape sequence, at character 3 of the pattern"},
       {"a\\x00|\\x00", "the pattern asks for a NUL byte"},
+      {std::string(1'000'000, 'a'), "the pattern has 1000000 bytes, and may have 100000"},
   };
   for (const auto& [pattern, text] : cases) {
     try {

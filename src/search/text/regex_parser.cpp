@@ -3,6 +3,7 @@
 #include <set>
 #include <utility>
 
+#include "base/text/fill_in.h"
 #include "base/text/utf8.h"
 #include "search/text/pattern_reader.h"
 
@@ -224,6 +225,14 @@ class Parser {
 
 RegexTree parse_regex(std::string_view pattern, RegexFlags flags) {
   return Parser(pattern, flags).whole();
+}
+
+void refuse_long_patterns(std::span<const std::string> patterns) {
+  constexpr std::size_t kMost = 100'000;
+  std::size_t length = 0;
+  for (const std::string& pattern : patterns) length += pattern.size();
+  if (length <= kMost) return;
+  throw BadPattern(fill_in("the pattern has {} bytes, and may have {}", length, kMost));
 }
 
 RegexTree literal_tree(std::string_view text, bool ignore_case) {

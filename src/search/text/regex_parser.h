@@ -3,6 +3,8 @@
 // look-around and no back-references, so that every search takes linear time.
 #pragma once
 
+#include <span>
+#include <string>
 #include <string_view>
 
 #include "base/failure.h"
@@ -24,6 +26,10 @@ struct RegexFlags {
   bool unicode = true;                // u
   bool free_spacing = false;          // x
 };
+
+// Throws BadPattern when these are so long together, as pasted text may be, that to prepare a
+// search for them would take seconds, in which nothing can stop it.
+void refuse_long_patterns(std::span<const std::string> patterns);
 
 // Throws BadPattern.
 RegexTree parse_regex(std::string_view pattern, RegexFlags flags = {});

@@ -82,12 +82,12 @@ TextSearch::TextSearch(const std::vector<std::string>& patterns, const MatchOpti
       plain_words_(are_plain_words(patterns, options)) {}
 
 TextForm TextSearch::form_of(std::string_view start, std::uint64_t limit) const {
-  if (plain_words_ && (wanted_ == Wanted::line_numbers || limit == kNoLimit)) {
-    return TextForm::bytes;
-  }
-  if (start.starts_with(kUtf8Mark)) return TextForm::marked_utf8;
   if (start.starts_with(kLittleMark) || start.starts_with(kBigMark)) return TextForm::marked_utf16;
-  return start.find('\0') == start.npos ? TextForm::text : TextForm::binary;
+  if (start.find('\0') != start.npos) return TextForm::binary;
+  if (plain_words_ && (wanted_ == Wanted::line_numbers || limit == kNoLimit)) {
+    return TextForm::words;
+  }
+  return start.starts_with(kUtf8Mark) ? TextForm::marked_utf8 : TextForm::text;
 }
 
 SearchedText TextSearch::search(std::string_view text, std::uint64_t limit) {
@@ -96,33 +96,24 @@ SearchedText TextSearch::search(std::string_view text, std::uint64_t limit) {
   std::string decoded;
   if (form == TextForm::marked_utf16) text = decoded = utf8_of_marked_utf16(text);
   if (form == TextForm::marked_utf8) text.remove_prefix(kUtf8Mark.size());
-  if (!across_lines()) return search_part(text, form, limit);
-  return search_across(form == TextForm::text ? text : text.substr(0, text.find('\0')), limit);
+  return across_lines() ? search_across(text, limit) : search_part(text, form, limit);
 }
 
 SearchedText TextSearch::search_part(std::string_view text, TextForm form, std::uint64_t limit) {
   SearchedText found;
-  const bool plain = form == TextForm::bytes;
-  if (!plain && form != TextForm::text) text = text.substr(0, text.find('\0'));
+  const bool words = form == TextForm::words;
   found.bytes_searched = text.size();
   LineNumbers numbers(text);
   for (std::size_t at = 0; const auto line = matcher_.next_line(text, at);) {
     at = line->end;
-    if (!plain) {
-      const std::size_t binary = text.substr(0, line->end).find('\0', line->start);
-      if (binary != text.npos) {
-        found.bytes_searched = binary;
-        return found;
-      }
-    }
     const bool is_last = --limit == 0;
     std::uint64_t matches = 1;
-    if (plain ? !is_last : wanted_ == Wanted::match_count) matches = count_matches(text, *line);
+    if (words ? !is_last : wanted_ == Wanted::match_count) matches = count_matches(text, *line);
     if (matches > 0) ++found.matched_lines;
-    if (plain || wanted_ != Wanted::line_count) found.matched_occurrences += matches;
+    if (words || wanted_ != Wanted::line_count) found.matched_occurrences += matches;
     if (wanted_ == Wanted::line_numbers) found.line_numbers.push_back(numbers.of(line->start));
     if (is_last) {
-      if (!plain) found.bytes_searched = line->end;
+      if (!words) found.bytes_searched = line->end;
       return found;
     }
   }
@@ -149,22 +140,24 @@ SearchedText TextSearch::search_across(std::string_view text, std::uint64_t limi
   found.bytes_searched = text.size();
   LineNumbers numbers(text);
   std::optional<Span> group;  // lines that matches touch, without a line between them
-  std::uint64_t matches = 0;
-  // Returns whether the search goes on.
-  const auto report = [&] {
-    const std::size_t binary = text.substr(0, group->end).find('\0', group->start);
-    if (binary != text.npos) {
-      found.bytes_searched = binary;
-      return false;
+  std::uint64_t groups = 0, first = 0, matches = 0;
+  const auto add_match = [&](std::size_t start) {
+    ++matches;
+    if (wanted_ != Wanted::line_numbers || found.line_numbers.size() == limit) return;
+    const std::uint64_t line = numbers.of(start);
+    if (found.line_numbers.empty() || found.line_numbers.back() != line) {
+      found.line_numbers.push_back(line);
     }
-    const std::uint64_t first = numbers.of(group->start);
+  };
+  // Returns whether the search goes on.
+  const auto end_group = [&] {
     const std::uint64_t lines = numbers.of(group->end - 1) - first + 1;
     found.matched_lines += lines;
-    if (wanted_ == Wanted::line_numbers) found.line_numbers.push_back(first);
     if (wanted_ != Wanted::line_count) {
       found.matched_occurrences += wanted_ == Wanted::match_count ? matches : lines;
     }
-    if (--limit > 0) return true;
+    ++groups;
+    if (std::max<std::uint64_t>(groups, found.line_numbers.size()) < limit) return true;
     found.bytes_searched = group->end;
     return false;
   };
@@ -182,21 +175,23 @@ SearchedText TextSearch::search_across(std::string_view text, std::uint64_t limi
     // Where these lines begin and end takes long to find in a large one.
     if (group && match->start >= group->start && match->end <= group->end &&
         match->start < group->end) {
-      ++matches;
+      add_match(match->start);
       continue;
     }
     const Span lines{start_of_line(text, match->start),
                      end_of_line(text, is_empty ? match->end : match->end - 1)};
     if (group && lines.start <= group->end) {
       group->end = std::max(group->end, lines.end);
-      ++matches;
+      add_match(match->start);
       continue;
     }
-    if (group && !report()) return found;
+    if (group && !end_group()) return found;
     group = lines;
-    matches = 1;
+    first = numbers.of(lines.start);
+    matches = 0;
+    add_match(match->start);
   }
-  if (group) report();
+  if (group) end_group();
   return found;
 }
 

@@ -11,8 +11,7 @@
 namespace brask::search {
 
 struct SearchedText {
-  // Counted from 1, in ascending order. Where matches go across lines, only the first line
-  // of those that touch each other.
+  // Of all lines on which a match begins: counted from 1, in ascending order.
   std::vector<std::uint64_t> line_numbers;
   std::uint64_t matched_lines = 0;
   std::uint64_t matched_occurrences = 0;
@@ -23,11 +22,11 @@ struct SearchedText {
 
 // How a text is searched, as its beginning says.
 enum class TextForm {
-  bytes,        // for plain words: as it is, whatever that may be
-  text,         // up to a matching line with a NUL byte
-  marked_utf8,  // up to the first NUL byte, and without the byte order mark
+  words,  // for plain words: each of them counts
+  text,
+  marked_utf8,  // without the byte order mark
   marked_utf16,
-  binary  // not at all: there is a NUL byte near the start
+  binary  // not at all: there is a NUL byte near the start. One further on does no harm.
 };
 
 // As with a Matcher, every thread needs a copy of its own.
@@ -44,13 +43,13 @@ class TextSearch {
   // Throws BadPattern.
   TextSearch(const std::vector<std::string>& patterns, const MatchOptions& options, Wanted wanted);
 
-  // Ends after `limit` matching lines; across lines, after as many groups of them.
+  // Ends after `limit` matching lines; those that a match touches count once.
   SearchedText search(std::string_view text, std::uint64_t limit = kNoLimit);
 
   // For texts that aren't searched as a whole. The form is that of the first kTextStart bytes;
   // a part is some whole lines, without the mark, and `limit` at least 1. Not for UTF-16, and not
   // for matches across lines.
-  static constexpr std::size_t kTextStart = 65'536;
+  static constexpr std::size_t kTextStart = 8192;
   TextForm form_of(std::string_view start, std::uint64_t limit = kNoLimit) const;
   SearchedText search_part(std::string_view lines, TextForm form, std::uint64_t limit = kNoLimit);
 

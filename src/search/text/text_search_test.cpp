@@ -40,10 +40,12 @@ TEST(TextSearch, NumbersMatchingLines) {
           {"ab", "x\nab ab\nab", {2, 3}, 2, 3, 10},
           {"ab", "x\nab ab\nab", {2}, 1, 1, 10, 1},
           {"ab|(b)c", "abc bc", {1}, 1, 2, 6},
-          // Binary texts hold plain words only, and others up to the first NUL.
-          {"foo", "foo\0foo"s, {1}, 1, 2, 7},
+          // A NUL near the start makes a text binary, and one further on does nothing, whether the
+          // pattern is a plain word or not.
+          {"foo", "foo\0foo"s, {}, 0, 0, 0},
           {"fo+", "foo\n\0"s, {}, 0, 0, 0},
-          {"foo\\d|o2", long_text, {2}, 1, 1, 70'008},
+          {"foo", long_text, {2, 4}, 2, 2, long_text.size()},
+          {"foo\\d|o2", long_text, {2, 3, 4}, 3, 3, long_text.size()},
           // Byte order marks.
           {"^\\w+$",
            "\xEF\xBB\xBF"
@@ -76,10 +78,12 @@ TEST(TextSearch, CountsLinesAndMatches) {
          {}, Wanted::match_count);
 }
 
-TEST(TextSearch, JoinsLinesThatMatchesAcrossThemTouch) {
+TEST(TextSearch, TellsEachLineOnWhichAMatchAcrossLinesBegins) {
   const MatchOptions across{.across_lines = true};
   const std::string text = "1\n2\n3\na\n5\nb\nab\n8\n9\na\nb a\nb\n";
-  expect({{"a[\\d\\s]*b", text, {4, 10}, 7, 4 + 3, text.size()},
+  expect({{"a[\\d\\s]*b", text, {4, 7, 10, 11}, 7, 4 + 3, text.size()},
+          {"a[\\d\\s]*b", text, {4, 7, 10}, 7, 4 + 3, text.size(), 3},
+          {"\\d[^x]", text, {1, 2, 3, 5, 8, 9}, 6, 6, text.size()},
           {"a[\\d\\s]*b", text, {4}, 4, 4, 15, 1},
           {"2\\n|5\\n", text, {2, 5}, 2, 2, text.size()},
           {"^\\d$", text, {1, 2, 3, 5, 8, 9}, 6, 6, text.size()},  // has no need to

@@ -28,12 +28,12 @@ TEST(BaseFormats, NameEverythingByWhatItWasBuiltFrom) {
   config.max_sparse_len = 9;
   EXPECT_EQ(base_snapshot_config_fingerprint(config), "f4862149-segment-publish-v3");
 
-  const auto shards = split_into_shards({{"src/b.c", "89abcdef0123456789abcdef0123456789abcdef", 7},
-                                         {"b2", "89abcdef0123456789abcdef0123456789abcdef", 300},
-                                         {"a.txt", "0123456789abcdef0123456789abcdef01234567", 5}});
+  const auto shards = split_into_shards({{"src/b.c", "89abcdef0123456789abcdef0123456789abcdef"},
+                                         {"b2", "89abcdef0123456789abcdef0123456789abcdef"},
+                                         {"a.txt", "0123456789abcdef0123456789abcdef01234567"}});
   ASSERT_EQ(shards.size(), 2);
   EXPECT_EQ(shards[0].id, 7);
-  EXPECT_EQ(shards[1].segment_id(), "seg-base-0010-a88b80ad2d8492fd");
+  EXPECT_EQ(shards[1].segment_id(), "seg-base-0010-16cd23e16bc7ba97");
 }
 
 TEST(BaseFormats, DescribeASnapshot) {

@@ -8,7 +8,6 @@
 #include "base/async/channel.h"
 #include "base/async/task.h"
 #include "base/text/fill_in.h"
-#include "search/index/bytes.h"
 #include "search/index/crc32.h"
 #include "search/index/segment_writer.h"
 #include "search/workspace/build_tuning.h"
@@ -25,10 +24,7 @@ constexpr std::size_t kMostShards = 16;
 
 std::string fingerprint_half(const std::vector<CommitFile>& files, std::string text, char tag) {
   for (const CommitFile& file : files) {
-    text.append(1, tag).append(file.path).append(1, '\0');
-    append_number(text, file.size);
-    text.append("git-object").append(file.object_id);
-    append_number(text, file.size);
+    text.append(1, tag).append(file.path).append(1, '\0').append(file.object_id);
   }
   return padded(crc32(text), 8, 16);
 }

@@ -28,10 +28,6 @@ bool read_whole(int file, std::span<char> into) {
   return true;
 }
 
-bool is_marked_utf16(std::string_view bytes) {
-  return bytes.starts_with("\xFF\xFE") || bytes.starts_with("\xFE\xFF");
-}
-
 }  // namespace
 
 bool is_indexed_path(const BuildConfig& config, std::string_view path) {
@@ -41,20 +37,26 @@ bool is_indexed_path(const BuildConfig& config, std::string_view path) {
   return !storage || storage->empty() || !path_within(*storage, path);
 }
 
-bool is_binary(std::string_view bytes) { return !begins_as_text(bytes) || is_marked_utf16(bytes); }
+FileForm form_of(std::string_view beginning) {
+  if (beginning.starts_with("\xFF\xFE") || beginning.starts_with("\xFE\xFF")) {
+    return FileForm::utf16;
+  }
+  return begins_as_text(beginning) ? FileForm::text : FileForm::binary;
+}
 
-bool is_utf16_file(const std::filesystem::path& path) {
+FileForm form_of_file(const std::filesystem::path& path) {
   const Descriptor file(::open(path.c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
-  std::array<char, 2> mark;
-  return file && read_whole(file.get(), mark) && is_marked_utf16({mark.data(), mark.size()});
+  std::array<char, kBeginning> bytes;
+  const ssize_t count = file ? ::read(file.get(), bytes.data(), bytes.size()) : -1;
+  if (count < 0) return FileForm::binary;
+  return form_of({bytes.data(), static_cast<std::size_t>(count)});
 }
 
 std::vector<CommitFile> commit_files(const BuildConfig& config, const std::string& commit) {
   std::vector<CommitFile> files;
   for (GitHeadPathEntry& entry : head_tracked_entries(config.repo_path, commit)) {
-    if (entry.mode != "120000" && entry.size <= config.max_file_size &&
-        is_indexed_path(config, entry.path)) {
-      files.push_back({std::move(entry.path), std::move(entry.object_id), entry.size});
+    if (entry.mode != "120000" && is_indexed_path(config, entry.path)) {
+      files.push_back({std::move(entry.path), std::move(entry.object_id)});
     }
   }
   return files;
@@ -67,13 +69,14 @@ CommitTexts::CommitTexts(const BuildConfig& config, std::string commit)
       started_(file_clock_now()),
       changed_(dirty_tracked_paths(root_)),
       is_head_(resolve_git_head(root_) == commit_),
+      has_blobs_(!is_partial_clone(root_)),
       blobs_(root_) {}
 
 std::optional<std::string> CommitTexts::read(const std::string& path) {
   std::optional<std::string> text;
   if (is_head_ && !changed_.contains(path)) text = read_from_worktree(path);
-  if (!text) text = blobs_.read_blob(commit_, path, max_size_ + 1);
-  if (text->size() > max_size_ || is_binary(*text)) return std::nullopt;
+  if (!text && has_blobs_) text = blobs_.read_blob(commit_, path, max_size_ + 1);
+  if (!text || text->size() > max_size_ || form_of(*text) != FileForm::text) return std::nullopt;
   return text;
 }
 
@@ -88,7 +91,7 @@ std::optional<std::string> CommitTexts::read_from_worktree(const std::string& pa
   std::string text(std::min(static_cast<std::uint64_t>(status.st_size), max_size_ + 1), '\0');
   const std::size_t beginning = std::min(text.size(), kBeginning);
   if (!read_whole(file.get(), {text.data(), beginning})) return std::nullopt;
-  if (is_binary({text.data(), beginning})) {
+  if (form_of({text.data(), beginning}) != FileForm::text) {
     text.resize(beginning);
   } else if (!read_whole(file.get(), std::span(text).subspan(beginning))) {
     return std::nullopt;

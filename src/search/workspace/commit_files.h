@@ -17,17 +17,21 @@ namespace brask::search {
 struct CommitFile {
   std::string path;       // within the repository
   std::string object_id;  // of its content, in git
-  std::uint64_t size = 0;
 };
 
 // Whether the index wants a file of this name: hidden ones only if the configuration says so,
 // and never what this program keeps in the repository.
 bool is_indexed_path(const BuildConfig& config, std::string_view path);
 
-// Whether a file that begins like this is no text.
-bool is_binary(std::string_view bytes);
-// Whether it begins with the mark of UTF-16. No index has such a text.
-bool is_utf16_file(const std::filesystem::path& path);
+// What an index can have of a file, as its beginning says.
+enum class FileForm {
+  text,
+  utf16,  // with a mark: no index has such a text
+  binary,
+};
+FileForm form_of(std::string_view beginning);
+// Binary when it can't be read.
+FileForm form_of_file(const std::filesystem::path& path);
 
 // The files of a commit that the index wants, in git's order. Symbolic links are none: their text
 // belongs to another file, and nobody would notice that it changed. Throws as git_queries.h does.
@@ -40,7 +44,8 @@ class CommitTexts {
   // Asks git what differs. Throws as git_queries.h does.
   CommitTexts(const BuildConfig& config, std::string commit);
 
-  // Nothing for a file that is no text, or too large. Throws as GitBlobReader does.
+  // Nothing for a file that is no text, too large, or neither in the working tree nor surely here:
+  // nothing is fetched for an index. Throws as GitBlobReader does.
   std::optional<std::string> read(const std::string& path);
 
  private:
@@ -52,6 +57,7 @@ class CommitTexts {
   const std::uint64_t started_;  // by the clock of files, before git looked at the working tree
   const std::unordered_set<std::string> changed_;
   const bool is_head_;  // else git has compared with another commit
+  const bool has_blobs_;
   GitBlobReaderPool blobs_;
 };
 

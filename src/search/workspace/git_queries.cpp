@@ -6,9 +6,8 @@
 #include <system_error>
 #include <utility>
 
+#include "base/git/run_git.h"
 #include "base/text/lines.h"
-#include "base/text/numbers.h"
-#include "base/text/trim.h"
 #include "base/text/utf8.h"
 #include "search/workspace/git_look.h"
 
@@ -56,12 +55,17 @@ std::vector<std::string> diff_arguments(std::vector<std::string> commits) {
   return arguments;
 }
 
-std::string look_at_worktree(const fs::path& root, std::vector<std::string> arguments,
-                             std::vector<std::string> paths = {}) {
+// `what` couldn't be done when git refuses, and it says why.
+std::string ask_git(const std::string& what, const fs::path& root,
+                    std::vector<std::string> arguments, std::vector<std::string> paths = {}) {
   Output output = git_look(root, std::move(arguments), std::move(paths));
   if (output.status.success()) return std::move(output.text);
-  throw git_fault("failed to inspect git worktree state for " + root.string() + ": " +
-                  std::string(trim(to_utf8(output.errors))));
+  throw git_fault("failed to " + what + " for " + root.string() + ": " + git_complaint(output));
+}
+
+std::string look_at_worktree(const fs::path& root, std::vector<std::string> arguments,
+                             std::vector<std::string> paths = {}) {
+  return ask_git("inspect git worktree state", root, std::move(arguments), std::move(paths));
 }
 
 // The path up to the first name in it that isn't UTF-8; nothing when all are.
@@ -146,32 +150,31 @@ void probe(const fs::path& root, const std::string& commit, bool with_ignored,
 
 std::vector<GitHeadPathEntry> head_tracked_entries(const fs::path& root,
                                                    const std::string& commit) {
-  const Output output =
-      git_look(root, {"ls-tree", "-r", "-l", "-z", "--end-of-options", commit}, {"."});
-  if (!output.status.success()) {
-    throw git_fault("failed to enumerate git tree entries for " + root.string());
-  }
+  const std::string output = ask_git("enumerate git tree entries", root,
+                                     {"ls-tree", "-r", "-z", "--end-of-options", commit}, {"."});
   std::vector<GitHeadPathEntry> entries;
-  for (std::string_view rest = output.text; !rest.empty();) {
-    // "100644 blob <id>      12<TAB>path"
+  for (std::string_view rest = output; !rest.empty();) {
+    // "100644 blob <id><TAB>path"
     std::string_view path = take_until('\0', rest);
     std::string_view facts = take_until('\t', path);
     const auto [mode, type, id] = take_fields<3>(facts);
-    const auto size = parse_number<std::uint64_t>(trim(facts));
-    if (type != "blob" || !size) continue;
-    entries.push_back({std::string(mode), to_utf8(path), std::string(id), *size});
+    if (type == "blob") entries.push_back({std::string(mode), to_utf8(path), std::string(id)});
   }
   return entries;
 }
 
+bool is_partial_clone(const fs::path& root) {
+  return git_look(root,
+                  {"config", "--get-regexp", R"(^remote\..*\.(promisor|partialclonefilter)$)"})
+      .status.success();
+}
+
 std::unordered_set<std::string> dirty_tracked_paths(const fs::path& root) {
-  const Output output = git_look(root, {"status", "--porcelain=v1", "-z", "--untracked-files=no",
-                                        "--no-renames", "--ignore-submodules=all"});
-  if (!output.status.success()) {
-    throw git_fault("failed to inspect tracked git worktree state for " + root.string());
-  }
+  const std::string output = ask_git("inspect tracked git worktree state", root,
+                                     {"status", "--porcelain=v1", "-z", "--untracked-files=no",
+                                      "--no-renames", "--ignore-submodules=all"});
   std::unordered_set<std::string> paths;
-  for (std::string_view rest = output.text; !rest.empty();) {
+  for (std::string_view rest = output; !rest.empty();) {
     // " M path"
     const std::string_view record = take_until('\0', rest);
     if (record.size() > 3) paths.insert(to_utf8(record.substr(3)));
@@ -207,18 +210,21 @@ Untold untold_paths(const fs::path& root) {
       paths.marked.push_back(to_utf8(path));
     }
   }
+  const std::string converted = look_at_worktree(
+      root,
+      {"ls-files", "-z", "--cached", "--", ".", ":(exclude,attr:!filter !working-tree-encoding)"});
+  for (std::string_view rest = converted; !rest.empty();) {
+    paths.marked.push_back(to_utf8(take_until('\0', rest)));
+  }
   return paths;
 }
 
 GitCommitDiff commit_diff_paths(const fs::path& root, const std::string& old_commit,
                                 const std::string& new_commit) {
-  const Output output = git_look(root, diff_arguments({old_commit, new_commit}), {"."});
-  if (!output.status.success()) {
-    throw git_fault("failed to diff git commits " + old_commit + ".." + new_commit + " for " +
-                    root.string());
-  }
   GitCommitDiff diff;
-  read_diff(output.text, root, diff);
+  read_diff(ask_git("diff git commits " + old_commit + ".." + new_commit, root,
+                    diff_arguments({old_commit, new_commit}), {"."}),
+            root, diff);
   return diff;
 }
 

@@ -19,12 +19,15 @@ struct GitHeadPathEntry {
   std::string mode;  // "100644", "100755", or "120000" for a symbolic link
   std::string path;
   std::string object_id;
-  std::uint64_t size = 0;
 };
 
-// The files of a commit, in git's order. Submodules are none.
+// The files of a commit, in git's order. Submodules are none. Needs none of their contents, which
+// may still be elsewhere.
 std::vector<GitHeadPathEntry> head_tracked_entries(const std::filesystem::path& root,
                                                    const std::string& commit);
+
+// Whether contents of commits may be missing here, and git would fetch those that are asked for.
+bool is_partial_clone(const std::filesystem::path& root);
 
 // The files of HEAD that are changed, staged or not, and those that are newly staged.
 std::unordered_set<std::string> dirty_tracked_paths(const std::filesystem::path& root);
@@ -46,7 +49,9 @@ std::vector<std::string> tracked_ignored_paths(const std::filesystem::path& root
 // What git tracks and tells no change of.
 struct Untold {
   // Files that git was told to take for unchanged, or to leave out of the working tree, though
-  // they are there. Many people keep their own settings so.
+  // they are there: many people keep their own settings so. And all that have another text in the
+  // working tree than in a commit, by a filter or their encoding: nobody hears when that changes,
+  // as when large files take the place of their pointers.
   std::vector<std::string> marked;
   std::vector<std::string> apart;  // submodules among them; see WorktreeProbe
 };

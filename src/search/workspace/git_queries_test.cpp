@@ -40,18 +40,15 @@ TEST(GitQueries, ListTheFilesOfACommit) {
   const std::string commit = repository.git({"rev-parse", "HEAD"});
   fs::remove(repository / "d/kept");  // the working tree doesn't matter
   std::vector<std::string> found;
-  for (const auto& [mode, path, id, size] : head_tracked_entries(repository.path(), commit)) {
+  for (const auto& [mode, path, id] : head_tracked_entries(repository.path(), commit)) {
     found.push_back(mode + " " + path);
-    if (path == "d/old") {
-      EXPECT_EQ(size, 18u);
-      EXPECT_EQ(id, repository.git({"rev-parse", "HEAD:d/old"}));
-    }
+    if (path == "d/old") EXPECT_EQ(id, repository.git({"rev-parse", "HEAD:d/old"}));
   }
   EXPECT_THAT(found, ElementsAre("100644 " + kOdd, "100644 .gitmodules", "100644 " + kLatinAsText,
                                  "100644 d/kept", "100644 d/old", "120000 link"));
   EXPECT_EQ(failure_of([&] { head_tracked_entries(repository.path(), "-d"); }),
             "unsupported index format: failed to enumerate git tree entries for " +
-                repository.path().string());
+                repository.path().string() + ": fatal: Not a valid object name -d");
 }
 
 TEST(GitQueries, FindWhatDiffersFromHead) {
@@ -64,9 +61,9 @@ TEST(GitQueries, FindWhatDiffersFromHead) {
   repository.git({"mv", "d/old", "d/new"});
   EXPECT_THAT(dirty_tracked_paths(repository.path()),
               UnorderedElementsAre(kOdd, kLatinAsText, "d/old", "d/new"));
-  EXPECT_EQ(failure_of([] { dirty_tracked_paths("/no/such/place"); }),
-            "unsupported index format: failed to inspect tracked git worktree state for "
-            "/no/such/place");
+  EXPECT_THAT(
+      failure_of([] { dirty_tracked_paths("/no/such/place"); }),
+      HasSubstr("failed to inspect tracked git worktree state for /no/such/place: fatal: "));
 }
 
 TEST(GitQueries, CompareCommits) {
@@ -89,9 +86,9 @@ TEST(GitQueries, CompareCommits) {
   EXPECT_TRUE(none.added.empty() && none.modified.empty() && none.deleted.empty());
 
   const std::string evil = "--output=" + (repository / "written").string();
-  EXPECT_EQ(failure_of([&] { commit_diff_paths(repository.path(), evil, now); }),
-            "unsupported index format: failed to diff git commits " + evil + ".." + now + " for " +
-                repository.path().string());
+  EXPECT_THAT(failure_of([&] { commit_diff_paths(repository.path(), evil, now); }),
+              HasSubstr("failed to diff git commits " + evil + ".." + now + " for " +
+                        repository.path().string() + ": fatal: "));
   EXPECT_FALSE(fs::exists(repository / "written"));
 }
 

@@ -26,27 +26,8 @@ namespace {
 // Texts that wait in memory to be written.
 constexpr std::uint64_t kMostPending = 64 << 20;
 
-struct FileStamp {
-  std::uint64_t size = 0;
-  std::uint64_t changed_at = 0;  // 0 if it could change again without a new stamp
-};
-
-// Nothing for what is no file, or lies behind a symbolic link.
-std::optional<FileStamp> stamp_of(const fs::path& root, const fs::path& path) {
-  struct stat status {};
-  fs::path at = root;
-  for (const fs::path& name : path) {
-    at /= name;
-    if (::lstat(at.c_str(), &status) != 0 || S_ISLNK(status.st_mode)) return std::nullopt;
-  }
-  if (!S_ISREG(status.st_mode)) return std::nullopt;
-  const std::uint64_t changed = changed_at(status);
-  return FileStamp{static_cast<std::uint64_t>(status.st_size),
-                   changed < file_clock_now() ? changed : 0};
-}
-
 // Nothing for what is gone, or not for us to read: other searches leave that out too.
-std::optional<std::string> text_of(const fs::path& path) {
+std::optional<std::string> read_if_allowed(const fs::path& path) {
   try {
     return with_io_errors([&] { return read_file(path); });
   } catch (const AppError& error) {
@@ -69,15 +50,15 @@ void look_up_in_base(const IndexSnapshotReader& base, const std::vector<std::str
   });
 }
 
-// Those of the commit. Only what the index lacks can be one.
-std::set<std::string> utf16_files(const BuildConfig& config, const IndexSnapshotReader& base,
-                                  const std::string& commit) {
-  std::set<std::string> others;
-  for (CommitFile& file : commit_files(config, commit)) others.insert(std::move(file.path));
-  base.each_document(
-      [&](DocKeyView key, const DocMetadata&) { others.erase(std::string(key.logical_path)); });
-  std::erase_if(others,
-                [&](const std::string& path) { return !is_utf16_file(config.repo_path / path); });
+std::set<std::string, std::less<>> files_without_text(const BuildConfig& config,
+                                                      const IndexSnapshotReader& base,
+                                                      const std::string& commit) {
+  PathSet present;
+  base.each_document([&](DocKeyView key, const DocMetadata&) { present.insert(key.logical_path); });
+  std::set<std::string, std::less<>> others;
+  for (CommitFile& file : commit_files(config, commit)) {
+    if (!present.contains(file.path)) others.insert(std::move(file.path));
+  }
   return others;
 }
 
@@ -177,7 +158,7 @@ void WorkspaceOverlayIndex::refresh(Known& known, const IndexSnapshotReader& bas
   const bool is_same_base = known.source.base_manifest_id == manifest;
   if (!is_same_base) {
     known.base_paths.clear();
-    known.utf16 = utf16_files(config_, base, commit);
+    known.lacking = files_without_text(config_, base, commit);
   }
   if (!is_same_base || !known.shown) scope = std::nullopt;
   auto written = known.shown;
@@ -188,21 +169,18 @@ void WorkspaceOverlayIndex::refresh(Known& known, const IndexSnapshotReader& bas
   }
 
   Files files = ask_git(known, commit, scope);
+  add_lacking(files, known, scope);
   if (!scope && written->paths().size() > 2 * files.size() + options_.max_files_in_vain) {
     start_anew(known);
     written = open_snapshot();
   }
   add_former(files, known, *written, base, scope);
-  for (const auto& [path, may_exist] : files) {
-    if (is_utf16_file(config_.repo_path / path)) {
-      known.utf16.insert(path);
-    } else {
-      known.utf16.erase(path);
-    }
+  if (!scope) {
+    std::erase_if(known.textless, [&](const auto& file) { return !files.contains(file.first); });
   }
   known.source = {manifest, commit, known.source.probe_epoch + 1};
   engine()->index.writer().set_manifest_source(known.source);
-  take_up(files, *written);
+  take_up(files, known, *written);
   // Searches may not have seen what was known from the start here.
   if (written != known.shown || has_more_than(*written)) publish(known);
 }
@@ -243,6 +221,28 @@ WorkspaceOverlayIndex::Files WorkspaceOverlayIndex::ask_git(Known& known, const 
   return files;
 }
 
+// Git tells nothing of a file that is as in the commit, whatever the base has of it.
+void WorkspaceOverlayIndex::add_lacking(Files& files, const Known& known,
+                                        const Scope& scope) const {
+  const auto add = [&](const std::string& path) {
+    std::error_code gone;
+    if (fs::is_regular_file(fs::symlink_status(config_.repo_path / path, gone))) {
+      files.try_emplace(path, true);
+    }
+  };
+  if (!scope) std::ranges::for_each(known.lacking, add);
+  for (const std::string& part : scope.value_or(std::vector<std::string>())) {
+    const auto below = path_within(config_.repo_path.native(), part);
+    if (!below) continue;
+    if (known.lacking.contains(*below)) add(std::string(*below));
+    const std::string folder = below->empty() ? "" : std::string(*below) + "/";
+    for (auto at = known.lacking.lower_bound(folder);
+         at != known.lacking.end() && at->starts_with(folder); ++at) {
+      add(*at);
+    }
+  }
+}
+
 // What differed before may have changed too, if only back to what the commit has. Where that has
 // nothing, git would have told of a file, unless it ignores it by now.
 void WorkspaceOverlayIndex::add_former(Files& files, Known& known, const OverlaySnapshot& written,
@@ -266,7 +266,10 @@ OverlayState WorkspaceOverlayIndex::state_of(const Known& known) const {
   }
   std::set<std::string> apart = known.untracked_apart;
   apart.insert(known.untold.apart.begin(), known.untold.apart.end());
-  apart.insert(known.utf16.begin(), known.utf16.end());
+  for (const auto& [path, file] : known.textless) {
+    if (file.form == FileForm::utf16) apart.insert(path);
+    if (file.form == FileForm::text) state.too_large.push_back(path);
+  }
   std::ranges::copy_if(apart, std::back_inserter(state.apart),
                        [&](const std::string& path) { return is_indexed_path(config_, path); });
   return state;
@@ -285,36 +288,71 @@ void WorkspaceOverlayIndex::start_anew(Known& known) {
   *engine_.lock() = open_engine(known.place);
 }
 
-void WorkspaceOverlayIndex::take_up(const Files& files, const OverlaySnapshot& written) {
-  std::unordered_map<std::string_view, DocMetadata> stamps;
+// Nothing for what is no file, or lies behind a symbolic link.
+std::optional<WorkspaceOverlayIndex::FileStamp> WorkspaceOverlayIndex::stamp_of(
+    const fs::path& root, const fs::path& path) {
+  struct stat status {};
+  fs::path at = root;
+  for (const fs::path& name : path) {
+    at /= name;
+    if (::lstat(at.c_str(), &status) != 0 || S_ISLNK(status.st_mode)) return std::nullopt;
+  }
+  if (!S_ISREG(status.st_mode)) return std::nullopt;
+  const std::uint64_t changed = changed_at(status);
+  return FileStamp{static_cast<std::uint64_t>(status.st_size),
+                   changed < file_clock_now() ? changed : 0};
+}
+
+// Nothing for a file without a text for an index, which is noted.
+std::optional<std::string> WorkspaceOverlayIndex::text_of(
+    const std::string& path, const FileStamp& stamp,
+    std::map<std::string, Textless>& textless) const {
+  const auto before = textless.find(path);
+  if (before != textless.end() && before->second.stamp.is_same(stamp)) return std::nullopt;
+  const fs::path file = config_.repo_path / path;
+  FileForm form = form_of_file(file);
+  if (form == FileForm::text && stamp.size <= config_.max_file_size) {
+    auto text = read_if_allowed(file);
+    form = text ? form_of(*text) : FileForm::binary;
+    if (form == FileForm::text) {
+      if (before != textless.end()) textless.erase(before);
+      return text;
+    }
+  }
+  textless.insert_or_assign(path, Textless{stamp, form});
+  return std::nullopt;
+}
+
+void WorkspaceOverlayIndex::take_up(const Files& files, Known& known,
+                                    const OverlaySnapshot& written) {
+  std::unordered_map<std::string_view, FileStamp> stamps;
   written.reader().each_document([&](DocKeyView key, const DocMetadata& metadata) {
-    stamps.emplace(key.logical_path, metadata);
+    stamps.emplace(key.logical_path, FileStamp{metadata.size, metadata.modified_ns});
   });
   IndexWriter& writer = engine()->index.writer();
   std::uint64_t pending = 0;
   for (const auto& [path, may_exist] : files) {
     throw_if_cancelled();
     DocKey key{repo_id_, path};
-    std::optional<FileStamp> now;
-    if (may_exist) now = stamp_of(config_.repo_path, path);
-    if (now && now->size <= config_.max_file_size) {
-      const auto before = stamps.find(path);
-      if (before != stamps.end() && before->second.size == now->size && now->changed_at != 0 &&
-          before->second.modified_ns == now->changed_at) {
-        continue;
-      }
-      auto text = text_of(config_.repo_path / path);
-      if (text && !is_binary(*text)) {
-        const DocMetadata metadata{
-            .size = text->size(), .modified_ns = now->changed_at, .crc32 = crc32(*text)};
-        pending += text->size();
-        writer.add_document(
-            {std::move(key), std::make_shared<const std::string>(*std::move(text)), metadata});
-        if (pending >= kMostPending) writer.flush(), pending = 0;
-        continue;
-      }
+    const auto before = stamps.find(path);
+    const auto now = may_exist ? stamp_of(config_.repo_path, path) : std::nullopt;
+    if (!now) {
+      known.textless.erase(path);
+    } else if (before != stamps.end() && before->second.is_same(*now)) {
+      continue;
+    } else if (auto text = text_of(path, *now, known.textless)) {
+      const DocMetadata metadata{
+          .size = text->size(), .modified_ns = now->changed_at, .crc32 = crc32(*text)};
+      pending += text->size();
+      writer.add_document(
+          {std::move(key), std::make_shared<const std::string>(*std::move(text)), metadata});
+      if (pending >= kMostPending) writer.flush(), pending = 0;
+      continue;
     }
-    if (!written.keys().deleted.contains(key)) writer.delete_document(std::move(key));
+    const bool is_in_base = !known.lacking.contains(path);
+    if ((is_in_base || before != stamps.end()) && !written.keys().deleted.contains(key)) {
+      writer.delete_document(std::move(key));
+    }
   }
 }
 

@@ -1,7 +1,8 @@
 // WorkspaceOverlayIndex: an index of what the working tree has over the base snapshot.
 //
-// It has the text of every file that differs, and knows which files are gone. A search takes
-// whatever it knows about from here, and everything else from the base snapshot.
+// It has the text of every file that differs or that the base lacks, and knows which files are
+// gone. A search takes whatever it knows about from here, and everything else from the base
+// snapshot.
 #pragma once
 
 #include <cstdint>
@@ -21,6 +22,7 @@
 #include "search/protocol/status.h"
 #include "search/query/index_snapshot_reader.h"
 #include "search/workspace/build_config.h"
+#include "search/workspace/commit_files.h"
 #include "search/workspace/git_queries.h"
 
 namespace brask::search {
@@ -51,6 +53,7 @@ struct OverlayState {
   // Files and folders of the working tree, relative to it, that are in no index: repositories
   // inside this one, texts in UTF-16, and names that aren't UTF-8. Some may be gone.
   std::vector<std::string> apart;
+  std::vector<std::string> too_large;  // files that are left out of every search
 };
 
 struct OverlayOptions {
@@ -111,13 +114,29 @@ class WorkspaceOverlayIndex {
     bool is_locked() const { return lock && lock->is_at(lock_path()); }
     bool is_held() const;
   };
+  struct FileStamp {
+    std::uint64_t size = 0;
+    std::uint64_t changed_at = 0;  // 0 if it could change again without a new stamp
+
+    bool is_same(const FileStamp& other) const {
+      return changed_at != 0 && size == other.size && changed_at == other.changed_at;
+    }
+  };
+  // A file of which no index has a text, so that nobody has to look into it again.
+  struct Textless {
+    FileStamp stamp;
+    FileForm form = FileForm::binary;  // text for one that is too large
+  };
   // What one refresh leaves for the next.
   struct Known {
     Place place;
     std::shared_ptr<const OverlaySnapshot> shown;  // nothing before the first
     WorkspaceOverlay source;
     std::map<std::string, bool, std::less<>> base_paths;  // whether the base of that time has them
-    std::set<std::string> utf16;
+    // The files of its commit that the base has no text of: binary and large ones, others that
+    // weren't there when it was made, and those that had changed just then.
+    std::set<std::string, std::less<>> lacking;
+    std::map<std::string, Textless> textless;
 
     // By git, of what belongs in an index.
     enum class Difference { added, modified, deleted };
@@ -142,7 +161,12 @@ class WorkspaceOverlayIndex {
   Files ask_git(Known& known, const std::string& commit, const Scope& scope) const;
   void add_former(Files& files, Known& known, const OverlaySnapshot& written,
                   const IndexSnapshotReader& base, const Scope& scope) const;
-  void take_up(const Files& files, const OverlaySnapshot& written);
+  void add_lacking(Files& files, const Known& known, const Scope& scope) const;
+  void take_up(const Files& files, Known& known, const OverlaySnapshot& written);
+  std::optional<std::string> text_of(const std::string& path, const FileStamp& stamp,
+                                     std::map<std::string, Textless>& textless) const;
+  static std::optional<FileStamp> stamp_of(const std::filesystem::path& root,
+                                           const std::filesystem::path& path);
   void publish(Known& known);
   OverlayState state_of(const Known& known) const;
 

@@ -287,6 +287,73 @@ TEST(WorkspaceSearch, FindsNothingInFilesThatAreOnlyInTheCommit) {
   EXPECT_EQ(repository.search("alpha"), (LineCounts{{"here/a", 1}}));
 }
 
+// As when large files take the place of their pointers: git says that nothing has changed.
+TEST(WorkspaceSearch, FindsWhatAFilterHasMadeOfAFile) {
+  SearchedRepository repository;
+  repository.write(".gitattributes", "*.dat filter=rot\n");
+  for (int file = 0; file < 3; ++file) repository.write(std::to_string(file) + ".dat", "nycun");
+  repository.commit();
+  repository.base.build();
+  repository.open();
+  repository.refresh();
+  EXPECT_EQ(repository.search("nycun").size(), 3);
+  for (const char* way : {"clean", "smudge"}) {
+    repository.git({"config", std::string("filter.rot.") + way, "tr a-z n-za-m"});
+  }
+  for (const char* file : {"0.dat", "1.dat"}) std::filesystem::remove(repository / file);
+  repository.git({"checkout", "-q", "--", "."});
+  EXPECT_EQ(repository.git({"status", "--porcelain"}), "");
+  repository.refresh({{repository / "0.dat", repository / "1.dat"}});
+  EXPECT_EQ(repository.search("alpha"), (LineCounts{{"0.dat", 1}, {"1.dat", 1}}));
+  EXPECT_EQ(repository.search("nycun"), (LineCounts{{"2.dat", 1}}));
+}
+
+TEST(WorkspaceSearch, KnowsTheTextsThatNoIndexHas) {
+  SearchedRepository repository;
+  for (int file = 0; file < 30; ++file) repository.write("lib/" + std::to_string(file), "alpha");
+  repository.write("lib/zz.rc", std::string_view("\xFF\xFE\x61\0", 4));
+  repository.write("large", std::string(100, 'x'));
+  repository.commit();
+  BuildConfig config = repository.config;
+  config.max_file_size = 99;
+  const WorkspaceBaseSnapshotIndex base(config, "repo");
+  base.build();
+  WorkspaceOverlayIndex overlay(config, "repo", {.max_files_in_vain = 10});
+  const auto look = [&] {
+    const OverlayState state = overlay.refresh(*base.open_committed());
+    EXPECT_EQ(state.too_large, std::vector<std::string>{"large"});
+    return state.apart;
+  };
+  EXPECT_EQ(look(), std::vector<std::string>{"lib/zz.rc"});
+  std::filesystem::remove_all(repository / "lib");
+  EXPECT_EQ(look(), std::vector<std::string>());
+  // The overlay has so much in vain then that it starts anew.
+  repository.git({"checkout", "-q", "--", "lib"});
+  EXPECT_EQ(look(), std::vector<std::string>{"lib/zz.rc"});
+}
+
+// Of very large repositories people have only the folders in which they work.
+TEST(WorkspaceSearch, FetchesNothing) {
+  SearchedRepository repository;
+  repository.write("here/a", "alpha");
+  repository.write("there/a", "alpha beta");
+  repository.commit();
+  repository.git({"sparse-checkout", "set", "here"});
+  repository.git({"config", "remote.origin.url", "/no/such/place"});
+  repository.git({"config", "remote.origin.promisor", "true"});
+  const std::string id = repository.git({"rev-parse", "HEAD:there/a"});
+  const auto blob = repository / ".git/objects" / id.substr(0, 2) / id.substr(2);
+  std::filesystem::rename(blob, repository / ".git/kept");
+  repository.base.build();
+  repository.open();
+  repository.refresh();
+  EXPECT_EQ(repository.search("alpha"), (LineCounts{{"here/a", 1}}));
+  std::filesystem::rename(repository / ".git/kept", blob);
+  repository.git({"sparse-checkout", "add", "there"});
+  repository.refresh({{repository / "there"}});
+  EXPECT_EQ(repository.search("alpha"), (LineCounts{{"here/a", 1}, {"there/a", 1}}));
+}
+
 TEST(WorkspaceSearch, DoesWithoutFilesThatItMayNotRead) {
   SearchedRepository repository;
   for (const char* name : {"a", "b"}) repository.write(name, "alpha");

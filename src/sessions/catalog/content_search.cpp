@@ -10,6 +10,7 @@
 #include "base/files/read_file.h"
 #include "base/json/record_code.h"
 #include "base/text/case_fold.h"
+#include "base/text/composed.h"
 #include "base/text/contains_any.h"
 #include "base/text/shortened.h"
 #include "base/text/trim.h"
@@ -28,7 +29,7 @@ namespace fs = std::filesystem;
 
 std::string folded(std::string_view text) {
   std::string folded;
-  fold_case(text, folded);
+  fold_case(composed(text), folded);
   return folded;
 }
 
@@ -130,7 +131,7 @@ class ContentSearch {
     constexpr std::size_t kBefore = 40;
     constexpr std::size_t kBehind = 80;
     constexpr std::size_t kWithoutMatch = 160;
-    const std::string line = one_line(text);
+    const std::string line = composed(one_line(text));
     const std::string in = folded(line);
     const std::size_t found = in.find(query_);
     if (found == in.npos) return std::string(first_characters(line, kWithoutMatch));

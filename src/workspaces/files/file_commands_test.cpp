@@ -103,6 +103,18 @@ TEST_F(FileCommandsTest, OfTwoSavesBasedOnOneTextASingleOneWins) {
   EXPECT_EQ(call("read_file_content", R"({"path": "$/w/d/f"})"), "\"new\"");
 }
 
+// A folder from a Mac has another name than the one that a keyboard writes.
+TEST_F(FileCommandsTest, MakesNoSecondFolderThatLooksAlike) {
+  const std::string typed = "M\u00FCller", from_mac = "Mu\u0308ller";
+  put("w/" + from_mac + "/a");
+  const auto at = [&](const std::string& name) { return R"({"path": "$/w/)" + typed + name; };
+  call("create_directory", at("\"}"));
+  EXPECT_EQ(call("write_file_content", at(R"(/b", "content": "2"})")), "null");
+  EXPECT_EQ(call("read_file_content", at("/a\"}")), "\"text\"");
+  EXPECT_EQ(names_in("w"), from_mac + " ");
+  EXPECT_EQ(names_in("w/" + from_mac), "a b ");
+}
+
 // Git has looked already which files have changed, and writes over all others.
 TEST_F(FileCommandsTest, SavesWhenACheckoutInAnotherWindowHasEnded) {
   put("w/.git/HEAD", "ref: refs/heads/main\n");

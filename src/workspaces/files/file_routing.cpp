@@ -5,6 +5,7 @@
 #include <span>
 #include <string_view>
 
+#include "base/files/alike_name.h"
 #include "base/files/is_within.h"
 #include "base/git/tree_lock.h"
 #include "base/json/first_member.h"
@@ -274,12 +275,12 @@ Json unwrap_file_request(const Json& params) {
 
 std::filesystem::path resolve_local_path(std::string_view path,
                                          const std::optional<std::string>& workspace) {
-  if (path.starts_with('/')) return path;
+  if (path.starts_with('/')) return named_on_disk(path);
   if (is_blank(path)) throw Failure("Invalid local file path");
   if (!workspace || !workspace->starts_with('/')) {
     throw Failure("Relative file path requires an absolute workspace root");
   }
-  return std::filesystem::path(*workspace) / path;
+  return named_on_disk(std::filesystem::path(*workspace) / path);
 }
 
 std::filesystem::path required_local_path(const Json& request, MemberNames names,

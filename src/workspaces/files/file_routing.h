@@ -95,7 +95,7 @@ class FileRouting {
 // "request" or in it. Throws Failure.
 Json unwrap_file_request(const Json& params);
 
-// A path of this machine. Relative ones are below `workspace`. Throws Failure.
+// A path of this machine, as the disk has it. Relative ones are below `workspace`. Throws Failure.
 std::filesystem::path resolve_local_path(std::string_view path,
                                          const std::optional<std::string>& workspace);
 

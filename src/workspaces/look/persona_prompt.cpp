@@ -6,8 +6,6 @@
 #include "base/failure.h"
 #include "base/files/read_file.h"
 #include "base/files/replace_file.h"
-#include "base/git/ignore_line.h"
-#include "base/log/log.h"
 #include "base/text/fill_in.h"
 #include "base/text/line_ends.h"
 #include "base/text/os_error.h"
@@ -185,19 +183,6 @@ Additional rules:
 - Never keep `BOOTSTRAP.md` for a later turn, a future session or as reference documentation.
 )";
 
-// The skills and agents beside it go along with the workspace.
-void ignore_search_index(const fs::path& root) {
-  const fs::path file = root / ".gitignore";
-  std::error_code ignored;
-  if (!fs::exists(file, ignored)) return;
-  try {
-    add_ignore_line(file, ".brask/search/");
-  } catch (const std::system_error& error) {
-    log_warning("workspaces", fill_in("Failed to update {} for .brask/search: {}", file.string(),
-                                      os_error(error.code())));
-  }
-}
-
 void make_missing_files(const fs::path& root) {
   const auto exists = [&](const char* name) {
     std::error_code ignored;
@@ -219,7 +204,6 @@ void make_missing_files(const fs::path& root) {
 }  // namespace
 
 std::optional<std::string> persona_prompt(const fs::path& root, bool may_introduce) {
-  ignore_search_index(root);
   make_missing_files(root);
   const ProjectFiles all;  // an assistant may come from anybody
   std::string files;

@@ -13,13 +13,11 @@ namespace {
 
 TEST(PersonaPrompt, IntroducesItselfOnce) {
   const TemporaryDirectory root;
-  replace_file(root / ".gitignore", "x");
   const auto says = [&](std::string_view text) {
     return persona_prompt(root.path(), true)->find(text) != std::string::npos;
   };
   EXPECT_TRUE(says("## Bootstrap Required"));
   EXPECT_EQ(persona_prompt(root.path(), false)->find("BOOTSTRAP"), std::string::npos);
-  EXPECT_EQ(read_file(root / ".gitignore"), "x\n.brask/search/\n");
 
   // The assistant has done as it was told.
   std::filesystem::remove(root / "BOOTSTRAP.md");

@@ -24,7 +24,9 @@
 #include "base/failure.h"
 #include "base/files/directory_tree.h"
 #include "base/text/ascii.h"
+#include "base/text/composed.h"
 #include "base/text/utf8.h"
+#include "settings/storage_roots.h"
 #include "workspaces/files/directory_listing.h"
 #include "workspaces/files/without_text.h"
 
@@ -69,7 +71,10 @@ std::vector<ListedEntry> list(const std::string& directory) {
 // Visits everything, until it is told to stop or `visit` gives false. Links are never followed.
 void walk(const FileSearch& search, const std::atomic<bool>& stop,
           const std::function<bool(FoundFile&)>& visit) {
-  std::vector<std::string> directories = {search.root.native()};
+  std::vector<std::string> directories = {search.root.native()}, own;
+  for (const std::string& below : own_directories_below(search.root)) {
+    own.push_back(path_in(search.root.native(), below));
+  }
   while (!directories.empty() && !stop) {
     throw_if_cancelled();
     const std::string directory = std::move(directories.back());
@@ -79,7 +84,9 @@ void walk(const FileSearch& search, const std::atomic<bool>& stop,
       if (entry.is_link && search.form == SearchForm::streamed) continue;
       FoundFile found{.path = path_in(directory, entry.name), .entry = std::move(entry)};
       if (found.entry.is_directory) {
-        if (is_skipped(found.entry.name, search.form)) continue;
+        if (is_skipped(found.entry.name, search.form) || std::ranges::count(own, found.path) > 0) {
+          continue;
+        }
         if (!found.entry.is_link) directories.push_back(found.path);
       }
       if (stop || !visit(found)) return;
@@ -120,25 +127,34 @@ LineHit line_hit(std::uint64_t number, std::string_view line, SearchMatcher::Mat
   return hit;
 }
 
-// Reads into `buffer`, which has room for the largest. Nothing for what isn't searched.
-std::optional<std::string_view> text_of(const std::string& path, SearchForm form, char* buffer) {
+struct FileText {
+  std::optional<std::string_view> searched;  // nothing for what isn't
+  bool is_passed_over = false;               // though it is a text
+};
+
+// Reads into `buffer`, which has room for the largest.
+FileText text_of(const std::string& path, SearchForm form, char* buffer) {
   // Opening a named pipe would block until somebody writes to it.
   const Descriptor file(::open(path.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC));
   struct stat status;
-  if (!file || ::fstat(file.get(), &status) != 0 || !S_ISREG(status.st_mode)) return std::nullopt;
+  if (!file || ::fstat(file.get(), &status) != 0 || !S_ISREG(status.st_mode)) return {};
   const auto size = static_cast<std::uint64_t>(status.st_size);
-  if (size > kLargestFile || (size == 0 && form == SearchForm::answered)) return std::nullopt;
+  if (size == 0 && form == SearchForm::answered) return {};
+  constexpr std::uint64_t kBeginning = 8192;
+  const std::uint64_t wanted = size > kLargestFile ? kBeginning : size;
   std::size_t length = 0;
-  while (length < size) {
-    const ssize_t count = ::read(file.get(), buffer + length, size - length);
-    if (count < 0) return std::nullopt;
+  while (length < wanted) {
+    const ssize_t count = ::read(file.get(), buffer + length, wanted - length);
+    if (count < 0) return {};
     if (count == 0) break;
     length += static_cast<std::size_t>(count);
   }
   const std::string_view text(buffer, length);
-  const bool is_binary = form == SearchForm::answered && text.find('\0') != text.npos;
-  if (is_binary || !is_utf8(text)) return std::nullopt;
-  return text;
+  const bool is_binary = text.substr(0, kBeginning).find('\0') != text.npos &&
+                         !text.starts_with("\xFF\xFE") && !text.starts_with("\xFE\xFF");
+  const bool has_zero = form == SearchForm::answered && text.find('\0') != text.npos;
+  if (size > kLargestFile || has_zero || !is_utf8(text)) return {.is_passed_over = !is_binary};
+  return {.searched = text};
 }
 
 std::vector<LineHit> matching_lines(const FileSearch& search, const SearchMatcher& matcher,
@@ -171,7 +187,10 @@ std::vector<LineHit> matching_lines(const FileSearch& search, const SearchMatche
 class Contents {
  public:
   Contents(const FileSearch& search, const std::atomic<bool>& stop)
-      : search_(search), matcher_(search.pattern, search.rules), stop_(stop) {}
+      : search_(search),
+        matcher_(composed(search.pattern), search.rules),
+        is_for_ascii_(std::ranges::all_of(search.pattern, [](char c) { return c >= 0; })),
+        stop_(stop) {}
 
   void add(std::string path) {
     constexpr std::size_t kShare = 32;
@@ -194,10 +213,12 @@ class Contents {
       for (std::size_t at = 0; at < share->files.size() && !stop_; ++at) {
         throw_if_cancelled();
         const std::string& path = share->files[at];
-        const auto text = text_of(path, search_.form, buffer.get());
+        const auto [text, is_passed_over] = text_of(path, search_.form, buffer.get());
+        if (is_passed_over) passed_over_.lock()->emplace(share->first + at, path);
         if (!text) continue;
         ++read_;
-        auto lines = matching_lines(search_, matcher_, *text, stop_);
+        auto lines = is_for_ascii_ ? matching_lines(search_, matcher_, *text, stop_)
+                                   : matching_lines(search_, matcher_, composed(*text), stop_);
         if (lines.empty()) continue;
         lines_ += lines.size();
         const std::string_view name = std::string_view(path).substr(path.rfind('/') + 1);
@@ -216,6 +237,9 @@ class Contents {
       left -= file.lines.size();
       hits.files.push_back(std::move(file));
     }
+    const auto passed_over = passed_over_.lock();
+    hits.passed_over = passed_over->size();
+    if (!passed_over->empty()) hits.first_passed_over = to_utf8(passed_over->begin()->second);
     return hits;
   }
 
@@ -231,11 +255,13 @@ class Contents {
 
   const FileSearch& search_;
   const SearchMatcher matcher_;
+  const bool is_for_ascii_;
   const std::atomic<bool>& stop_;
   Share next_;
   Channel<Share> shares_;
   std::atomic<std::size_t> lines_ = 0, read_ = 0;
   Guarded<std::map<std::size_t, FileHit>> found_;
+  Guarded<std::map<std::size_t, std::string>> passed_over_;
 };
 
 }  // namespace
@@ -244,14 +270,15 @@ FileHits search_names(const FileSearch& search, const std::atomic<bool>& stop) {
   check_root(search);
   FileHits hits;
   if (search.pattern.empty()) return hits;
-  const SearchMatcher matcher(search.pattern, search.rules);
+  const SearchMatcher matcher(composed(search.pattern), search.rules);
   const bool by_path = !search.rules.is_regex && search.pattern.find('/') != std::string::npos;
   const std::size_t root = (search.root / "").native().size();
   walk(search, stop, [&](FoundFile& found) {
     auto& [path, entry] = found;
     if (entry.is_directory && !search.with_directories) return true;
     std::string name = to_utf8(entry.name);
-    if (!matcher.find(by_path ? to_utf8(std::string_view(path).substr(root)) : name)) return true;
+    const std::string wanted = by_path ? to_utf8(std::string_view(path).substr(root)) : name;
+    if (!matcher.find(composed(wanted))) return true;
     hits.is_cut_off = hits.files.size() == search.limit;
     if (hits.is_cut_off) return false;
     hits.files.push_back({to_utf8(path), std::move(name), entry.is_directory, {}});

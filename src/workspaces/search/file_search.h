@@ -1,4 +1,5 @@
-// Searches of files by name or by what is in them, below a directory and without an index.
+// Searches of files by name or by what is in them, below a directory and without an index. The
+// daemon's own directories are left out.
 #pragma once
 
 #include <atomic>
@@ -46,6 +47,9 @@ struct FileHits {
   std::vector<FileHit> files;
   bool is_cut_off = false;  // there was more than the limit
   std::size_t files_read = 0;
+  // Texts that weren't searched, since they are too large or no UTF-8, and the first of them.
+  std::size_t passed_over = 0;
+  std::string first_passed_over;
 };
 
 // Both look into a directory before those in it, each in the order of names, and end soon after

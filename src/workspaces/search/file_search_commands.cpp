@@ -75,11 +75,18 @@ std::unique_ptr<RunningSearches::Entry> enter(const Json& params, FileSearches& 
   return searches.running.begin(search_id(params), true);
 }
 
+void tell_passed_over(const FileHits& hits, Json& answer) {
+  if (hits.passed_over == 0) return;
+  answer.set("filesNotSearched", {{"count", hits.passed_over}, {"first", hits.first_passed_over}});
+}
+
 Json answer(const Json& params, FileSearches& searches, Search find, std::size_t usual_limit) {
   const FileSearch search = answered_search(params, usual_limit);
   const auto running = enter(params, searches);
   const FileHits hits = find(search, running->stop());
-  return {{"results", flat(hits)}, {"limit", search.limit}, {"truncated", hits.is_cut_off}};
+  Json answer{{"results", flat(hits)}, {"limit", search.limit}, {"truncated", hits.is_cut_off}};
+  tell_passed_over(hits, answer);
+  return answer;
 }
 
 Json search_files(const Json& params, FileSearches& searches) {
@@ -164,6 +171,7 @@ void stream(const StreamedKind& kind, const FileSearch& search, const std::strin
   if (!hits.files.empty()) tell("progress", {{"results", by_file(hits)}});
   Json end{
       {"limit", search.limit}, {"truncated", hits.is_cut_off}, {"totalResults", hits.files.size()}};
+  tell_passed_over(hits, end);
   if (kind.has_metadata) end.set("searchMetadata", metadata_of(hits));
   tell("complete", std::move(end));
 }

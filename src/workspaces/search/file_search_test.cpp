@@ -87,6 +87,41 @@ TEST_F(FileSearchTest, FindsLinesOfTexts) {
             "Search root is not a directory: '" + search.root.string() + "'");
 }
 
+TEST_F(FileSearchTest, FindsWhatLooksAlike) {
+  const std::string typed = "M\u00FCller", from_mac = "Mu\u0308ller";
+  write(from_mac, typed + "\n" + from_mac + "\n");
+  for (const std::string& pattern : {typed, from_mac}) {
+    const FileSearch search{.pattern = pattern, .limit = 10};
+    EXPECT_THAT(find(search_names, search), ElementsAre(from_mac));
+    EXPECT_THAT(find(search_contents, search), ElementsAre(from_mac + ":1,2"));
+  }
+}
+
+TEST_F(FileSearchTest, TellsOfTextsThatItPassesOver) {
+  write("picture", std::string_view("\x89PNG\0one", 8));
+  write("b/latin", "one \xE9");
+  write("b/large", std::string((2 << 20) - 2, ' ') + "one");
+  for (const SearchForm form : {SearchForm::answered, SearchForm::streamed}) {
+    const FileHits hits = search_contents(
+        {.root = files_.path(), .pattern = "one", .limit = 10, .form = form}, stop_);
+    EXPECT_EQ(hits.passed_over, 2);
+    EXPECT_EQ(hits.first_passed_over, files_ / "b/large");
+  }
+}
+
+TEST_F(FileSearchTest, LeavesOutTheDaemonsOwnDirectories) {
+  ::setenv("HOME", files_.path().c_str(), 1);
+  write("Library/Application Support/brask/data/chat", "one");
+  write(".brask/assistants/a/chat", "one");
+  write("project/.brask/chat", "one");
+  const FileSearch search{.pattern = "chat", .limit = 10};
+  EXPECT_THAT(find(search_names, search), ElementsAre("project/.brask/chat"));
+  EXPECT_EQ(
+      search_contents({.root = files_ / ".brask/assistants", .pattern = "one", .limit = 10}, stop_)
+          .files.size(),
+      1);
+}
+
 TEST_F(FileSearchTest, ShowsWhatIsAroundAMatch) {
   write("a", std::string(30, 'b') + "é" + std::string(300, 'c'));
   FileSearch search{.root = files_.path(), .pattern = "é", .limit = 1};

@@ -1,0 +1,13 @@
+// named_on_disk: which file is meant by a name that somebody has typed.
+#pragma once
+
+#include <filesystem>
+
+namespace brask {
+
+// The path as it is on the disk. Where a name isn't there, but just one that differs only in how
+// its letters are composed, that one is meant: files from a Mac have such names, and no keyboard
+// writes them.
+std::filesystem::path named_on_disk(const std::filesystem::path& path);
+
+}  // namespace brask

@@ -1,0 +1,13 @@
+// composed: makes texts equal that look alike. "ä" is one character where somebody has typed it,
+// and "a" with a mark behind it in names that come from a Mac.
+#pragma once
+
+#include <string>
+#include <string_view>
+
+namespace brask {
+
+// What isn't UTF-8 stays as it is.
+std::string composed(std::string_view text);
+
+}  // namespace brask

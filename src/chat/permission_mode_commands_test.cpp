@@ -26,7 +26,7 @@ struct PermissionModeCommands : testing::Test, SessionSurroundings {
     sessions.reset();
     store.emplace(workspaces);
     turns.emplace(*store);
-    sessions.emplace(config, *store, *turns, models, usage, routing, parts);
+    sessions.emplace(config, *store, *turns, models, usage, routing, rules.all, parts);
     add_permission_mode_commands(router.emplace(), *sessions,
                                  engine_conversations(*sessions, *store, events));
   }

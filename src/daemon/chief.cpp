@@ -17,6 +17,9 @@ ChiefServices::ChiefServices(Services& services, BackgroundWork& work)
   work.workers.add(runs);
   services.follow_project.add(
       [this](const ProjectMove& move) { store.change(ledger::follow_project, move); });
+  services.rules.orders = [this](const std::string& session) {
+    return store.read(ledger::list_ordered_projects, session);
+  };
   services.session_parts.extensions.push_back([this] { return chief_introduction(desk); });
 }
 

@@ -95,9 +95,6 @@ void connect_conversations(Services& services) {
                                                                        .beside_tool = beside_tool,
                                                                        .seen_by_others = seen});
   });
-  parts.project_rules = [&permissions = services.project_permissions](const std::string& id) {
-    return strict_rules(permissions, id);
-  };
   parts.reach = [&ssh = services.ssh](const std::string& connection, const std::string& root,
                                       const std::filesystem::path& session) {
     return std::make_shared<RemoteWorkspacePort>(ssh, connection, root, session);

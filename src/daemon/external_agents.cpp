@@ -7,7 +7,6 @@
 #include "changes/checkpoints/file_lists.h"
 #include "changes/review/change_recorder.h"
 #include "chat/continuity/handoff.h"
-#include "chat/live/binding_rules.h"
 #include "chat/live/permission_modes.h"
 #include "external_agents/corvale/session_config.h"
 #include "external_agents/external_conversation.h"
@@ -86,11 +85,7 @@ WorkPlace place(Services& services, const SessionScope& scope,
 }
 
 AgentRules rules(Services& services, const std::string& session, const AgentPlace& place) {
-  const auto record = services.sessions.find_metadata(session, place.scope);
-  const auto projects =
-      ruling_projects(services.workspaces, place.scope.workspace_id, record, place.at.root);
-  return {binding_rules(services.config, services.session_parts, projects, ""),
-          services.chats.workspace_at(place.at, session)};
+  return {services.rules.of("", place.at, session), services.chats.workspace_at(place.at, session)};
 }
 
 void restore_permissions(Services& services, const std::string& session,
@@ -120,6 +115,7 @@ ExternalAgentServices::ExternalAgentServices(Services& all)
       clients(all.config),
       corvale{.models = all.models,
               .settings = all.config,
+              .rules = all.rules,
               .sessions = all.roots.user_data_dir / "corvale" / "sessions"},
       agy_accounts(all.roots.user_data_dir / "antigravity_accounts"),
       launcher(

@@ -14,7 +14,6 @@
 #include "chat/continuity/trajectory.h"
 #include "chat/dialog_commands.h"
 #include "chat/direct_tool_commands.h"
-#include "chat/live/binding_rules.h"
 #include "chat/model_target_commands.h"
 #include "chat/queues/queue_commands.h"
 #include "daemon/bootstrap_commands.h"
@@ -72,9 +71,7 @@ void register_commands(Router& router, Watched<bool>& ending, Services& services
   add_commit_commands(
       router, services.models, services.config, [&services](const std::string& repository) {
         const auto workspace = std::make_shared<LocalWorkspacePort>(repository);
-        const auto projects = ruling_projects(services.workspaces, {}, {}, workspace->root());
-        return files_kept_by(binding_rules(services.config, services.session_parts, projects, ""),
-                             "Read", RealPaths(workspace), true);
+        return files_kept_by(services.rules.of("", repository), "Read", RealPaths(workspace), true);
       });
   add_diff_commands(router, services.file_routing);
   const auto active_turn = [&find = services.conversations](const std::string& session) {

@@ -12,7 +12,7 @@ void RoomServices::connect(Router& router, Lifecycle& lifecycle) {
   try {
     collaboration.emplace(services.roots.user_root / "collab",
                           services.sessions.engine_sessions().directory / "_collab_isolated",
-                          services.config, services.models, services.events);
+                          services.config, services.models, services.rules, services.events);
   } catch (const RoomError& error) {
     why_not = error.what();
     log_error("daemon", "Collab Room initialization failed (fail-closed): " + why_not);

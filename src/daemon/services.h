@@ -11,7 +11,6 @@
 #include "chat/answers/running_answers.h"
 #include "chat/continuity/control_conversation.h"
 #include "chat/continuity/goals.h"
-#include "chat/continuity/project_permissions.h"
 #include "chat/continuity/session_upkeep.h"
 #include "chat/live/conversation.h"
 #include "chat/live/conversation_hold.h"
@@ -20,6 +19,7 @@
 #include "chat/queues/dialog_queue.h"
 #include "chat/queues/errands.h"
 #include "chat/queues/turn_queue.h"
+#include "chat/requests/binding_rules.h"
 #include "daemon/other_windows.h"
 #include "daemon/project_followers.h"
 #include "extensions/mcp/server_hub.h"
@@ -88,9 +88,10 @@ struct Services {
   MemoryUpkeep memory_upkeep{roots, memory, sessions, turns, digest_model(models)};
   McpConfig mcp_config{config, roots.user_root / "config" / "mcp.json"};
   McpHub mcp{mcp_config, workspaces};
-  ProjectPermissions project_permissions{roots.user_root / "chat_ai" / "project_permissions.json"};
+  ProjectPermissions project_permissions{project_permissions_path(roots)};
+  BindingRules rules{config, project_permissions, workspaces, file_routing};
   SessionParts session_parts;
-  LiveSessions chats{config, sessions, turns, models, usage, file_routing, session_parts};
+  LiveSessions chats{config, sessions, turns, models, usage, file_routing, rules, session_parts};
   CheckpointStore checkpoints{roots};
   ReviewStore reviews{sessions, &ssh_hosts};
   const RollbackJournals rollbacks{roots};

@@ -9,11 +9,12 @@ namespace brask {
 
 Collaboration::Collaboration(const std::filesystem::path& root, std::filesystem::path sessions,
                              const ConfigStore& config, const DaemonModelCatalog& models,
-                             EventBus events)
+                             const BindingRules& rules, EventBus events)
     : events(events),
       rooms(root),
       turns{std::move(sessions), models, events},
       config_(config),
+      rules_(rules),
       peers_{.rooms = rooms,
              .events = events,
              .snapshots = snapshots,
@@ -111,7 +112,9 @@ std::string Collaboration::answer(const MentionInvocation& invocation) {
                     .allow_project_memory_read = agent.allow_project_memory_read,
                     .prompt = std::move(prompt),
                     .model = collab_agent_model_id(*config_.document(), agent.assistant_id),
-                    .rules = config_.config()->permission_rules.of(agent.assistant_id)});
+                    .rules = invocation.project.empty()
+                                 ? PermissionRuleLists()
+                                 : rules_.of(agent.assistant_id, invocation.project)});
 }
 
 void Collaboration::resume(const std::string& room_id) {

@@ -10,6 +10,7 @@
 #include "base/async/deadline.h"
 #include "base/async/guarded.h"
 #include "base/files/role.h"
+#include "chat/requests/binding_rules.h"
 #include "rooms/assistants/tavel_bridge.h"
 #include "rooms/mentions/mention_runner.h"
 #include "rooms/mentions/readonly_turn.h"
@@ -27,7 +28,8 @@ class Collaboration {
   // `root` keeps all of it, `sessions` those of agents in rooms. Throws RoomError when the device's
   // own identity can't be had: nothing works without it.
   Collaboration(const std::filesystem::path& root, std::filesystem::path sessions,
-                const ConfigStore& config, const DaemonModelCatalog& models, EventBus events);
+                const ConfigStore& config, const DaemonModelCatalog& models,
+                const BindingRules& rules, EventBus events);
 
   const EventBus events;
   Rooms rooms;
@@ -62,6 +64,7 @@ class Collaboration {
   void resume(const std::string& room_id);
 
   const ConfigStore& config_;
+  const BindingRules& rules_;
   Guarded<Deadline> online_until_{Deadline::min()};
   const RoomPeers peers_;
 

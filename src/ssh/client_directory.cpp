@@ -83,6 +83,21 @@ std::optional<std::string> agent_key(std::string_view fingerprint) {
   return std::nullopt;
 }
 
+// The user's own settings may name hosts on the way, which have to be heard like those that the
+// connection names.
+void find_proxy(CommandTarget::Ssh& ssh) {
+  if (!(ssh.proxy_jump + ssh.proxy_command).empty()) return;
+  auto arguments = ssh_arguments(ssh);
+  arguments.insert(arguments.begin(), "-G");
+  const Output output = run(tool("ssh", std::move(arguments)), {.time = std::chrono::seconds(5)});
+  for (const std::string_view line : split_lines(output.text)) {
+    std::string_view value = line;
+    const std::string_view name = take_until(' ', value);
+    if (name == "proxyjump") ssh.proxy_jump = value;
+    if (name == "proxycommand" && value != "none") ssh.proxy_command = value;
+  }
+}
+
 }  // namespace
 
 SshClientDirectory::~SshClientDirectory() {
@@ -142,7 +157,8 @@ CommandTarget SshClientDirectory::shared_target(const SshConnectionConfig& confi
                                                 const std::vector<std::string>& secrets) const {
   CommandTarget found = target_in(new_shared(), config, secrets);
   if (!found.is_this_machine()) found.shells = std::make_shared<RemoteShells>();
-  found.is_refused = std::make_shared<std::atomic<bool>>(false);
+  found.connection = std::make_shared<CommandTarget::Connection>(mark_ + "-" + config.id);
+  if (found.ssh) find_proxy(*found.ssh);
   return found;
 }
 
@@ -159,8 +175,9 @@ bool SshClientDirectory::has_files_of(const CommandTarget& target) {
 CommandTarget SshClientDirectory::anew(CommandTarget target,
                                        const SshConnectionConfig& config) const {
   if (!has_files_of(target)) {
+    const bool has_answers = target.sign_in && !target.sign_in->is_wrong();
     return shared_target(config,
-                         target.sign_in ? target.sign_in->answers() : std::vector<std::string>());
+                         has_answers ? target.sign_in->answers() : std::vector<std::string>());
   }
   if (target.ssh) target.ssh->shared = new_shared();
   if (target.shells) target.shells = std::make_shared<RemoteShells>();

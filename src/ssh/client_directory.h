@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "base/async/fair_guarded.h"
+#include "base/crypto/random.h"
 #include "base/files/file_lock.h"
 #include "ssh/command_target.h"
 
@@ -48,6 +49,7 @@ class SshClientDirectory {
     std::filesystem::path path;
     std::optional<FileLock> lock;  // tells other daemons that it's in use
   };
+  const std::string mark_ = new_hex_id();  // for all clients of our connections
   mutable FairGuarded<Own> own_;
   mutable std::atomic<int> shared_ = 0;  // connections so far
 };

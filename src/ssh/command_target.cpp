@@ -5,12 +5,17 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <array>
+#include <utility>
 
 #include "base/async/wait.h"
+#include "base/crypto/random.h"
 #include "base/files/read_file.h"
+#include "base/process/process_group.h"
 #include "base/process/tools.h"
 #include "base/text/ascii.h"
 #include "base/text/contains_any.h"
+#include "base/text/joined.h"
 #include "base/text/lines.h"
 #include "base/text/numbers.h"
 #include "base/text/shell_quote.h"
@@ -105,40 +110,178 @@ std::string jump_hosts(const SshConnectionConfig& config) {
 
 constexpr std::size_t kMost = 64 << 20;
 
+// The client's own words.
+constexpr std::string_view kHungUp = "kex_exchange_identification: ";
+constexpr std::array kNoWay = {"ssh: connect to host ", "ssh: Could not resolve hostname ",
+                               "Host key verification failed",
+                               "open failed: ", "stdio forwarding failed"};
+
+// Where the hosts on the way are heard.
+std::filesystem::path way_log(const CommandTarget::Ssh& ssh) { return ssh.shared / "way"; }
+
+// The client fills in what stands behind a "%".
+std::string without_marks(std::string_view text) {
+  std::string plain;
+  for (const char c : text) plain.append(c == '%' ? 2 : 1, c);
+  return plain;
+}
+
+// As the client itself would go by the last of these hosts.
+std::string jump(const CommandTarget::Ssh& ssh) {
+  std::string_view hop = ssh.proxy_jump;
+  std::vector<std::string> words = {"exec", "ssh"};
+  if (!ssh.settings.empty()) words.insert(words.end(), {"-F", shell_quote(ssh.settings.native())});
+  if (const std::size_t last = hop.rfind(','); last != hop.npos) {
+    words.insert(words.end(), {"-J", shell_quote(hop.substr(0, last))});
+    hop.remove_prefix(last + 1);
+  }
+  if (const std::size_t at = hop.rfind('@'); at != hop.npos) {
+    words.insert(words.end(), {"-l", shell_quote(hop.substr(0, at))});
+    hop.remove_prefix(at + 1);
+  }
+  const bool bracketed = hop.starts_with('[');
+  const std::size_t end = bracketed ? hop.find(']') : std::min(hop.find(':'), hop.size());
+  const std::string_view host = hop.substr(bracketed, end - bracketed);
+  const std::size_t port = hop.find(':', end);
+  if (port != hop.npos) words.insert(words.end(), {"-p", std::string(hop.substr(port + 1))});
+  return without_marks(joined(words, " ")) + " -W '[%h]:%p' -- " + without_marks(shell_quote(host));
+}
+
+// The way by another host, which is heard.
+std::string proxy(const CommandTarget::Ssh& ssh) {
+  const std::string way = ssh.proxy_command.empty() ? jump(ssh)
+                                                    : "exec \"${SHELL:-sh}\" -c " +
+                                                          shell_quote("exec " + ssh.proxy_command);
+  return "sh -c " +
+         shell_quote("exec 2>>" + without_marks(shell_quote(way_log(ssh).native())) + "; " + way);
+}
+
 // For a client that keeps its reasons to itself. This shell is its parent, by which SignIn knows
 // it.
 constexpr const char* kTellLoss =
-    R"sh(BRASK_SSH_ASKS=$$ "$0" "$@"; status=$?; [ $status -ne 255 ] || echo "The connection is lost."; exit $status)sh";
+    R"sh(mark=$1; shift; BRASK_SSH_ASKS=$$ BRASK_SSH_CONNECTION=$mark "$0" "$@"; status=$?
+case $status in 254) status=255 ;; 255) echo "The connection is lost." ;; esac
+exit $status)sh";
+constexpr const char* kMark = "BRASK_SSH_CONNECTION";
 
-// Runs the line $1 in the shell $0, with the environment that the user's profile makes. The profile
-// may change the directory, become another shell or end, and none of that is to happen to the line:
-// the shell that has come to the end of its profile takes the mark away, and becomes one that reads
-// none. It begins outside of the project, where a PATH such as "./node_modules/.bin" leads to
-// nobody's programs.
-constexpr std::string_view kBehindProfile = R"sh(
-here=$PWD
-if mark=$(mktemp 2>/dev/null); then
-  cd /
-  "$0" -lc 'rm -f -- "$1"; cd -- "$2" && exec "$0" -c "$3" >&5 2>&6 5>&- 6>&-' \
-    "$0" "$mark" "$here" "$1" 5>&1 6>&2 >/dev/null 2>&1
-  status=$?
-  [ -e "$mark" ] || exit $status
-  rm -f -- "$mark"
-  cd -- "$here" || exit
+// Runs $line in $shell, with the environment that the user's profile makes. The profile may change
+// the directory, become another shell or end, and none of that is to happen to the line: the shell
+// that has come to the end of its profile takes the mark, and becomes one that reads none. It
+// begins outside of the project, where a PATH such as "./node_modules/.bin" leads to nobody's
+// programs.
+//
+// What a command leaves running may hold its output open for as long as it lives, and the client
+// would stay until then. So there are pipes between. A moment after the command has ended, what
+// comes through them is thrown away, by somebody who stays: a program dies when nobody reads what
+// it says.
+//
+// Servers and containers forward no signals. What they do is to close the input, so somebody there
+// waits for that. Programs such as "timeout" make a group of their own in the session; not every
+// machine can kill a session. Some shells take "--" for a process.
+//
+// On a busy machine each program takes long to start, so there are as few as possible.
+constexpr std::string_view kRunLine = R"sh(
+exec 3<&0 </dev/null
+own=${SHELL##*/}
+case "${chosen:-${own:-none}}" in
+  "$chosen") shell=$chosen ;;
+  bash|zsh|ksh) shell=$SHELL ;;
+  *) shell=$(command -v bash || command -v sh) ;;
+esac
+readers=
+pipes=${TMPDIR:-/tmp}/brask-$name
+if mkfifo -m 600 "$pipes.1" "$pipes.2" 2>/dev/null; then
+  cat <"$pipes.1" 3<&- &
+  out=$!
+  cat <"$pipes.2" >&2 3<&- &
+  readers="$out $!"
+  exec 7>"$pipes.1" 8>"$pipes.2" 4<"$pipes.1" 5<"$pipes.2"
+  rm -f "$pipes.1" "$pipes.2" 3<&- 4<&- 5<&- 7>&- 8>&- >/dev/null 2>&1 &
+else
+  exec 7>&1 8>&2
 fi
-exec "$0" -c "$1"
+apart=$(command -v setsid)
+attempt() {
+  $apart "$@" 3<&- 4<&- 5<&- &
+  child=$!
+  {
+    while read -r nothing; do :; done
+    pkill -KILL -s "$child"
+    kill -KILL "-$child" || kill -KILL "$child"
+  } <&3 3<&- 4<&- 5<&- 7>&- 8>&- >/dev/null 2>&1 &
+  guard=$!
+  wait "$child"
+  status=$?
+  { kill "$guard"; wait "$guard"; } 2>/dev/null
+}
+case "${shell##*/}" in
+  bash|zsh|ksh|sh|dash|ash)
+    has_run=
+    if (: 9<<END
+mark
+END
+    ) 2>/dev/null; then
+      exec 9<<END
+mark
+END
+      here=$PWD
+      cd /
+      attempt "$shell" -lc 'read -r mark <&9; cd -- "$1" && exec "$0" -c "$2" >&7 2>&8 7>&- 8>&- 9<&-' \
+        "$shell" "$here" "$line" 7>&7 8>&8 9<&9 >/dev/null 2>&1
+      if read -r mark <&9; then cd -- "$here" || exit; else has_run=yes; fi
+      exec 9<&-
+    fi
+    [ "$has_run" ] || attempt "$shell" -c "$line" >&7 2>&8 7>&- 8>&- ;;
+  *) attempt "$shell" -lc "$line" >&7 2>&8 7>&- 8>&- ;;
+esac
+exec 3<&- 7>&- 8>&-
+if [ "$readers" ]; then
+  { sleep 1; kill $readers; } 4<&- 5<&- >/dev/null 2>&1 &
+  late=$!
+  are_done=yes
+  for reader in $readers; do wait "$reader" || are_done=; done 2>/dev/null
+  kill "$late" 2>/dev/null
+  if [ -z "$are_done" ]; then
+    $apart cat <&4 4<&- 5<&- >/dev/null 2>&1 &
+    $apart cat <&5 4<&- 5<&- >/dev/null 2>&1 &
+  fi
+fi
 )sh";
 
 }  // namespace
 
-bool was_turned_away(const ExitStatus& status, std::string_view errors) {
-  return status.code == kLostConnection &&
-         errors.find("kex_exchange_identification: ") != errors.npos;
-}
-
 bool is_refusal(std::string_view said) {
   // Programs there may say something like the first, but without the ways to sign in.
   return contains_any(said, {"Permission denied (", "Too many authentication failures"});
+}
+
+bool was_turned_away(std::string_view said) {
+  return said.find(kHungUp) != said.npos && !is_refusal(said) && !contains_any(said, kNoWay);
+}
+
+bool is_outside(std::string_view said) {
+  return said.find(kHungUp) != said.npos || is_refusal(said) || contains_any(said, kNoWay);
+}
+
+std::string reason_in(std::string_view said) {
+  const std::size_t hung_up = said.find(kHungUp);
+  const std::string_view before = trim(said.substr(0, hung_up));
+  return to_utf8(before.empty() ? trim(said) : before);
+}
+
+HeardOnTheWay::HeardOnTheWay(const CommandTarget& target)
+    : file_(target.ssh && !target.ssh->shared.empty() ? way_log(*target.ssh)
+                                                      : std::filesystem::path()),
+      begin_([&] {
+        std::error_code none;
+        const auto size = file_.empty() ? 0 : std::filesystem::file_size(file_, none);
+        return none ? 0 : size;
+      }()) {}
+
+std::string HeardOnTheWay::said() const {
+  if (file_.empty()) return "";
+  const std::string all = read_file(file_).value_or("");
+  return all.substr(std::min<std::size_t>(begin_, all.size()));
 }
 
 void try_patiently(const std::function<bool()>& attempt) {
@@ -196,8 +339,11 @@ std::vector<std::string> ssh_arguments(const CommandTarget::Ssh& ssh) {
   }
   // A server hangs up after too many keys.
   if (ssh.only_that_identity) all.insert(all.end(), {"-o", "IdentitiesOnly=yes"});
-  if (!ssh.proxy_jump.empty()) all.insert(all.end(), {"-J", ssh.proxy_jump});
-  if (!ssh.proxy_command.empty()) {
+  if (!ssh.shared.empty() && !(ssh.proxy_jump + ssh.proxy_command).empty()) {
+    all.insert(all.end(), {"-o", "ProxyCommand=" + proxy(ssh)});
+  } else if (!ssh.proxy_jump.empty()) {
+    all.insert(all.end(), {"-J", ssh.proxy_jump});
+  } else if (!ssh.proxy_command.empty()) {
     all.insert(all.end(), {"-o", "ProxyCommand=" + ssh.proxy_command});
   }
   if (!ssh.username.empty()) all.insert(all.end(), {"-l", ssh.username});
@@ -274,14 +420,6 @@ bool tell_shared(const CommandTarget& target, const char* what) {
 
 Command CommandTarget::command(const std::string& script) const { return start(script, false); }
 
-// What a command leaves running may hold its output open for as long as it lives, and the client
-// would stay until then. So there are pipes between. A moment after the command has ended, what
-// comes through them is thrown away, by somebody who stays: a program dies when nobody reads what
-// it says.
-//
-// Servers and containers forward no signals. What they do is to close the input, so somebody there
-// waits for that. Programs such as "timeout" make a group of their own in the session; not every
-// machine can kill a session. Some shells take "--" for a process.
 Command CommandTarget::user_command(const std::string& line, const std::string& directory,
                                     const Environment& environment,
                                     const std::filesystem::path& log) const {
@@ -292,55 +430,8 @@ Command CommandTarget::user_command(const std::string& line, const std::string& 
   if (!directory.empty()) script += "cd -- " + shell_quote(directory) + " || exit\n";
   const std::string shell = container ? container->shell : "";
   script += "line=" + shell_quote(directory.empty() ? line : line_in(directory, line)) +
-            "\nchosen=" + shell_quote(shell) + "\nbehind_profile=" + shell_quote(kBehindProfile) +
-            R"sh(
-exec 3<&0 </dev/null
-own=${SHELL##*/}
-case "${chosen:-${own:-none}}" in
-  "$chosen") shell=$chosen ;;
-  bash|zsh|ksh) shell=$SHELL ;;
-  *) shell=$(command -v bash || command -v sh) ;;
-esac
-case "${shell##*/}" in
-  bash|zsh|ksh|sh|dash|ash) set -- sh -c "$behind_profile" "$shell" "$line" ;;
-  *) set -- "$shell" -lc "$line" ;;
-esac
-readers=
-pipes=$(mktemp -d) && mkfifo "$pipes/1" "$pipes/2" && {
-  cat <"$pipes/1" 3<&- &
-  readers=$!
-  cat <"$pipes/2" >&2 3<&- &
-  readers="$readers $!"
-  exec 7>"$pipes/1" 8>"$pipes/2" 5<"$pipes/1" 6<"$pipes/2"
-} || exec 7>&1 8>&2
-[ -z "$pipes" ] || rm -rf "$pipes"
-if command -v setsid >/dev/null; then
-  setsid "$@" >&7 2>&8 3<&- 5<&- 6<&- 7>&- 8>&- &
-else
-  "$@" >&7 2>&8 3<&- 5<&- 6<&- 7>&- 8>&- &
-fi
-child=$!
-exec 7>&- 8>&-
-{
-  while read -r nothing; do :; done
-  pkill -KILL -s "$child"
-  kill -KILL "-$child" || kill -KILL "$child"
-} <&3 5<&- 6<&- >/dev/null 2>&1 &
-guard=$!
-exec 3<&-
-wait "$child"
-status=$?
-{ kill "$guard"; wait "$guard"; } 2>/dev/null
-if [ "$readers" ]; then
-  { sleep 1; kill $readers; } >/dev/null 2>&1 &
-  late=$!
-  { wait $readers; kill "$late"; } 2>/dev/null
-  apart=$(command -v setsid)
-  $apart cat <&5 5<&- 6<&- >/dev/null 2>&1 &
-  $apart cat <&6 5<&- 6<&- >/dev/null 2>&1 &
-fi
-)sh" + "[ $status -ne 255 ] || echo " +
-            shell_quote(kOwnStatus) + " >&2\nexit $status";
+            "\nchosen=" + shell_quote(shell) + "\nname=" + new_hex_id() + std::string(kRunLine) +
+            "[ $status -ne 255 ] || echo " + shell_quote(kOwnStatus) + " >&2\nexit $status";
   Command command = start(script, false);
   // What the client has to say isn't the command's.
   std::vector<std::string> silence = {"-q"};
@@ -350,21 +441,28 @@ fi
   return command;
 }
 
-void CommandTarget::run_user_command(const std::string& line, const std::string& directory,
-                                     const Environment& environment,
-                                     const std::function<void(const Command& command)>& run) const {
-  if (!ssh) return run(user_command(line, directory, environment));
+std::optional<std::string> CommandTarget::run_user_command(
+    const std::string& line, const std::string& directory, const Environment& environment,
+    const std::function<void(const Command& command)>& run) const {
+  if (!ssh) {
+    run(user_command(line, directory, environment));
+    return std::nullopt;
+  }
+  std::string said;
   try_patiently([&] {
+    const HeardOnTheWay way(*this);
     // In memory, so that nothing of it stays when we are killed.
     const Descriptor file(::memfd_create("log", MFD_CLOEXEC));
     if (!file) throw std::system_error(errno, std::generic_category(), "memfd_create");
     const std::string log =
         "/proc/" + std::to_string(::getpid()) + "/fd/" + std::to_string(file.get());
     run(user_command(line, directory, environment, log));
-    const std::string said = read_file(log).value_or("");
+    said = read_file(log).value_or("");
+    if (is_outside(said)) said.insert(0, way.said());
     hear(said);
-    return !was_turned_away({.code = kLostConnection}, said);
+    return !was_turned_away(said);
   });
+  return is_outside(said) ? std::optional(reason_in(said)) : std::nullopt;
 }
 
 // The script leads a group of its own, wherever it runs, and takes that along.
@@ -386,10 +484,28 @@ Command CommandTarget::terminal(const std::string& directory) const {
       directory.empty() ? "" : "cd -- " + shell_quote(directory) + " || exit 1; ";
   const bool is_chosen = container && !container->shell.empty();
   const std::string shell = is_chosen ? shell_quote(container->shell) : "\"${SHELL:-sh}\"";
-  return start(enter + "exec " + shell + " -l", true);
+  if (!ssh) return start(enter + "exec " + shell + " -l", true);
+  // The client ends with status 255 when it has lost the machine, so that of a shell is told by
+  // another one. A shell that leads no session hears nothing of the terminal's end, and what it has
+  // in the background neither.
+  return start(enter + R"sh(trap : INT QUIT; trap 'trap "" HUP; pkill -HUP -s 0' HUP; )sh" + shell +
+                   " -l; status=$?; [ $status -ne 255 ] || status=254; exit $status",
+               true);
 }
 
 Command CommandTarget::start(const std::string& script, bool terminal) const {
+  if (connection && connection->is_given_up) throw Failure("The connection was given up");
+  Command client = client_for(script, terminal);
+  if (connection) client.environment[kMark] = connection->mark;
+  if (!ssh || !terminal) return client;
+  // Whoever says what has happened has to outlive the client.
+  const std::string mark = std::exchange(client.environment[kMark], "");
+  client.arguments.insert(client.arguments.begin(), {"-c", kTellLoss, client.program, mark});
+  client.program = "sh";
+  return client;
+}
+
+Command CommandTarget::client_for(const std::string& script, bool terminal) const {
   if (!ssh) {
     if (!container) return {.program = "sh", .arguments = {"-c", script}};
     return tool(container->program, container_arguments(*container, script, terminal));
@@ -412,10 +528,6 @@ Command CommandTarget::start(const std::string& script, bool terminal) const {
   arguments.push_back(there);
   Command client = tool("ssh", std::move(arguments));
   if (sign_in) sign_in->prepare(client);
-  if (terminal) {
-    client.arguments.insert(client.arguments.begin(), {"-c", kTellLoss, client.program});
-    client.program = "sh";
-  }
   return client;
 }
 
@@ -429,7 +541,8 @@ Output CommandTarget::run(const std::string& script, const std::string& input,
   Output output;
   try_patiently([&] {
     output = run(started, time);
-    return !ssh || !output.text.empty() || !was_turned_away(output.status, output.errors);
+    return !ssh || output.status.code != kLostConnection || !output.text.empty() ||
+           !was_turned_away(output.errors);
   });
   return output;
 }
@@ -446,10 +559,14 @@ Output CommandTarget::run(Command started, Duration time) const {
 
 Output CommandTarget::reported(Duration time, const std::function<Output()>& run) const {
   try {
+    const HeardOnTheWay way(*this);
     Output output = run();
     // A user's command may run a client of its own, which another machine refuses.
     const bool is_own = output.errors.find(kOwnStatus) != std::string::npos;
-    if (output.status.code == kLostConnection && !is_own) hear(output.errors);
+    if (output.status.code == kLostConnection && !is_own) {
+      output.errors.insert(0, way.said());
+      hear(output.errors);
+    }
     return output;
   } catch (const TimedOut&) {
     throw Failure("Remote command timed out after " +
@@ -463,8 +580,15 @@ Output CommandTarget::reported(Duration time, const std::function<Output()>& run
 
 void CommandTarget::hear(std::string_view complaint) const {
   if (!is_refusal(complaint)) return;
-  if (sign_in) sign_in->give_up();
-  if (is_refused) *is_refused = true;
+  // A host on the way knows nothing of the secrets.
+  if (sign_in && complaint.find(kHungUp) == complaint.npos) sign_in->give_up();
+  if (connection) *connection->refusal.lock() = reason_in(complaint);
+}
+
+void CommandTarget::give_up() const {
+  if (connection) connection->is_given_up = true;
+  tell_shared(*this, "exit");
+  if (connection) kill_those_with(kMark, connection->mark);
 }
 
 std::string CommandTarget::read(const std::string& what, const std::string& script) const {

@@ -7,9 +7,11 @@
 #include <filesystem>
 #include <functional>
 #include <memory>
+#include <optional>
 #include <string>
 #include <variant>
 
+#include "base/async/guarded.h"
 #include "base/process/run.h"
 #include "ssh/connection_records.h"
 #include "ssh/remote_shells.h"
@@ -47,8 +49,13 @@ struct CommandTarget {
   // For machines that want a secret. A server takes only so many commands on one connection, so
   // another one may have to be made at any time.
   std::shared_ptr<SignIn> sign_in = nullptr;
-  // Set as soon as any command finds that the machine doesn't let the user in any more.
-  std::shared_ptr<std::atomic<bool>> is_refused = nullptr;
+  // What all know who work on one connection.
+  struct Connection {
+    std::string mark;              // in the environment of each client of it
+    Guarded<std::string> refusal;  // what was said when the user wasn't let in any more
+    std::atomic<bool> is_given_up = false;
+  };
+  std::shared_ptr<Connection> connection = nullptr;
 
   // Throws Failure when the configuration names nothing that can be reached.
   static CommandTarget of(const SshConnectionConfig& config, const std::filesystem::path& shared);
@@ -66,10 +73,10 @@ struct CommandTarget {
                        const Environment& environment = {},
                        const std::filesystem::path& log = {}) const;
   // Has `run` run a user_command(), and again as long as a busy server hangs up before that has
-  // begun.
-  void run_user_command(const std::string& line, const std::string& directory,
-                        const Environment& environment,
-                        const std::function<void(const Command& command)>& run) const;
+  // begun. Gives why nothing of it has run, if so.
+  std::optional<std::string> run_user_command(
+      const std::string& line, const std::string& directory, const Environment& environment,
+      const std::function<void(const Command& command)>& run) const;
   // For a program that reads what we write. It has two seconds to end when its input does.
   Command program(const std::string& line, const std::string& directory) const;
   // A shell for a person, who has a terminal. Without a directory it begins where it likes.
@@ -85,9 +92,12 @@ struct CommandTarget {
   std::string read(const std::string& what, const std::string& script) const;
   // Takes note of what the SSH client has said when it ended.
   void hear(std::string_view complaint) const;
+  // Ends all that runs there for this program, over whatever connection.
+  void give_up() const;
 
  private:
   Command start(const std::string& script, bool terminal) const;
+  Command client_for(const std::string& script, bool terminal) const;
   Output reported(Duration time, const std::function<Output()>& run) const;
 };
 
@@ -96,13 +106,31 @@ struct CommandTarget {
 inline constexpr int kLostConnection = 255;
 inline constexpr std::string_view kOwnStatus = "[the command itself has ended with status 255]";
 
+// What the client says of its failure.
+//
 // A server takes ten commands on one connection. Each of the others makes one of its own, and a
 // server hangs up on some of many that come at once, before they could say what they want. Whether
-// that has happened, by what the client said.
-bool was_turned_away(const ExitStatus& status, std::string_view errors);
-
-// Whether the client says that a machine hasn't let the user in.
+// that has happened. A client that has to go by another host ends with the same words whenever it
+// can't.
+bool was_turned_away(std::string_view said);
+// Whether a machine hasn't let the user in: this one, or one on the way.
 bool is_refusal(std::string_view said);
+// Whether nothing has run there: the client hasn't come in.
+bool is_outside(std::string_view said);
+// The reason, without what only follows from it.
+std::string reason_in(std::string_view said);
+
+// What hosts on the way to a machine say from now on. The client keeps that to itself as long as
+// others are to share its connection.
+class HeardOnTheWay {
+ public:
+  explicit HeardOnTheWay(const CommandTarget& target);
+  std::string said() const;
+
+ private:
+  const std::filesystem::path file_;
+  const std::uintmax_t begin_;
+};
 
 // Calls `attempt` until it says that it wasn't turned away, and for some seconds at the most.
 void try_patiently(const std::function<bool()>& attempt);

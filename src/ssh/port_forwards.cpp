@@ -80,6 +80,7 @@ void carry(Descriptor client, const std::string& place) {
 // connection when there is one.
 void carry(Descriptor client, const CommandTarget& machine, const std::string& place) {
   Command command = tool("ssh", {"-T", "-W", place});
+  const HeardOnTheWay way(machine);
   const auto rest = ssh_arguments(*machine.ssh);
   command.arguments.insert(command.arguments.end(), rest.begin(), rest.end());
   command.pipe_input = command.pipe_output = command.pipe_errors = true;
@@ -99,7 +100,8 @@ void carry(Descriptor client, const CommandTarget& machine, const std::string& p
   up = {};  // before its descriptor is closed
   if (child.wait().success() || is_gone) return;
   std::array<char, 4096> said;
-  const std::string reason(said.data(), read_some(child.errors.get(), said));
+  const std::string reason =
+      way.said() + std::string(said.data(), read_some(child.errors.get(), said));
   // A page that asks again and again would have the user locked out there.
   machine.hear(reason);
   throw Failure(is_blank(reason) ? "SSH forward failed" : std::string(trim(to_utf8(reason))));

@@ -137,15 +137,18 @@ void add_remote_file_commands(Router& router, const SshConnections& connections)
     const std::string connection = connection_id(call), command = call.deciding_text("command");
     const CommandTarget target = connections.target(connection);
     Output output;
-    target.run_user_command(command, {}, {},
-                            [&](const Command& it) { output = target.run(it, kPatience); });
+    const auto not_begun = target.run_user_command(
+        command, {}, {}, [&](const Command& it) { output = target.run(it, kPatience); });
     std::string errors = to_utf8(output.errors);
     if (output.status.code == kLostConnection) {
       if (const std::size_t own = errors.rfind(kOwnStatus); own != errors.npos) {
         errors.erase(own, kOwnStatus.size() + 1);
       } else {
         connections.doubt(connection);
-        errors += "The connection to '" + connection + "' was lost while the command ran\n";
+        errors += not_begun
+                      ? "The command hasn't begun, since the machine of '" + connection +
+                            "' can't be reached: " + *not_begun + "\n"
+                      : "The connection to '" + connection + "' was lost while the command ran\n";
       }
     }
     return Json(JsonArray{to_utf8(output.text), errors, output.status.code});

@@ -158,12 +158,12 @@ class Transport {
 
   Descriptor& input() { return child_.input; }
   int output() const { return child_.output.get(); }
-  // By a server that had no time to listen; said after the end.
-  bool was_turned_away() const { return brask::was_turned_away(status_, said_); }
+  // What it has said by its end.
+  const std::string& said() const { return said_; }
 
   // Throws Failure unless it has done its part.
   void finish() {
-    const ExitStatus status = status_ = child_.wait();
+    const ExitStatus status = child_.wait();
     // What stays behind is the connection that others share.
     child_.spare_the_rest();
     wait_any(listening_.end(), at(after(std::chrono::milliseconds(200))));
@@ -186,7 +186,6 @@ class Transport {
   }
 
   Child child_;
-  ExitStatus status_;
   std::string said_;  // of whoever hears, which is the task as long as there is one
   Task<> listening_;
 };
@@ -224,6 +223,7 @@ Begun begin(const CommandTarget& target, const std::string& script, bool has_inp
   Begun begun;
   std::exception_ptr refusal;
   try_patiently([&] {
+    const HeardOnTheWay way(target);
     begun.transport = std::make_unique<Transport>(command);
     if (auto first = read_until(mark, begun.transport->output())) {
       begun.first = *std::move(first);
@@ -237,7 +237,7 @@ Begun begin(const CommandTarget& target, const std::string& script, bool has_inp
     } catch (const Failure&) {
       refusal = std::current_exception();
     }
-    return !begun.transport->was_turned_away();
+    return !was_turned_away(way.said() + begun.transport->said());
   });
   if (refusal) std::rethrow_exception(refusal);
   return begun;

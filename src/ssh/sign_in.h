@@ -32,10 +32,8 @@ class SignIn {
   void prepare(Command& client) const;
   // The secret is wrong by now. A server may lock out who tries it again and again.
   void give_up() { is_wrong_ = true; }
-  // For another SignIn in place of this one; none when they are wrong.
-  std::vector<std::string> answers() const {
-    return is_wrong_ ? std::vector<std::string>() : answers_;
-  }
+  bool is_wrong() const { return is_wrong_; }
+  const std::vector<std::string>& answers() const { return answers_; }
   // Whether the client still finds whom to ask.
   bool has_files() const;
 

@@ -41,39 +41,27 @@ ServerInfo probe(const CommandTarget& target, const SshConnectionConfig& config,
           line(2, "/")};
 }
 
-// The same for the first time. As long as others are to share the connection, the client keeps to
-// itself what a host on the way has said.
+// The same for the first time.
 ServerInfo first_probe(const CommandTarget& target, const SshConnectionConfig& config) {
   try {
     return probe(target, config);
   } catch (const Failure& failure) {
-    constexpr std::string_view kNoReason = "Connection closed";
-    if (!target.ssh || std::string_view(failure.what()).find(kNoReason) == std::string::npos) throw;
-  }
-  CommandTarget alone = target;
-  alone.ssh->shared.clear();
-  alone.shells = nullptr;
-  try {
-    return probe(alone, config);
-  } catch (const Failure& failure) {
-    const std::string said = failure.what();
-    if (!config.auth.as<PasswordAuth>() || !config.proxy_jump || !is_refusal(said)) throw;
-    throw Failure(said +
+    const std::string why = reason_in(failure.what());
+    const bool knows_password = config.auth.as<PasswordAuth>() && target.sign_in;
+    if (!knows_password || target.sign_in->is_wrong() || !is_refusal(why)) throw Failure(why);
+    throw Failure(why +
                   "\nHosts on the way aren't given the password. They need an IdentityFile in "
                   "~/.ssh/config, or a key in the SSH agent.");
   }
 }
 
-// Whether those by which the target signs in are wrong, or the user has told another window of a
-// new password.
-bool has_other_secrets(const SavedConnections& saved, const SshConnectionConfig& config,
-                       const CommandTarget& target) {
+// Whether the user has told another window of a new password.
+bool has_new_secrets(const SavedConnections& saved, const SshConnectionConfig& config,
+                     const CommandTarget& target) {
   if (!target.sign_in) return false;
-  const auto known = target.sign_in->answers();
-  if (known.empty()) return true;
   try {
     const auto kept = saved.complete(config, {});
-    return !kept.empty() && kept != known;
+    return !kept.empty() && kept != target.sign_in->answers();
   } catch (const Failure&) {
     return false;  // nobody can tell
   }
@@ -103,7 +91,11 @@ void SshConnections::save(SshConnectionConfig config, const Secrets& secrets) {
 }
 
 void SshConnections::forget(const std::string& id) {
-  saved_.forget(id);
+  {
+    const auto alone = keeping_.lock();
+    saved_.forget(id);
+    state_.lock()->left.insert(id);
+  }
   disconnect(id);
 }
 
@@ -115,33 +107,33 @@ std::string SshConnections::Active::in_home(const std::string& path) const {
 
 SshConnectionResult SshConnections::connect(SshConnectionConfig config, const Secrets& entered) {
   if (is_blank(config.id)) config.id = saved_.new_id(config);
+  state_.lock()->left.erase(config.id);
   try {
     const Secrets secrets = saved_.complete(config, entered);
     Active made{config, {}, client_.shared_target(config, secrets)};
     made.server = first_probe(made.target, config);
     if (made.target.sign_in) made.holder = hold(made.target);
-    forwards.stop_all(config.id);
     std::optional<Active> old;
     {
+      const auto alone = keeping_.lock();
+      if (state_.lock()->left.contains(config.id)) {
+        made.target.give_up();
+        throw Failure("The connection was given up meanwhile");
+      }
+      try {
+        saved_.put(config, static_cast<std::uint64_t>(unix_seconds()));
+        made.way = saved_way(config.id);
+        saved_.keep_password(config, secrets);
+      } catch (const Failure& failure) {
+        // It is connected all the same.
+        log_warning("ssh", "Connection '" + config.id + "' can't be saved: " + failure.what());
+      }
       const auto state = state_.lock();
       if (auto replaced = state->active.extract(config.id)) old = std::move(replaced.mapped());
       state->active.emplace(config.id, made);
-      state->left.erase(config.id);
     }
+    forwards.stop_all(config.id);
     if (old) tell_shared(old->target, "stop");
-    try {
-      saved_.put(config, static_cast<std::uint64_t>(unix_seconds()));
-      const Json way = saved_way(config.id);
-      {
-        const auto state = state_.lock();
-        const auto now = state->active.find(config.id);
-        if (now != state->active.end()) now->second.way = way;
-      }
-      saved_.keep_password(config, secrets);
-    } catch (const Failure& failure) {
-      // It is connected all the same.
-      log_warning("ssh", "Connection '" + config.id + "' can't be saved: " + failure.what());
-    }
     tell_answered(config.id);
     return {.success = true, .connection_id = config.id, .server_info = made.server};
   } catch (const Failure& failure) {
@@ -171,9 +163,11 @@ ConnectionTestReport SshConnections::test(const SshConnectionConfig& config,
 }
 
 void SshConnections::disconnect(const std::optional<std::string>& id) {
-  const auto known = id ? std::vector<SavedConnection>() : saved();
   std::map<std::string, Active> gone;
   {
+    const auto alone = keeping_.lock();
+    const auto known = id ? std::vector<SavedConnection>() : saved();
+    saved_.note_disconnected(id);
     const auto state = state_.lock();
     if (id) {
       if (auto found = state->active.extract(*id)) gone.insert(std::move(found));
@@ -185,19 +179,25 @@ void SshConnections::disconnect(const std::optional<std::string>& id) {
     }
   }
   forwards.stop_all(id);
-  for (const auto& [name, connection] : gone) tell_shared(connection.target, "stop");
-  saved_.note_disconnected(id);
+  for (const auto& [name, connection] : gone) connection.target.give_up();
 }
 
-std::optional<SshConnections::Active> SshConnections::find(const std::string& id) const {
+std::optional<SshConnections::Active> SshConnections::entered(const std::string& id) const {
   const auto state = state_.lock();
   const auto found = state->active.find(id);
   return found == state->active.end() ? std::nullopt : std::optional(found->second);
 }
 
+std::optional<SshConnections::Active> SshConnections::find(const std::string& id) const {
+  auto active = entered(id);
+  const bool is_refused = active && (!active->target.connection->refusal.lock()->empty() ||
+                                     state_.lock()->refused.contains(id));
+  return is_refused ? std::nullopt : active;
+}
+
 // One that the user has had, also before the daemon started, and hasn't given up since.
 std::optional<SshConnectionConfig> SshConnections::known(const std::string& id) const {
-  if (const auto active = find(id)) return active->config;
+  if (const auto active = entered(id)) return active->config;
   if (state_.lock()->left.contains(id)) return std::nullopt;
   const auto saved = saved_.find(id);
   const bool is_kept = saved && saved->last_connected && !saved->disconnected;
@@ -269,12 +269,22 @@ Json SshConnections::saved(const std::string& id) const {
   return stored ? to_json(*stored) : Json();
 }
 
-bool SshConnections::is_left_alone(const std::string& id, const Json& saved) const {
+std::optional<std::string> SshConnections::just_refused(const std::string& id,
+                                                        const Json& saved) const {
   constexpr std::chrono::minutes kPause(3);  // many servers bear five refusals in ten minutes
   const auto state = state_.lock();
   const auto refused = state->refused.find(id);
-  return refused != state->refused.end() && refused->second.saved == saved &&
-         Clock::now() < refused->second.when + kPause;
+  const bool is_recent = refused != state->refused.end() && refused->second.saved == saved &&
+                         Clock::now() < refused->second.when + kPause;
+  return is_recent ? std::optional(refused->second.why) : std::nullopt;
+}
+
+void SshConnections::note_refusal(const std::string& id, const Json& saved,
+                                  const Active& lost) const {
+  const std::string why = std::exchange(*lost.target.connection->refusal.lock(), {});
+  if (why.empty() || has_new_secrets(saved_, lost.config, lost.target)) return;
+  if (lost.target.sign_in && lost.target.sign_in->is_wrong()) saved_.drop_password(id);
+  state_.lock()->refused[id] = {{Clock::now(), why}, saved};
 }
 
 SshConnections::Active SshConnections::connected(const std::string& id) const {
@@ -283,31 +293,33 @@ SshConnections::Active SshConnections::connected(const std::string& id) const {
   const auto fresh = [&] {
     auto active = find(id);
     const bool holds = active && Clock::now() - active->answered < kTrusted &&
-                       !*active->target.is_refused &&
                        SshClientDirectory::has_files_of(active->target);
     return holds ? active : std::nullopt;
   };
   if (const auto active = fresh()) return *active;
-  const Failure failure("SSH connection '" + id + "' is not connected");
   const Deadline asked = Clock::now();
   const auto alone = looking_.lock(id);
   if (const auto active = fresh()) return *active;
   // Each look may take half a minute. What somebody has found meanwhile holds for all who waited.
-  if (state_.lock()->silent[id] > asked) throw failure;
+  if (const Miss last = state_.lock()->silent[id]; last.when > asked)
+    throw NotConnected(id, last.why);
+  const auto lost = entered(id);
   const Json saved = this->saved(id);
-  if (is_left_alone(id, saved)) throw failure;
+  if (lost) note_refusal(id, saved, *lost);
+  if (const auto why = just_refused(id, saved)) throw NotConnected(id, *why);
   const Json way = saved_way(id);
   const auto config = known(id);
-  if (!config) throw failure;
+  if (!config) throw NotConnected(id, "");
 
-  const auto lost = find(id);
-  const bool has_way = lost && !has_other_secrets(saved_, *config, lost->target);
+  const bool has_way = lost && !(lost->target.sign_in && lost->target.sign_in->is_wrong()) &&
+                       !has_new_secrets(saved_, *config, lost->target);
   CommandTarget target =
       has_way ? lost->target : client_.shared_target(*config, saved_.complete(*config, {}));
   // A connection may be dead without anybody having noticed; so the second try makes a new one. The
   // other machine may also have been busy for a moment. What runs there on the old one goes on.
   bool is_old = has_way && SshClientDirectory::has_files_of(target);
   if (has_way && !is_old) target = client_.anew(target, *config);
+  std::string why;
   for (const int seconds : {0, 15}) {
     try {
       Active found{*config,
@@ -316,27 +328,28 @@ SshConnections::Active SshConnections::connected(const std::string& id) const {
                    Clock::now(),
                    is_old ? lost->holder : nullptr,
                    way};
-      *target.is_refused = false;
       if (!is_old && target.sign_in) found.holder = hold(target);
       if (enter(id, lost, found)) {
         if (lost && !is_old) tell_shared(lost->target, "stop");
         tell_answered(id);
         return found;
       }
-      tell_shared(target, "stop");
+      target.give_up();
       break;
     } catch (const Failure& reason) {
       log_warning("ssh", "Connection '" + id + "' doesn't answer: " + reason.what());
-      const bool is_refused = is_refusal(reason.what());
-      if (is_refused) state_.lock()->refused[id] = {Clock::now(), saved};
-      if (target.sign_in && is_refused) saved_.drop_password(id);
+      const std::string_view said = reason.what();
+      why = reason_in(said);
+      if (is_refusal(said)) state_.lock()->refused[id] = {{Clock::now(), why}, saved};
+      if (target.sign_in && target.sign_in->is_wrong()) saved_.drop_password(id);
       if (!is_old) tell_shared(target, "exit");
-      if (is_refused) break;
+      if (is_outside(said) && !was_turned_away(said)) break;
     }
     if (std::exchange(is_old, false)) target = client_.anew(target, *config);
   }
-  state_.lock()->silent[id] = Clock::now();
-  throw failure;
+  if (state_.lock()->left.contains(id)) throw NotConnected(id, "");
+  state_.lock()->silent[id] = {Clock::now(), why};
+  throw NotConnected(id, why);
 }
 
 }  // namespace brask

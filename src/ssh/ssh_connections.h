@@ -15,6 +15,13 @@
 
 namespace brask {
 
+struct NotConnected : Failure {
+  NotConnected(const std::string& id, std::string why)
+      : Failure("SSH connection '" + id + "' is not connected" + (why.empty() ? "" : ": " + why)),
+        why(std::move(why)) {}
+  std::string why;  // as far as anybody knows
+};
+
 // For any number of tasks and daemons.
 class SshConnections {
  public:
@@ -46,12 +53,13 @@ class SshConnections {
   // that was kept for that very machine is tried. What goes wrong is in the result.
   SshConnectionResult connect(SshConnectionConfig config, const Secrets& secrets = {});
   ConnectionTestReport test(const SshConnectionConfig& config, const Secrets& secrets = {}) const;
-  // Gives up one connection, or all without an id. Commands that run there go on.
+  // Gives up one connection, or all without an id, with all that runs there for this program.
   void disconnect(const std::optional<std::string>& id);
+  // Nothing as well when its machine doesn't let the user in any more.
   std::optional<Active> find(const std::string& id) const;
   // The connection, for whoever is about to use it. One that was lost is made again, and so is one
   // that the user had when the daemon ended, as far as that takes no secret but a password that was
-  // kept. Throws Failure.
+  // kept. Throws NotConnected.
   Active connected(const std::string& id) const;
   CommandTarget target(const std::string& id) const { return connected(id).target; }
   // `tell` is called with the id of each connection that answers. It must not wait.
@@ -72,6 +80,7 @@ class SshConnections {
   PortForwards forwards;
 
  private:
+  std::optional<Active> entered(const std::string& id) const;
   std::optional<SshConnectionConfig> known(const std::string& id) const;
   // All that decides which machine a saved connection reaches, and how.
   Json saved_way(const std::string& id) const;
@@ -82,25 +91,31 @@ class SshConnections {
   bool enter(const std::string& id, const std::optional<Active>& lost, Active& found) const;
   void tell_answered(const std::string& id) const;
   Json saved(const std::string& id) const;  // the connection as it's saved
-  // Whether it has refused the user just now.
-  bool is_left_alone(const std::string& id, const Json& saved) const;
+  // Why it has refused the user just now, if it has.
+  std::optional<std::string> just_refused(const std::string& id, const Json& saved) const;
+  // Takes note of what a command has heard since.
+  void note_refusal(const std::string& id, const Json& saved, const Active& lost) const;
 
   mutable SavedConnections saved_;
   // Each connection gets a way of its own: what another one has opened says nothing about its keys.
   const SshClientDirectory client_;
-  struct Refusal {
+  struct Miss {
     Clock::time_point when;
+    std::string why;
+  };
+  struct Refusal : Miss {
     Json saved;  // the connection as it was saved then
   };
   struct State {
     std::map<std::string, Active> active;
-    std::set<std::string> left;  // which the user has disconnected since we began
+    std::set<std::string> left;  // which the user has disconnected since we began to connect
     std::map<std::string, Refusal> refused;
-    std::map<std::string, Clock::time_point> silent;  // when one didn't answer, the last time
+    std::map<std::string, Miss> silent;  // the last time that one didn't answer
   };
   mutable Guarded<State> state_;
   Guarded<TellAnswered> answered_;
   mutable KeyedMutex<std::string> looking_;  // whether one still answers
+  FairMutex keeping_;                        // what is saved and what is connected stay the same
 };
 
 }  // namespace brask

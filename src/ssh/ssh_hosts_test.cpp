@@ -144,8 +144,8 @@ TEST_F(SshHostsTest, EveryOpenedDirectoryStaysThereWithoutAConnection) {
         {"write_file_content", {{"path", other + "/a"}, {"content", "new"}}},
         {"delete_directory", {{"path", other + "/d"}, {"recursive", true}}}};
     for (const auto& [method, params] : requests) {
-      EXPECT_EQ(answer_of(router, method, write_json(params), events_),
-                "SSH 'c1': SSH connection 'c1' is not connected");
+      EXPECT_THAT(answer_of(router, method, write_json(params), events_),
+                  testing::StartsWith("SSH 'c1': SSH connection 'c1' is not connected"));
     }
     EXPECT_EQ(read_file(files / "other/a"), "old");
     EXPECT_TRUE(std::filesystem::exists(files / "other/d"));

@@ -16,8 +16,10 @@
 #include "base/net/sockets/connect.h"
 #include "base/net/test_server.h"
 #include "base/process/find_program.h"
+#include "base/process/process_group.h"
 #include "base/rpc/answer_of.h"
 #include "ssh/client_config.h"
+#include "ssh/remote_file_commands.h"
 #include "ssh/remote_files.h"
 #include "ssh/remote_transfers.h"
 #include "ssh/ssh_commands.h"
@@ -463,8 +465,8 @@ TEST_F(SshTest, KnowsThatItsMachineRefusesTheUser) {
   for (int call = 0; call < 6; ++call) {
     failure = failure_of([&] { connections.target("c1").read("", "echo there"); });
   }
-  EXPECT_EQ(failure, "SSH connection 'c1' is not connected");
-  EXPECT_LE(std::filesystem::file_size(tries), tried + 2);
+  EXPECT_THAT(failure, AllOf(HasSubstr("'c1' is not connected: "), HasSubstr("Permission denied")));
+  EXPECT_EQ(std::filesystem::file_size(tries), tried + 1);
   EXPECT_TRUE(connections.is_refused("c1"));
   SshConnections after_restart(StorageRoots::from_user_root(files.path()));
   tried = std::filesystem::file_size(tries);
@@ -681,6 +683,130 @@ TEST_F(SshTest, GoesThroughAnotherMachine) {
   far.proxy_command = "ssh -F " + (files / "config").string() + " -W %h:%p ssh://" + there;
   EXPECT_EQ(connections.connect(far).error.value_or(""), "");
   EXPECT_EQ(connections.target("far").read("", "echo there"), "there\n");
+}
+
+// It may be a company's only way in, and lock out who tries too often.
+TEST_F(SshTest, AsksAHostOnTheWayOnceOnly) {
+  const std::string jump = config().username + "@localhost:" + std::to_string(port);
+  std::ofstream(files / "config", std::ios::app)
+      << "IdentityFile " << (files / "user")
+      << "\nHost by-settings\n HostName 127.0.0.1\n ProxyJump " << jump << "\n";
+  const ReservedPort off;
+  SshConnectionConfig far = config();
+  far.id = "far";
+  far.proxy_jump = jump;
+  const auto fails = [&](SshConnectionConfig wanted, const char* why) {
+    const int before = visits();
+    EXPECT_THAT(connections.connect(std::move(wanted)).error.value_or(""), HasSubstr(why));
+    EXPECT_EQ(visits(), before + 1) << why;
+  };
+  SshConnectionConfig closed = far, unknown = far, by_settings = far;
+  closed.port = off.number();
+  fails(closed, "forwarding failed");
+  unknown.host = "nobody.invalid";
+  fails(unknown, "forwarding failed");
+  by_settings.host = "by-settings";
+  by_settings.proxy_jump.reset();
+  EXPECT_EQ(connections.connect(by_settings).error.value_or(""), "");
+
+  ASSERT_EQ(connections.connect(far).error.value_or(""), "");
+  const std::string carrier = connections.target("far").read("", "echo $PPID");
+  const std::string key = read_file(files / "user.pub").value();
+  replace_file(files / "user.pub", "# nobody\n");
+  fails(far, "Permission denied");
+  fails(by_settings, "Permission denied");
+
+  // As an agent that goes on all the same.
+  Router router;
+  add_remote_file_commands(router, connections);
+  const auto execute = [&] {
+    return answer_of(router, "remote_execute", R"({"connectionId":"far","command":"echo there"})",
+                     EventBus(1));
+  };
+  ::kill(static_cast<pid_t>(std::stol(carrier)), SIGKILL);
+  const int before = visits();
+  EXPECT_THAT(execute(), AllOf(HasSubstr("hasn't begun"), HasSubstr("Permission denied")));
+  EXPECT_FALSE(connections.find("far"));
+  for (int call = 0; call < 3; ++call) {
+    EXPECT_THAT(execute(), AllOf(HasSubstr("not connected: "), HasSubstr("Permission denied")));
+  }
+  EXPECT_EQ(visits(), before + 1);
+  replace_file(files / "user.pub", key);
+  EXPECT_EQ(connections.connect(far).error.value_or(""), "");
+  EXPECT_THAT(execute(), HasSubstr("there"));
+}
+
+TEST_F(SshTest, SaysThatNothingHasRunOnAMachineThatIsOff) {
+  Router router;
+  add_remote_file_commands(router, connections);
+  const std::string carrier = connections.target("c1").read("", "echo $PPID");
+  server.reset();
+  ::kill(static_cast<pid_t>(std::stol(carrier)), SIGKILL);
+  EXPECT_THAT(
+      answer_of(router, "remote_execute", R"({"connectionId":"c1","command":"true"})", EventBus(1)),
+      AllOf(HasSubstr("hasn't begun"), HasSubstr("Connection refused")));
+}
+
+// The user leaves, or has no use for it any more, before the machine has answered.
+TEST_F(SshTest, StaysAwayFromWhatWasGivenUpMeanwhile) {
+  const std::string way = files / "way", come = files / "come";
+  replace_file(way,
+               "#!/bin/sh\nwhile [ ! -e " + come +
+                   " ]; do sleep 0.05; done\nexec /usr/sbin/sshd -i -f " +
+                   (files / "sshd").string() + "\n",
+               {.mode = 0700});
+  SshConnectionConfig slow = config();
+  slow.id = "slow";
+  slow.proxy_command = way;
+  for (const bool forgets : {false, true}) {
+    std::filesystem::remove(come);
+    auto connecting = spawn([&] { return connections.connect(slow); });
+    sleep_for(std::chrono::milliseconds(200));
+    forgets ? connections.forget("slow") : connections.disconnect("slow");
+    std::ofstream(come).flush();
+    EXPECT_FALSE(connecting.join().success);
+    EXPECT_FALSE(connections.find("slow"));
+    EXPECT_EQ(connections.saved().size(), 1U);
+  }
+  EXPECT_TRUE(connections.connect(slow).success);
+}
+
+TEST_F(SshTest, TakesAlongWhatRunsThereWhenTheUserLeaves) {
+  // More than one connection takes.
+  std::vector<std::unique_ptr<Child>> all;
+  std::vector<pid_t> there;
+  while (all.size() < 12) {
+    const CommandTarget machine = connections.target("c1");
+    Command command = all.size() % 2 ? machine.user_command("echo $$; sleep 300")
+                                     : machine.program("echo $$; sleep 300", "/");
+    command.pipe_input = command.pipe_output = true;
+    all.push_back(std::make_unique<Child>(command));
+    std::array<char, 100> said;
+    const std::size_t size = read_some(all.back()->output.get(), said);
+    there.push_back(static_cast<pid_t>(std::stol(std::string(said.data(), size))));
+    // The user has connected again since; what runs on the old one is still his.
+    if (all.size() == 6) connect(connections);
+  }
+  connections.disconnect("c1");
+  for (const pid_t process : there) {
+    for (const Deadline end = after(std::chrono::minutes(1)); is_alive(process);) {
+      ASSERT_LT(Clock::now(), end);
+      sleep_for(std::chrono::milliseconds(10));
+    }
+  }
+}
+
+TEST_F(SshTest, ATerminalKnowsALostConnectionFromAShellThatFails) {
+  for (const auto& [line, is_lost] :
+       std::vector<std::pair<const char*, bool>>{{"exit 255\n", false},
+                                                 {"kill -9 $$\n", false},
+                                                 {"kill -9 $(ps -o ppid= $PPID)\n", true}}) {
+    Command terminal = connections.target("c1").terminal("");
+    terminal.input = line;
+    const Output output = run(terminal);
+    EXPECT_EQ(output.text.find("The connection is lost.") != std::string::npos, is_lost)
+        << line << output.text;
+  }
 }
 
 TEST_F(SshTest, MindsNoSettingsForPeople) {

@@ -38,8 +38,8 @@ class TestMachine {
     std::ofstream(files / "sshd")
         << "HostKey " << (files / "host").string() << "\nAuthorizedKeysFile "
         << (files / "user.pub").string() << "\nTrustedUserCAKeys " << (files / "user.pub").string()
-        << "\nStrictModes no\nPermitRootLogin yes\nUsePAM no\nPidFile none\nSetEnv HOME="
-        << files.path().string() << "\n";
+        << "\nLogLevel VERBOSE\nStrictModes no\nPermitRootLogin yes\nUsePAM no\nPidFile none"
+        << "\nSetEnv HOME=" << files.path().string() << "\n";
     std::ofstream(files / "config")
         << "UserKnownHostsFile " << (files / "known").string() << "\nLogLevel ERROR\n";
     ::setenv("BRASK_SSH_CONFIG_PATH", (files / "config").c_str(), 1);
@@ -49,8 +49,8 @@ class TestMachine {
   // Again, after `server` was dropped. It listens then.
   void start_server() {
     Command command{.program = "/usr/sbin/sshd",
-                    .arguments = {"-D", "-e", "-f", files / "sshd", "-p", std::to_string(port),
-                                  "-o", "ListenAddress=127.0.0.1"},
+                    .arguments = {"-D", "-E", files / "log", "-f", files / "sshd", "-p",
+                                  std::to_string(port), "-o", "ListenAddress=127.0.0.1"},
                     .never_outlives_us = true};
     if (!path_.empty()) {
       constexpr const char* kMount = R"(mount --bind "$1" "$2" && shift 2 && exec "$@")";
@@ -76,6 +76,14 @@ class TestMachine {
                       const SshConnections::Secrets& secrets = {}) {
     const SshConnectionResult result = connections.connect(config, secrets);
     if (!result.success) throw std::runtime_error(result.error.value_or(""));
+  }
+
+  // How often somebody has come to its door, whether or not he was let in.
+  int visits() const {
+    std::ifstream log(files / "log");
+    int count = 0;
+    for (std::string line; std::getline(log, line);) count += line.starts_with("Connection from ");
+    return count;
   }
 
   SshConnectionConfig config() const {

@@ -90,6 +90,35 @@ TEST_F(ChiefTest, MergesWhatTheUserApproves) {
   expect_tidy();
 }
 
+TEST_F(ChiefTest, KeepsWorkersAndAssistantsToTheRulesOfTheProject) {
+  const std::string root = project.path().string();
+  const Json id = daemon->result("open_workspace", {{"path", root}})["id"];
+  daemon->result(
+      "save_project_permission_rules",
+      {{"workspaceId", id},
+       {"rules", JsonArray{{{"action", "Write"}, {"resource", "db/*"}, {"effect", "deny"}}}}});
+  model.reply(tool_calls({{"1", "Write", {{"path", "db/schema"}, {"content", "theirs\n"}}},
+                          {"2", "Write", {{"path", "notes"}, {"content", "theirs\n"}}}}),
+              "Change all");
+  model.reply(text({"Done"}), "Change all");
+  start_worker("Change all");
+  resolve(approvals("merge_worktree", 1), "approve");
+  EXPECT_EQ(read_file(project / "notes"), "theirs\n");
+
+  // Anna is at home, and has the project in her order.
+  daemon->result("create_assistant_workspace", {{"name", "Anna"}});
+  model.reply(tool_calls({{"3", "Write", {{"path", root + "/db/schema"}, {"content", "hers\n"}}},
+                          {"4", "Write", {{"path", root + "/notes"}, {"content", "hers\n"}}}}),
+              "Change it here");
+  model.reply(text({"Done"}), "Change it here");
+  chief("dispatch_mission", {{"callerTier", "chief"},
+                             {"leadAssistantId", "Anna"},
+                             {"title", "Change it here"},
+                             {"workspacePath", root}});
+  while (read_file(project / "notes") != "hers\n") sleep_for(std::chrono::milliseconds(20));
+  EXPECT_FALSE(std::filesystem::exists(project / "db"));
+}
+
 TEST_F(ChiefTest, HandsAConflictBackAndThenAsksTheUser) {
   const char* const tasks[] = {"Write the first line", "Write the second line"};
   for (const char* task : tasks) {

@@ -12,6 +12,51 @@ namespace {
 
 using testing::HasSubstr;
 
+// As "c1".
+void connect(RunningDaemon& daemon, const TestMachine& machine) {
+  const Json connection{
+      {"id", "c1"},
+      {"host", "127.0.0.1"},
+      {"port", machine.port},
+      {"username", machine.config().username},
+      {"auth", {{"type", "PrivateKey"}, {"keyPath", (machine.files / "user").string()}}}};
+  while (daemon.result("ssh_connect", connection)["success"] != true) {
+    sleep_for(std::chrono::milliseconds(50));
+  }
+}
+
+TEST_F(ChatTest, ObeysTheRulesOfItsProjectOnItsMachine) {
+  if (::geteuid() != 0) GTEST_SKIP() << "only root can make a machine with other files";
+  const auto theirs = files / "theirs";
+  std::filesystem::create_directory(theirs);
+  const TestMachine machine(theirs, workspace);
+  start();
+  connect(*daemon, machine);
+  const Json here = daemon->result("open_workspace", {{"path", workspace.string()}})["id"];
+  daemon->result("remote_open_workspace",
+                 {{"connectionId", "c1"}, {"remotePath", workspace.string()}});
+  const Json there = daemon->result("remote_get_workspace_info", JsonObject())["workspaceId"];
+  for (const auto& [id, pattern] : {std::pair(here, "*.txt"), std::pair(there, "*secret*")}) {
+    daemon->result(
+        "save_project_permission_rules",
+        {{"workspaceId", id},
+         {"rules", JsonArray{{{"action", "Write"}, {"resource", pattern}, {"effect", "deny"}}}}});
+  }
+  const Json chat = daemon->result("create_session", {{"workspacePath", workspace.string()},
+                                                      {"remoteConnectionId", "c1"},
+                                                      {"remoteSshHost", "127.0.0.1"}});
+  EXPECT_NE(chat["workspaceId"], here);
+  session = chat["sessionId"].text().value();
+  daemon->result("set_session_permission_mode", {{"sessionId", session}, {"mode", "full_access"}});
+  model.reply(tool_calls({{"1", "Write", {{"path", "secret.txt"}, {"content", "x"}}},
+                          {"2", "Write", {{"path", "notes.txt"}, {"content", "x"}}}}));
+  model.reply(text({"Done."}));
+  ask("Go");
+  EXPECT_EQ(final_text(), "Done.");
+  EXPECT_FALSE(std::filesystem::exists(theirs / "secret.txt"));
+  EXPECT_TRUE(std::filesystem::exists(theirs / "notes.txt"));
+}
+
 TEST_F(ChatTest, WorksOnAnotherMachineAndNeverHere) {
   if (::geteuid() != 0) GTEST_SKIP() << "only root can make a machine with other files";
   const auto theirs = files / "theirs";
@@ -20,18 +65,7 @@ TEST_F(ChatTest, WorksOnAnotherMachineAndNeverHere) {
   write("notes.txt", "one here\n");
   TestMachine machine(theirs, workspace);
   start();
-  const Json connection{
-      {"id", "c1"},
-      {"host", "127.0.0.1"},
-      {"port", machine.port},
-      {"username", machine.config().username},
-      {"auth", {{"type", "PrivateKey"}, {"keyPath", (machine.files / "user").string()}}}};
-  const auto connect = [&] {
-    while (daemon->result("ssh_connect", connection)["success"] != true) {
-      sleep_for(std::chrono::milliseconds(50));
-    }
-  };
-  connect();
+  connect(*daemon, machine);
 
   constexpr std::string_view kWorkspace = "remote-ws-1";
   Json scope{{"workspaceId", kWorkspace},
@@ -134,7 +168,7 @@ TEST_F(ChatTest, WorksOnAnotherMachineAndNeverHere) {
   EXPECT_EQ(why_it_waits(), "SSH connection 'c1' is not connected");
   start();  // the next daemon goes on waiting
   model.reply(text({"Here I am."}));
-  connect();
+  connect(*daemon, machine);
   EXPECT_EQ(shown_until("agentic://dialog-turn-completed"), "Here I am.");
 
   // An open session stays there, whatever a command says of its place.
@@ -166,7 +200,7 @@ TEST_F(ChatTest, WorksOnAnotherMachineAndNeverHere) {
               HasSubstr("refusing local execution: SSH connection 'c1' is not connected"));
 
   // What waits for a machine begins when that is back, though nobody asks for it.
-  connect();
+  connect(*daemon, machine);
   model.reply(
       tool_call("call_8", "ExecCommand", {{"command", "touch it"}, {"description", "Work"}}));
   say("Work");
@@ -175,7 +209,9 @@ TEST_F(ChatTest, WorksOnAnotherMachineAndNeverHere) {
   daemon.reset();
   machine.server.reset();
   start();
-  EXPECT_EQ(why_it_waits(), "SSH connection 'c1' is not connected");
+  EXPECT_THAT(why_it_waits().text().value_or(""),
+              testing::AllOf(HasSubstr("SSH connection 'c1' is not connected: "),
+                             HasSubstr("Connection refused")));
   model.reply(text({"I'm back."}));
   machine.start_server();
   EXPECT_EQ(shown_until("agentic://dialog-turn-completed"), "I'm back.");

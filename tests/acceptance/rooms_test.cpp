@@ -358,6 +358,13 @@ TEST(Rooms, LetAgentsReadWhatIsSharedAndNothingElse) {
       {{"path", "tool_permissions.policy.rules"},
        {"value", JsonArray{{{"action", "Read"}, {"resource", "diary.md"}, {"effect", "deny"}}}}});
   const Json workspace = ann.daemon->result("open_workspace", {{"path", project.string()}});
+  std::ofstream(project / "prices.txt") << "Two pounds a rose";
+  const auto keep_back = [&](const char* file, const char* effect) {
+    const JsonArray rules{{{"action", "Read"}, {"resource", file}, {"effect", effect}}};
+    ann.daemon->result("save_project_permission_rules",
+                       {{"workspaceId", workspace["id"]}, {"rules", rules}});
+  };
+  keep_back("prices.txt", "ask");
   const std::string room = ann.create(relay);
   ann.daemon->result("collab_mount_agent", {{"roomId", room},
                                             {"assistantId", "gardener"},
@@ -370,7 +377,8 @@ TEST(Rooms, LetAgentsReadWhatIsSharedAndNothingElse) {
                           {"2", "Read", {{"path", ".env"}}},
                           {"3", "Grep", {{"pattern", "KEY"}}},
                           {"4", "Write", {{"path", "plan.md"}, {"content", "No roses"}}},
-                          {"5", "Read", {{"path", "diary.md"}}}}));
+                          {"5", "Read", {{"path", "diary.md"}}},
+                          {"6", "Read", {{"path", "prices.txt"}}}}));
   model.reply(text({"They are red, says " + (project / "plan.md").string()}));
   const std::string device = ann.device(room);
   const auto ask = [&](const std::string& question) {
@@ -390,6 +398,13 @@ TEST(Rooms, LetAgentsReadWhatIsSharedAndNothingElse) {
   EXPECT_THAT(seen, HasSubstr("The roses are red"));
   EXPECT_THAT(seen, Not(HasSubstr("the-key-to-the-garden")));
   EXPECT_THAT(seen, Not(HasSubstr("Ann's life")));
+  EXPECT_THAT(seen, Not(HasSubstr("Two pounds")));
+
+  // What the owner keeps back later is forgotten.
+  keep_back("plan.md", "deny");
+  model.reply(text({"Nobody knows"}));
+  ask("What was it like?");
+  EXPECT_THAT(model.request().bytes, Not(HasSubstr("The roses are red")));
 
   // The project goes on under another name.
   std::filesystem::rename(project, ann.files / "renamed");

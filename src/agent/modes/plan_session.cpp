@@ -64,6 +64,23 @@ using SharedState = std::shared_ptr<Guarded<PlanSessionState>>;
 
 std::string path_of(std::string_view slug) { return fill_in("{}/{}.md", kPlans, slug); }
 
+// Throws ToolError unless all is there that a plan needs.
+SavePlanInput read_plan(const Json& arguments) {
+  SavePlanInput plan;
+  try {
+    plan = from_json<SavePlanInput>(arguments);
+  } catch (const JsonError& error) {
+    refuse(std::string("invalid SavePlan input: ") + error.what());
+  }
+  plan.slug = validate_plan_slug(plan.slug);
+  if (is_blank(plan.title)) refuse("SavePlan requires non-empty `title`");
+  if (is_blank(plan.goal)) refuse("SavePlan requires non-empty `goal`");
+  if (std::ranges::all_of(plan.steps, [](const auto& it) { return is_blank(it); })) {
+    refuse("SavePlan requires at least one non-empty step in `steps`");
+  }
+  return plan;
+}
+
 std::string rationale_of(const PlanDecisionRecord& decision) {
   return std::string(trim(decision.rationale.value_or("")));
 }
@@ -197,26 +214,17 @@ class SavePlanTool final : public KernelTool {
   }
   std::vector<PermissionIntent> permission_intents(const Json& arguments,
                                                    const EngineSettings&) const override {
-    return {WritePathIntent{path_of(plan_slug_or(arguments, "plan"))}};
+    return {WritePathIntent{path_of(read_plan(arguments).slug)}};
   }
   std::string display_description(const Json& arguments) const override {
     return "Save plan " + path_of(arguments["slug"].text().value_or("plan"));
   }
 
   ToolOutput execute(const Json& arguments, const ToolCtx& context) const override {
-    SavePlanInput plan;
-    try {
-      plan = from_json<SavePlanInput>(arguments);
-    } catch (const JsonError& error) {
-      refuse(std::string("invalid SavePlan input: ") + error.what());
-    }
-    const std::string slug = validate_plan_slug(plan.slug);
-    if (is_blank(plan.title)) refuse("SavePlan requires non-empty `title`");
-    if (is_blank(plan.goal)) refuse("SavePlan requires non-empty `goal`");
+    SavePlanInput plan = read_plan(arguments);
+    const std::string slug = plan.slug;
     const auto steps =
         std::ranges::count_if(plan.steps, [](const auto& it) { return !is_blank(it); });
-    if (steps == 0) refuse("SavePlan requires at least one non-empty step in `steps`");
-
     const std::string path = path_of(slug);
     const std::string text = plan_text(plan, slug);
     in_workspace("SavePlan failed to write " + path, [&] { write_document(context, path, text); });
@@ -339,14 +347,6 @@ std::string validate_plan_slug(std::string_view slug) {
     refuse("plan slug may only contain ASCII letters, digits, `-`, and `_` (no slashes or dots)");
   }
   return to_lower(slug);
-}
-
-std::string plan_slug_or(const Json& arguments, const char* otherwise) {
-  try {
-    return validate_plan_slug(arguments["slug"].text().value_or(""));
-  } catch (const ToolError&) {
-    return otherwise;
-  }
 }
 
 std::shared_ptr<KernelExtension> plan_session() { return std::make_shared<PlanSessionExtension>(); }

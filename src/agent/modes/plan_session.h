@@ -15,8 +15,5 @@ std::shared_ptr<KernelExtension> plan_session();
 
 // A name for a document of an agent, as it becomes a file name. Throws ToolError when it is none.
 std::string validate_plan_slug(std::string_view slug);
-// The slug that a call gives, for whoever asks before it runs. `otherwise` stands in for one that
-// is no good: the call itself will say so.
-std::string plan_slug_or(const Json& arguments, const char* otherwise);
 
 }  // namespace brask

@@ -192,6 +192,21 @@ std::string finding_text(std::size_t number, const ReviewFindingInput& finding) 
   return text;
 }
 
+// Throws ToolError unless all is there that a verdict needs.
+SaveReviewVerdictInput read_verdict(const Json& arguments) {
+  SaveReviewVerdictInput review;
+  try {
+    review = from_json<SaveReviewVerdictInput>(arguments);
+  } catch (const JsonError& error) {
+    refuse(std::string("invalid SaveReviewVerdict input: ") + error.what());
+  }
+  review.slug = validate_plan_slug(review.slug);
+  if (is_blank(review.title) || is_blank(review.summary)) {
+    refuse("SaveReviewVerdict requires non-empty `title` and `summary`");
+  }
+  return review;
+}
+
 class SaveReviewVerdictTool final : public KernelTool {
  public:
   std::string name() const override { return "SaveReviewVerdict"; }
@@ -234,23 +249,15 @@ class SaveReviewVerdictTool final : public KernelTool {
   }
   std::vector<PermissionIntent> permission_intents(const Json& arguments,
                                                    const EngineSettings&) const override {
-    return {WritePathIntent{path_of(plan_slug_or(arguments, "review"))}};
+    return {WritePathIntent{path_of(read_verdict(arguments).slug)}};
   }
   std::string display_description(const Json& arguments) const override {
     return "Save review verdict " + path_of(arguments["slug"].text().value_or("review"));
   }
 
   ToolOutput execute(const Json& arguments, const ToolCtx& context) const override {
-    SaveReviewVerdictInput review;
-    try {
-      review = from_json<SaveReviewVerdictInput>(arguments);
-    } catch (const JsonError& error) {
-      refuse(std::string("invalid SaveReviewVerdict input: ") + error.what());
-    }
-    const std::string slug = validate_plan_slug(review.slug);
-    if (is_blank(review.title) || is_blank(review.summary)) {
-      refuse("SaveReviewVerdict requires non-empty `title` and `summary`");
-    }
+    const SaveReviewVerdictInput review = read_verdict(arguments);
+    const std::string& slug = review.slug;
     std::map<std::string_view, std::uint64_t> counts;
     JsonArray issues;
     std::string findings;

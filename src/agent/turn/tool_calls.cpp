@@ -146,8 +146,12 @@ class ToolCall {
     const std::string description = tool_->display_description(arguments_);
     session_.emit(
         kernel::ToolStarted{call_.id, call_.name, effective_name_, description, arguments_});
-    if (const auto reason = ask_permission(description)) {
-      return end(ToolOutput::error("[permission denied] " + *reason), Finished::How::rejected);
+    try {
+      if (const auto reason = ask_permission(description)) {
+        return end(ToolOutput::error("[permission denied] " + *reason), Finished::How::rejected);
+      }
+    } catch (const ToolError& error) {
+      return end(ToolOutput::error(error.what()), Finished::How::completed);
     }
     return run_tool();
   }

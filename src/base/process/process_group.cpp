@@ -12,6 +12,9 @@
 #include <cstdlib>
 #include <cstring>
 #include <filesystem>
+#include <fstream>
+#include <functional>
+#include <iterator>
 #include <optional>
 #include <set>
 #include <string>
@@ -56,18 +59,8 @@ std::set<pid_t> living_groups(pid_t session) {
   return groups;
 }
 
-}  // namespace
-
-void kill_writers_to(int file) {
-  struct stat wanted;
-  if (::fstat(file, &wanted) != 0) return;
-  const auto writes_there = [&](const std::filesystem::path& process) {
-    return std::ranges::any_of(std::array{"fd/1", "fd/2"}, [&](const char* stream) {
-      struct stat status;
-      return ::stat((process / stream).c_str(), &status) == 0 && status.st_dev == wanted.st_dev &&
-             status.st_ino == wanted.st_ino;
-    });
-  };
+// All others that are meant. `is_meant` gets their directories in "/proc".
+void kill_all(const std::function<bool(const std::filesystem::path& process)>& is_meant) {
   std::set<pid_t> killed = {::getpid(), 0};
   // What was started while we looked is there at the next look.
   for (bool more = true; more;) {
@@ -75,12 +68,35 @@ void kill_writers_to(int file) {
     std::error_code error;
     for (const auto& entry : std::filesystem::directory_iterator("/proc", error)) {
       const pid_t process = std::atoi(entry.path().filename().c_str());
-      if (killed.contains(process) || !writes_there(entry.path())) continue;
+      if (killed.contains(process) || !is_meant(entry.path())) continue;
       ::kill(process, SIGKILL);
       killed.insert(process);
       more = true;
     }
   }
+}
+
+}  // namespace
+
+void kill_writers_to(int file) {
+  struct stat wanted;
+  if (::fstat(file, &wanted) != 0) return;
+  kill_all([&](const std::filesystem::path& process) {
+    return std::ranges::any_of(std::array{"fd/1", "fd/2"}, [&](const char* stream) {
+      struct stat status;
+      return ::stat((process / stream).c_str(), &status) == 0 && status.st_dev == wanted.st_dev &&
+             status.st_ino == wanted.st_ino;
+    });
+  });
+}
+
+void kill_those_with(const std::string& variable, const std::string& value) {
+  const std::string wanted = '\0' + variable + '=' + value + '\0';
+  kill_all([&](const std::filesystem::path& process) {
+    std::ifstream file(process / "environ");
+    const std::string all((std::istreambuf_iterator<char>(file)), {});
+    return ('\0' + all).find(wanted) != std::string::npos;
+  });
 }
 
 bool is_alive(pid_t process) {

@@ -4,6 +4,8 @@
 
 #include <sys/types.h>
 
+#include <string>
+
 namespace brask {
 
 bool is_alive(pid_t process);
@@ -16,5 +18,9 @@ void signal_later_groups(pid_t session, int signal);
 // Kills every other process whose output or errors go to that open file. It finds what left
 // the session of the program that was started with it.
 void kill_writers_to(int file);
+
+// Kills every process that has that variable in the environment it was started with: a program and
+// whatever it has started, also in other sessions.
+void kill_those_with(const std::string& variable, const std::string& value);
 
 }  // namespace brask

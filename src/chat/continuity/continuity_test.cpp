@@ -9,8 +9,8 @@
 #include "chat/continuity/control_conversation.h"
 #include "chat/continuity/goals.h"
 #include "chat/continuity/handoff.h"
-#include "chat/continuity/project_permissions.h"
 #include "chat/continuity/trajectory.h"
+#include "chat/requests/project_permissions.h"
 #include "sessions/store/session_store.h"
 #include "workspaces/catalog/workspace_store.h"
 

@@ -21,7 +21,8 @@ namespace brask {
 
 LiveSessions::LiveSessions(ConfigStore& config, SessionStore& store, SessionTurns& turns,
                            const DaemonModelCatalog& models, TokenUsage& usage,
-                           const FileRouting& files, const SessionParts& parts)
+                           const FileRouting& files, const BindingRules& rules,
+                           const SessionParts& parts)
     : config_(config),
       store_(store),
       turns_(turns),
@@ -29,6 +30,7 @@ LiveSessions::LiveSessions(ConfigStore& config, SessionStore& store, SessionTurn
       modes_(std::make_unique<SessionModes>(store)),
       usage_(usage),
       files_(files),
+      rules_(rules),
       parts_(parts),
       permissions_(std::make_shared<DaemonPermissionBroker>(store.workspaces().roots().user_root /
                                                             "chat_ai" / "permission_names.db")),

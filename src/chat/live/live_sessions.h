@@ -31,6 +31,7 @@
 
 namespace brask {
 
+class BindingRules;
 class ConfigStore;
 class DaemonModelCatalog;
 class FileRouting;
@@ -89,7 +90,7 @@ class LiveSessions {
   // All have to outlive it.
   LiveSessions(ConfigStore& config, SessionStore& store, SessionTurns& turns,
                const DaemonModelCatalog& models, TokenUsage& usage, const FileRouting& files,
-               const SessionParts& parts);
+               const BindingRules& rules, const SessionParts& parts);
   ~LiveSessions();
 
   // That machine can be reached. Sessions that couldn't do so are idle() then, and those that an
@@ -236,6 +237,7 @@ class LiveSessions {
   const std::unique_ptr<SessionModes> modes_;
   TokenUsage& usage_;
   const FileRouting& files_;
+  const BindingRules& rules_;
   const SessionParts& parts_;
   const std::shared_ptr<DaemonPermissionBroker> permissions_;
   const std::unique_ptr<PermissionModes> permission_modes_;

@@ -114,7 +114,7 @@ TEST_F(LiveSessionsTest, ABranchGoesOnWithItsModelAfterARestart) {
     }
   }
   sessions.close_all();
-  LiveSessions later(config, store, turns, models, usage, routing, parts);
+  LiveSessions later(config, store, turns, models, usage, routing, rules.all, parts);
   const std::string entry = later.histories().tree("s").front().id;
   EXPECT_EQ(later.switch_branch("s", entry, "", events).model, "two");
 }

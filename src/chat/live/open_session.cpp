@@ -10,7 +10,6 @@
 #include "base/text/ascii.h"
 #include "base/text/trim.h"
 #include "chat/live/apply_settings.h"
-#include "chat/live/binding_rules.h"
 #include "chat/live/compaction_settings.h"
 #include "chat/live/conversation.h"
 #include "chat/live/import_stored_turns.h"
@@ -21,6 +20,7 @@
 #include "chat/live/session_model.h"
 #include "chat/live/session_parts.h"
 #include "chat/live/turns_port.h"
+#include "chat/requests/binding_rules.h"
 #include "chat/requests/session_permissions.h"
 #include "chat/requests/session_questions.h"
 #include "models/engine_settings.h"
@@ -72,8 +72,7 @@ struct LiveSessions::Setup {
   std::optional<SessionMetadata> metadata;
   AssistantContext assistant;
   std::shared_ptr<WorkspacePort> workspace;
-  std::string connection;    // to the machine of the workspace, unless that is this one
-  bool has_chosen_place;     // by the user, which counts more than where the session was opened
+  WorkPlace place;
   std::string turn_id = {};  // of the turn that is about to begin, if any
 };
 
@@ -214,7 +213,7 @@ LiveSessions::Entry LiveSessions::ensure_open(const OpenSessionRequest& request,
   // An open session stays where it is, as long as that exists and the user hasn't moved it.
   if (const auto session = find(request.session_id)) {
     const WorkingDirectory place = place_of(request.session_id, request.scope);
-    if (setup.has_chosen_place && place.text != setup.config.workdir.text) {
+    if (setup.place.is_chosen && place.text != setup.config.workdir.text) {
       if (!helpers_.has(request.session_id) && session->while_idle([](KernelSession&) {})) {
         end(request.session_id);
       } else if (!setup.turn_id.empty()) {
@@ -239,7 +238,7 @@ LiveSessions::Entry LiveSessions::ensure_open(const OpenSessionRequest& request,
     const auto sessions = sessions_.lock();
     if (const auto found = sessions->find(request.session_id); found != sessions->end()) {
       // What is meant for another machine can't go there.
-      if (!setup.connection.empty() && setup.connection != found->second.connection) {
+      if (!setup.place.connection.empty() && setup.place.connection != found->second.connection) {
         refuse_remote();
       }
       found->second.used = ++uses_;
@@ -253,7 +252,7 @@ LiveSessions::Entry LiveSessions::ensure_open(const OpenSessionRequest& request,
   Entry entry{open(request, setup, events),
               request.scope,
               setup.config.workdir,
-              setup.connection,
+              setup.place.connection,
               SessionPolicy(request.permission_policy).shell,
               setup.assistant,
               ++uses_,
@@ -284,7 +283,7 @@ SessionScope LiveSessions::scope_of(const OpenSessionRequest& request,
 LiveSessions::Setup LiveSessions::setup(const OpenSessionRequest& request, const EventBus& events) {
   auto metadata = store_.find_metadata(request.session_id, request.scope);
   const SessionScope scope = scope_of(request, metadata);
-  const WorkPlace place =
+  WorkPlace place =
       work_place(store_.workspaces(), files_, scope, metadata, scratch_of(request.session_id));
   // Refuses a session of another workspace: its agent would change files that nobody meant.
   store_.find_native(request.session_id, request.scope);
@@ -307,7 +306,7 @@ LiveSessions::Setup LiveSessions::setup(const OpenSessionRequest& request, const
     std::filesystem::create_directories(*place.root.here());
   }
   auto workspace = workspace_at(place, request.session_id);
-  config.workdir = workspace->root();
+  place.root = config.workdir = workspace->root();
   if (!place.connection.empty()) config.place.connection_id = place.connection;
   const bool is_told = scope.names_workspace() || !metadata;
   const auto& workspace_id = is_told ? scope.workspace_id : metadata->workspace_id;
@@ -318,8 +317,8 @@ LiveSessions::Setup LiveSessions::setup(const OpenSessionRequest& request, const
   for (const auto& add : parts_.settings) add(config);
   AgentMode mode = modes_->for_turn(request.session_id, request.scope, metadata,
                                     {request.agent_type, request.is_passing && metadata}, config);
-  return {std::move(mode),      std::move(config), std::move(metadata), std::move(assistant),
-          std::move(workspace), place.connection,  place.is_chosen};
+  return {std::move(mode),      std::move(config),    std::move(metadata),
+          std::move(assistant), std::move(workspace), std::move(place)};
 }
 
 std::shared_ptr<WorkspacePort> LiveSessions::workspace_at(const WorkPlace& place,
@@ -390,9 +389,9 @@ std::shared_ptr<LiveSession> LiveSessions::open(const OpenSessionRequest& reques
       .workspace = setup.workspace,
       .permissions = std::make_shared<DaemonPermissionPort>(
           permissions_, id, setup.config.place.workspace_id.value_or(""), setup.workspace,
-          [this, projects = ruling_projects(store_.workspaces(), setup.config.place.workspace_id,
-                                            setup.metadata, setup.config.workdir)](
-              std::string_view agent) { return binding_rules(config_, parts_, projects, agent); },
+          [this, id, place = setup.place](std::string_view agent) {
+            return rules_.of(agent, place, id);
+          },
           events,
           [bridge] {
             return DaemonPermissionPort::Moment{bridge->active_turn(), bridge->active_round()};

@@ -9,7 +9,6 @@
 #include <vector>
 
 #include "base/rpc/event_bus.h"
-#include "settings/config/permission_config.h"
 #include "settings/project_move.h"
 
 namespace brask {
@@ -29,9 +28,6 @@ struct SessionParts {
 
   // These complete the ports of a session. The config says where the session works.
   std::vector<std::function<void(const EngineSettings&, const EventBus&, KernelPorts&)>> ports;
-
-  // What the user has forbidden in a workspace, or wants to be asked about.
-  std::function<std::vector<PermissionRule>(const std::string& workspace_id)> project_rules;
 
   // Reaches a directory of another machine, for a session with that directory of its own here.
   // Throws Failure when that machine isn't connected. Without it no session works elsewhere.

@@ -5,6 +5,7 @@
 #include "base/rpc/event_bus.h"
 #include "chat/live/live_sessions.h"
 #include "chat/live/session_parts.h"
+#include "chat/requests/binding_rules.h"
 #include "models/catalog/model_catalog.h"
 #include "sessions/store/session_store.h"
 #include "sessions/store/session_turns.h"
@@ -25,13 +26,14 @@ struct SessionSurroundings {
   WorkspaceStore workspaces{StorageRoots::from_user_root(files.path())};
   const WorkspaceExtState written_down{workspace_ext_state_path(workspaces.roots())};
   const FileRouting routing{workspaces, written_down};
+  const StoredRules rules{workspaces.roots(), config};
   SessionParts parts;
 };
 
 struct TestSessions : SessionSurroundings {
   SessionStore store{workspaces};
   SessionTurns turns{store};
-  LiveSessions sessions{config, store, turns, models, usage, routing, parts};
+  LiveSessions sessions{config, store, turns, models, usage, routing, rules.all, parts};
 };
 
 }  // namespace brask

@@ -74,9 +74,10 @@ RemoteWorkspacePort::RemoteWorkspacePort(const SshConnections& connections, std:
 CommandTarget RemoteWorkspacePort::target() const {
   try {
     return connections_.target(connection_);
-  } catch (const Failure&) {
+  } catch (const NotConnected& failure) {
     throw WorkspaceError(WorkspaceError::Kind::remote,
-                         "SSH connection '" + connection_ + "' is no longer connected");
+                         "SSH connection '" + connection_ + "' is no longer connected" +
+                             (failure.why.empty() ? "" : ": " + failure.why));
   }
 }
 
@@ -259,9 +260,16 @@ GrepResult RemoteWorkspacePort::grep(const std::string& pattern,
 ExecResult RemoteWorkspacePort::exec_command(const ExecRequest& request) {
   const CommandTarget machine = target();
   ExecResult result;
-  machine.run_user_command(request.login ? request.command : run_unasked(request.command),
-                           resolve(trim(request.workdir)), request.env,
-                           [&](const Command& it) { result = run_exec_command_with(it, request); });
+  const auto not_begun = machine.run_user_command(
+      request.login ? request.command : run_unasked(request.command),
+      resolve(trim(request.workdir)), request.env,
+      [&](const Command& it) { result = run_exec_command_with(it, request); });
+  if (not_begun) {
+    connections_.doubt(connection_);
+    throw WorkspaceError(WorkspaceError::Kind::remote,
+                         "the command hasn't begun, since the machine of '" + connection_ +
+                             "' can't be reached: " + *not_begun);
+  }
   const bool may_be_lost = machine.ssh && result.exit_code == kLostConnection;
   if (may_be_lost && result.output.find(kOwnStatus) == std::string::npos) {
     connections_.doubt(connection_);

@@ -2,15 +2,18 @@
 
 #include <gmock/gmock.h>
 
+#include <array>
 #include <csignal>
 
 #include "agent/permission/judge.h"
+#include "agent/tools/builtin_tools.h"
 #include "agent/workspace/posix_search.h"
 #include "base/async/task.h"
 #include "base/failure_of.h"
 #include "base/files/read_file.h"
 #include "base/files/replace_file.h"
 #include "base/process/process_group.h"
+#include "models/engine_settings.h"
 #include "ssh/test_machine.h"
 
 namespace brask {
@@ -171,8 +174,9 @@ TEST_F(RemoteWorkspaceTest, ConnectsAgainWhenTheOtherSideIsBack) {
   server.reset();
   ::kill(carrier, SIGKILL);
   EXPECT_THAT(failure_of([&] { cut.join(); }), HasSubstr("was lost while the command ran"));
-  EXPECT_EQ(failure_of([&] { workspace->stat("begun"); }),
-            "remote workspace error: SSH connection 'c1' is no longer connected");
+  EXPECT_THAT(failure_of([&] { workspace->stat("begun"); }),
+              MatchesRegex("remote workspace error: SSH connection 'c1' is no longer connected: "
+                           ".*Connection refused"));
   start_server();
   while (!failure_of([&] { workspace->stat("begun"); }).empty()) {
     sleep_for(std::chrono::milliseconds(50));
@@ -215,6 +219,84 @@ TEST(RemoteWorkspace, MayBeAContainer) {
   connections.doubt("c2");
   EXPECT_EQ(shell(), waiting);
 }
+
+// What people and their agents do all day.
+struct EverydayLine {
+  const char* text;
+  bool only_reads = true;
+};
+constexpr std::array kLines = {EverydayLine{"ls -a src"},
+                               EverydayLine{"pwd"},
+                               EverydayLine{"cat src/a.txt"},
+                               EverydayLine{"grep -rn two src | head -5"},
+                               EverydayLine{"cd src && ls"},
+                               EverydayLine{"git status"},
+                               EverydayLine{"git diff"},
+                               EverydayLine{"git log"},
+                               EverydayLine{"git branch"},
+                               EverydayLine{"git remote -v"},
+                               EverydayLine{"git show"},
+                               EverydayLine{"git blame src/a.txt"},
+                               EverydayLine{"git rev-parse HEAD"},
+                               EverydayLine{"git add -A && git status --short", false},
+                               EverydayLine{"mkdir -p made && touch made/b && ls made", false}};
+
+struct EverydayLines : RemoteWorkspaceTest {
+  std::string root;
+  std::shared_ptr<WorkspacePort> here, there;
+
+  void SetUp() override {
+    RemoteWorkspaceTest::SetUp();
+    root = files / "it's here";
+    exec(
+        "git init -qb main . && git config user.name Ada && git config user.email ada@example.org "
+        "&& git remote add origin https://example.org/a.git && echo one > src/a.txt && git add . "
+        "&& git commit -qm First && echo two >> src/a.txt");
+    here = std::make_shared<LocalWorkspacePort>(root);
+    there = std::make_shared<RemoteWorkspacePort>(connections, "c1", root);
+  }
+
+  // In all modes.
+  void expect_answers(bool is_other_program) const {
+    using enum DaemonPermissionMode;
+    const PermissionRuleLists none(1);
+    for (const auto& [line, only_reads] : kLines) {
+      for (const auto mode : {ask, auto_approve, full_access, read_only}) {
+        const auto expected = mode == full_access || (only_reads && mode != ask)
+                                  ? PermissionEffect::allow
+                              : mode == read_only ? PermissionEffect::deny
+                                                  : PermissionEffect::ask;
+        for (const auto& place : {here, there}) {
+          RealPaths paths(place);
+          const Standing standing{
+              .mode = mode, .rules = none, .is_other_program = is_other_program};
+          EXPECT_EQ(judge(standing, "ExecCommand", {ExecShellIntent{line, root}}, {}, paths).effect,
+                    expected)
+              << line << ", " << to_word(mode) << (place == there ? ", there" : "");
+        }
+      }
+    }
+  }
+
+  std::string output(WorkspacePort& place, const char* line) const {
+    EngineSettings config = EngineSettings::fresh();
+    config.workdir = place.root();
+    const ToolCtx context{
+        .session_directory = files / "session", .config = config, .workspace = place};
+    const Json call{{"command", line}, {"description", line}};
+    const std::string text = exec_command_tool()->execute(call, context).text;
+    return text.substr(0, text.rfind("[exit 0, "));  // how long it took is another matter
+  }
+};
+
+TEST_F(EverydayLines, AreTheSameThereAndHere) {
+  expect_answers(false);
+  for (const auto& [line, only_reads] : kLines) {
+    EXPECT_EQ(output(*there, line), output(*here, line)) << line;
+  }
+}
+
+TEST_F(EverydayLines, DISABLED_AreTheSameForAgentsOfOtherPrograms) { expect_answers(true); }
 
 // As on this machine.
 TEST_F(RemoteWorkspaceTest, RunsUnaskedOnlyWhatReads) {

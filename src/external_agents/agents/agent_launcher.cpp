@@ -116,8 +116,10 @@ AgentTransport AgentLauncher::start_there(const AgentLaunch& launch,
     std::string line = remote_environment(config.env, is_antigravity(id, config.command)) +
                        "exec " + shell_quote(config.command);
     for (const std::string& it : arguments_of(id, config)) line += " " + shell_quote(it);
-    return start_program(machine.program(in_user_shell(line), start_directory(launch, config)),
-                         complaint);
+    AgentTransport agent = start_program(
+        machine.program(in_user_shell(line), start_directory(launch, config)), complaint);
+    if (machine.ssh) agent.status_when_lost = kLostConnection;
+    return agent;
   } catch (const AgentFailure&) {
     throw;
   } catch (const Failure& failure) {

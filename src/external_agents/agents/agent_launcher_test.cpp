@@ -44,7 +44,8 @@ struct AgentLauncherTest : testing::Test {
   AgentClients clients{settings};
   PublicCatalogService known{files / "catalog.json"};
   DaemonModelCatalog models{settings, known};
-  const CorvaleHost corvale{models, settings, files / "corvale"};
+  const StoredRules rules{StorageRoots::from_user_root(files.path()), settings};
+  const CorvaleHost corvale{models, settings, rules.all, files / "corvale"};
   SshConnections ssh{StorageRoots::from_user_root(files.path())};
   AgentLauncher launcher{clients, corvale, ssh};
 

@@ -43,6 +43,7 @@ std::optional<std::optional<Json>> SessionUpdates::try_take() {
 AgentConnection::AgentConnection(std::string client_id, AgentTransport transport, Handlers handlers)
     : client_id_(std::move(client_id)),
       account_(std::move(transport.account)),
+      status_when_lost_(transport.status_when_lost),
       handlers_(std::move(handlers)),
       work_(transport.is_antigravity),
       program_(std::move(transport.program)),
@@ -107,10 +108,14 @@ void AgentConnection::note_fall() {
   if (program_ && wait_any(program_->end(), at(after(kLastWords))).index() == 0) {
     status = program_->wait();
   }
-  const std::string how = status ? status->describe() : "it has closed its connection";
+  const std::string how = status && status->code == status_when_lost_
+                              ? "The connection to its machine was lost."
+                              : "The agent has ended by itself: " +
+                                    (status ? status->describe() : "it has closed its connection") +
+                                    ".";
   const std::string said = last_words();
-  log_warning("acp", fill_in("The agent '{}' has ended by itself: {}{}", client_id_, how,
-                             said.empty() ? "" : ". It said:\n" + said));
+  log_warning("acp", fill_in("Agent '{}': {}{}", client_id_, how,
+                             said.empty() ? "" : " It said:\n" + said));
   *fall_.lock() = how;
   if (handlers_.fallen) handlers_.fallen(!status || !status->success());
 }

@@ -38,7 +38,9 @@ struct AgentTransport {
   // one is closed or it is cancelled.
   std::optional<Task<>> server;
 
-  bool is_antigravity = false;              // whatever its client is called
+  bool is_antigravity = false;  // whatever its client is called
+  // The status of a program that only leads to the agent's machine, when it has lost that.
+  std::optional<int> status_when_lost = {};
   std::optional<std::string> account = {};  // that it works with, if we have chosen one
 };
 
@@ -143,7 +145,8 @@ class AgentConnection {
   // What to say of an agent that takes longer than `limit` for a step of its start.
   AgentFailure startup_timeout(Duration limit, std::string_view phase) const;
 
-  // How the agent has ended by itself, for people; empty when it was asked to. Waits for its end.
+  // What has ended the agent, as a sentence for people; empty when it was asked to. Waits for its
+  // end.
   std::string fall() const {
     wait_for(stopped_.until(true));
     return *fall_.lock();
@@ -161,6 +164,7 @@ class AgentConnection {
 
   const std::string client_id_;
   const std::optional<std::string> account_;
+  const std::optional<int> status_when_lost_;
   const Handlers handlers_;
   acp::InitializeResponse agent_;
   StderrTail tail_;

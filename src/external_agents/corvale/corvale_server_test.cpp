@@ -56,7 +56,8 @@ struct CorvaleServerTest : testing::Test {
   ConfigStore settings{files / "app.json"};
   PublicCatalogService known{files / "catalog.json"};
   DaemonModelCatalog models{settings, known};
-  const CorvaleHost host{models, settings, files / "sessions"};
+  const StoredRules rules{StorageRoots::from_user_root(files.path()), settings};
+  const CorvaleHost host{models, settings, rules.all, files / "sessions"};
   const std::string workdir = [this] {
     std::filesystem::create_directory(files / "work");
     return (files / "work").string();

@@ -117,8 +117,8 @@ CorvaleTalk::CorvaleTalk(const CorvaleHost& host, CorvaleClient client, std::str
 
   changes_->lock()->config = config_;
   const auto workspace = std::make_shared<LocalWorkspacePort>(workdir_);
-  const auto rules = [&settings = host_.settings] {
-    return settings.config()->permission_rules.of(kMode);
+  const auto rules = [&rules = host_.rules, workdir = workdir_, chat = client_.chat] {
+    return rules.of(kMode, workdir, chat);
   };
   kernel_ = std::make_unique<KernelSession>(
       directory_, client_.session_id, mode(), engine_settings(),

@@ -12,6 +12,7 @@
 #include "agent/turn/kernel_session.h"
 #include "base/async/fair_guarded.h"
 #include "base/async/guarded.h"
+#include "chat/requests/binding_rules.h"
 #include "external_agents/corvale/mcp_bridge.h"
 #include "external_agents/corvale/prompt_content.h"
 #include "external_agents/corvale/session_updates.h"
@@ -25,6 +26,7 @@ namespace brask {
 struct CorvaleHost {
   const DaemonModelCatalog& models;
   const ConfigStore& settings;
+  const BindingRules& rules;
   std::filesystem::path sessions;  // each has a directory of its own in there
 };
 

@@ -2,8 +2,6 @@
 
 #include <algorithm>
 
-#include "agent/permission/judge.h"
-
 namespace brask {
 
 ApprovalDecision ShellApproval::authorize(const PermissionRequest& request) {
@@ -17,7 +15,7 @@ ApprovalDecision ShellApproval::authorize(const PermissionRequest& request) {
   const bool is_smart = request.policy == BashPermissionPolicy::smart;
   Verdict verdict;
   try {
-    const PermissionRuleLists rules = {rules_()};
+    const PermissionRuleLists rules = rules_();
     RealPaths paths(workspace_);
     verdict = judge({.mode = allows_all ? Mode::full_access
                              : is_smart ? Mode::auto_approve

@@ -5,10 +5,9 @@
 #include <memory>
 #include <vector>
 
-#include "agent/permission.h"
+#include "agent/permission/judge.h"
 #include "agent/workspace_port.h"
 #include "external_agents/corvale/session_updates.h"
-#include "settings/config/permission_config.h"
 
 namespace brask {
 
@@ -16,7 +15,7 @@ namespace brask {
 // unasked unless a rule says something else.
 class ShellApproval final : public PermissionPort {
  public:
-  using Rules = std::function<std::vector<PermissionRule>()>;
+  using Rules = std::function<PermissionRuleLists()>;
 
   ShellApproval(CorvaleClient client, std::shared_ptr<WorkspacePort> workspace, Rules rules)
       : client_(std::move(client)), workspace_(std::move(workspace)), rules_(std::move(rules)) {}

@@ -130,7 +130,7 @@ void PromptTurn::lose(AgentTalk& agent, const std::string& why) {
 void PromptTurn::lose_connection(AgentTalk& agent) {
   const std::string fall = agent.connection().fall();
   lose(agent, "The ACP connection closed before the agent confirmed the turn outcome." +
-                  (fall.empty() ? "" : " The agent has ended by itself: " + fall + "."));
+                  (fall.empty() ? "" : " " + fall));
 }
 
 acp::PromptResponse PromptTurn::hear(AgentTalk& agent, JsonRpcPeer::Request& request,

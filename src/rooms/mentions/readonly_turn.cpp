@@ -143,7 +143,8 @@ void prepare_directory(const std::filesystem::path& directory, const ReadonlyTur
                     {"roomId", turn.room_id},
                     {"roomAgentId", turn.room_agent_id},
                     {"workspaceRoot", turn.project},
-                    {"allowProjectMemoryRead", turn.allow_project_memory_read}};
+                    {"allowProjectMemoryRead", turn.allow_project_memory_read},
+                    {"rules", to_json(turn.rules)}};
   Json known;
   try {
     known = read_json_file<Json>(path).value_or(Json());

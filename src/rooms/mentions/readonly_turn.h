@@ -7,9 +7,9 @@
 #include <string>
 #include <vector>
 
+#include "agent/permission/judge.h"
 #include "base/rpc/event_bus.h"
 #include "models/catalog/model_catalog.h"
-#include "settings/config/permission_config.h"
 
 namespace brask {
 
@@ -21,8 +21,8 @@ struct ReadonlyTurn {
   std::string project;           // empty when the agent sees none
   bool allow_project_memory_read = false;
   std::string prompt;
-  std::optional<std::string> model;   // else the default one
-  std::vector<PermissionRule> rules;  // of the user, for this agent
+  std::optional<std::string> model;  // else the default one
+  PermissionRuleLists rules;         // that bind this agent
 };
 
 struct ReadonlyTurns {

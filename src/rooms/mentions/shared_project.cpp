@@ -5,7 +5,6 @@
 #include <algorithm>
 #include <array>
 
-#include "agent/permission/permission_patterns.h"
 #include "agent/workspace/glob_pattern.h"
 #include "base/async/cancel.h"
 #include "base/text/ascii.h"
@@ -65,7 +64,7 @@ bool is_shareable_name(std::string_view name) {
          is_utf8(name) && !has_control_character(name) && !is_named_like_secret(name);
 }
 
-SharedProject::SharedProject(std::string root, const std::vector<PermissionRule>& rules)
+SharedProject::SharedProject(std::string root, const PermissionRuleLists& rules)
     : root_(std::move(root)) {
   if (root_.empty() || rules.empty()) return;
   keeps_ = files_kept_by(rules, "Read", RealPaths(std::make_shared<SharedProject>(root_)), true);

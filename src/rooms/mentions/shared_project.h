@@ -9,10 +9,9 @@
 #include <string_view>
 #include <vector>
 
-#include "agent/permission.h"
+#include "agent/permission/judge.h"
 #include "agent/workspace_port.h"
 #include "base/files/confined.h"
-#include "settings/config/permission_config.h"
 
 namespace brask {
 
@@ -23,7 +22,7 @@ class SharedProject final : public WorkspacePort {
  public:
   // An empty path is no project at all. What the user's rules keep from agents is kept from others
   // as well, and so is what he wants to be asked about: nobody is asked here.
-  explicit SharedProject(std::string root, const std::vector<PermissionRule>& rules = {});
+  explicit SharedProject(std::string root, const PermissionRuleLists& rules = {});
 
   WorkingDirectory root() const override { return root_; }
   std::string read_file(const std::string& path) override;

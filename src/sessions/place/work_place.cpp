@@ -36,6 +36,17 @@ bool is_directory(const std::string& path) {
   return std::filesystem::is_directory(path, error);
 }
 
+// The machine and the path name it. Of several ids for one directory the given one counts; a
+// project here may have the same path, and somebody may have taken it for this one.
+Project project_there(const FileRouting& files, const std::string& connection,
+                      const std::string& root, const Text& id) {
+  const auto there = files.workspaces_around(connection, root);
+  if (there.empty()) return {is_remote_workspace(id) ? *id : "", root};
+  const auto named = std::ranges::find(there, id, &KnownWorkspace::id);
+  const auto& found = named == there.end() ? there.front() : *named;
+  return {found.id, found.root, true};
+}
+
 }  // namespace
 
 void refuse_remote() { throw Failure(kRefusal); }
@@ -73,10 +84,13 @@ WorkPlace work_place(const WorkspaceStore& workspaces, const FileRouting& files,
     if (!known && filled(named) && (!root || !connection)) known = files.find_workspace(*named);
   }
   if (!root && known) root = known->root;
+  // The id of a project of this machine tells that as well when nobody has it open any more.
+  bool is_ours = false;
   if (id && !own && !is_remote && !files.find_workspace(*id)) {
     const Text named =
         first_path_of({asked, is_stored ? target : Text(), is_stored ? root : Text()});
     if (!named || !is_directory(*named)) throw Failure(fill_in("Workspace not found: '{}'", *id));
+    is_ours = project_of(workspaces, *named).id == *id;
   }
   if (!root && !is_remote && !target) {
     own = workspaces.get_active();
@@ -91,7 +105,7 @@ WorkPlace work_place(const WorkspaceStore& workspaces, const FileRouting& files,
                         (root == target || (fits && !own->is_assistant()) || !known->root ||
                          is_within(ownership_key(*root), ownership_key(*known->root)));
   if (!connection && is_clear) connection = known->host.connection;
-  if (!connection && !is_clear && !is_remote_host(scope.remote_ssh_host)) {
+  if (!connection && !is_clear && !is_ours && !is_remote_host(scope.remote_ssh_host)) {
     for (const Text& path : {root, target, stored.workspace_path}) {
       if (connection || !path || !path->starts_with('/')) continue;
       connection = files.ownership({{"path", ownership_key(*path)}}).host.connection;
@@ -102,7 +116,7 @@ WorkPlace work_place(const WorkspaceStore& workspaces, const FileRouting& files,
     if (!root) root = target;
     if (!connection || !root) refuse_remote();
     place = {{*root, true}, *connection};
-    place.project = {id.value_or(""), known ? known->root.value_or(*root) : *root, known || own};
+    place.project = project_there(files, *connection, *root, id);
     return place;
   }
   place.is_chosen = target && is_directory(*target);

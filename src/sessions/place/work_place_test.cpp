@@ -62,6 +62,16 @@ TEST(WorkPlace, IsTheWorkspaceThatIsMeantAndNeverAnotherMachines) {
   EXPECT_EQ(place({.workspace_path = other}), "a ");
   EXPECT_EQ(place({}, {.workspace_id = a, .execution_target = Json{{"rootPath", other}}}), "a ");
   EXPECT_EQ(place({.workspace_path = files / "b"}), "f:b");
+  // A project of this machine has its own id, also when nobody has it open any more.
+  std::filesystem::create_directory(files / "same");
+  const std::string same = project_of(workspaces, files / "same").id;
+  replace_file(files / "workspace_ext_state.json", R"({"remoteWorkspaces": {
+      "s1": {"rootPath": ")" + (files / "same").native() +
+                                                       R"(", "connectionId": "d:"},
+      "s2": {"rootPath": ")" + (files / "same").native() +
+                                                       R"(", "connectionId": "e:"}}})");
+  EXPECT_EQ(place({}, {.workspace_id = same, .workspace_path = files / "same"}), "same");
+  EXPECT_EQ(place({}, {.workspace_path = files / "same"}), "Ambiguous filesystem");
   for (int opened = 3; opened > 0; --opened) close_workspace(workspaces, std::nullopt);
   EXPECT_EQ(place({}), "scratch");
 }

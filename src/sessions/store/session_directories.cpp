@@ -132,10 +132,42 @@ void complete_tree(const WorkspaceStore& workspaces, SessionScope& scope) {
   scope.project_workspace_path = project.root;
 }
 
+using Text = std::optional<std::string>;
+
+// The machine of a workspace, as far as its record says so.
+struct Machine {
+  Text connection, host;
+
+  explicit Machine(const WorkspaceInfoDto& workspace) {
+    for (const auto& place : {workspace.metadata, workspace.identity}) {
+      const Json known = place.value_or(Json());
+      const auto named = filled_deciding_text(
+          known, {"sshHost", "ssh_host", "remoteSshHost", "remote_ssh_host", "host"});
+      if (!host && is_remote_host(named)) host = named;
+      if (!connection) {
+        connection = filled_deciding_text(
+            known, {"connectionId", "connection_id", "remoteConnectionId", "remote_connection_id"});
+      }
+    }
+  }
+};
+
+// Several machines may have a directory of that path, and this one as well.
+std::optional<WorkspaceInfoDto> workspace_at(const WorkspaceStore& workspaces,
+                                             const SessionScope& scope) {
+  auto record = workspaces.find_workspace_by_path(*scope.workspace_path);
+  if (!record || !scope.is_remote()) return record;
+  const Machine machine(*record);
+  const bool is_there = scope.remote_connection_id
+                            ? machine.connection == scope.remote_connection_id
+                            : machine.host == scope.remote_ssh_host;
+  return is_there ? record : std::nullopt;
+}
+
 void complete_from(const WorkspaceStore& workspaces, SessionScope& scope) {
   if (!scope.workspace_id && !scope.workspace_path) return;
   const auto record = scope.workspace_id ? workspaces.find_workspace_any(*scope.workspace_id)
-                                         : workspaces.find_workspace_by_path(*scope.workspace_path);
+                                         : workspace_at(workspaces, scope);
   if (!record) return complete_tree(workspaces, scope);
   if (!scope.workspace_id) scope.workspace_id = record->id;
   if (!scope.workspace_path || !fits_workspace(workspaces, *record, *scope.workspace_path)) {
@@ -148,19 +180,9 @@ void complete_from(const WorkspaceStore& workspaces, SessionScope& scope) {
     }
     return;
   }
-  const auto text_of = [](const Json& place, MemberNames names) {
-    return filled_deciding_text(place, names);
-  };
-  for (const auto& place : {record->metadata, record->identity}) {
-    const Json known = place.value_or(Json());
-    const auto host =
-        text_of(known, {"sshHost", "ssh_host", "remoteSshHost", "remote_ssh_host", "host"});
-    if (!scope.remote_ssh_host && is_remote_host(host)) scope.remote_ssh_host = host;
-    if (!scope.remote_connection_id) {
-      scope.remote_connection_id = text_of(
-          known, {"connectionId", "connection_id", "remoteConnectionId", "remote_connection_id"});
-    }
-  }
+  const Machine machine(*record);
+  if (!scope.remote_ssh_host) scope.remote_ssh_host = machine.host;
+  if (!scope.remote_connection_id) scope.remote_connection_id = machine.connection;
 }
 
 void complete_from(const ScopeRegistry& registry, const std::string& bucket, SessionScope& scope) {

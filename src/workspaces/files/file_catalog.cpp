@@ -258,6 +258,28 @@ std::optional<FileHost> FileCatalog::host_of(std::string_view path,
   return wanted ? wanted : hosts.front();
 }
 
+std::vector<KnownWorkspace> FileCatalog::around(const FileHost& host,
+                                                std::string_view directory) const {
+  const std::filesystem::path key = ownership_key(directory);
+  std::size_t depth = 0;
+  std::vector<KnownWorkspace> innermost;
+  for (const auto& it : registrations_) {
+    if (it->id.empty() || it->root_key.size() < std::max<std::size_t>(depth, 1) ||
+        !is_within(key, it->root_key)) {
+      continue;
+    }
+    try {
+      if (owner_of(it->id, it->record, it->known_remote).host != host) continue;
+    } catch (const Failure&) {
+      continue;  // nobody can tell where it is
+    }
+    if (it->root_key.size() > depth) innermost.clear();
+    depth = it->root_key.size();
+    innermost.push_back({it->id, it->root_key});
+  }
+  return innermost;
+}
+
 FileCatalog FileCatalog::with_opened(const std::vector<OpenedRemoteDirectory>& opened,
                                      const Json& request, const std::string& ours) const {
   FileCatalog all = *this;

@@ -26,6 +26,12 @@ struct FileOwner {
   std::optional<std::string> root;  // of the workspace that the request is about
 };
 
+// A directory that the user has opened as a workspace, on whatever machine.
+struct KnownWorkspace {
+  std::string id;
+  std::string root;
+};
+
 class FileCatalog {
  public:
   // A workspace as it is written down. `known_remote` are those that stand among the remote
@@ -45,6 +51,10 @@ class FileCatalog {
   // Throws Failure when the request contradicts itself or a workspace, or could mean files of
   // several machines. What is meant for another machine must never touch this one.
   FileOwner resolve(const Json& request, const IsTree& is_tree = {}) const;
+
+  // The workspaces of the innermost directory around that one on the machine: several lists may
+  // have it, each under an id of its own.
+  std::vector<KnownWorkspace> around(const FileHost& host, std::string_view directory) const;
 
   // With those directories of other machines that a request may mean, by its paths or its
   // workspace. What lies in `ours` is on this one. Throws Failure when a path could be in several.

@@ -146,6 +146,17 @@ std::optional<FileOwner> FileRouting::find_workspace(const std::string& id) cons
   return FileOwner{{found->connection}, found->path};
 }
 
+std::vector<KnownWorkspace> FileRouting::workspaces_around(const std::string& connection,
+                                                           const std::string& directory) const {
+  if (connection.empty()) return catalog()->around({}, directory);
+  FileCatalog all = *catalog();
+  for (const OpenedRemoteDirectory& it : hosts_ ? hosts_->opened() : decltype(hosts_->opened())()) {
+    if (it.connection != connection || !it.workspace_id) continue;
+    all.add(*it.workspace_id, {{"rootPath", it.path}, {"connectionId", it.connection}}, true);
+  }
+  return all.around({connection}, directory);
+}
+
 FileOwner FileRouting::ownership(const Json& request) const {
   const auto known = catalog();
   const auto opened = hosts_ ? hosts_->opened() : std::vector<OpenedRemoteDirectory>();

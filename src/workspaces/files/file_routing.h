@@ -42,6 +42,11 @@ class FileRouting {
   // Where the workspace of that id is. Nothing when nobody has written it down.
   std::optional<FileOwner> find_workspace(const std::string& id) const;
 
+  // The workspaces that have a directory of a machine, which is named by its connection unless it's
+  // this one: those of the innermost root around the directory.
+  std::vector<KnownWorkspace> workspaces_around(const std::string& connection,
+                                                const std::string& directory) const;
+
   // The machine with the files that a request names; null when that is this one. Throws Failure.
   std::unique_ptr<const RemoteHost> machine_of(const Json& request) const;
 

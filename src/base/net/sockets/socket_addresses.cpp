@@ -7,6 +7,17 @@
 
 namespace brask {
 
+namespace {
+
+// What looking up a name ends with isn't among the system's errors.
+class LookUpErrors final : public std::error_category {
+ public:
+  const char* name() const noexcept override { return "getaddrinfo"; }
+  std::string message(int code) const override { return ::gai_strerror(code); }
+};
+
+}  // namespace
+
 SocketAddresses socket_addresses(const std::string& address, int flags) {
   const std::size_t colon = address.rfind(':');
   if (colon == std::string::npos) {
@@ -17,10 +28,8 @@ SocketAddresses socket_addresses(const std::string& address, int flags) {
   const addrinfo wanted{.ai_flags = flags, .ai_socktype = SOCK_STREAM};
   addrinfo* found = nullptr;
   const int unknown = ::getaddrinfo(host.c_str(), address.c_str() + colon + 1, &wanted, &found);
-  if (unknown != 0) {
-    throw std::system_error(EADDRNOTAVAIL, std::generic_category(),
-                            address + ": " + ::gai_strerror(unknown));
-  }
+  static const LookUpErrors kLookUp;
+  if (unknown != 0) throw std::system_error(unknown, kLookUp, address);
   return {found, ::freeaddrinfo};
 }
 

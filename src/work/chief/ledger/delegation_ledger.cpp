@@ -91,6 +91,17 @@ std::vector<DelegationRecord> list_delegations(Database& database, bool include_
   return readable_rows<DelegationRecord>(rows);
 }
 
+std::vector<std::string> list_ordered_projects(Database& database, const std::string& session_id) {
+  Query rows(database,
+             "SELECT DISTINCT m.workspace_path FROM delegations AS d JOIN missions AS m ON m.id = "
+             "d.mission_id WHERE d.session_id = ? AND d.status IN ('queued', 'starting', "
+             "'running', 'waiting', 'interrupted') AND m.workspace_path <> ''",
+             session_id);
+  std::vector<std::string> projects;
+  while (rows.next()) projects.push_back(rows.text(0));
+  return projects;
+}
+
 std::vector<ClaimedDelegation> claim_runnable_delegations(Database& database,
                                                           const std::string& epoch) {
   Query rows(database, "SELECT m.workspace_path, d.mandate_json, " +

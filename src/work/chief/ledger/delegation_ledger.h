@@ -10,6 +10,9 @@ std::optional<DelegationRecord> find_delegation(Database& database, const std::s
 // The latest change first.
 std::vector<DelegationRecord> list_delegations(Database& database, bool include_finished);
 
+// The directories of projects that a session still has orders for.
+std::vector<std::string> list_ordered_projects(Database& database, const std::string& session_id);
+
 struct ClaimedDelegation {
   DelegationRecord delegation;
   std::optional<std::string> workspace_path;  // the mission's

@@ -1,4 +1,4 @@
-#include "chat/continuity/project_permissions.h"
+#include "chat/requests/project_permissions.h"
 
 #include <algorithm>
 #include <charconv>

@@ -11,6 +11,7 @@
 #include "base/files/saved_document.h"
 #include "base/rpc/router.h"
 #include "settings/config/permission_config.h"
+#include "settings/storage_roots.h"
 
 namespace brask {
 
@@ -80,6 +81,10 @@ struct ProjectPermissionsFile {
   static void fields(auto& f, auto& it) { f("projects", it.projects); }
 };
 using ProjectPermissions = SavedDocument<ProjectPermissionsFile>;
+
+inline std::filesystem::path project_permissions_path(const StorageRoots& roots) {
+  return roots.user_root / "chat_ai" / "project_permissions.json";
+}
 
 // Throws Failure when the file can't be read.
 std::vector<PermissionRule> strict_rules(const ProjectPermissions& permissions,

@@ -1,0 +1,99 @@
+#include "chat/requests/binding_rules.h"
+
+#include <map>
+
+#include "agent/tool_effects.h"
+#include "agent/workspace/written_path.h"
+#include "base/files/canonical_text.h"
+#include "base/files/is_within.h"
+#include "base/git/linked_tree.h"
+#include "base/text/escaped.h"
+#include "base/text/trim.h"
+#include "settings/config/config_store.h"
+#include "settings/config/global_config.h"
+#include "workspaces/files/file_catalog.h"
+
+namespace brask {
+
+namespace {
+
+using std::filesystem::path;
+
+// The directory of a project as whoever works at a place has it: a working tree has its own.
+path root_seen_from(const WorkingDirectory& place, const path& root) {
+  const auto here = place.here();
+  if (!here) return ownership_key(root.native());
+  const path known = canonical_text(root);
+  const auto tree = linked_tree_around(canonical_text(*here));
+  if (!tree || !is_within(known, canonical_text(tree->main))) return known;
+  const path inside = known.lexically_relative(canonical_text(tree->main));
+  return inside == "." ? tree->top : tree->top / inside;
+}
+
+bool is_about_files(std::string_view action) {
+  using enum ToolEffect;
+  const ToolEffect effect = effect_of(action);
+  return reads_workspace(effect) || effect == edits || action == ReadPathIntent::tag ||
+         action == WritePathIntent::tag || action == DeletePathIntent::tag;
+}
+
+// The rules of a project for somebody who works elsewhere: "db/*" is below its directory.
+std::vector<PermissionRule> for_elsewhere(const std::vector<PermissionRule>& rules,
+                                          const path& root) {
+  const path directory = escaped(root.native(), "*?[]{}\\");
+  std::vector<PermissionRule> all;
+  for (const PermissionRule& rule : rules) {
+    const std::string_view files = trim(rule.resource), action = trim(rule.action);
+    const bool names_files = is_about_files(action);
+    const bool is_whole = files.starts_with('/') || begins_at_home(files);
+    if (!names_files || is_whole) all.push_back(rule);
+    // One for several tools may mean either.
+    if (is_whole || (!names_files && action.find('*') == action.npos)) continue;
+    const path there = files.empty() || files == "*" ? directory : directory / files;
+    all.push_back({rule.action, there.lexically_normal(), rule.effect});
+  }
+  return all;
+}
+
+}  // namespace
+
+PermissionRuleLists BindingRules::of(std::string_view agent, const WorkPlace& place,
+                                     const std::string& session) const {
+  std::map<std::string, path> roots;  // by the ids under which the user may have rules for them
+  const auto add = [&](const std::string& machine, const Project& project) {
+    roots.emplace(project.id, project.root);
+    for (const auto& [id, root] : files_.workspaces_around(machine, project.root)) {
+      roots.emplace(id, root);
+    }
+  };
+  // An assistant has his own along, and so has a working tree that was opened as a workspace.
+  if (place.assistant) roots.emplace(place.assistant->id, place.root.text);
+  if (const auto here = place.root.here()) {
+    const auto tree = workspaces_.find_workspace_by_path(here->native());
+    if (tree) roots.emplace(tree->id, place.root.text);
+  }
+  add(place.connection, place.project);
+  if (place.assistant && orders && !session.empty()) {
+    for (const std::string& project : orders(session)) add("", project_of(workspaces_, project));
+  }
+
+  PermissionRuleLists lists = {config_.config()->permission_rules.of(agent)};
+  const path seen = root_seen_from(place.root, place.root.text);
+  for (const auto& [id, root] : roots) {
+    auto rules = strict_rules(permissions_, id);
+    if (rules.empty()) continue;
+    const path there = root_seen_from(place.root, root);
+    lists.push_back(there == seen ? std::move(rules) : for_elsewhere(rules, there));
+  }
+  return lists;
+}
+
+PermissionRuleLists BindingRules::of(std::string_view agent, const path& directory,
+                                     const std::string& session) const {
+  WorkPlace place{.root = directory, .project = project_of(workspaces_, directory)};
+  place.assistant = workspaces_.find_workspace_any(place.project.id);
+  if (place.assistant && !place.assistant->is_assistant()) place.assistant.reset();
+  return of(agent, place, session);
+}
+
+}  // namespace brask

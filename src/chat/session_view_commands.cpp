@@ -4,7 +4,6 @@
 #include "chat/live/conversation.h"
 #include "chat/live/live_sessions.h"
 #include "chat/requests/interaction_snapshot.h"
-#include "sessions/events/frontend_event.h"
 #include "sessions/records/session_id.h"
 #include "sessions/store/session_store.h"
 #include "sessions/store/session_turns.h"
@@ -13,20 +12,17 @@ namespace brask {
 
 namespace {
 
-// As the application would have heard them, with the questions that are still open. A turn of an
-// external agent gets its place while it runs, and each of its rounds is shown by itself.
+// As the application has heard them, with the questions that are still open. A turn of an external
+// agent gets its place while it runs.
 Json played_back(const std::vector<SharedEvent>& events, bool is_external,
                  std::vector<HostEvent> questions) {
   JsonArray played;
   for (const SharedEvent& event : events) {
-    if (auto heard = project_agentic_frontend_event(*event)) {
-      if (is_external && event->as<events::DialogTurnStarted>()) {
-        heard->payload.set("turnIndex", nullptr);
-      } else if (is_external && event->as<events::ModelRoundStarted>()) {
-        heard->payload.set("renderHints", {{"disableExploreGrouping", true}});
-      }
-      played.push_back({{"eventName", heard->name}, {"payload", std::move(heard->payload)}});
+    Json payload = event->payload;
+    if (is_external && event->name == "agentic://dialog-turn-started") {
+      payload.set("turnIndex", nullptr);
     }
+    played.push_back({{"eventName", event->name}, {"payload", std::move(payload)}});
   }
   for (HostEvent& asked : questions) {
     played.push_back({{"eventName", asked.name}, {"payload", std::move(asked.payload)}});

@@ -30,12 +30,20 @@ Json played_back(const std::vector<SharedEvent>& events, bool is_external,
   return played;
 }
 
+// What was taken back in another window is drawn no more.
+void forget_taken_back(SessionEventJournal& journal, const std::string& session_id,
+                       const SessionScope& scope, SessionTurns& turns) {
+  const auto turn = journal.snapshot(session_id).turn_id;
+  if (turn && turns.was_taken_back(session_id, scope, *turn)) journal.forget(session_id);
+}
+
 Json restore_session_view(Call& call, LiveSessions& sessions, const FindConversation& find,
                           SessionTurns& turns) {
   const std::string id = call.deciding_text("sessionId", "session_id");
   const std::uint64_t tail =
       first_natural(call.params(), {"tailTurnCount", "tail_turn_count"}).value_or(0);
   const auto journal = sessions.journals().get_or_create(id);
+  forget_taken_back(*journal, id, SessionScope::of(call), turns);
   std::optional<SessionViewWindow> window;
   SessionEventSnapshot running = journal->snapshot(id);
   for (bool missed_one = true; missed_one;) {
@@ -51,7 +59,8 @@ Json restore_session_view(Call& call, LiveSessions& sessions, const FindConversa
   header.set("compactionCount", window->compaction_count);
   const bool is_external = is_external_session(id, window->metadata);
   const auto conversation = find(id);
-  const auto active = conversation->active_turn();
+  // One that has told its end may still tidy up.
+  const auto active = conversation->is_at_work() ? conversation->active_turn() : std::nullopt;
   if (active) {
     header.set("state",
                "Processing { current_turn_id: " + in_quotes(*active) + ", phase: Starting }");
@@ -76,12 +85,13 @@ Json restore_session_view(Call& call, LiveSessions& sessions, const FindConversa
 }
 
 Json load_session_event_backfill(Call& call, LiveSessions& sessions, const FindConversation& find,
-                                 SessionStore& store) {
+                                 SessionStore& store, SessionTurns& turns) {
   const std::string id = call.deciding_text("sessionId", "session_id");
   if (is_collab_session_id(id)) {
     throw Failure("collab-isolated sessions cannot be accessed via ordinary event backfill");
   }
   const auto journal = sessions.journals().find(id);
+  if (journal) forget_taken_back(*journal, id, SessionScope::of(call), turns);
   const auto missed = journal
                           ? journal->events_since(
                                 id, call.optional_filled_text("streamId", "stream_id").value_or(""),
@@ -133,8 +143,8 @@ void add_session_view_commands(Router& router, LiveSessions& sessions, const Fin
   router.add("restore_session_view", [&sessions, &turns, find](Call& call) {
     return restore_session_view(call, sessions, find, turns);
   });
-  router.add("load_session_event_backfill", [&sessions, &store, find](Call& call) {
-    return load_session_event_backfill(call, sessions, find, store);
+  router.add("load_session_event_backfill", [&sessions, &store, &turns, find](Call& call) {
+    return load_session_event_backfill(call, sessions, find, store, turns);
   });
   router.add("load_session_turn_window",
              [&](Call& call) { return load_session_turn_window(call, turns); });

@@ -112,6 +112,7 @@ Json start_dialog_turn(Call& call, LiveSessions& sessions, TurnQueue& queue) {
   }
   open.agent_type = wanted_mode(request, metadata.user_message_metadata.value_or(Json()));
   show_images(metadata.user_message_metadata, input.images);
+  queue.go_on_with_left(open.session_id);
   noted(queue, open,
         sessions.start_turn(open,
                             {.id = first_text(request, {"turnId", "turn_id"}).value_or(""),
@@ -170,7 +171,7 @@ KernelSubmitTurnRequest submit_request(const Call& call, const LiveSessions& ses
 }
 
 void require_open(const LiveSessions& sessions, const std::string& session) {
-  if (!sessions.is_open(session)) throw Failure("kernel session `" + session + "` is not open");
+  if (!sessions.is_open(session)) throw Failure("This chat isn't open");
 }
 
 }  // namespace

@@ -18,7 +18,7 @@ void add_dialog_commands(Router& router, LiveSessions& sessions, const FindConve
 
 // Modes, and the history of a conversation with its branches. `store` has to outlive the router as
 // well.
-void add_history_commands(Router& router, LiveSessions& sessions, const SessionStore& store);
+void add_history_commands(Router& router, LiveSessions& sessions, SessionStore& store);
 
 // Showing the tools that agents have, and refusing a call of one.
 void add_tool_commands(Router& router, LiveSessions& sessions);

@@ -24,7 +24,7 @@ std::string checked(const std::string& session_id) {
   return id;
 }
 
-Json switch_branch(Call& call, LiveSessions& sessions, const SessionStore& store) {
+Json switch_branch(Call& call, LiveSessions& sessions, SessionStore& store) {
   const auto request = call.read<KernelSwitchBranchRequest>();
   const std::string id = checked(request.session_id);
   const auto summary = sessions.switch_branch(id, request.target_entry_id,
@@ -41,13 +41,16 @@ Json switch_branch(Call& call, LiveSessions& sessions, const SessionStore& store
   return to_json(summary);
 }
 
-Json update_mode(Call& call, LiveSessions& sessions) {
+Json update_mode(Call& call, LiveSessions& sessions, SessionStore& store) {
   const std::string id = call.filled_text("sessionId", "session_id");
   const auto mode =
       first_text(call.params(), {"modeId", "mode_id", "presetId", "preset_id", "agentType"});
   if (!mode) throw Failure("Missing 'modeId' parameter");
   const std::string preset = mode_id(*mode);
   checked(id);
+  if (is_external_session(id, store.find_metadata(id, SessionScope::of(call)))) {
+    throw Failure("Another program's agent answers in this chat, and has modes of its own");
+  }
   if (preset == kCollabMode) {
     throw Failure("cannot update mode into or out of a collab-isolated session");
   }
@@ -57,7 +60,7 @@ Json update_mode(Call& call, LiveSessions& sessions) {
 
 }  // namespace
 
-void add_history_commands(Router& router, LiveSessions& sessions, const SessionStore& store) {
+void add_history_commands(Router& router, LiveSessions& sessions, SessionStore& store) {
   router.add("brask_kernel_list_presets", [](Call& call) {
     const auto workspace = first_path(call.params(), {"workspacePath", "workspace_path"});
     return to_json(agent_mode_infos(workspace));
@@ -72,7 +75,7 @@ void add_history_commands(Router& router, LiveSessions& sessions, const SessionS
     return to_json(sessions.switch_mode(id, mode));
   });
   router.add("update_session_mode", kTellsChat,
-             [&](Call& call) { return update_mode(call, sessions); });
+             [&](Call& call) { return update_mode(call, sessions, store); });
 
   router.add("brask_kernel_list_sessions",
              [&](Call&) { return to_json(sessions.list_sessions()); });

@@ -4,7 +4,6 @@
 #include "chat/live/conversation.h"
 #include "chat/live/live_sessions.h"
 #include "chat/requests/interaction_snapshot.h"
-#include "sessions/events/frontend_event.h"
 #include "sessions/records/session_id.h"
 #include "sessions/store/session_store.h"
 #include "sessions/store/session_turns.h"
@@ -13,25 +12,29 @@ namespace brask {
 
 namespace {
 
-// As the application would have heard them, with the questions that are still open. A turn of an
-// external agent gets its place while it runs, and each of its rounds is shown by itself.
+// As the application has heard them, with the questions that are still open. A turn of an external
+// agent gets its place while it runs.
 Json played_back(const std::vector<SharedEvent>& events, bool is_external,
                  std::vector<HostEvent> questions) {
   JsonArray played;
   for (const SharedEvent& event : events) {
-    if (auto heard = project_agentic_frontend_event(*event)) {
-      if (is_external && event->as<events::DialogTurnStarted>()) {
-        heard->payload.set("turnIndex", nullptr);
-      } else if (is_external && event->as<events::ModelRoundStarted>()) {
-        heard->payload.set("renderHints", {{"disableExploreGrouping", true}});
-      }
-      played.push_back({{"eventName", heard->name}, {"payload", std::move(heard->payload)}});
+    Json payload = event->payload;
+    if (is_external && event->name == "agentic://dialog-turn-started") {
+      payload.set("turnIndex", nullptr);
     }
+    played.push_back({{"eventName", event->name}, {"payload", std::move(payload)}});
   }
   for (HostEvent& asked : questions) {
     played.push_back({{"eventName", asked.name}, {"payload", std::move(asked.payload)}});
   }
   return played;
+}
+
+// What was taken back in another window is drawn no more.
+void forget_taken_back(SessionEventJournal& journal, const std::string& session_id,
+                       const SessionScope& scope, SessionTurns& turns) {
+  const auto turn = journal.snapshot(session_id).turn_id;
+  if (turn && turns.was_taken_back(session_id, scope, *turn)) journal.forget(session_id);
 }
 
 Json restore_session_view(Call& call, LiveSessions& sessions, const FindConversation& find,
@@ -40,6 +43,7 @@ Json restore_session_view(Call& call, LiveSessions& sessions, const FindConversa
   const std::uint64_t tail =
       first_natural(call.params(), {"tailTurnCount", "tail_turn_count"}).value_or(0);
   const auto journal = sessions.journals().get_or_create(id);
+  forget_taken_back(*journal, id, SessionScope::of(call), turns);
   std::optional<SessionViewWindow> window;
   SessionEventSnapshot running = journal->snapshot(id);
   for (bool missed_one = true; missed_one;) {
@@ -55,7 +59,8 @@ Json restore_session_view(Call& call, LiveSessions& sessions, const FindConversa
   header.set("compactionCount", window->compaction_count);
   const bool is_external = is_external_session(id, window->metadata);
   const auto conversation = find(id);
-  const auto active = conversation->active_turn();
+  // One that has told its end may still tidy up.
+  const auto active = conversation->is_at_work() ? conversation->active_turn() : std::nullopt;
   if (active) {
     header.set("state",
                "Processing { current_turn_id: " + in_quotes(*active) + ", phase: Starting }");
@@ -80,12 +85,13 @@ Json restore_session_view(Call& call, LiveSessions& sessions, const FindConversa
 }
 
 Json load_session_event_backfill(Call& call, LiveSessions& sessions, const FindConversation& find,
-                                 SessionStore& store) {
+                                 SessionStore& store, SessionTurns& turns) {
   const std::string id = call.deciding_text("sessionId", "session_id");
   if (is_collab_session_id(id)) {
     throw Failure("collab-isolated sessions cannot be accessed via ordinary event backfill");
   }
   const auto journal = sessions.journals().find(id);
+  if (journal) forget_taken_back(*journal, id, SessionScope::of(call), turns);
   const auto missed = journal
                           ? journal->events_since(
                                 id, call.optional_filled_text("streamId", "stream_id").value_or(""),
@@ -137,8 +143,8 @@ void add_session_view_commands(Router& router, LiveSessions& sessions, const Fin
   router.add("restore_session_view", [&sessions, &turns, find](Call& call) {
     return restore_session_view(call, sessions, find, turns);
   });
-  router.add("load_session_event_backfill", [&sessions, &store, find](Call& call) {
-    return load_session_event_backfill(call, sessions, find, store);
+  router.add("load_session_event_backfill", [&sessions, &store, &turns, find](Call& call) {
+    return load_session_event_backfill(call, sessions, find, store, turns);
   });
   router.add("load_session_turn_window",
              [&](Call& call) { return load_session_turn_window(call, turns); });

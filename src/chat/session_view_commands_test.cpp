@@ -4,7 +4,6 @@
 #include "chat/dialog_commands.h"
 #include "chat/live/conversation.h"
 #include "chat/live/test_sessions.h"
-#include "sessions/events/journal_event.h"
 #include "sessions/store/session_branch.h"
 
 namespace brask {
@@ -64,7 +63,8 @@ TEST_F(SessionViewCommands, ShowAnExternalAgentsTurnsAsTheyWereToldLive) {
   for (const char* name : {"agentic://dialog-turn-started", "agentic://model-round-started"}) {
     Json payload{{"sessionId", "chat"}, {"turnId", "next"},     {"turnIndex", 4},
                  {"userInput", "Hi"},   {"roundId", "round_1"}, {"roundIndex", 0}};
-    record_and_attach(*journal, name, payload);
+    payload.set("renderHints", {{"disableExploreGrouping", true}});
+    journal->record(name, payload);
   }
 
   const Json view = answer("restore_session_view", {{"sessionId", "chat"}, {"tailTurnCount", 1}});

@@ -33,26 +33,43 @@ void share_family(Router& router, OtherDaemons& others, std::string_view prefix,
 bool concerns_all_windows(const HostEvent& event) {
   constexpr std::string_view kAreas[] = {"collab://",         "config://",     "cron://",
                                          "desktop-card://",   "dispatch://",   "extensions://",
-                                         "mobile-gateway://", "model_pool://", "relay://"};
+                                         "mobile-gateway://", "model_pool://", "permission://",
+                                         "relay://",          "snapshot://"};
   constexpr std::string_view kNames[] = {"account-identity-changed",
                                          "account://device-presence",
                                          "account://login-state",
+                                         "agentic://acp-permission-resolved",
                                          "agentic://dialog-queue-updated",
                                          "agentic://session-created",
                                          "agentic://session-deleted",
                                          "agentic://session-history-changed",
+                                         "agentic://session-state-changed",
+                                         "agentic://tool-confirmation-required",
+                                         "agentic://user-question-required",
+                                         "backend-event-acppermissionrequest",
+                                         "backend-event-toolawaitinguserinput",
+                                         "brask-kernel://permission-request",
                                          "brask://automations-changed",
                                          "brask://bg-job-updated",
                                          "brask://chief-alert",
                                          "brask://item-updated",
+                                         "brask://kernel-permission-requested",
+                                         "brask://kernel-user-question",
                                          "brask://sparks-changed",
                                          "brask://super-agent-updated",
                                          "brask://turn-queue-updated",
                                          "brask://voice-preparation-progress",
                                          "brask://worker-updated",
+                                         "diff://saved",
+                                         "file_accepted",
+                                         "file_rejected",
                                          "mcp://servers-changed",
                                          "memory://updated",
+                                         "operation_accepted",
+                                         "operation_rejected",
                                          "remote-connect://status-changed",
+                                         "session_accepted",
+                                         "session_rolled_back",
                                          "session_title_generated",
                                          "spark-worker-restarted",
                                          "spark-worker-stopped",
@@ -68,6 +85,10 @@ bool concerns_all_windows(const HostEvent& event) {
   const auto begins = [&](std::string_view area) { return name.starts_with(area); };
   if (std::ranges::any_of(kAreas, begins)) return true;
   if (std::ranges::find(kNames, name) != std::end(kNames)) return true;
+  // How a question has ended only its tool tells.
+  if (name == "agentic://tool-event") {
+    return event.payload["toolEvent"]["tool_name"] == "AskUserQuestion";
+  }
   // A Spark may be open in any window, and only one daemon keeps time for it and has its worker.
   const auto type = event.payload["type"].text().value_or("");
   if (name.starts_with("spark://bus-event:")) return type.starts_with("schedule.");
@@ -107,11 +128,9 @@ void connect_other_daemons(Router& router, Lifecycle& lifecycle, Services& servi
     const std::string session = text_in(call, {"sessionId", "session_id"});
     if (session.empty()) return true;
     const auto chat = services.conversations(session);
-    const auto active = chat->active_turn();
-    if (!active) return false;
     // One that waits here for the turn of another window is meant only when it is named.
     const std::string turn = text_in(call, {"dialogTurnId", "dialog_turn_id", "turnId", "turn_id"});
-    return turn.empty() ? !chat->is_waiting(*active) : turn == *active;
+    return turn.empty() ? chat->is_at_work() : chat->has_turn(turn);
   };
   // The lock of a turn tells that it runs, also on another machine, where nobody can be asked.
   for (const char* name :
@@ -141,6 +160,36 @@ void connect_other_daemons(Router& router, Lifecycle& lifecycle, Services& servi
         "get_acp_session_commands", "get_acp_available_commands"}) {
     others.share(router, name, runs_turn);
   }
+  // What is said to a chat at work waits where that works: so all goes on in its order, and stops
+  // together.
+  for (const char* name :
+       {"start_dialog_turn", "manage_dialog_queue", "brask_turn_enqueue_or_steer",
+        "brask_kernel_submit_turn", "brask_kernel_steer_turn", "brask_kernel_queue_follow_up"}) {
+    others.share(router, name, [&](const Call& call) {
+      const std::string session = text_in(call, {"sessionId", "session_id"});
+      return session.empty() || services.conversations(session)->is_at_work();
+    });
+  }
+  others.expect_end([](const HostEvent& told) -> std::vector<HostEvent> {
+    if (told.name != "agentic://session-state-changed" || told.payload["newState"] == "Idle") {
+      return {};
+    }
+    const Json& session = told.payload["sessionId"];
+    return {{told.name, {{"sessionId", session}, {"newState", "Idle"}}},
+            {"agentic://session-history-changed",
+             {{"sessionId", session}, {"settledTurnId", nullptr}}}};
+  });
+  // The window that has shown a turn stores it so, and the others show it the same way.
+  router.wrap("save_session_turn", [&others](Call& call, const Handler& run) {
+    Json answer = run(call);
+    const Json& turn = first_member(call.params(), {"turn_data", "turnData"});
+    if (first_text(turn, {"status"}) != "inprogress") {
+      others.show({"agentic://session-history-changed",
+                   {{"sessionId", first_text(turn, {"sessionId", "session_id"})},
+                    {"settledTurnId", nullptr}}});
+    }
+    return answer;
+  });
   // A chat may wait for jobs in several windows.
   constexpr const char* kLetJobsGo = "brask_bg_jobs_let_go";
   others.answer_others(router, kLetJobsGo, [&](const Call& call) {
@@ -221,7 +270,10 @@ void connect_other_daemons(Router& router, Lifecycle& lifecycle, Services& servi
            log_warning("daemon", std::string("Other windows can't be asked: ") + failure.what());
          }
        }});
-  lifecycle.stop.push_back({"The daemons of other windows", [&] { others.close(); }});
+  lifecycle.stop.push_back({"The requests of other windows", [&] { others.hide(); }});
+  // They hear how everything has ended here.
+  lifecycle.stop.insert(lifecycle.stop.begin(),
+                        {"The daemons of other windows", [&] { others.close(); }});
   // They hear how their calls have ended.
   lifecycle.stop.push_back({"Calls of Sparks", [&] {
                               all.sparks.schedules.stop();

@@ -207,6 +207,7 @@ class ExternalSessions {
   // Nothing while another process runs a turn there.
   std::optional<FileLock> try_lock(const std::string& session_id) const;
   void stop(Chat& chat, RunningTurn& turn);
+  void tell(std::string_view name, Json payload) const;
   std::optional<Admitted> admit(Chat& chat, const AgentPlace& place, const AgentPrompt& prompt);
   void run(const std::shared_ptr<Chat>& chat, const AgentPlace& place, AgentPrompt prompt,
            Admitted admitted);

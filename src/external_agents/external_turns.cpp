@@ -2,6 +2,7 @@
 #include <system_error>
 #include <utility>
 
+#include "base/json/text_of.h"
 #include "base/log/log.h"
 #include "base/text/fill_in.h"
 #include "base/text/trim.h"
@@ -12,8 +13,6 @@
 #include "external_agents/turns/prompt_turn.h"
 #include "external_agents/turns/tool_watches.h"
 #include "external_agents/turns/turn_usage.h"
-#include "sessions/events/frontend_event.h"
-#include "sessions/events/journal_event.h"
 #include "sessions/store/session_turns.h"
 
 namespace brask {
@@ -23,6 +22,11 @@ namespace {
 constexpr const char* kLog = "acp";
 
 }  // namespace
+
+void ExternalSessions::tell(std::string_view name, Json payload) const {
+  parts_.journals.get_or_create(text_or(payload["sessionId"]))->record(name, payload);
+  parts_.events.emit(name, std::move(payload));
+}
 
 bool ExternalSessions::start(const std::string& session_id, const std::string& client_id,
                              const SessionScope& scope, AgentPrompt prompt) {
@@ -67,16 +71,14 @@ bool ExternalSessions::start(const std::string& session_id, const std::string& c
   }
   Json metadata = admitted->turn.user_message.metadata.value_or(JsonObject());
   if (metadata.object()) metadata.set("acpRuntimeOwnsHistory", true);
-  auto started = project_agentic_frontend_event(
-      events::DialogTurnStarted{.session_id = session_id,
-                                .turn_id = prompt.turn_id,
-                                .turn_index = admitted->has_place ? admitted->turn.turn_index : 0,
-                                .user_input = prompt.text,
-                                .original_user_input = prompt.shown,
-                                .user_message_metadata = std::move(metadata)});
-  record_and_attach(*parts_.journals.get_or_create(session_id), started->name, started->payload);
-  if (!admitted->has_place) started->payload.set("turnIndex", nullptr);
-  parts_.events.emit(started->name, std::move(started->payload));
+  tell("agentic://dialog-turn-started",
+       {{"sessionId", session_id},
+        {"turnId", prompt.turn_id},
+        {"turnIndex", admitted->has_place ? Json(admitted->turn.turn_index) : Json()},
+        {"userInput", prompt.text},
+        {"originalUserInput", prompt.shown},
+        {"userMessageMetadata", std::move(metadata)}});
+  tell("agentic://session-state-changed", {{"sessionId", session_id}, {"newState", "Processing"}});
   try {
     chat->task = spawn(
         [this, chat, place, prompt = std::move(prompt), admitted = *std::move(admitted)]() mutable {
@@ -96,7 +98,7 @@ void ExternalSessions::run(const std::shared_ptr<Chat>& chat, const AgentPlace& 
   AgentSession& agent = *chat->agent;
   const std::shared_ptr<RunningTurn> running = chat->turn.get();
   TurnReport report(prompt.result);
-  const auto see_edits = [&](ToolEventData& step, const ToldWith& told) {
+  const auto see_edits = [&](ToolStep& step, const ToldWith& told) {
     if (const auto watches = *running->watches.lock()) watches->see(step, told);
   };
   TurnStream stream(std::move(admitted.turn), agent.client_id,
@@ -215,6 +217,9 @@ void ExternalSessions::run(const std::shared_ptr<Chat>& chat, const AgentPlace& 
     parts_.permissions.end_turn(agent.id, running->id);
   }
   stream.tell_end(save_error);
+  tell("agentic://session-state-changed", {{"sessionId", agent.id}, {"newState", "Idle"}});
+  tell("agentic://session-history-changed",
+       {{"sessionId", agent.id}, {"settledTurnId", running->id}});
   agent.touch();
   report.tell(std::move(result));
   parts_.idle.send(agent.id);
@@ -312,14 +317,12 @@ bool ExternalSessions::steer(const std::string& session_id, const std::string& t
     const auto outcome = std::get<0>(won)["outcome"].text();
     if (said->is_prompt || outcome == "injected" || outcome == "startedNewTurn") {
       if (steering_id.empty()) return true;
-      auto told =
-          project_agentic_frontend_event(events::UserSteeringInjected{.session_id = session_id,
-                                                                      .turn_id = running->id,
-                                                                      .steering_id = steering_id,
-                                                                      .content = text,
-                                                                      .display_content = text});
-      record_and_attach(*parts_.journals.get_or_create(session_id), told->name, told->payload);
-      parts_.events.emit(told->name, std::move(told->payload));
+      tell("agentic://user-steering-injected", {{"sessionId", session_id},
+                                                {"turnId", running->id},
+                                                {"roundIndex", 0},
+                                                {"steeringId", steering_id},
+                                                {"content", text},
+                                                {"displayContent", text}});
       return true;
     }
     if (outcome == "promptRequired") return false;

@@ -3,7 +3,7 @@
 #include <filesystem>
 
 #include "base/text/trim.h"
-#include "sessions/events/workspace_binding.h"
+#include "sessions/records/execution_target.h"
 #include "workspaces/catalog/chat_agent.h"
 #include "workspaces/catalog/project.h"
 

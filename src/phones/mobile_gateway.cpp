@@ -211,7 +211,7 @@ void MobileGatewayManager::hear(const HostEvent& event) {
   const bool is_for_other =
       !is_mine && others_ && tells_phones_of_turn(event) && host_.store.config().enabled;
   if (is_mine || is_for_other) tell_phones(event);
-  if (is_for_other) others_->tell(event);
+  if (is_for_other && !others_->reaches_all(event)) others_->tell(event);
 }
 
 void MobileGatewayManager::run_event_pump(EventBus::Receiver host_events,

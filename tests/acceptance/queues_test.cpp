@@ -84,8 +84,8 @@ TEST_F(QueuesTest, AnotherDaemonGoesOnWithWhatADeadOneHasAccepted) {
   EXPECT_THAT(said(1), ElementsAre("user: one"));
 }
 
-// It had been accepted, and waited for the turn of another daemon.
-TEST_F(QueuesTest, AnotherDaemonBeginsATurnThatADeadOneHasStarted) {
+// It waits where the chat is at work.
+TEST_F(QueuesTest, AnotherDaemonBeginsATurnThatWasAskedOfADeadOne) {
   RunningDaemon other(places());
   model.reply(stall());
   other.result("start_dialog_turn", {{"sessionId", session},
@@ -93,7 +93,7 @@ TEST_F(QueuesTest, AnotherDaemonBeginsATurnThatADeadOneHasStarted) {
                                      {"userInput", "Think"},
                                      {"workspacePath", workspace.string()}});
   model.request();
-  EXPECT_EQ(enqueue("one")["status"], "dispatched");
+  EXPECT_EQ(enqueue("one")["status"], "pending");
   ::kill(daemon->id(), SIGKILL);
   daemon->wait();
   model.reply(text({"Yes."}));
@@ -127,7 +127,8 @@ TEST_F(QueuesTest, AnotherDaemonAtWorkKeepsNobodyWaiting) {
   EXPECT_TRUE(other.result("get_session_permission_mode", place).object());
   model.reply(text({"Done."}));
   other.result("cancel_dialog_turn", {{"sessionId", session}, {"dialogTurnId", turn}});
-  EXPECT_EQ(other.event("agentic://dialog-turn-completed")["finalText"], "Done.");
+  EXPECT_EQ(daemon->event("agentic://dialog-turn-completed")["finalText"], "Done.");
+  other.event("agentic://session-history-changed");
 }
 
 TEST_F(QueuesTest, SteeringReachesTheNextRequestOrATurnOfItsOwn) {

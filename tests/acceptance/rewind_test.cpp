@@ -135,7 +135,8 @@ TEST_F(RewindTest, TakesBackTurnsAndWhatTheyHaveDone) {
     const Json answer = daemon->answer(daemon->call("rewind_session_to_turn", request));
     return std::string(answer["error"]["message"].text().value_or("none"));
   };
-  EXPECT_EQ(refusal("targetTurnId", "9"), "turn 9 has no checkpoint");
+  EXPECT_EQ(refusal("targetTurnId", "9"),
+            "Nothing was kept of the moment before this message, so there is no way back to it");
   EXPECT_EQ(refusal("expectedStorageTurnIndex", 2), "expected turn index 2 but target is 1");
   EXPECT_EQ(refusal("expectedCatalogRevision", "v2-0"), "Session rewind target is stale");
   model.reply(stall());

@@ -125,6 +125,7 @@ struct TurnFinished {
   std::string turn_id;
   std::string status;
   std::string text;
+  bool has_begun = true;  // else another process may be at work in the session
 };
 
 }  // namespace kernel

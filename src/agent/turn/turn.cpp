@@ -364,7 +364,8 @@ void Turn::finish(const TurnOutcome& outcome, bool has_begun) {
   const bool is_captured = checkpoints && is_kept && !is_compaction_;
   // In a large workspace that takes its time, and nobody else has to wait for it.
   const auto coming = is_captured ? checkpoints->announce(session_.id) : nullptr;
-  session_.emit(kernel::TurnFinished{log_.id, std::string(to_word(outcome.status)), outcome.text});
+  session_.emit(
+      kernel::TurnFinished{log_.id, std::string(to_word(outcome.status)), outcome.text, has_begun});
   if (!is_captured) return;
   try {
     checkpoints_.capture_end();

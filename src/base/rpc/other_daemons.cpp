@@ -22,6 +22,8 @@ constexpr auto kPatience = std::chrono::seconds(2);
 // A parameter that says so: the command was passed on, and isn't passed on again.
 constexpr const char* kPassedOn = "isFromAnotherDaemon";
 
+std::string text_of(const HostEvent& event) { return event.name + write_json(event.payload); }
+
 [[noreturn]] void fail(const char* what) {
   throw std::system_error(errno, std::generic_category(), what);
 }
@@ -99,12 +101,27 @@ void OtherDaemons::start() {
       spawn([this, events = events_.subscribe()]() mutable { pass_on(std::move(events)); });
 }
 
-void OtherDaemons::close() {
-  // First: who passes events on may hold the neighbourhood while it looks for others.
-  passing_on_ = {};
+void OtherDaemons::hide() {
   listening_ = {};
   const CancelShield shield;
+  neighbourhood_.lock()->living = nullptr;
+}
+
+void OtherDaemons::close() {
+  constexpr auto kPatience = std::chrono::seconds(1);
+  hide();
+  // First: who passes events on may hold the neighbourhood.
+  passing_on_ = {};
+  const CancelShield shield;
   const auto here = neighbourhood_.lock();
+  const Deadline enough = after(kPatience);
+  for (const auto& [name, daemon] : here->others) {
+    try {
+      wait_any(daemon->start("has"), at(enough));  // it has heard all that was told before
+    } catch (const Failure&) {
+      // It's gone as well.
+    }
+  }
   *here = {};
 }
 
@@ -115,30 +132,47 @@ void OtherDaemons::listen(const Descriptor& socket) {
     if (!accepted) sleep_for(std::chrono::milliseconds(50));  // we may have too many files open
     if (!accepted || !is_same_user(accepted)) continue;
     try {
-      connections.spawn([this, accepted = std::move(accepted)]() mutable {
-        const auto peer =
-            speak(std::move(accepted),
-                  {.answer =
-                       [this](const std::string& method, const auto& params) {
-                         return answer(method, params.value_or(Json()));
-                       },
-                   .notice = [this](const std::string& how,
-                                    const auto& params) { hear(how, params.value_or(Json())); }});
-        wait_for(peer->ended());
-      });
+      connections.spawn(
+          [this, accepted = std::move(accepted)]() mutable { serve(std::move(accepted)); });
     } catch (const std::system_error&) {
       // There is no thread left: the other finds nobody here, and asks again.
     }
   }
 }
 
+void OtherDaemons::serve(Descriptor accepted) {
+  // What is to follow when that daemon is gone, by the first of each.
+  std::map<std::string, std::vector<HostEvent>> left;
+  auto peer = speak(
+      std::move(accepted),
+      {.answer = [this](const std::string& method,
+                        const auto& params) { return answer(method, params.value_or(Json())); },
+       .notice =
+           [&](const std::string& how, const auto& params) {
+             const Json told = params.value_or(Json());
+             const HostEvent event{std::string(told["name"].text().value_or("")), told["payload"]};
+             if (how == "told") return heard_.emit(event.name, event.payload);
+             left.erase(text_of(event));
+             if (auto events = when_gone_(event); !events.empty()) {
+               left.insert_or_assign(text_of(events.front()), std::move(events));
+             }
+             hear(event);
+           }});
+  wait_for(peer->ended());
+  peer.reset();  // so that nobody writes into the list any more
+  for (const auto& [first, events] : left) {
+    for (const HostEvent& event : events) hear(event);
+  }
+}
+
 // "has" asks whether a shared command belongs here, "run" has it carried out.
-Json OtherDaemons::answer(const std::string& method, const Json& params) const {
+Json OtherDaemons::answer(const std::string& method, const Json& params) {
   const std::string command(params["command"].text().value_or(""));
   const auto shared = shared_.find(command);
   if (shared == shared_.end()) return nullptr;
   if (!shared->second(Call(params["params"], events_))) return nullptr;
   if (method == "has") return true;
+  neighbours();  // who asks may be new, and is to hear what holds here
   JsonObject passed_on = params["params"].object() ? *params["params"].object() : JsonObject();
   passed_on.set(kPassedOn, true);
   Reply reply = router_->dispatch(command, std::move(passed_on), events_);
@@ -162,15 +196,18 @@ std::shared_ptr<JsonRpcPeer> OtherDaemons::reach(const std::string& name) const 
 
 std::vector<std::shared_ptr<JsonRpcPeer>> OtherDaemons::neighbours() {
   const auto here = neighbourhood_.lock();
-  if (!here->living) return {};
   decltype(here->others) now;
   here->has_strangers = false;
-  for (const std::string& name : here->living->all()) {
+  if (!here->living) now = here->others;  // who hides looks for nobody
+  for (const std::string& name : here->living ? here->living->all() : std::set<std::string>()) {
     if (name == here->living->name()) continue;
     const auto known = here->others.find(name);
     if (known != here->others.end() && !known->second->ended().try_take()) {
       now.insert(*known);
     } else if (auto daemon = reach(name)) {
+      for (const auto held = holding_.lock(); const auto& [end, event] : *held) {
+        daemon->notify("event", Json{{"name", event.name}, {"payload", event.payload}});
+      }
       now.emplace(name, std::move(daemon));
     } else if (here->living->all().contains(name)) {  // it hasn't ended since
       here->has_strangers = true;
@@ -231,25 +268,41 @@ void OtherDaemons::tell(std::string_view how, const HostEvent& event) {
   }
 }
 
-void OtherDaemons::hear(const std::string& how, const Json& event) {
-  const std::string name(event["name"].text().value_or(""));
-  if (how == "told") return heard_.emit(name, event["payload"]);
-  known_.lock()->insert(name + write_json(event["payload"]));
-  events_.emit(name, event["payload"]);
+void OtherDaemons::hear(const HostEvent& event) {
+  known_.lock()->insert(text_of(event));
+  events_.emit(event.name, event.payload);
 }
 
 void OtherDaemons::pass_on(EventBus::Receiver events) {
-  for (;;) {
-    const auto received = wait_for(events);
-    if (std::holds_alternative<Broadcast<HostEvent>::Closed>(received)) return;
+  const auto pass = [&](const Broadcast<HostEvent>::Received& received) {
     const auto* const event = std::get_if<Broadcast<HostEvent>::Value>(&received);
     if (!event) {
       known_.lock()->clear();  // they are among those that were lost
-      continue;
+      return;
     }
-    if (!concerns_all_(**event)) continue;
-    if (known_.lock()->extract((*event)->name + write_json((*event)->payload))) continue;
+    if (!concerns_all_(**event)) return;
+    if (known_.lock()->extract(text_of(**event))) return;
     tell("event", **event);
+    const auto held = holding_.lock();
+    held->erase(text_of(**event));
+    const auto events = when_gone_(**event);
+    if (!events.empty()) held->insert_or_assign(text_of(events.front()), **event);
+  };
+  const auto is_closed = [](const auto& received) {
+    return std::holds_alternative<Broadcast<HostEvent>::Closed>(received);
+  };
+  try {
+    for (;;) {
+      const auto received = wait_for(events);
+      if (is_closed(received)) return;
+      pass(received);
+    }
+  } catch (const Cancelled&) {
+    const CancelShield shield;
+    for (auto left = events.try_take(); left && !is_closed(*left); left = events.try_take()) {
+      pass(*left);
+    }
+    throw;
   }
 }
 

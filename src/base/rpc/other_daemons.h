@@ -42,8 +42,15 @@ class OtherDaemons {
   // The same for a command whose service asks the others by itself, when it has to.
   void answer_others(const Router& router, const std::string& command, IsHere is_here);
 
+  // Something that a daemon tells may hold only as long as it lives: these events are to follow
+  // when it's gone, unless it has told the first of them itself. To be called before the start.
+  using WhenGone = std::function<std::vector<HostEvent>(const HostEvent& told)>;
+  void expect_end(WhenGone when_gone) { when_gone_ = std::move(when_gone); }
+
   // From here on others find this daemon. Throws std::system_error.
   void start();
+  // Nobody finds it any more. The others still hear of what happens here, until close().
+  void hide();
   void close();
 
   // Has whoever can carry out a shared command do so: nothing when nobody can. Throws Failure with
@@ -53,6 +60,10 @@ class OtherDaemons {
   // Whether there is one that nobody here can ask, as on another machine with the same home.
   bool has_strangers();
 
+  // Whether an event of ours comes to the others' events as well.
+  bool reaches_all(const HostEvent& event) const { return concerns_all_(event); }
+  // Tells the windows of the others of an event that those of this daemon have no need of.
+  void show(const HostEvent& event) { tell("event", event); }
   // Tells the others of an event that concerns no window of theirs: only who listens to heard()
   // there gets it.
   void tell(const HostEvent& event) { tell("told", event); }
@@ -69,8 +80,9 @@ class OtherDaemons {
   std::shared_ptr<JsonRpcPeer> reach(const std::string& name) const;
   std::vector<std::shared_ptr<JsonRpcPeer>> neighbours();
   void listen(const Descriptor& socket);
-  void hear(const std::string& how, const Json& event);
-  Json answer(const std::string& method, const Json& params) const;
+  void serve(Descriptor accepted);
+  void hear(const HostEvent& event);
+  Json answer(const std::string& method, const Json& params);
   void tell(std::string_view how, const HostEvent& event);
   void pass_on(EventBus::Receiver events);
 
@@ -79,8 +91,12 @@ class OtherDaemons {
   const std::function<bool(const HostEvent&)> concerns_all_;
   const Router* router_ = nullptr;  // which has the shared commands
   std::map<std::string, IsHere, std::less<>> shared_;
+  WhenGone when_gone_ = [](const HostEvent&) { return std::vector<HostEvent>(); };
   const EventBus heard_{4096};
   Guarded<std::multiset<std::string>> known_;  // events of others, which all have heard of them
+  // What we have told that holds as long as we live, by the first event that would follow: for who
+  // finds us later.
+  Guarded<std::map<std::string, HostEvent>> holding_;
   FairGuarded<Neighbourhood> neighbourhood_;
   Task<> listening_;
   Task<> passing_on_;

@@ -27,6 +27,10 @@ struct Daemon {
     others.share(router, "end", [this](const Call& call) {
       return this->jobs.lock()->contains(call.text("job"));
     });
+    others.expect_end([](const HostEvent& told) -> std::vector<HostEvent> {
+      if (told.name != "shared://begun") return {};
+      return {{"shared://ended", told.payload}, {"own://look", told.payload}};
+    });
     others.start();
   }
   std::string end(const std::string& job) const {
@@ -67,6 +71,28 @@ TEST(OtherDaemons, KnowWhetherOneLivesWhomTheyCannotAsk) {
   EXPECT_TRUE(here.others.has_strangers());
   stranger.reset();
   EXPECT_FALSE(here.others.has_strangers());
+}
+
+// As when a window closes, or its daemon dies, while an agent is at work there.
+TEST(OtherDaemons, HearOfTheEndOfWhatADaemonHadBegun) {
+  const TemporaryDirectory directory;
+  Daemon here(directory.path(), {});
+  std::optional<Daemon> other(std::in_place, directory.path(), std::set<std::string>{"job"});
+  auto events = here.events.subscribe();
+  for (const char* name : {"shared://begun", "shared://ended", "shared://begun"}) {
+    other->events.emit(name, "a");
+    EXPECT_EQ(name_of_next(events), name);
+  }
+  Daemon late(directory.path(), {});
+  auto events_there = late.events.subscribe();
+  EXPECT_EQ(late.end("job"), "1");
+  EXPECT_EQ(name_of_next(events_there), "shared://begun");
+  other.reset();
+  for (auto* heard : {&events, &events_there}) {
+    EXPECT_EQ(name_of_next(*heard), "shared://ended");  // the job
+    EXPECT_EQ(name_of_next(*heard), "shared://ended");
+    EXPECT_EQ(name_of_next(*heard), "own://look");
+  }
 }
 
 TEST(OtherDaemons, HearOnceOfWhatConcernsAll) {

@@ -65,8 +65,9 @@ bool takes_files(const RewindSessionToTurnRequest& request) {
   return request.workspace_scope == RewindWorkspaceScope::conversation_and_workspace;
 }
 
-Failure no_checkpoint(const RewindSessionToTurnRequest& request) {
-  return Failure("turn " + request.target_turn_id + " has no checkpoint");
+Failure no_checkpoint() {
+  return Failure(
+      "Nothing was kept of the moment before this message, so there is no way back to it");
 }
 
 // Why nobody can say what the files were like, and what helps.
@@ -127,7 +128,7 @@ Target find_target(const RewindSessionToTurnRequest& request,
     return it.turn.turn_id == request.target_turn_id;
   });
   if (stored == turns.stored.end()) {
-    if (!checkpoint) throw no_checkpoint(request);
+    if (!checkpoint) throw no_checkpoint();
     target.index = checkpoint->turn_index;
     for (const TurnCheckpointRecord& it : checkpoints) {
       if (it.turn_index >= target.index) retire(it.turn_id);
@@ -336,7 +337,7 @@ SessionScope SessionRewind::find_scope(const RewindSessionToTurnRequest& request
   if (session && (session->remote_connection_id || is_remote_host(session->remote_ssh_host))) {
     throw Failure(kNoneElsewhere);
   }
-  throw no_checkpoint(request);
+  throw no_checkpoint();
 }
 
 // What has to happen to the workspace, of which a snapshot is kept first.

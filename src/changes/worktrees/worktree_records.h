@@ -10,7 +10,7 @@
 #include <vector>
 
 #include "base/json/record.h"
-#include "sessions/events/workspace_binding.h"
+#include "sessions/records/execution_target.h"
 
 namespace brask {
 

@@ -60,7 +60,7 @@ void DaemonEventBridge::turn_dropped(const std::string& turn_id) {
   {
     const auto projection = projection_.lock();
     if (projection->active_turn().empty()) {
-      for (HostEvent& it : projection->idle(turn_id)) told.push_back(std::move(it));
+      for (HostEvent& it : projection->idle(turn_id, false)) told.push_back(std::move(it));
     }
   }
   publish(std::move(told));
@@ -68,7 +68,7 @@ void DaemonEventBridge::turn_dropped(const std::string& turn_id) {
 
 void DaemonEventBridge::publish(std::vector<HostEvent> events) {
   for (HostEvent& event : events) {
-    record_and_attach(*journal_, event.name, event.payload);
+    journal_->record(event.name, event.payload);
     events_.emit(event.name, std::move(event.payload));
   }
 }

@@ -1,13 +1,14 @@
 // DaemonEventBridge: tells the desktop application what an agent session does.
 #pragma once
 
+#include <functional>
 #include <memory>
 #include <string>
 
 #include "base/async/fair_mutex.h"
 #include "base/async/guarded.h"
 #include "chat/events/session_projection.h"
-#include "sessions/events/journal_event.h"
+#include "sessions/events/session_event_journal.h"
 #include "sessions/usage/token_usage.h"
 
 namespace brask {
@@ -19,14 +20,15 @@ StoredTokenUsageRecord usage_record(ModelCallUsage usage);
 // order in which the session emits them.
 class DaemonEventBridge : public EventSinkPort {
  public:
-  // `usage` has to outlive it.
-  DaemonEventBridge(std::string session_id, EventBus events,
-                    std::shared_ptr<SessionEventJournal> journal, TokenUsage& usage)
+  // `usage` has to outlive it. `is_busy` says whether another process has a turn there.
+  DaemonEventBridge(
+      std::string session_id, EventBus events, std::shared_ptr<SessionEventJournal> journal,
+      TokenUsage& usage, std::function<bool()> is_busy = [] { return false; })
       : session_id_(session_id),
         events_(std::move(events)),
         journal_(std::move(journal)),
         usage_(usage),
-        projection_(SessionProjection(std::move(session_id))) {}
+        projection_(SessionProjection(std::move(session_id), std::move(is_busy))) {}
 
   void emit(KernelEvent event) override;
   void record_model_usage(ModelCallUsage usage) override;

@@ -7,8 +7,6 @@
 #include "base/json/first_member.h"
 #include "base/text/trim.h"
 #include "base/time/wall_clock.h"
-#include "sessions/events/backend_event.h"
-#include "sessions/events/frontend_event.h"
 #include "sessions/records/exec_command_input.h"
 #include "sessions/records/session_id.h"
 #include "sessions/usage/usage_record.h"
@@ -199,20 +197,19 @@ HostEvent SessionProjection::tool_event(Json tool_event) const {
 HostEvent SessionProjection::command_event(const Command& command, std::string_view status,
                                            std::optional<std::int64_t> exit_code,
                                            bool ended) const {
-  const auto started_at = static_cast<std::uint64_t>(command.started_at);
-  const auto now = static_cast<std::uint64_t>(unix_seconds());
+  const std::int64_t now = unix_seconds();
   return {"backend-event-backgroundcommandlifecycle",
-          to_json(BackgroundCommandLifecycleInfo{
-              .agent_session_id = session_id_,
-              .exec_session_id = static_cast<std::int32_t>(command.id),
-              .command = command.command,
-              .workdir = command.workdir,
-              .tty = command.tty,
-              .status = std::string(status),
-              .exit_code = exit_code,
-              .started_at = started_at,
-              .ended_at = ended ? std::optional(now) : std::nullopt,
-              .timestamp = ended ? now : started_at})};
+          {{"agent_session_id", session_id_},
+           {"exec_session_id", command.id},
+           {"command", command.command},
+           {"workdir", command.workdir},
+           {"remote", false},
+           {"tty", command.tty},
+           {"status", status},
+           {"exit_code", exit_code},
+           {"started_at", command.started_at},
+           {"ended_at", ended ? Json(now) : Json()},
+           {"timestamp", ended ? now : command.started_at}}};
 }
 
 std::vector<HostEvent> SessionProjection::on(kernel::ToolStarted event) {
@@ -308,10 +305,12 @@ std::vector<HostEvent> SessionProjection::on(const kernel::PresetSwitched& event
 }
 
 std::vector<HostEvent> SessionProjection::on(const kernel::RoundsUsedUp& event) {
-  const TurnBudgetStop budget{.consumed = event.rounds, .limit = event.rounds};
-  auto told =
-      project_agentic_frontend_event(events::TurnBudgetStopped{session_id_, event.turn_id, budget});
-  return {{std::move(told->name), std::move(told->payload)}};
+  return {
+      {"agentic://turn-budget-stopped",
+       {{"sessionId", session_id_},
+        {"turnId", event.turn_id},
+        {"budget", {{"resource", "steps"}, {"consumed", event.rounds}, {"limit", event.rounds}}},
+        {"reason", "max_steps_reached"}}}};
 }
 
 std::vector<HostEvent> SessionProjection::on(const kernel::SteeringInjected& event) {
@@ -398,7 +397,9 @@ std::vector<HostEvent> SessionProjection::on(const kernel::TurnFinished& event) 
     if (status == "completed") payload.set("endTime", unix_milliseconds());
     events.push_back({"agentic://dialog-turn-completed", std::move(payload)});
   }
-  for (HostEvent& last : idle(event.turn_id)) events.push_back(std::move(last));
+  for (HostEvent& last : idle(event.turn_id, event.has_begun)) {
+    events.push_back(std::move(last));
+  }
   turn_.clear();
   ++turns_ended_;
   round_.clear();
@@ -408,8 +409,9 @@ std::vector<HostEvent> SessionProjection::on(const kernel::TurnFinished& event) 
   return events;
 }
 
-std::vector<HostEvent> SessionProjection::idle(const std::string& turn_id) const {
-  return {{"agentic://session-state-changed", {{"sessionId", session_id_}, {"newState", "Idle"}}},
+std::vector<HostEvent> SessionProjection::idle(const std::string& turn_id, bool has_begun) const {
+  const char* state = !has_begun && is_busy_() ? "Processing" : "Idle";
+  return {{"agentic://session-state-changed", {{"sessionId", session_id_}, {"newState", state}}},
           {"agentic://session-history-changed",
            {{"sessionId", session_id_}, {"settledTurnId", turn_id}}}};
 }

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <map>
 #include <optional>
 #include <string>
@@ -18,7 +19,10 @@ namespace brask {
 // Follows the turns of one session. Used by one thread at a time.
 class SessionProjection {
  public:
-  explicit SessionProjection(std::string session_id) : session_id_(std::move(session_id)) {}
+  // `is_busy` says whether another process has a turn there.
+  explicit SessionProjection(
+      std::string session_id, std::function<bool()> is_busy = [] { return false; })
+      : session_id_(std::move(session_id)), is_busy_(std::move(is_busy)) {}
 
   // Belongs to the turn of that id, which is about to start.
   void expect(std::string turn_id, TurnMetadata metadata) {
@@ -35,8 +39,9 @@ class SessionProjection {
   // What is known of a turn that starts.
   TurnMetadata metadata_of(const kernel::TurnStarted& event) const;
 
-  // What follows each end of a turn.
-  std::vector<HostEvent> idle(const std::string& turn_id) const;
+  // What follows each end of a turn. One that hasn't begun may have waited for that of another
+  // process, which goes on.
+  std::vector<HostEvent> idle(const std::string& turn_id, bool has_begun) const;
 
  private:
   using HostEvents = std::vector<HostEvent>;
@@ -84,6 +89,7 @@ class SessionProjection {
   Json in_round(Json::Members more) const;
 
   const std::string session_id_;
+  const std::function<bool()> is_busy_;
   std::string turn_;
   std::string round_;
   std::uint64_t round_index_ = 0;

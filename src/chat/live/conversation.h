@@ -82,6 +82,12 @@ class Conversation {
 
   // The turn that runs or is about to.
   virtual std::optional<std::string> active_turn() const = 0;
+  // Whether a turn runs, and doesn't wait for one of another process.
+  virtual bool is_at_work() const { return active_turn().has_value(); }
+  // Whether another process has a turn there, which one of this process would have to wait for.
+  virtual bool is_busy_elsewhere() const { return false; }
+  // Whether that turn runs or waits here.
+  virtual bool has_turn(const std::string& turn_id) const { return active_turn() == turn_id; }
 
   // Whether what it has accepted under that id has to wait for another turn, also for one of
   // another process.

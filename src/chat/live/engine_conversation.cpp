@@ -80,6 +80,13 @@ class EngineConversation : public Conversation {
   }
   std::optional<std::string> cancel_all() override { return sessions_.cancel_session(id_); }
   std::optional<std::string> active_turn() const override { return sessions_.active_turn(id_); }
+  bool is_at_work() const override { return sessions_.is_at_work(id_); }
+  bool is_busy_elsewhere() const override {
+    return !active_turn() && brask::has_turn(store_.engine_sessions().of(id_));
+  }
+  bool has_turn(const std::string& turn_id) const override {
+    return sessions_.owns_turn(id_, turn_id);
+  }
 
   bool is_waiting(const std::string& id) const override { return sessions_.is_waiting(id_, id); }
 

@@ -63,6 +63,8 @@ class LiveSession {
   // The turn that runs or, if there is none, waits first.
   std::optional<std::string> active_turn() const;
   bool owns_turn(const std::string& turn_id) const;
+  // Whether a turn has begun: the active one may still wait for one of another process.
+  bool is_at_work() const { return !bridge_->active_turn().empty(); }
   // Whether what it has accepted under that id had to wait for another turn.
   bool is_waiting(const std::string& id) const;
 

@@ -57,7 +57,7 @@ std::shared_ptr<LiveSession> LiveSessions::find(const std::string& session_id) c
 // Throws Failure when it isn't.
 std::shared_ptr<LiveSession> LiveSessions::find_open(const std::string& session_id) const {
   auto session = find(session_id);
-  if (!session) throw Failure("kernel session `" + session_id + "` is not open");
+  if (!session) throw Failure("This chat isn't open");
   return session;
 }
 
@@ -192,9 +192,12 @@ std::string LiveSessions::steer(const std::string& session_id, UserInput input,
 std::string LiveSessions::say(const std::string& session_id, UserInput input, bool is_follow_up,
                               const EventBus& events) {
   using When = LiveSession::When;
-  const auto taken =
-      find_open(session_id)->say(input, is_follow_up ? When::after_turn : When::in_running_turn);
-  if (taken) return *taken;
+  if (const auto session = find(session_id)) {
+    const auto taken = session->say(input, is_follow_up ? When::after_turn : When::in_running_turn);
+    if (taken) return *taken;
+  } else if (!store_.find_metadata(session_id)) {
+    throw Failure("This chat doesn't exist any more");
+  }
   const std::string text = input.text;
   return start_turn(
       {.session_id = session_id},
@@ -242,6 +245,11 @@ std::optional<std::string> LiveSessions::active_turn(const std::string& session_
 bool LiveSessions::owns_turn(const std::string& session_id, const std::string& turn_id) const {
   const auto session = find(session_id);
   return session && session->owns_turn(turn_id);
+}
+
+bool LiveSessions::is_at_work(const std::string& session_id) const {
+  const auto session = find(session_id);
+  return session && session->is_at_work();
 }
 
 bool LiveSessions::is_waiting(const std::string& session_id, const std::string& id) const {

@@ -138,7 +138,7 @@ class LiveSessions {
   std::optional<std::string> cancel_session(const std::string& session_id);
 
   // For the running turn, or for one that begins with it. Gives the id of the input. Throws Failure
-  // when the session isn't open.
+  // when there is no such session.
   std::string steer(const std::string& session_id, UserInput input, const EventBus& events);
   // The same for a running turn only; nothing when there is none.
   std::optional<std::string> try_steer(const std::string& session_id, UserInput input);
@@ -178,6 +178,7 @@ class LiveSessions {
   void require_machine(const std::string& session_id, const SessionScope& scope) const;
   std::optional<std::string> active_turn(const std::string& session_id) const;
   bool owns_turn(const std::string& session_id, const std::string& turn_id) const;
+  bool is_at_work(const std::string& session_id) const;
   // As Conversation has it.
   bool is_waiting(const std::string& session_id, const std::string& id) const;
 

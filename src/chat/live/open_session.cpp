@@ -379,10 +379,10 @@ std::shared_ptr<LiveSession> LiveSessions::open(const OpenSessionRequest& reques
       permissions_->set_session_mode(id, mode);
     }
   }
-  const auto bridge =
-      std::make_shared<DaemonEventBridge>(id, events, journals_.get_or_create(id), usage_);
   make_private_directory(store_.engine_sessions().directory);
   const auto directory = store_.engine_sessions().of(id);
+  const auto bridge = std::make_shared<DaemonEventBridge>(
+      id, events, journals_.get_or_create(id), usage_, [directory] { return has_turn(directory); });
   std::filesystem::create_directories(directory);
   import_history(request, setup);
   KernelPorts ports{

@@ -34,7 +34,7 @@ KernelSessionSummary summary_of(const std::string& id, const SessionTree& tree) 
 
 SessionTree StoredHistories::open(const std::string& session_id) const {
   const fs::path path = sessions_.of(session_id).history();
-  if (!fs::is_regular_file(path)) throw Failure("kernel session `" + session_id + "` is not open");
+  if (!fs::is_regular_file(path)) throw Failure("Nothing was said in this chat yet");
   try {
     return SessionTree::open(path, {});
   } catch (const SessionTreeError& error) {

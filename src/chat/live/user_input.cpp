@@ -53,20 +53,23 @@ std::string media_type_by_name(const std::filesystem::path& path) {
   return "image/png";
 }
 
-std::optional<Json> image_from_file(const std::filesystem::path& path,
-                                    std::optional<std::string> given_type) {
+// The model would answer as if the user had shown nothing.
+[[noreturn]] void refuse_image(const std::filesystem::path& path, const char* why) {
+  throw Failure("The picture " + path.filename().string() + " " + why +
+                ". Add it again, or leave it out");
+}
+
+Json image_from_file(const std::filesystem::path& path, std::optional<std::string> given_type) {
   std::error_code error;
-  if (!std::filesystem::is_regular_file(path, error) ||
-      std::filesystem::file_size(path, error) > kLargestImage) {
-    return std::nullopt;
-  }
+  if (!std::filesystem::is_regular_file(path, error)) refuse_image(path, "isn't there any more");
+  if (std::filesystem::file_size(path, error) > kLargestImage) refuse_image(path, "is too large");
   std::optional<std::string> bytes;
   try {
     bytes = read_file(path);
   } catch (const std::system_error&) {
-    // Like one that is gone: the message counts without it.
+    // Nobody may look at it.
   }
-  if (!bytes) return std::nullopt;
+  if (!bytes) refuse_image(path, "can't be read");
   auto type = media_type_of(*bytes);
   if (!type) type = std::move(given_type);
   return image_part(type ? *type : media_type_by_name(path), to_base64(*bytes));

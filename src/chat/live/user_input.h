@@ -21,7 +21,7 @@ struct UserInput {
 // there is nothing in them, or something that can't be sent.
 UserInput build_user_input(const Json& request);
 
-// The images that come beside the message. Those that can't be read are left out.
+// The images that come beside the message. Throws Failure when the file of one can't be read.
 std::vector<Json> extract_image_parts(const Json& request);
 
 // Adds the images to the metadata of a message, from which the application shows them, unless some

@@ -49,8 +49,10 @@ TEST(UserInput, TakesImagesFromFilesAndNothingElse) {
   };
   EXPECT_NE(images(directory / "photo.txt").find("data:image/jpeg;base64,/9j/"), std::string::npos);
   EXPECT_NE(images(directory / "drawing.SVG").find("data:image/svg+xml;"), std::string::npos);
-  EXPECT_EQ(images(directory.path()), "[]");
-  EXPECT_EQ(images("/dev/zero"), "[]");
+  for (const char* gone : {"/dev/zero", "/lost/zero"}) {
+    EXPECT_EQ(failure_of([&] { images(gone); }),
+              "The picture zero isn't there any more. Add it again, or leave it out");
+  }
 }
 
 }  // namespace

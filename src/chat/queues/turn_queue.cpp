@@ -34,6 +34,9 @@ Errand errand_of(const BraskTurnQueuePrompt& prompt) {
 
 void TurnQueue::start(Conversation& conversation, const BraskTurnQueuePrompt& prompt) {
   if (prompt.requires_remote_workspace && !leads_elsewhere(prompt.scope())) refuse_remote();
+  if (conversation.is_busy_elsewhere()) {
+    throw ConversationBusy("This chat is at work in another window");
+  }
   ConversationPrompt turn{.turn_id = prompt.id,
                           .input = input_of(prompt),
                           .shown_text = prompt.display_text(),
@@ -170,7 +173,7 @@ std::string TurnQueue::outcome_of(const BraskTurnQueuePrompt& prompt) {
       BraskTurnQueuePrompt* found = queue.find(prompt.id);
       if (!found || found->status == "cancelled") return false;
       found->status = "pending";
-      if (found->mode == BraskTurnQueuePrompt::kAccepted) found->mode = "queue";
+      found->mode = BraskTurnQueuePrompt::kAccepted;
       found->content = std::move(input.text);
       found->image_contexts = std::move(input.images);
       return true;
@@ -191,7 +194,8 @@ std::set<std::string> TurnQueue::gone_keepers() const {
   std::set<std::string> keepers;
   const auto queue = file_.get();
   for (const BraskTurnQueuePrompt& it : queue->prompts) {
-    if (it.kept_by && it.kept_by != keepers_.name()) keepers.insert(*it.kept_by);
+    const auto keeper = it.keeper();
+    if (keeper && keeper != keepers_.name()) keepers.insert(*keeper);
   }
   if (keepers.empty()) return keepers;
   for (const std::string& living : keepers_.all()) keepers.erase(living);
@@ -203,7 +207,7 @@ std::set<std::string> TurnQueue::take_over() {
   std::set<std::string> sessions = *look_again_.lock();
   const auto gone = gone_keepers();
   const auto is_left = [&](const BraskTurnQueuePrompt& it) {
-    return it.status != "dispatching" && it.kept_by && gone.contains(*it.kept_by);
+    return it.status != "dispatching" && it.keeper() && gone.contains(*it.keeper());
   };
   const auto alone = gone.empty() ? std::nullopt : FileLock::try_acquire(starts_);
   if (!alone) return sessions;
@@ -227,6 +231,17 @@ std::set<std::string> TurnQueue::take_over() {
     return 0;
   });
   return sessions;
+}
+
+void TurnQueue::go_on_with_left(const std::string& session_id) {
+  const auto left = [&] {
+    return std::ranges::any_of(file_.get()->prompts, [&](const BraskTurnQueuePrompt& it) {
+      return it.session_id == session_id && it.mode == BraskTurnQueuePrompt::kAccepted &&
+             it.kept_by != keepers_.name();
+    });
+  };
+  if (!left() || gone_keepers().empty()) return;
+  for (const std::string& session : take_over()) drain(session);
 }
 
 BraskTurnQueuePrompt TurnQueue::enqueue(BraskTurnQueuePrompt prompt) {
@@ -581,13 +596,19 @@ void TurnQueue::dispatch(BraskTurnQueuePrompt& prompt) {
   prompt.kept_by = keeper();
 }
 
-// Nothing when none waits, or one is being started.
-std::optional<BraskTurnQueuePrompt> TurnQueue::take_next(const std::string& session_id) {
-  if (!waits(session_id)) return std::nullopt;
+// Nothing when none waits, or one is being started. What a session has accepted once it accepts
+// again while it does something else: whatever is said now comes behind that.
+std::optional<BraskTurnQueuePrompt> TurnQueue::take_next(const std::string& session_id,
+                                                         bool is_free) {
+  const auto may_go = [&](const BraskTurnQueuePrompt& it) {
+    return it.session_id == session_id && it.status == "pending" &&
+           (is_free || it.mode == BraskTurnQueuePrompt::kAccepted);
+  };
+  if (std::ranges::none_of(file_.get()->prompts, may_go)) return std::nullopt;
   return save([&](BraskTurnQueueFile& queue) -> std::optional<BraskTurnQueuePrompt> {
     BraskTurnQueuePrompt* next = queue.next(session_id, keepers_.name());
-    if (!next) return std::nullopt;
-    let_go(queue, session_id);
+    if (!next || !may_go(*next)) return std::nullopt;
+    if (is_free) let_go(queue, session_id);
     dispatch(*next);
     return *next;
   });
@@ -601,8 +622,12 @@ void TurnQueue::drain(const std::string& session_id) try {
   if (!waits(session_id)) return;
   const auto conversation = find_(session_id);
   const auto mark = mark_start();
-  while (!conversation->active_turn()) {
-    const auto next = take_next(session_id);
+  for (;;) {
+    if (conversation->is_busy_elsewhere()) {  // which goes on with what waits, unless it dies
+      look_again_.lock()->insert(session_id);
+      return;
+    }
+    const auto next = take_next(session_id, !conversation->active_turn());
     if (!next) return;
     std::string_view outcome = "dispatched";
     std::string_view reason = "";
@@ -636,7 +661,9 @@ void TurnQueue::drain(const std::string& session_id) try {
           {ids[0], ids[1], next->session_id, std::string(outcome), std::string(reason), next->id});
     }
     settle(*next, outcome, fault);
-    if (outcome == "pending") return;
+    const bool may_go_on =
+        next->mode == BraskTurnQueuePrompt::kAccepted || !conversation->active_turn();
+    if (outcome == "pending" || !may_go_on) return;
   }
 } catch (const std::exception&) {  // the disk may be full
   look_again_.lock()->insert(session_id);

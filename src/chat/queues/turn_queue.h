@@ -55,6 +55,10 @@ class TurnQueue {
   // and this is false.
   bool add_if(BraskTurnQueuePrompt prompt, const std::function<bool()>& claim);
 
+  // To be called before anything is said to a session: what it had accepted in a process that is
+  // gone goes on first.
+  void go_on_with_left(const std::string& session_id);
+
   // Brings prompts up to date that wait in a project whose folder was renamed.
   void follow(const ProjectMove& move) { move.follow_in(file_.path()); }
 
@@ -135,7 +139,7 @@ class TurnQueue {
   void drop_notes(const std::string& session_id);
   void let_go(BraskTurnQueueFile& queue, const std::string& session_id) const;
   void dispatch(BraskTurnQueuePrompt& prompt);
-  std::optional<BraskTurnQueuePrompt> take_next(const std::string& session_id);
+  std::optional<BraskTurnQueuePrompt> take_next(const std::string& session_id, bool is_free);
   BraskTurnQueuePrompt as_it_is(const BraskTurnQueuePrompt& prompt) const;
   std::optional<BraskTurnQueuePrompt> find_waiting(std::string_view id) const;
   BraskTurnQueuePrompt settle(BraskTurnQueuePrompt prompt, std::string_view status,

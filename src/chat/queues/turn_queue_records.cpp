@@ -80,6 +80,7 @@ BraskTurnQueuePrompt BraskTurnQueuePrompt::public_view() const {
   BraskTurnQueuePrompt view = *this;
   view.kept_by.reset();
   view.errand.reset();
+  if (view.mode == kAccepted) view.mode = "queue";
   view.is_awaited = false;
   view.terms.reset();
   view.metadata.reset();
@@ -112,12 +113,16 @@ BraskTurnQueuePrompt* BraskTurnQueueFile::find(std::string_view id) {
 
 BraskTurnQueuePrompt* BraskTurnQueueFile::next(std::string_view session_id,
                                                std::string_view keeper) {
+  // What the session had accepted was said first.
+  const auto rank = [](const BraskTurnQueuePrompt& it) {
+    return it.mode == BraskTurnQueuePrompt::kAccepted ? 0 : it.item ? 1 : 2;
+  };
   BraskTurnQueuePrompt* next = nullptr;
   for (BraskTurnQueuePrompt& it : prompts) {
     if (it.session_id != session_id) continue;
     if (it.status == "dispatching") return nullptr;
     const bool is_ours = !it.errand || it.kept_by.value_or(std::string(keeper)) == keeper;
-    const bool is_first = !next || (it.item && !next->item);
+    const bool is_first = !next || rank(it) < rank(*next);
     if (it.status == "pending" && is_ours && is_first) next = &it;
   }
   return next;

@@ -20,7 +20,7 @@ namespace brask {
 // "failed" or "cancelled".
 //
 // In the mode "accepted" it is only a note: a busy session has taken what was said, and keeps the
-// words itself. Should its process die, the note becomes a prompt.
+// words itself. Should its process die, the note becomes a prompt, which goes before all others.
 struct BraskTurnQueuePrompt {
   std::string id;  // also that of its turn
   std::string session_id;
@@ -46,7 +46,7 @@ struct BraskTurnQueuePrompt {
   bool is_awaited = false;              // as Errand has it
   std::optional<TurnTerms> terms;
   // Of a message that the user may still sort: as the application shows it. These stand in a list
-  // of their own, and go first.
+  // of their own, and go before the others.
   std::optional<DialogQueueItem> item;
   std::string brief = {};  // says the same in fewer words, if it has to share a turn; isn't stored
 
@@ -81,6 +81,11 @@ struct BraskTurnQueuePrompt {
 
   bool is_active() const { return status == "pending" || status == "dispatching"; }
   bool is_note() const { return mode == kAccepted && !is_active(); }
+  // Who is to begin with it, or to see its turn through. Earlier versions have left prompts to wait
+  // for nobody: their keeper is empty, as that of a process which is gone.
+  std::optional<std::string> keeper() const {
+    return kept_by || status != "pending" ? kept_by : std::optional<std::string>("");
+  }
   // The outcome of delegated work, which is no text for users.
   bool is_delivery() const { return origin == kDeliveryOrigin; }
   void set_errand(const Errand& errand);

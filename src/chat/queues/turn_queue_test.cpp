@@ -149,6 +149,11 @@ TEST_F(TurnQueueTest, BringsToLifeWhatABusySessionHadAccepted) {
   first->note_accepted("t", "first");  // which has begun
   first->note_accepted("t", "later", {}, {.model = "large"});
   EXPECT_THAT(first->list("t"), IsEmpty());
+  first->submit({.id = "sorted",
+                 .session_id = "t",
+                 .content = "sorted",
+                 .mode = "queue",
+                 .item = DialogQueueItem()});
   BraskTurnQueuePrompt awaited{.id = "lost", .session_id = "t", .content = "lost", .mode = "queue"};
   awaited.set_errand({.id = "e", .is_awaited = true});  // by a process that will be gone
   first->add(awaited);
@@ -159,7 +164,9 @@ TEST_F(TurnQueueTest, BringsToLifeWhatABusySessionHadAccepted) {
   chat->left = {{"Then paint it", {}, "later"}};
   EXPECT_THAT(second->take_over(), ElementsAre("t"));
   second->drain("t");
-  EXPECT_THAT(chat->started, ElementsAre("Then paint it"));
+  chat->active.reset();
+  second->drain("t");
+  EXPECT_THAT(chat->started, ElementsAre("Then paint it", "sorted")) << "as they were said";
 
   // A turn that is over leaves no note.
   chat->active = "busy";
@@ -167,6 +174,15 @@ TEST_F(TurnQueueTest, BringsToLifeWhatABusySessionHadAccepted) {
   chat->active.reset();
   second->drain("t");
   EXPECT_FALSE(second->has("last"));
+}
+
+// These didn't say who keeps a prompt.
+TEST_F(TurnQueueTest, TakesOverWhatEarlierVersionsHaveLeft) {
+  SavedDocument<BraskTurnQueueFile>(files / "data" / "queue.json")
+      .change([](BraskTurnQueueFile& all) {
+        all.prompts.push_back({.id = "old", .session_id = "o", .content = "old", .mode = "queue"});
+      });
+  EXPECT_THAT(another()->take_over(), ElementsAre("o"));
 }
 
 // Nobody else has told its machine to call when it answers.

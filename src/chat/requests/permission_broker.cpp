@@ -242,9 +242,9 @@ ApprovalDecision DaemonPermissionBroker::ask(Pending request, const EventBus& ev
       mine.order = state->order++;
       state->waiters.emplace(mine.request_id, waiter);
     }
+    changed();
     announce(mine, events);
   }
-  changed();
   const auto answered = [](const auto& decision) { return decision.has_value(); };
   try {
     const WaitingForUser waiting;

@@ -62,6 +62,9 @@ ApprovalDecision DaemonPermissionPort::authorize(const PermissionRequest& reques
   }
 }
 
+// Unlike what the user says in the settings.
+constexpr const char* kHowLong = " (\"Always\" holds in this chat until you close the window)";
+
 ApprovalDecision DaemonPermissionPort::decide(const PermissionRequest& request) {
   const auto denied_by = [&](const std::string& what) {
     return ApprovalDecision::deny("denied by " + what + " for `" + request.tool_name + "`");
@@ -121,6 +124,7 @@ ApprovalDecision DaemonPermissionPort::decide(const PermissionRequest& request) 
       all_granted &= answer.has_value();
     }
     if (all_granted) return ApprovalDecision::approve();
+    question.description += kHowLong;
   }
   if (const auto& from = request.led_on_from) {
     // A rule that allows an address says nothing of others there, as a user does who was asked.

@@ -134,7 +134,8 @@ TEST_F(SessionPermissionsTest, TellsTheUserWhereACommandRuns) {
                                                          {" /etc", " (in /etc)"}};
   for (const auto& [directory, told] : kPlaces) {
     EXPECT_EQ(run("rm -r build", PermissionReply::reject, directory), "asks");
-    EXPECT_EQ(shown, told) << directory;
+    EXPECT_EQ(shown, told + " (\"Always\" holds in this chat until you close the window)")
+        << directory;
   }
 }
 

@@ -4,6 +4,7 @@
 #include <array>
 
 #include "base/crypto/random.h"
+#include "base/json/text_of.h"
 #include "base/time/wall_clock.h"
 
 namespace brask {
@@ -24,48 +25,21 @@ void end_round(ModelRoundData& round, std::string_view status, std::uint64_t now
   round.duration_ms = since(round.start_time, now);
 }
 
-void end_turn(DialogTurnData& turn, std::uint64_t now) {
-  turn.end_time = now;
-  turn.duration_ms = since(turn.start_time, now);
-  turn.has_final_response = has_final_text(turn);
-}
-
-void settle(DialogTurnData& turn, std::uint64_t now) {
-  const std::string_view status = to_word(turn.status);
-  for (ModelRoundData& round : turn.model_rounds) {
-    if (round.status == "streaming") end_round(round, status, now);
-    if (turn.status == TurnStatus::completed) continue;
-    for (ToolItemData& item : round.tool_items) {
-      if (item.status != "confirming" && item.status != "running") continue;
-      item.status = status;
-      item.end_time = now;
-    }
-  }
-  end_turn(turn, now);
-}
-
 // The item of that call, in whatever round it is; made in the last one when there is none.
-ToolItemData& item_of(DialogTurnData& turn, const ToolEventIdentity& tool, std::uint64_t now) {
+ToolItemData& item_of(DialogTurnData& turn, const ToolStep& step, std::uint64_t now) {
   for (auto round = turn.model_rounds.rbegin(); round != turn.model_rounds.rend(); ++round) {
-    const auto found =
-        std::ranges::find(round->tool_items, tool.tool_id,
-                          [](const ToolItemData& item) { return item.tool_call.id; });
+    const auto found = std::ranges::find(
+        round->tool_items, step.id, [](const ToolItemData& item) { return item.tool_call.id; });
     if (found != round->tool_items.end()) return *found;
   }
   ModelRoundData& last = turn.model_rounds.back();
   const std::uint64_t order = count_items(last);
   ToolItemData item;
-  item.id = item.tool_call.id = tool.tool_id;
-  item.tool_name = tool.tool_name;
+  item.id = item.tool_call.id = step.id;
+  item.tool_name = step.name;
   item.start_time = now;
   item.order_index = order;
   return last.tool_items.emplace_back(std::move(item));
-}
-
-void fail_item(ToolItemData& item, const std::string& why, std::optional<std::uint64_t> duration,
-               const char* status) {
-  item.tool_result = ToolResultData{.result = why, .error = why, .duration_ms = duration};
-  item.status = status;
 }
 
 template <class Chunk>
@@ -85,6 +59,16 @@ void append(std::vector<Chunk>& items, const ModelRoundData& round, const char* 
 }
 
 }  // namespace
+
+Json ToolStep::told() const {
+  constexpr std::array kKinds = {"Started", "Completed", "Failed"};
+  constexpr std::array kMembers = {"params", "result", "error"};
+  const auto at = static_cast<std::size_t>(kind);
+  Json told = {{"event_type", kKinds[at]}, {"tool_id", id}, {"tool_name", name}};
+  told.set(kMembers[at], said);
+  if (kind == Kind::completed) told.set("duration_ms", 0);
+  return told;
+}
 
 DialogTurnData start_turn(const std::string& session_id, const std::string& turn_id,
                           std::uint64_t turn_index, const std::string& client_id,
@@ -130,67 +114,44 @@ void append_chunk(ModelRoundData& round, std::string_view text, bool thinking, s
   }
 }
 
-void apply_tool_event(DialogTurnData& turn, const ToolEventData& event, std::uint64_t now) {
+void add_step(DialogTurnData& turn, const ToolStep& step, std::uint64_t now) {
   if (turn.model_rounds.empty()) return;
-  ToolItemData& item = item_of(turn, event.tool(), now);
-  const auto begin = [&](const Json& params, const char* status) {
-    if (!params.is_null()) item.tool_call.input = params;
-    item.status = status;
-  };
-  if (const auto* started = event.as<tool_events::Started>()) {
-    return begin(started->params, "running");
-  }
-  if (const auto* asked = event.as<tool_events::ConfirmationNeeded>()) {
-    return begin(asked->params, "confirming");
-  }
-  if (event.as<tool_events::Rejected>()) {
-    item.status = "rejected";
-  } else if (const auto* done = event.as<tool_events::Completed>()) {
-    ToolResultData result{.result = done->result,
-                          .success = true,
-                          .result_for_assistant = done->result_for_assistant,
-                          .duration_ms = done->duration_ms};
-    item.tool_result = std::move(result);
-    item.duration_ms = done->duration_ms;
-    item.status = "completed";
-  } else if (const auto* failed = event.as<tool_events::Failed>()) {
-    fail_item(item, failed->error, failed->duration_ms, "error");
-  } else if (const auto* cancelled = event.as<tool_events::Cancelled>()) {
-    fail_item(item, cancelled->reason, cancelled->duration_ms, "cancelled");
-  } else {
+  ToolItemData& item = item_of(turn, step, now);
+  if (step.kind == ToolStep::Kind::started) {
+    if (!step.said.is_null()) item.tool_call.input = step.said;
+    item.status = "running";
     return;
+  }
+  if (step.kind == ToolStep::Kind::completed) {
+    item.tool_result = ToolResultData{.result = step.said, .success = true, .duration_ms = 0};
+    item.duration_ms = 0;
+    item.status = "completed";
+  } else {
+    item.tool_result = ToolResultData{.result = step.said, .error = text_of(step.said)};
+    item.status = "error";
   }
   item.end_time = now;
 }
 
-void apply_event(DialogTurnData& turn, const AgenticEvent& event, std::uint64_t now) {
-  ModelRoundData* last = turn.model_rounds.empty() ? nullptr : &turn.model_rounds.back();
-  if (event.as<events::DialogTurnCompleted>()) {
-    turn.status = TurnStatus::completed;
-  } else if (event.as<events::DialogTurnCancelled>()) {
-    turn.status = TurnStatus::cancelled;
-  } else if (const auto* failed = event.as<events::DialogTurnFailed>()) {
-    turn.status = TurnStatus::error;
-    turn.error = failed->error;
-    turn.error_detail.reset();
-    if (failed->error_detail) {
-      turn.error_detail = to_json(*failed->error_detail);
-      if (failed->error_detail->recovery_constraint == kStopUnconfirmed) {
-        turn.finish_reason = kOutcomeUnknown;
-      }
+void end_last_round(DialogTurnData& turn, std::uint64_t now) {
+  if (!turn.model_rounds.empty()) end_round(turn.model_rounds.back(), "completed", now);
+}
+
+void end_turn(DialogTurnData& turn, TurnStatus status, std::uint64_t now) {
+  turn.status = status;
+  const std::string_view word = to_word(status);
+  for (ModelRoundData& round : turn.model_rounds) {
+    if (round.status == "streaming") end_round(round, word, now);
+    if (status == TurnStatus::completed) continue;
+    for (ToolItemData& item : round.tool_items) {
+      if (item.status != "running") continue;
+      item.status = word;
+      item.end_time = now;
     }
-  } else if (const auto* round = event.as<events::ModelRoundStarted>()) {
-    start_round(turn, round->round_id, round->round_index, now);
-  } else if (event.as<events::ModelRoundCompleted>()) {
-    if (last) end_round(*last, "completed", now);
-  } else if (const auto* text = event.as<events::TextChunk>()) {
-    if (last) append_chunk(*last, text->text, false, now);
-  } else if (const auto* thought = event.as<events::ThinkingChunk>()) {
-    if (last) append_chunk(*last, thought->content, true, now);
-  } else if (const auto* tool = event.as<events::ToolEvent>()) {
-    apply_tool_event(turn, tool->tool_event, now);
   }
-  if (turn.status != TurnStatus::inprogress) settle(turn, now);
+  turn.end_time = now;
+  turn.duration_ms = since(turn.start_time, now);
+  turn.has_final_response = has_final_text(turn);
 }
 
 }  // namespace brask

@@ -98,11 +98,11 @@ void ReplayedHistory::add_reply(const acp::Update& update) {
     if (turn.model_rounds.empty() || had_tools_) begin_round();
     append_chunk(turn.model_rounds.back(), text->text, thinking, then);
   };
-  const auto add_steps = [&](const std::vector<ToolEventData>& steps) {
-    for (const ToolEventData& step : steps) {
+  const auto add_steps = [&](const std::vector<ToolStep>& steps) {
+    for (const ToolStep& step : steps) {
       if (turn.model_rounds.empty()) begin_round();
       had_tools_ = true;
-      apply_tool_event(turn, step, then);
+      add_step(turn, step, then);
     }
   };
   if (const auto* message = update.as<acp::MessageChunk>()) add_text(message->content, false);

@@ -18,6 +18,7 @@ namespace brask {
 namespace {
 
 using acp::ToolKind;
+using enum ToolStep::Kind;
 using Words = std::array<std::string_view, 9>;  // the rest is empty
 
 // The tools that have a card, with all that agents call them.
@@ -312,19 +313,9 @@ std::string_view name_of(ToolKind kind) {
   return kNames[static_cast<std::size_t>(kind)];
 }
 
-ToolEventData started(ToolEventIdentity tool, Json params) {
-  return tool_events::Started{.tool = std::move(tool), .params = std::move(params)};
-}
-ToolEventData completed(ToolEventIdentity tool, Json result) {
-  return tool_events::Completed{.tool = std::move(tool), .result = std::move(result)};
-}
-ToolEventData failed(ToolEventIdentity tool, std::string error) {
-  return tool_events::Failed{.tool = std::move(tool), .error = std::move(error)};
-}
-
 }  // namespace
 
-std::vector<ToolEventData> tool_steps(const acp::ToolCall& call, ToolCalls& calls) {
+std::vector<ToolStep> tool_steps(const acp::ToolCall& call, ToolCalls& calls) {
   std::optional<Json> input = call.raw_input;
   std::optional<Json> output = call.raw_output;
   if (calls.antigravity_names) {
@@ -333,20 +324,22 @@ std::vector<ToolEventData> tool_steps(const acp::ToolCall& call, ToolCalls& call
   }
   const std::string card = card_of(call.title, input.value_or(Json()), call.kind);
   calls.by_id[call.id] = {call.title, card, input, call.kind};
-  const ToolEventIdentity tool{.tool_id = call.id, .tool_name = card};
+  const auto step = [&](ToolStep::Kind kind, Json said) {
+    return ToolStep{kind, call.id, card, std::move(said)};
+  };
   Json params =
       shown_input(card, input ? *input : Json{{"kind", name_of(call.kind)}, {"title", call.title}});
   add_path(params, call.locations);
-  std::vector<ToolEventData> steps{started(tool, std::move(params))};
+  std::vector<ToolStep> steps{step(started, std::move(params))};
   if (call.status == acp::ToolStatus::completed) {
-    steps.push_back(completed(tool, tool_result(card, output, call.content, call.locations)));
+    steps.push_back(step(completed, tool_result(card, output, call.content, call.locations)));
   } else if (call.status == acp::ToolStatus::failed) {
-    steps.push_back(failed(tool, tool_failure(output, call.content)));
+    steps.push_back(step(failed, tool_failure(output, call.content)));
   }
   return steps;
 }
 
-std::vector<ToolEventData> tool_steps(const acp::ToolCallUpdate& update, ToolCalls& calls) {
+std::vector<ToolStep> tool_steps(const acp::ToolCallUpdate& update, ToolCalls& calls) {
   const auto found = calls.by_id.find(update.id);
   ToolCalls::Known known =
       found == calls.by_id.end() ? ToolCalls::Known{.title = update.id} : std::move(found->second);
@@ -362,20 +355,22 @@ std::vector<ToolEventData> tool_steps(const acp::ToolCallUpdate& update, ToolCal
   const auto content = update.content.value_or(std::vector<acp::ToolContent>());
   const auto locations = update.locations.value_or(std::vector<acp::ToolLocation>());
 
-  const ToolEventIdentity tool{.tool_id = update.id, .tool_name = known.tool_name};
-  std::vector<ToolEventData> steps;
+  const auto step = [&](ToolStep::Kind kind, Json said) {
+    return ToolStep{kind, update.id, known.tool_name, std::move(said)};
+  };
+  std::vector<ToolStep> steps;
   const bool goes_on =
       update.status == acp::ToolStatus::pending || update.status == acp::ToolStatus::in_progress;
   if (known.raw_input || goes_on) {
     Json params = shown_input(known.tool_name,
                               known.raw_input ? *known.raw_input : Json{{"title", known.title}});
     if (update.status == acp::ToolStatus::completed) add_path(params, locations);
-    steps.push_back(started(tool, std::move(params)));
+    steps.push_back(step(started, std::move(params)));
   }
   if (update.status == acp::ToolStatus::completed) {
-    steps.push_back(completed(tool, tool_result(known.tool_name, output, content, locations)));
+    steps.push_back(step(completed, tool_result(known.tool_name, output, content, locations)));
   } else if (update.status == acp::ToolStatus::failed) {
-    steps.push_back(failed(tool, tool_failure(output, content)));
+    steps.push_back(step(failed, tool_failure(output, content)));
   }
   calls.by_id[update.id] = std::move(known);
   return steps;

@@ -8,7 +8,7 @@
 #include <vector>
 
 #include "external_agents/client/acp_tools.h"
-#include "sessions/events/tool_event.h"
+#include "external_agents/sessions/transcript.h"
 
 namespace brask {
 
@@ -25,7 +25,7 @@ struct ToolCalls {
 };
 
 // What to tell of a call, in this order; none, one or two steps.
-std::vector<ToolEventData> tool_steps(const acp::ToolCall& call, ToolCalls& calls);
-std::vector<ToolEventData> tool_steps(const acp::ToolCallUpdate& update, ToolCalls& calls);
+std::vector<ToolStep> tool_steps(const acp::ToolCall& call, ToolCalls& calls);
+std::vector<ToolStep> tool_steps(const acp::ToolCallUpdate& update, ToolCalls& calls);
 
 }  // namespace brask

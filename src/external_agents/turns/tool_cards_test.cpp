@@ -17,11 +17,9 @@ std::string steps(const char* update, bool antigravity = false) {
   const auto all = call ? tool_steps(*call, calls)
                         : tool_steps(*parsed->update.as<acp::ToolCallUpdate>(), calls);
   std::string told;
-  for (const ToolEventData& step : all) {
-    const Json json = to_json(step);
-    const char* detail = json.find("params") ? "params" : json.find("result") ? "result" : "error";
-    told += (told.empty() ? "" : "; ") + std::string(*json["event_type"].text()) + ' ' +
-            step.tool().tool_name + ' ' + write_json(json[detail]);
+  for (const ToolStep& step : all) {
+    told += (told.empty() ? "" : "; ") + std::string(*step.told()["event_type"].text()) + ' ' +
+            step.name + ' ' + write_json(step.said);
   }
   return told;
 }
@@ -82,8 +80,8 @@ TEST(ToolCards, CompleteUpdatesWithWhatWasToldBefore) {
       acp::ToolCallUpdate{.id = "1", .status = acp::ToolStatus::completed, .raw_output = "a\nb"},
       calls);
   ASSERT_EQ(done.size(), 2u);
-  EXPECT_EQ(done[0].as<tool_events::Started>()->params["cmd"], "ls");
-  EXPECT_EQ(done[1].as<tool_events::Completed>()->result, (Json{{"output", "a\nb"}}));
+  EXPECT_EQ(done[0].said["cmd"], "ls");
+  EXPECT_EQ(done[1].said, (Json{{"output", "a\nb"}}));
   // Of a call that nobody has begun there is no more than its end.
   EXPECT_EQ(tool_steps(acp::ToolCallUpdate{.id = "2", .status = acp::ToolStatus::completed}, calls)
                 .size(),

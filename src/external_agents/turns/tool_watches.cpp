@@ -69,31 +69,28 @@ ToolWatches::Watch ToolWatches::watch(const std::string& name,
   }
 }
 
-void ToolWatches::see(ToolEventData& step, const ToldWith& told) {
-  const std::string id = step.tool().tool_id;
-  if (const auto* started = step.as<tool_events::Started>()) return begin(*started, told);
-  auto* const completed = std::get_if<tool_events::Completed>(&step);
-  if (!completed && !step.as<tool_events::Failed>()) return;
+void ToolWatches::see(ToolStep& step, const ToldWith& told) {
+  if (step.kind == ToolStep::Kind::started) return begin(step, told);
+  const bool completed = step.kind == ToolStep::Kind::completed;
   Tool tool;
-  if (auto ended = tools_.lock()->extract(id)) tool = std::move(ended.mapped());
+  if (auto ended = tools_.lock()->extract(step.id)) tool = std::move(ended.mapped());
   // What a tool has changed before it failed is there all the same.
   if (tool.watch) {
-    const auto edits = completed && edits_files(tool.name) ? told_edits(completed->result)
-                                                           : std::vector<ToldEdit>();
+    const auto edits =
+        completed && edits_files(tool.name) ? told_edits(step.said) : std::vector<ToldEdit>();
     const auto changed = tool.watch->end(edits);
-    if (changed && completed) mark(completed->result, *changed);
+    if (changed && completed) mark(step.said, *changed);
   }
   *last_step_at_ms_.lock() = change_time_from_now();
 }
 
-void ToolWatches::begin(const tool_events::Started& step, const ToldWith& told) {
-  const ToolEventIdentity& tool = step.tool;
+void ToolWatches::begin(const ToolStep& step, const ToldWith& told) {
   std::vector<std::string> files = told.files;
   // An edit may be told of in a way that nobody can record.
-  if (effect_of(tool.tool_name) < ToolEffect::edits) return;
-  if (edits_files(tool.tool_name)) {
+  if (effect_of(step.name) < ToolEffect::edits) return;
+  if (edits_files(step.name)) {
     for (const std::string_view name : kFileArguments) {
-      if (const auto path = path_text(step.params[name])) {
+      if (const auto path = path_text(step.said[name])) {
         files.insert(files.begin(), *path);
         break;
       }
@@ -104,8 +101,8 @@ void ToolWatches::begin(const tool_events::Started& step, const ToldWith& told) 
   Watch known;
   {
     const auto tools = tools_.lock();
-    const auto [found, is_new] = tools->try_emplace(tool.tool_id, Tool{tool.tool_name});
-    found->second.name = tool.tool_name;
+    const auto [found, is_new] = tools->try_emplace(step.id, Tool{step.name});
+    found->second.name = step.name;
     for (const std::string& file : files) {
       if (std::ranges::count(found->second.files, file) == 0) found->second.files.push_back(file);
     }
@@ -119,9 +116,9 @@ void ToolWatches::begin(const tool_events::Started& step, const ToldWith& told) 
   const std::uint64_t now = change_time_from_now();
   const std::uint64_t last = std::exchange(*last_step_at_ms_.lock(), now);
   const std::uint64_t begun = told.is_over ? last : std::max(last, now - kLongestDelay);
-  Watch watch = this->watch(tool.tool_name, files, begun);
+  Watch watch = this->watch(step.name, files, begun);
   const auto tools = tools_.lock();
-  const auto found = tools->find(tool.tool_id);
+  const auto found = tools->find(step.id);
   if (found != tools->end() && !found->second.is_paused) found->second.watch.swap(watch);
 }
 

@@ -11,7 +11,6 @@
 #include "agent/tool.h"
 #include "base/async/guarded.h"
 #include "external_agents/turns/turn_stream.h"
-#include "sessions/events/tool_event.h"
 
 namespace brask {
 
@@ -22,7 +21,7 @@ class ToolWatches {
 
   // Hears of every step of every tool. Marks the result of one whose edits are on record. A tool
   // that is told late counts from the last step told before it, or from the beginning of the turn.
-  void see(ToolEventData& step, const ToldWith& told = {});
+  void see(ToolStep& step, const ToldWith& told = {});
 
   // Until the result is dropped the user is asked whether the tool may run, and it does nothing.
   std::shared_ptr<void> pause(const std::string& tool_id);
@@ -41,7 +40,7 @@ class ToolWatches {
   using Tools = std::map<std::string, Tool>;
   Watch watch(const std::string& name, const std::vector<std::string>& files,
               std::uint64_t begun_at_ms) const;
-  void begin(const tool_events::Started& step, const ToldWith& told);
+  void begin(const ToolStep& step, const ToldWith& told);
 
   const std::shared_ptr<FileMutationPort> port_;
   const TurnOfTool turn_;

@@ -27,11 +27,11 @@ TEST(ToolWatches, WatchOnlyWhatIsAtWork) {
   const auto port = std::make_shared<WatchingPort>();
   ToolWatches watches(port, {});
   const auto begin = [&](const std::string& name) {
-    ToolEventData step = tool_events::Started{.tool = {.tool_id = name, .tool_name = name}};
+    ToolStep step{ToolStep::Kind::started, name, name};
     watches.see(step);
   };
   const auto end = [&](const std::string& name) {
-    ToolEventData step = tool_events::Completed{.tool = {.tool_id = name, .tool_name = name}};
+    ToolStep step{ToolStep::Kind::completed, name, name};
     watches.see(step);
   };
   begin("Read");

@@ -15,9 +15,10 @@
 #include "external_agents/sessions/transcript.h"
 #include "external_agents/turns/tool_results.h"
 #include "models/ai_error.h"
-#include "sessions/events/journal_event.h"
 
 namespace brask {
+
+using enum ToolStep::Kind;
 
 namespace {
 
@@ -32,6 +33,8 @@ constexpr std::string_view kTextLeftOut =
 constexpr std::size_t kMostOfTools = std::size_t{128} << 20;
 
 constexpr std::size_t kBeginning = 1000;
+
+std::uint64_t now_ms() { return static_cast<std::uint64_t>(unix_milliseconds()); }
 
 void keep_beginnings(Json& value) {
   if (const auto text = value.text()) {
@@ -98,14 +101,9 @@ Json TurnStream::payload(JsonObject members) const {
   return members;
 }
 
-void TurnStream::publish(std::string_view name, Json payload) const {
-  record_and_attach(*journal_, name, payload);
+void TurnStream::tell(std::string_view name, Json payload) const {
+  journal_->record(name, payload);
   events_.emit(name, std::move(payload));
-}
-
-void TurnStream::tell(const AgenticEvent& event, std::string_view name, Json payload) {
-  apply_event(turn_, event, static_cast<std::uint64_t>(unix_milliseconds()));
-  publish(name, std::move(payload));
 }
 
 void TurnStream::begin_round() {
@@ -114,8 +112,8 @@ void TurnStream::begin_round() {
   had_tools_ = text_is_cut_ = false;
   final_text_.clear();
   const std::uint64_t index = rounds_++;
-  tell(events::ModelRoundStarted{.round_id = round_, .round_index = index},
-       "agentic://model-round-started",
+  start_round(turn_, round_, index, now_ms());
+  tell("agentic://model-round-started",
        payload({{"roundId", round_},
                 {"roundIndex", index},
                 {"renderHints", {{"disableExploreGrouping", true}}}}));
@@ -125,8 +123,8 @@ void TurnStream::end_round() {
   while (!held_.empty()) tell_held(held_.begin()->first);
   if (round_.empty()) return;
   const std::string round = std::exchange(round_, {});
-  tell(events::ModelRoundCompleted{.round_id = round, .has_tool_calls = had_tools_},
-       "agentic://model-round-completed",
+  end_last_round(turn_, now_ms());
+  tell("agentic://model-round-completed",
        payload({{"roundId", round}, {"hasToolCalls", had_tools_}}));
 }
 
@@ -138,12 +136,12 @@ void TurnStream::add_text(const acp::ContentBlock& content, bool thinking) {
   if (text_size_ > kMostText) text += kTextLeftOut;
   // What is said after a tool has answered is the next reply of the model.
   if (round_.empty() || had_tools_) begin_round();
+  append_chunk(turn_.model_rounds.back(), text, thinking, now_ms());
   if (thinking) {
-    return tell(events::ThinkingChunk{.round_id = round_, .content = text}, "agentic://text-chunk",
-                payload({{"roundId", round_},
-                         {"text", text},
-                         {"contentType", "thinking"},
-                         {"isThinkingEnd", false}}));
+    return tell("agentic://text-chunk", payload({{"roundId", round_},
+                                                 {"text", text},
+                                                 {"contentType", "thinking"},
+                                                 {"isThinkingEnd", false}}));
   }
   constexpr std::size_t kMostFinalText = 4096;
   if (!text_is_cut_) {
@@ -151,38 +149,27 @@ void TurnStream::add_text(const acp::ContentBlock& content, bool thinking) {
     text_is_cut_ = kept.size() < text.size();
     final_text_ += kept;
   }
-  tell(events::TextChunk{.round_id = round_, .text = text}, "agentic://text-chunk",
-       payload({{"roundId", round_}, {"text", text}}));
+  tell("agentic://text-chunk", payload({{"roundId", round_}, {"text", text}}));
 }
 
 // Leaves of a step what there is room for. It takes the place of what its card has held.
-void TurnStream::fit(ToolEventData& step) {
+void TurnStream::fit(ToolStep& step) {
   constexpr std::size_t kLeast = 1024;  // for its place in the lists
   const bool is_full = tools_size_ > kMostOfTools;
-  const auto [found, is_new] = cards_.try_emplace(step.tool().tool_id);
+  const auto [found, is_new] = cards_.try_emplace(step.id);
   Card& card = found->second;
-  if (is_new) tools_size_ += kLeast + step.tool().tool_id.size() + step.tool().tool_name.size();
-  const auto hold = [&](std::size_t& size, std::size_t now) {
-    tools_size_ += now - std::exchange(size, now);
-  };
-  if (auto* failed = std::get_if<tool_events::Failed>(&step)) {
-    if (is_full) failed->error = first_bytes(failed->error, kBeginning);
-    hold(card.result_size, failed->error.size());
-    return;
-  }
-  auto* started = std::get_if<tool_events::Started>(&step);
-  auto* completed = std::get_if<tool_events::Completed>(&step);
-  if (!started && !completed) return;
-  Json& said = started ? started->params : completed->result;
-  if (is_full) shorten(said);
-  hold(started ? card.input_size : card.result_size, memory_of(said));
+  if (is_new) tools_size_ += kLeast + step.id.size() + step.name.size();
+  if (is_full) shorten(step.said);
+  std::size_t& size = step.kind == started ? card.input_size : card.result_size;
+  const std::size_t now = memory_of(step.said);
+  tools_size_ += now - std::exchange(size, now);
 }
 
-void TurnStream::add_steps(const std::string& call, std::vector<ToolEventData> steps,
+void TurnStream::add_steps(const std::string& call, std::vector<ToolStep> steps,
                            std::vector<std::string> files) {
   const ToldWith told{.files = std::move(files),
-                      .is_over = !steps.empty() && !steps.back().as<tool_events::Started>()};
-  for (ToolEventData& step : steps) add_step(std::move(step), told);
+                      .is_over = !steps.empty() && steps.back().kind != started};
+  for (ToolStep& step : steps) add_step(std::move(step), told);
   if (tools_size_ > 2 * kMostOfTools) {
     calls_.by_id.erase(call);
   } else if (tools_size_ > kMostOfTools) {
@@ -190,21 +177,20 @@ void TurnStream::add_steps(const std::string& call, std::vector<ToolEventData> s
   }
 }
 
-void TurnStream::add_step(ToolEventData step, const ToldWith& with) {
+void TurnStream::add_step(ToolStep step, const ToldWith& with) {
   if (see_tool_) see_tool_(step, with);
-  const std::string call = step.tool().tool_id;
-  auto* const started = std::get_if<tool_events::Started>(&step);
-  if (!started) {
+  const std::string call = step.id;
+  if (step.kind != started) {
     tell_held(call);
     return tell_step(std::move(step));
   }
   held_.erase(call);
   const auto card = cards_.find(call);
   if (card != cards_.end() && card->second.shown) {
-    const tool_events::Started& shown = *card->second.shown;
-    if (shown.tool.tool_name == started->tool.tool_name && shown.params == started->params) return;
+    const ToolStep& shown = *card->second.shown;
+    if (shown.name == step.name && shown.said == step.said) return;
     if (Clock::now() < card->second.next_change) {
-      held_.emplace(call, std::move(*started));
+      held_.emplace(call, std::move(step));
       return;
     }
   }
@@ -230,22 +216,21 @@ void TurnStream::tell_changes() {
   for (const std::string& call : due) tell_held(call);
 }
 
-void TurnStream::tell_step(ToolEventData step) {
+void TurnStream::tell_step(ToolStep step) {
   constexpr auto kOften = std::chrono::milliseconds(250);
   constexpr std::size_t kMostInThatTime = 64 * 1024;
   if (tools_size_ > 2 * kMostOfTools) return;
   fit(step);
-  Card& card = cards_.at(step.tool().tool_id);
+  Card& card = cards_.at(step.id);
   card.shown.reset();
-  if (const auto* started = step.as<tool_events::Started>()) {
-    card.shown = *started;
+  if (step.kind == started) {
+    card.shown = step;
     card.next_change = after(kOften * (1 + card.input_size / kMostInThatTime));
   }
   if (round_.empty()) begin_round();
   had_tools_ = true;
-  Json told = payload({{"roundId", round_}, {"toolEvent", to_json(step)}});
-  tell(events::ToolEvent{.round_id = round_, .tool_event = std::move(step)}, "agentic://tool-event",
-       std::move(told));
+  brask::add_step(turn_, step, now_ms());
+  tell("agentic://tool-event", payload({{"roundId", round_}, {"toolEvent", step.told()}}));
 }
 
 void TurnStream::take(const acp::Update& update) {
@@ -288,21 +273,21 @@ std::optional<std::string> TurnStream::last_words() const {
   return final_text_;
 }
 
-void TurnStream::end(const AgenticEvent& event, std::string_view name, JsonObject members) {
+void TurnStream::end(TurnStatus status, std::string_view name, JsonObject members) {
   end_round();
-  apply_event(turn_, event, static_cast<std::uint64_t>(unix_milliseconds()));
+  end_turn(turn_, status, now_ms());
   end_name_ = name;
   end_payload_ = payload(std::move(members));
 }
 
 void TurnStream::complete() {
   const std::string text = final_text();
-  end(events::DialogTurnCompleted(), "agentic://dialog-turn-completed",
+  end(TurnStatus::completed, "agentic://dialog-turn-completed",
       {{"partialRecoveryReason", nullptr}, {"finalText", text.empty() ? Json() : Json(text)}});
 }
 
 void TurnStream::cancel() {
-  end(events::DialogTurnCancelled(), "agentic://dialog-turn-cancelled",
+  end(TurnStatus::cancelled, "agentic://dialog-turn-cancelled",
       {{"partialRecoveryReason", nullptr}, {"finalText", nullptr}});
 }
 
@@ -315,14 +300,17 @@ void TurnStream::fail(const std::exception& failure) {
   if (const std::string said(trim(prompt_text(turn_))); !said.empty()) {
     members.set("userInput", said);
   }
-  events::DialogTurnFailed event{.error = error, .error_detail = detail};
-  if (detail) event.error_category = detail->category;
-  end(event, "agentic://dialog-turn-failed", std::move(members));
+  turn_.error = error;
+  turn_.error_detail = to_json(detail);
+  if (detail && detail->recovery_constraint == kStopUnconfirmed) {
+    turn_.finish_reason = kOutcomeUnknown;
+  }
+  end(TurnStatus::error, "agentic://dialog-turn-failed", std::move(members));
 }
 
 void TurnStream::tell_end(const std::optional<std::string>& save_error) {
   if (save_error) end_payload_.set("acpHistorySaveError", *save_error);
-  publish(end_name_, std::move(end_payload_));
+  tell(end_name_, std::move(end_payload_));
 }
 
 }  // namespace brask

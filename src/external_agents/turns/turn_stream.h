@@ -15,7 +15,6 @@
 #include "base/rpc/event_bus.h"
 #include "external_agents/client/acp_turns.h"
 #include "external_agents/turns/tool_cards.h"
-#include "sessions/events/agentic_event.h"
 #include "sessions/events/session_event_journal.h"
 #include "sessions/records/dialog_turn.h"
 
@@ -31,7 +30,7 @@ struct ToldWith {
 class TurnStream {
  public:
   // Gets each step of a tool before anybody hears of it, and may add to it.
-  using SeeTool = std::function<void(ToolEventData& step, const ToldWith& told)>;
+  using SeeTool = std::function<void(ToolStep& step, const ToldWith& told)>;
 
   TurnStream(DialogTurnData turn, std::string client_id,
              std::shared_ptr<SessionEventJournal> journal, EventBus events, SeeTool see_tool);
@@ -61,19 +60,18 @@ class TurnStream {
   void tell_end(const std::optional<std::string>& save_error);
 
  private:
-  void tell(const AgenticEvent& event, std::string_view name, Json payload);
-  void publish(std::string_view name, Json payload) const;
+  void tell(std::string_view name, Json payload) const;
   void begin_round();
   void end_round();
   void add_text(const acp::ContentBlock& content, bool thinking);
-  void add_steps(const std::string& call, std::vector<ToolEventData> steps,
+  void add_steps(const std::string& call, std::vector<ToolStep> steps,
                  std::vector<std::string> files);
-  void add_step(ToolEventData step, const ToldWith& with);
-  void tell_step(ToolEventData step);
+  void add_step(ToolStep step, const ToldWith& with);
+  void tell_step(ToolStep step);
   void tell_held(const std::string& call);
-  void fit(ToolEventData& step);
+  void fit(ToolStep& step);
   Json payload(JsonObject members) const;
-  void end(const AgenticEvent& event, std::string_view name, JsonObject members);
+  void end(TurnStatus status, std::string_view name, JsonObject members);
 
   DialogTurnData turn_;
   const std::string client_id_;
@@ -86,14 +84,14 @@ class TurnStream {
   struct Card {
     std::size_t input_size = 0;  // in memory
     std::size_t result_size = 0;
-    std::optional<tool_events::Started> shown;  // while the tool is at work
+    std::optional<ToolStep> shown;  // while the tool is at work
     Deadline next_change = {};
   };
-  std::map<std::string, Card> cards_;                 // by calls
-  std::map<std::string, tool_events::Started> held_;  // later states of them
-  std::size_t tools_size_ = 0;                        // what all cards hold
-  std::string round_;                                 // that is open
-  bool had_tools_ = false;                            // in this round
+  std::map<std::string, Card> cards_;     // by calls
+  std::map<std::string, ToolStep> held_;  // later states of them
+  std::size_t tools_size_ = 0;            // what all cards hold
+  std::string round_;                     // that is open
+  bool had_tools_ = false;                // in this round
   std::string final_text_;
   bool text_is_cut_ = false;
   std::string end_name_;

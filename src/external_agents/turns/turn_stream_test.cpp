@@ -32,10 +32,8 @@ TEST(TurnStream, KeepsALimitedAmountOfWhatToolsSay) {
   std::size_t seen = 0;
   TurnStream stream({.turn_id = "turn", .session_id = "chat"}, "agent",
                     std::make_shared<SessionEventJournal>(), EventBus(32),
-                    [&](ToolEventData& step, const auto&) {
-                      if (const auto* done = step.as<tool_events::Completed>()) {
-                        seen += memory_of(done->result);
-                      }
+                    [&](ToolStep& step, const auto&) {
+                      if (step.kind == ToolStep::Kind::completed) seen += memory_of(step.said);
                     });
   const std::string much(std::size_t{8} << 20, 'a');
   for (int i = 0; i < 30; ++i) {

@@ -173,6 +173,7 @@ void StreamedChatReply::take_delta(const Json& delta) {
   }
   take_reasoning(delta);
   if (std::string text = text_of(delta["content"]); !text.empty()) {
+    end_reasoning();
     watchdog_.progress();
     watchdog_.tool_input_ended();
     size_.add(text.size());
@@ -195,10 +196,15 @@ void StreamedChatReply::take_reasoning(const Json& delta) {
   const auto piece = reasoning_of(delta).text().value_or("");
   if (piece.empty()) return;
   watchdog_.progress();
-  if (reasoning_.empty()) on_event_({.kind = Kind::reasoning_started});
+  if (!std::exchange(is_reasoning_, true)) on_event_({.kind = Kind::reasoning_started});
   size_.add(piece.size());
   reasoning_ += piece;
   on_event_({.kind = Kind::reasoning, .text = std::string(piece)});
+}
+
+// Nobody says so: it's over when the answer begins.
+void StreamedChatReply::end_reasoning() {
+  if (std::exchange(is_reasoning_, false)) on_event_({.kind = Kind::reasoning_finished});
 }
 
 // A piece with an id of its own belongs to no call that is whole already.
@@ -221,6 +227,7 @@ StreamedChatReply::ToolCall& StreamedChatReply::call_for(const Json& piece, std:
 
 void StreamedChatReply::take_tool_call(const Json& piece, std::uint64_t place) {
   if (!piece.object()) return;
+  end_reasoning();
   size_.add(piece);
   ToolCall& call = call_for(piece, place);
 
@@ -272,7 +279,7 @@ ModelReply StreamedChatReply::finish(bool closed) {
   if (!stop_reason_ && !(closed && whole)) {
     throw AttemptError::broken("the stream ended before its final chunk");
   }
-  if (!reasoning_.empty()) on_event_({.kind = Kind::reasoning_finished});
+  end_reasoning();
   on_event_({.kind = Kind::item_finished});
   ModelReply reply = reply_of(message(), std::move(stop_reason_), refusal_);
   reply.usage = usage_;

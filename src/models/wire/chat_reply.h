@@ -51,6 +51,7 @@ class StreamedChatReply final : public StreamedReply {
 
   void take_delta(const Json& delta);
   void take_reasoning(const Json& delta);
+  void end_reasoning();
   void take_tool_call(const Json& piece, std::uint64_t place);
   ToolCall& call_for(const Json& piece, std::uint64_t place);
   Json message();
@@ -60,6 +61,7 @@ class StreamedChatReply final : public StreamedReply {
   ReplySize size_;
   std::string text_;
   std::string reasoning_;
+  bool is_reasoning_ = false;  // it has begun, and nothing else has come since
   StreamedList reasoning_details_;
   // By the index that the service gives; some give the same to several, one after the other.
   std::map<std::pair<std::uint64_t, std::size_t>, ToolCall> calls_;

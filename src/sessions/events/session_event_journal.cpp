@@ -8,38 +8,61 @@ namespace brask {
 
 namespace {
 
-bool is_played_back(const AgenticEvent& event) {
-  const auto* call = event.as<events::ToolEvent>();
-  return drawn_turn(event) && !(call && call->tool_event.as<tool_events::StreamChunk>());
+// All it takes to draw a turn.
+constexpr std::string_view kPlayedBack[] = {"agentic://context-compression-completed",
+                                            "agentic://context-compression-failed",
+                                            "agentic://context-compression-progress",
+                                            "agentic://context-compression-started",
+                                            "agentic://dialog-turn-cancelled",
+                                            "agentic://dialog-turn-completed",
+                                            "agentic://dialog-turn-failed",
+                                            "agentic://dialog-turn-started",
+                                            "agentic://model-round-attempt-superseded",
+                                            "agentic://model-round-completed",
+                                            "agentic://model-round-started",
+                                            "agentic://text-chunk",
+                                            "agentic://token-usage-updated",
+                                            "agentic://tool-event",
+                                            "agentic://user-steering-injected"};
+
+bool is_played_back(std::string_view name, const Json& payload) {
+  return std::ranges::find(kPlayedBack, name) != std::end(kPlayedBack) &&
+         payload["sessionId"].text() && payload["turnId"].text() &&
+         payload["toolEvent"]["event_type"] != "StreamChunk";
 }
 
 }  // namespace
 
 SessionEventJournal::SessionEventJournal() : stream_id_(new_uuid()) {}
 
-std::optional<SessionEventCursor> SessionEventJournal::record(AgenticEvent event) {
-  if (const auto* deleted = event.as<events::SessionDeleted>()) {
+void SessionEventJournal::record(std::string_view name, Json& payload) {
+  if (!is_played_back(name, payload)) return;
+  const auto event = std::make_shared<const HostEvent>(HostEvent{std::string(name), payload});
+  const std::string_view session_id = *event->payload["sessionId"].text();
+  std::uint64_t sequence;
+  {
     const auto state = state_.lock();
-    const auto found = state->sessions.find(deleted->session_id);
-    if (found != state->sessions.end()) found->second.clear();
-    return std::nullopt;
+    auto found = state->sessions.find(session_id);
+    if (found == state->sessions.end()) {
+      found = state->sessions.emplace(session_id, Session()).first;
+    }
+    Session& session = found->second;
+    const bool had_ended = session.turn.ended();
+    session.turn.add(event);
+    session.recent.push_back(event);
+    if (session.recent.size() > kMostRecent) session.recent.pop_front();
+    session.last_touched = ++state->touches;
+    sequence = ++session.sequence;
+    if (session.turn.ended() && !had_ended) state->clear_oldest_ended();
   }
-  if (!is_played_back(event)) return std::nullopt;
+  payload.set("__marivexRuntimeStreamId", stream_id_);
+  payload.set("__marivexRuntimeEventCursor", sequence);
+}
 
-  const auto shared = std::make_shared<const AgenticEvent>(std::move(event));
-  const std::string_view session_id = *shared->session_id();
+void SessionEventJournal::forget(std::string_view session_id) {
   const auto state = state_.lock();
-  auto found = state->sessions.find(session_id);
-  if (found == state->sessions.end()) found = state->sessions.emplace(session_id, Session()).first;
-  Session& session = found->second;
-  const bool had_ended = session.turn.ended();
-  session.turn.add(shared);
-  session.recent.push_back(shared);
-  if (session.recent.size() > kMostRecent) session.recent.pop_front();
-  session.last_touched = ++state->touches;
-  const SessionEventCursor cursor{stream_id_, ++session.sequence};
-  if (session.turn.ended() && !had_ended) state->clear_oldest_ended();
-  return cursor;
+  const auto found = state->sessions.find(session_id);
+  if (found != state->sessions.end()) found->second.clear();
 }
 
 void SessionEventJournal::Session::clear() {
@@ -83,14 +106,6 @@ SessionEventSnapshot SessionEventJournal::snapshot(std::string_view session_id) 
     snapshot.sequence = session.sequence;
   }
   return snapshot;
-}
-
-bool attach_session_event_cursor(Json& payload, const SessionEventCursor& cursor) {
-  JsonObject* const members = payload.object();
-  if (!members) return false;
-  members->set("__marivexRuntimeStreamId", cursor.stream_id);
-  members->set("__marivexRuntimeEventCursor", cursor.sequence);
-  return true;
 }
 
 }  // namespace brask

@@ -16,12 +16,6 @@
 
 namespace brask {
 
-// A place among the events of a session.
-struct SessionEventCursor {
-  std::string stream_id;  // of the journal that gave it
-  std::uint64_t sequence = 0;
-};
-
 // The events after a cursor, and the cursor behind them.
 struct SessionEventTail {
   std::string stream_id;
@@ -48,9 +42,13 @@ class SessionEventJournal {
 
   SessionEventJournal();
 
-  // Nothing for events that aren't played back, because they belong to no turn or are
-  // pieces of a tool's output. A deleted session is forgotten, but not its cursors.
-  std::optional<SessionEventCursor> record(AgenticEvent event);
+  // For every event of a session before it is told. Keeps one that belongs to a turn, as long as it
+  // isn't a piece of a tool's output, and adds a cursor to its payload, so that the application can
+  // ask for what came after it.
+  void record(std::string_view name, Json& payload);
+
+  // There is nothing to draw of the session any more. Cursors go on from where they were.
+  void forget(std::string_view session_id);
 
   // Nothing when the cursor is another journal's, or too old: then take a snapshot.
   std::optional<SessionEventTail> events_since(std::string_view session_id,
@@ -77,9 +75,5 @@ class SessionEventJournal {
   const std::string stream_id_;
   Guarded<State> state_;
 };
-
-// Writes the cursor into an event's payload, so that the application can ask for what
-// came after it. False when the payload is no object.
-bool attach_session_event_cursor(Json& payload, const SessionEventCursor& cursor);
 
 }  // namespace brask

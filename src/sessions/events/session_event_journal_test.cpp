@@ -3,41 +3,49 @@
 #include <gtest/gtest.h>
 
 #include "base/async/task.h"
+#include "base/json/text_of.h"
 
 namespace brask {
 namespace {
 
-using namespace events;
-
-TextChunk text(const std::string& text, const std::string& session = "s") {
-  return {.session_id = session, .turn_id = "t", .round_id = "r", .text = text};
+// The application is told that of a turn.
+Json tell(SessionEventJournal& journal, const std::string& name, JsonObject members = {}) {
+  for (const auto& [id, usual] : {std::pair("sessionId", "s"), {"turnId", "t"}, {"roundId", "r"}}) {
+    if (!members.find(id)) members.set(id, usual);
+  }
+  Json payload = std::move(members);
+  journal.record("agentic://" + name, payload);
+  return payload;
 }
 
-ToolEvent step(ToolEventData data) {
-  return {.session_id = "s", .turn_id = "t", .round_id = "r", .tool_event = std::move(data)};
+Json tell_text(SessionEventJournal& journal, const std::string& text,
+               const std::string& session = "s") {
+  return tell(journal, "text-chunk", {{"sessionId", session}, {"text", text}});
+}
+
+Json tell_step(SessionEventJournal& journal, const char* type, const std::string& call,
+               const std::string& round = "r") {
+  return tell(journal, "tool-event",
+              {{"roundId", round}, {"toolEvent", {{"event_type", type}, {"tool_id", call}}}});
 }
 
 // The kinds of the events, with the text of what was streamed.
 std::string drawn(const std::vector<SharedEvent>& events) {
   std::string result;
   for (const SharedEvent& event : events) {
+    const Json& told = event->payload;
     if (!result.empty()) result += ", ";
-    if (const auto* chunk = event->as<TextChunk>()) {
-      result += "\"" + chunk->text + "\"";
-    } else if (const auto* thought = event->as<ThinkingChunk>()) {
-      result += "(" + thought->content + (thought->is_end ? ")" : "");
-    } else if (const auto* said = event->as<UserSteeringInjected>()) {
-      result += "> " + said->content;
-    } else if (const auto* call = event->as<ToolEvent>()) {
-      result +=
-          std::visit([](const auto& it) { return std::string(it.tag) + " " + it.tool.tool_id; },
-                     static_cast<const ToolEventData::variant&>(call->tool_event));
-      if (const auto* params = call->tool_event.as<tool_events::ParamsPartial>()) {
-        result += " " + params->params;
-      }
+    if (told["contentType"] == "thinking") {
+      result += "(" + text_or(told["text"]) + (told["isThinkingEnd"] == true ? ")" : "");
+    } else if (event->name == "agentic://text-chunk") {
+      result += "\"" + text_or(told["text"]) + "\"";
+    } else if (event->name == "agentic://user-steering-injected") {
+      result += "> " + text_or(told["content"]);
+    } else if (event->name == "agentic://tool-event") {
+      const Json& step = told["toolEvent"];
+      result += text_or(step["event_type"]) + " " + text_or(step["tool_id"]);
     } else {
-      result += std::visit([](const auto& it) { return std::string(it.tag); },
-                           static_cast<const AgenticEvent::variant&>(*event));
+      result += event->name.substr(10);
     }
   }
   return result;
@@ -49,79 +57,93 @@ std::string drawn(SessionEventJournal& journal, const std::string& session = "s"
 
 TEST(SessionEventJournal, DrawsATurnFromFewEvents) {
   SessionEventJournal journal;
-  const auto record = [&](const AgenticEvent& event) { journal.record(event); };
-  const auto thought = [](const std::string& content, bool is_end) {
-    return ThinkingChunk{
-        .session_id = "s", .turn_id = "t", .round_id = "r", .content = content, .is_end = is_end};
+  const auto thought = [&](const std::string& text, bool is_end) {
+    tell(journal, "text-chunk",
+         {{"text", text}, {"contentType", "thinking"}, {"isThinkingEnd", is_end}});
   };
-  record(DialogTurnStarted{.session_id = "s", .turn_id = "before"});
-  record(DialogTurnStarted{.session_id = "s", .turn_id = "t"});
-  record(ModelRoundStarted{.session_id = "s", .turn_id = "t", .round_id = "r"});
-  record(thought("Let me", false));
-  record(thought(" see", false));
-  record(thought("", true));
-  record(text("I will "));
-  record(TokenUsageUpdated{.session_id = "s", .turn_id = "t"});
-  record(text("look"));
+  tell(journal, "dialog-turn-started", {{"turnId", "before"}});
+  tell(journal, "dialog-turn-started");
+  tell(journal, "model-round-started");
+  thought("Let me", false);
+  thought(" see", false);
+  thought("", true);
+  tell_text(journal, "I will ");
+  tell(journal, "token-usage-updated");
+  tell_text(journal, "look");
   const auto early = journal.snapshot("s").events;
-  record(text(" here"));
-  for (const std::string params : {"{\"a\"", ":1}"}) {
-    record(step(tool_events::ParamsPartial{{.tool_id = "c"}, params}));
-  }
-  for (const std::string tool : {"c", "d", "c"}) {
-    record(step(tool_events::Progress{{.tool_id = tool}, "Reading"}));
-  }
-  record(step(tool_events::StreamChunk{{.tool_id = "c"}, "output"}));
-  record(TokenUsageUpdated{.session_id = "s", .turn_id = "t", .total_tokens = 9});
-  record(SubagentWakeup{.session_id = "s", .turn_id = "before"});
+  tell_text(journal, " here");
+  for (const char* tool : {"c", "d", "c"}) tell_step(journal, "Progress", tool);
+  tell_step(journal, "StreamChunk", "c");
+  tell(journal, "token-usage-updated", {{"totalTokens", 9}});
   const auto snapshot = journal.snapshot("s");
   EXPECT_EQ(drawn(snapshot.events),
-            "DialogTurnStarted, ModelRoundStarted, (Let me see), \"I will \", TokenUsageUpdated, "
-            "\"look here\", ParamsPartial c {\"a\":1}, Progress c, Progress d");
-  EXPECT_EQ(snapshot.events[4]->as<TokenUsageUpdated>()->total_tokens, 9U);
+            "dialog-turn-started, model-round-started, (Let me see), \"I will \", "
+            "token-usage-updated, \"look here\", Progress c, Progress d");
+  EXPECT_EQ(snapshot.events[4]->payload["totalTokens"], 9);
   EXPECT_EQ(snapshot.turn_id, "t");
   // What was given away stays as it was.
   EXPECT_EQ(drawn({early.back()}), "\"look\"");
 }
 
+// A message that waits may be taken back while the agent works on another.
+TEST(SessionEventJournal, GoesOnDrawingTheTurnThatRuns) {
+  SessionEventJournal journal;
+  tell(journal, "dialog-turn-started");
+  tell(journal, "dialog-turn-cancelled", {{"turnId", "waits"}});
+  tell_text(journal, "a");
+  EXPECT_EQ(drawn(journal), "dialog-turn-started, \"a\"");
+  tell(journal, "dialog-turn-completed");
+  // Nobody has stored one that can't begin.
+  tell(journal, "dialog-turn-failed", {{"turnId", "next"}});
+  EXPECT_EQ(drawn(journal), "dialog-turn-failed");
+}
+
 // Some services begin anew with the ids of calls in every round.
 TEST(SessionEventJournal, KeepsTheCallsOfEachRound) {
   SessionEventJournal journal;
-  for (const std::string round : {"r1", "r2"}) {
-    ToolEvent event = step(tool_events::ParamsPartial{{.tool_id = "call_0"}, "{}"});
-    event.round_id = round;
-    journal.record(event);
-    event.tool_event = tool_events::Started{{.tool_id = "call_0"}};
-    journal.record(event);
+  for (const char* round : {"r1", "r2"}) {
+    tell_step(journal, "Started", "call_0", round);
+    tell_step(journal, "Completed", "call_0", round);
   }
-  EXPECT_EQ(drawn(journal),
-            "ParamsPartial call_0 {}, Started call_0, ParamsPartial call_0 {}, Started call_0");
+  EXPECT_EQ(drawn(journal), "Started call_0, Completed call_0, Started call_0, Completed call_0");
+}
+
+TEST(SessionEventJournal, KeepsWhatWasToldAsItWasTold) {
+  SessionEventJournal journal;
+  const Json told = {{"sessionId", "s"}, {"turnId", "t"}, {"finalText", "Done"}, {"endTime", 7}};
+  Json payload = told;
+  journal.record("agentic://dialog-turn-completed", payload);
+  const auto snapshot = journal.snapshot("s");
+  EXPECT_EQ(snapshot.events.at(0)->payload, told);
+  EXPECT_EQ(payload["__marivexRuntimeStreamId"], Json(snapshot.stream_id));
+  EXPECT_EQ(payload["__marivexRuntimeEventCursor"], 1);
 }
 
 TEST(SessionEventJournal, NumbersOnlyWhatIsPlayedBack) {
   SessionEventJournal journal;
-  const auto number = [&](const AgenticEvent& event) {
-    const auto cursor = journal.record(event);
-    return cursor ? cursor->sequence : 0;
+  const auto number = [&](const Json& told) {
+    return told["__marivexRuntimeEventCursor"].natural().value_or(0);
   };
-  EXPECT_EQ(number(SessionDeleted{.session_id = "s"}), 0U);
-  EXPECT_EQ(number(text("a")), 1U);
-  EXPECT_EQ(number(SystemError{.error = "e"}), 0U);
-  EXPECT_EQ(number(PromptSuggestionGenerated{.session_id = "s", .source_turn_id = "t"}), 0U);
-  EXPECT_EQ(number(step(tool_events::StreamChunk{{.tool_id = "c"}, "output"})), 0U);
-  EXPECT_EQ(number(SubagentSessionLinked{.session_id = "s", .subagent_dialog_turn_id = "t"}), 2U);
-  EXPECT_EQ(number(text("a", "other")), 1U);
-  EXPECT_EQ(number(SessionDeleted{.session_id = "s"}), 0U);
+  journal.forget("s");
+  EXPECT_EQ(number(tell_text(journal, "a")), 1U);
+  EXPECT_EQ(number(tell(journal, "session-state-changed")), 0U);
+  EXPECT_EQ(number(tell(journal, "text-chunk", {{"turnId", nullptr}})), 0U);
+  EXPECT_EQ(number(tell_step(journal, "StreamChunk", "c")), 0U);
+  EXPECT_EQ(number(tell_text(journal, "b")), 2U);
+  EXPECT_EQ(number(tell_text(journal, "a", "other")), 1U);
+  const std::string stream = journal.snapshot("s").stream_id;
+  journal.forget("s");
   const auto snapshot = journal.snapshot("s");
   EXPECT_TRUE(snapshot.events.empty());
   EXPECT_EQ(snapshot.sequence, 2U);
-  EXPECT_EQ(number(text("b")), 3U);
+  EXPECT_FALSE(journal.events_since("s", stream, 1));
+  EXPECT_EQ(number(tell_text(journal, "b")), 3U);
 }
 
 TEST(SessionEventJournal, GivesWhatWasMissedUnlessItIsGone) {
   SessionEventJournal journal;
-  std::string stream;
-  for (int i = 1; i <= 1030; ++i) stream = journal.record(text(std::to_string(i)))->stream_id;
+  const std::string stream = journal.snapshot("s").stream_id;
+  for (int i = 1; i <= 1030; ++i) tell_text(journal, std::to_string(i));
   // How many events there are since a number, and the first of them.
   const auto since = [&](std::uint64_t sequence, const std::string& stream_id) -> std::string {
     const auto tail = journal.events_since("s", stream_id, sequence);
@@ -142,42 +164,42 @@ TEST(SessionEventJournal, GivesWhatWasMissedUnlessItIsGone) {
 TEST(SessionEventJournal, DropsPassingEventsFirstWhenATurnIsLong) {
   SessionEventJournal journal;
   const auto say = [&](const std::string& content) {
-    journal.record(UserSteeringInjected{.session_id = "s", .turn_id = "t", .content = content});
+    tell(journal, "user-steering-injected", {{"content", content}});
   };
   const auto ends = [&] {
     const auto events = journal.snapshot("s").events;
     EXPECT_EQ(events.size(), 2048U);
     return drawn({events[0], events[1], events[2046], events[2047]});
   };
-  journal.record(DialogTurnStarted{.session_id = "s", .turn_id = "t"});
+  tell(journal, "dialog-turn-started");
   for (int i = 1; i < 2047; ++i) say(std::to_string(i));
-  journal.record(step(tool_events::Progress{{.tool_id = "c"}, "Reading"}));
-  EXPECT_EQ(ends(), "DialogTurnStarted, > 1, > 2046, Progress c");
+  tell_step(journal, "Progress", "c");
+  EXPECT_EQ(ends(), "dialog-turn-started, > 1, > 2046, Progress c");
   say("one more");
-  EXPECT_EQ(ends(), "DialogTurnStarted, > 1, > 2046, > one more");
+  EXPECT_EQ(ends(), "dialog-turn-started, > 1, > 2046, > one more");
   say("and another");
-  EXPECT_EQ(ends(), "DialogTurnStarted, > 2, > one more, > and another");
+  EXPECT_EQ(ends(), "dialog-turn-started, > 2, > one more, > and another");
 }
 
 TEST(SessionEventJournal, ForgetsTheEndedTurnThatWasTouchedLongestAgo) {
   SessionEventJournal journal;
   const auto finish = [&](int session) {
     const std::string id = std::to_string(session);
-    journal.record(text("a", id));
-    journal.record(DialogTurnCompleted{.session_id = id, .turn_id = "t"});
+    tell_text(journal, "a", id);
+    tell(journal, "dialog-turn-completed", {{"sessionId", id}});
   };
-  journal.record(text("a", "running"));
+  tell_text(journal, "a", "running");
   for (int session = 0; session < 64; ++session) finish(session);
   finish(0);
-  EXPECT_EQ(drawn(journal, "1"), "\"a\", DialogTurnCompleted");
+  EXPECT_EQ(drawn(journal, "1"), "\"a\", dialog-turn-completed");
   finish(64);
   EXPECT_EQ(drawn(journal, "1"), "");
   EXPECT_EQ(journal.snapshot("1").sequence, 2U);
   // An end that comes once more counts again.
-  journal.record(DialogTurnCompleted{.session_id = "1", .turn_id = "t"});
+  tell(journal, "dialog-turn-completed", {{"sessionId", "1"}});
   EXPECT_EQ(drawn(journal, "2"), "");
   EXPECT_EQ(drawn(journal, "running"), "\"a\"");
-  EXPECT_EQ(drawn(journal, "3"), "\"a\", DialogTurnCompleted");
+  EXPECT_EQ(drawn(journal, "3"), "\"a\", dialog-turn-completed");
 }
 
 // Several turns stream at once while windows read along.
@@ -188,14 +210,14 @@ TEST(SessionEventJournal, GivesEveryWriterItsNumberAndEveryReaderWholeEvents) {
   std::vector<Task<>> tasks;
   for (int writer = 0; writer < 4; ++writer) {
     tasks.push_back(spawn([&] {
-      for (int i = 0; i < kChunks; ++i) journal.record(text("ab"));
+      for (int i = 0; i < kChunks; ++i) tell_text(journal, "ab");
     }));
   }
   tasks.push_back(spawn([&] {
     std::uint64_t seen = 0, length = 0;
     while (length < 4 * kChunks * 2) {
       const auto snapshot = journal.snapshot("s");
-      length = snapshot.events.empty() ? 0 : snapshot.events[0]->as<TextChunk>()->text.size();
+      length = snapshot.events.empty() ? 0 : snapshot.events[0]->payload["text"].text()->size();
       EXPECT_EQ(length, snapshot.sequence * 2);
       if (const auto tail = journal.events_since("s", stream, seen)) {
         EXPECT_EQ(tail->events.size(), tail->sequence - seen);

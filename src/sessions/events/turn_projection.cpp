@@ -1,62 +1,40 @@
 #include "sessions/events/turn_projection.h"
 
 #include <algorithm>
+#include <string_view>
+
+#include "base/json/text_of.h"
 
 namespace brask {
 
 namespace {
 
-using namespace events;
+constexpr std::string_view kText = "agentic://text-chunk";
+constexpr std::string_view kTurnStarted = "agentic://dialog-turn-started";
 
-// What an event tells the state of: only the last one about a subject counts.
-struct Subject {
-  std::size_t kind;
-  std::string_view round = {};
-  std::string_view call = {};
-  std::size_t step = 0;
-
-  bool operator==(const Subject&) const = default;
-};
-
-std::optional<Subject> subject(const AgenticEvent& event) {
-  const std::size_t kind = event.index();
-  if (event.as<DialogTurnStarted>() || event.as<TokenUsageUpdated>()) return Subject{kind};
-  if (const auto* round = event.as<ModelRoundStarted>()) return Subject{kind, round->round_id};
-  if (const auto* round = event.as<ModelRoundCompleted>()) return Subject{kind, round->round_id};
-  if (const auto* call = event.as<ToolEvent>()) {
-    const ToolEventData& data = call->tool_event;
-    return Subject{kind, call->round_id, data.tool().tool_id, data.index()};
-  }
-  return std::nullopt;
+bool ends_turn(std::string_view name) {
+  return name == "agentic://dialog-turn-completed" || name == "agentic://dialog-turn-cancelled" ||
+         name == "agentic://dialog-turn-failed";
 }
 
-// Of the same attempt at the same round of the turn.
-bool same_attempt(const auto& a, const auto& b) {
-  return a.round_id == b.round_id && a.attempt_id == b.attempt_id &&
-         a.attempt_index == b.attempt_index;
-}
-
-const tool_events::ParamsPartial* partial_params(const AgenticEvent& event) {
-  const auto* call = event.as<ToolEvent>();
-  return call ? call->tool_event.as<tool_events::ParamsPartial>() : nullptr;
+// What an event tells the state of: only the last one about a subject counts. Services repeat the
+// ids of calls in each round.
+std::string subject_of(const HostEvent& event) {
+  constexpr std::string_view kStates[] = {kTurnStarted, "agentic://model-round-started",
+                                          "agentic://model-round-completed",
+                                          "agentic://token-usage-updated", "agentic://tool-event"};
+  if (std::ranges::find(kStates, event.name) == std::end(kStates)) return "";
+  const Json& step = event.payload["toolEvent"];
+  return event.name + '\n' + text_or(event.payload["roundId"]) + '\n' + text_or(step["tool_id"]) +
+         '\n' + text_or(step["event_type"]);
 }
 
 // Tells something of a running call that its result makes worthless.
-bool is_passing(const AgenticEvent& event) {
-  const auto* call = event.as<ToolEvent>();
-  return call && (call->tool_event.as<tool_events::GenUIStream>() ||
-                  call->tool_event.as<tool_events::Progress>() ||
-                  call->tool_event.as<tool_events::Streaming>());
+bool is_passing(const HostEvent& event) {
+  return event.payload["toolEvent"]["event_type"] == "Progress";
 }
 
 }  // namespace
-
-std::optional<std::string_view> drawn_turn(const AgenticEvent& event) {
-  if (const auto* linked = event.as<SubagentSessionLinked>()) {
-    return linked->subagent_dialog_turn_id;
-  }
-  return event.turn_id();
-}
 
 void TurnProjection::clear() {
   items_.clear();
@@ -64,21 +42,28 @@ void TurnProjection::clear() {
 }
 
 void TurnProjection::add(const SharedEvent& event) {
-  const std::string_view turn = *drawn_turn(*event);
+  const std::string_view turn = event->payload["turnId"].text().value_or("");
+  const bool is_end = ends_turn(event->name);
   if (turn_id_ != turn) {
-    if (event->as<SubagentWakeup>()) return;  // of a turn that nobody looks at any more
+    if (turn_id_ && !ended_ && is_end) return;
     items_.clear();
     turn_id_ = turn;
     ended_ = false;
   }
-  if (event->as<DialogTurnStarted>()) ended_ = false;
-  if (!extend_last(*event) && !update(event)) {
-    items_.push_back({event});
+  if (event->name == kTurnStarted) ended_ = false;
+  if (is_end) ended_ = true;
+  if (extend_last(*event)) return;
+  Item item{event, subject_of(*event)};
+  const auto before = item.subject.empty()
+                          ? items_.rend()
+                          : std::find_if(items_.rbegin(), items_.rend(), [&](const Item& it) {
+                              return it.subject == item.subject;
+                            });
+  if (before != items_.rend()) {
+    *before = std::move(item);
+  } else {
+    items_.push_back(std::move(item));
     drop_excess();
-  }
-  if (event->as<DialogTurnCompleted>() || event->as<DialogTurnCancelled>() ||
-      event->as<DialogTurnFailed>()) {
-    ended_ = true;
   }
 }
 
@@ -86,57 +71,25 @@ std::vector<SharedEvent> TurnProjection::events() {
   std::vector<SharedEvent> events;
   events.reserve(items_.size());
   for (Item& item : items_) {
+    if (!item.more.empty() || item.ends_thinking) {
+      HostEvent whole = *item.event;
+      whole.payload.set("text", text_or(whole.payload["text"]) + item.more);
+      if (item.ends_thinking) whole.payload.set("isThinkingEnd", true);
+      item = {std::make_shared<const HostEvent>(std::move(whole))};
+    }
     events.push_back(item.event);
-    item.own = nullptr;
   }
   return events;
 }
 
-AgenticEvent& TurnProjection::own(Item& item) {
-  if (!item.own) {
-    auto copy = std::make_shared<AgenticEvent>(*item.event);
-    item.own = copy.get();
-    item.event = std::move(copy);
-  }
-  return *item.own;
-}
-
-bool TurnProjection::extend_last(const AgenticEvent& event) {
-  if (items_.empty()) return false;
+bool TurnProjection::extend_last(const HostEvent& event) {
+  if (items_.empty() || event.name != kText || items_.back().event->name != kText) return false;
   Item& last = items_.back();
-  if (const auto* more = event.as<TextChunk>()) {
-    const auto* text = last.event->as<TextChunk>();
-    if (!text || !same_attempt(*text, *more)) return false;
-    std::get<TextChunk>(own(last)).text += more->text;
-    return true;
+  for (const char* member : {"roundId", "contentType"}) {
+    if (event.payload[member] != last.event->payload[member]) return false;
   }
-  if (const auto* more = event.as<ThinkingChunk>()) {
-    const auto* thought = last.event->as<ThinkingChunk>();
-    if (!thought || !same_attempt(*thought, *more) ||
-        thought->reasoning_kind != more->reasoning_kind) {
-      return false;
-    }
-    auto& whole = std::get<ThinkingChunk>(own(last));
-    whole.content += more->content;
-    whole.is_end = whole.is_end || more->is_end;
-    return true;
-  }
-  return false;
-}
-
-bool TurnProjection::update(const SharedEvent& event) {
-  const auto about = subject(*event);
-  if (!about) return false;
-  const auto item = std::find_if(items_.rbegin(), items_.rend(), [&](const Item& before) {
-    return subject(*before.event) == about;
-  });
-  if (item == items_.rend()) return false;
-  if (const auto* more = partial_params(*event)) {
-    auto& call = std::get<ToolEvent>(own(*item)).tool_event;
-    std::get<tool_events::ParamsPartial>(call).params += more->params;
-  } else {
-    *item = {event};
-  }
+  last.more += event.payload["text"].text().value_or("");
+  last.ends_thinking |= event.payload["isThinkingEnd"] == true;
   return true;
 }
 

@@ -6,26 +6,24 @@
 #include <memory>
 #include <optional>
 #include <string>
-#include <string_view>
 #include <vector>
 
-#include "sessions/events/agentic_event.h"
+#include "base/rpc/event_bus.h"
 
 namespace brask {
 
-// Events are shared between all who keep them, since results of tools can be large.
-using SharedEvent = std::shared_ptr<const AgenticEvent>;
-
-// The turn that an event helps to draw, if any.
-std::optional<std::string_view> drawn_turn(const AgenticEvent& event);
+// As the application was told it. Shared between all who keep it, since results of tools can be
+// large.
+using SharedEvent = std::shared_ptr<const HostEvent>;
 
 class TurnProjection {
  public:
   static constexpr std::size_t kMostEvents = 2048;
 
-  // Takes an event that has a drawn_turn. One of another turn starts anew. Pieces of one
-  // text become one event, and a later state of a thing takes the place of the former.
-  // Past kMostEvents the least useful ones go.
+  // Takes an event that names its turn. One of another turn starts anew, unless it only tells that
+  // this was taken back while the current one runs. Pieces of one text become one event, and a
+  // later state of a thing takes the place of the former. Past kMostEvents the least useful ones
+  // go.
   void add(const SharedEvent& event);
 
   // In the order in which they first came.
@@ -33,18 +31,18 @@ class TurnProjection {
 
   const std::optional<std::string>& turn_id() const { return turn_id_; }
   // There is a turn, and it has ended.
-  bool ended() const { return ended_ && !items_.empty(); }
+  bool ended() const { return turn_id_ && ended_; }
   void clear();
 
  private:
   struct Item {
     SharedEvent event;
-    AgenticEvent* own = nullptr;  // the same, as long as nobody else has seen it
+    std::string subject = {};    // of which it tells the state; empty when there is none
+    std::string more = {};       // text that has come since, and isn't in the event yet
+    bool ends_thinking = false;  // the same for the end of a thought
   };
 
-  static AgenticEvent& own(Item& item);
-  bool extend_last(const AgenticEvent& event);
-  bool update(const SharedEvent& event);
+  bool extend_last(const HostEvent& event);
   void drop_excess();
 
   std::vector<Item> items_;

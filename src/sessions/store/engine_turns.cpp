@@ -10,6 +10,7 @@
 #include "base/files/replace_file.h"
 #include "base/json/elements.h"
 #include "base/log/log.h"
+#include "base/text/lines.h"
 #include "base/text/trim.h"
 #include "models/wire/wire_items.h"
 #include "sessions/store/turn_repair.h"
@@ -29,6 +30,30 @@ std::string said_in(const Json& message, const DisplayHint& hint) {
   }
   const std::size_t begin = all.find("\n\n" + hint.preview.value_or(""));
   return std::string(trim(std::string_view(all).substr(begin == all.npos ? 0 : begin)));
+}
+
+// What a model has thought, as each kind of service writes it.
+std::string thoughts_in(const Json& wire) {
+  std::string thoughts = text_or(wire["reasoning_content"]);
+  for (const Json& part : elements(wire["content"])) {
+    if (part["type"] == "thinking") thoughts += text_or(part["thinking"]);
+  }
+  for (const Json& part : elements(wire["parts"])) {
+    if (part["thought"] == true) thoughts += text_or(part["text"]);
+  }
+  if (wire["type"] == "reasoning") {
+    for (const Json& part : elements(wire["summary"])) thoughts += text_or(part["text"]);
+  }
+  return thoughts;
+}
+
+// What somebody else has said, within the answer of the model.
+std::string as_quote(std::string_view words) {
+  std::string quote;
+  for (const std::string_view line : split_lines(words)) {
+    quote += (quote.empty() ? "> " : "\n> ") + std::string(line);
+  }
+  return quote;
 }
 
 class TurnReader {
@@ -56,7 +81,18 @@ class TurnReader {
     turns_.back().end_time = entry.timestamp_ms;
     const DisplayHint hint = item->display_hint.value_or(DisplayHint());
     // What follows in the same turn are remarks of the program, or what was said meanwhile.
-    if (const auto words = has_said_ ? words_of_user(*item) : std::nullopt) add_words(words->text);
+    if (const auto words = has_said_ ? words_of_user(*item) : std::nullopt) {
+      add_words(words->text, entry);
+    }
+    if (const std::string thoughts = thoughts_in(item->wire); !is_blank(thoughts)) {
+      ModelRoundData& round = round_of(entry);
+      round.thinking_items.push_back({.id = entry.id + "_thinking",
+                                      .content = thoughts,
+                                      .is_collapsed = true,
+                                      .timestamp = entry.timestamp_ms,
+                                      .order_index = next_place(round),
+                                      .status = "completed"});
+    }
     for (const Json& part :
          convert_items({item->wire}, item->provider, ProviderKind::openai_responses)) {
       take(part, entry, hint);
@@ -80,12 +116,21 @@ class TurnReader {
     has_said_ = false;
   }
 
-  // A model that edits its conversation says all that was said before once more.
-  void add_words(const std::string& said) {
-    EngineTurn& turn = turns_.back();
-    if (said.empty() || mode_ == "corvale" || said == turn.user_message.content) return;
-    turn.said_later += "\n\n" + said;
-    turn.user_message.content += "\n\n" + said;
+  // Between the answers before and after it. A model that edits its conversation says all that was
+  // said before once more.
+  void add_words(const std::string& said, const SessionEntry& entry) {
+    if (said.empty() || mode_ == "corvale" || said == turns_.back().user_message.content) return;
+    has_answered_ = true;
+    add_text(as_quote(said), entry);
+  }
+
+  void add_text(const std::string& text, const SessionEntry& entry) {
+    ModelRoundData& round = round_of(entry);
+    round.text_items.push_back({.id = entry.id + "_text",
+                                .content = text,
+                                .timestamp = entry.timestamp_ms,
+                                .order_index = next_place(round),
+                                .status = "completed"});
   }
 
   void take(const Json& item, const SessionEntry& entry, const DisplayHint& hint) {
@@ -99,12 +144,7 @@ class TurnReader {
       case CommonKind::assistant: {
         const std::string text = text_of_content(item["content"]);
         if (is_blank(text)) break;
-        ModelRoundData& round = round_of(entry);
-        round.text_items.push_back({.id = entry.id + "_text",
-                                    .content = text,
-                                    .timestamp = entry.timestamp_ms,
-                                    .order_index = next_place(round),
-                                    .status = "completed"});
+        add_text(text, entry);
         turn.receipt = TurnReceipt::of(session_id_, turn.turn_id, {.text = text});
         turn.receipt->ended_at_ms = entry.timestamp_ms;
         break;
@@ -128,11 +168,12 @@ class TurnReader {
     }
   }
 
-  // Calls of one reply may stand in entries of their own: a new round begins behind results.
+  // Calls of one reply may stand in entries of their own: a new round begins behind results, and
+  // with what the user says.
   ModelRoundData& round_of(const SessionEntry& entry) {
     auto& rounds = turns_.back().model_rounds;
-    if (rounds.empty() || has_results_) {
-      has_results_ = false;
+    if (rounds.empty() || has_answered_) {
+      has_answered_ = false;
       rounds.push_back({.id = entry.id + "_round",
                         .turn_id = turns_.back().turn_id,
                         .round_index = rounds.size(),
@@ -146,13 +187,13 @@ class TurnReader {
   }
 
   static std::uint64_t next_place(const ModelRoundData& round) {
-    return round.text_items.size() + round.tool_items.size();
+    return round.text_items.size() + round.tool_items.size() + round.thinking_items.size();
   }
 
   // Some services give no ids, or the same again, so a result belongs to the first call of its tool
   // that waits for one.
   void end_call(const Json& result, const SessionEntry& entry, const DisplayHint& hint) {
-    has_results_ = true;
+    has_answered_ = true;
     auto& rounds = turns_.back().model_rounds;
     if (rounds.empty()) return;
     auto& calls = rounds.back().tool_items;
@@ -174,7 +215,7 @@ class TurnReader {
   std::optional<std::string> model_;
   std::optional<std::string> mode_;
   bool has_said_ = false;
-  bool has_results_ = false;
+  bool has_answered_ = false;  // the last round is over
 };
 
 std::vector<EngineTurn> unsettled_turns(const SessionTree& history, const std::string& session_id,
@@ -220,12 +261,24 @@ std::vector<EngineTurn> ended_engine_turns(const SessionTree& history, const Eng
   return turns;
 }
 
+namespace {
+
+bool is_told(const SessionEntry* entry) {
+  return entry->turn_id && (entry->kind.as<WireItem>() || entry->kind.as<CompactionCut>());
+}
+
+}  // namespace
+
 std::string last_turn_of(const SessionTree& history) {
   const auto branch = history.active_branch();
-  const auto last = std::find_if(branch.rbegin(), branch.rend(), [](const SessionEntry* entry) {
-    return entry->turn_id && (entry->kind.as<WireItem>() || entry->kind.as<CompactionCut>());
-  });
+  const auto last = std::find_if(branch.rbegin(), branch.rend(), is_told);
   return last == branch.rend() ? "" : *(*last)->turn_id;
+}
+
+bool knows_turn(const SessionTree& history, const std::string& turn_id) {
+  return std::ranges::any_of(history.active_branch(), [&](const SessionEntry* entry) {
+    return is_told(entry) && entry->turn_id == turn_id;
+  });
 }
 
 namespace {
@@ -253,9 +306,6 @@ void take_over(DialogTurnData& turn, const EngineTurn& told) {
   rounds.insert(rounds.end(),
                 told.model_rounds.begin() + static_cast<std::ptrdiff_t>(rounds.size()),
                 told.model_rounds.end());
-  if (!turn.user_message.content.ends_with(told.said_later)) {
-    turn.user_message.content += told.said_later;
-  }
   if (!turn.agent_type) turn.agent_type = told.agent_type;
 }
 

@@ -15,8 +15,6 @@ namespace brask {
 class SessionTree;
 
 struct EngineTurn : DialogTurnData {
-  // What the user said while it ran, as it stands behind his first words.
-  std::string said_later = {};
   // How it has ended. Where the disk had no room for the engine's note, its last words tell that
   // they were an answer. Nothing for a turn that was interrupted.
   std::optional<TurnReceipt> receipt = {};
@@ -36,6 +34,8 @@ std::vector<EngineTurn> ended_engine_turns(const SessionTree& history, const Eng
                                            const std::optional<std::string>& only = {});
 // The last turn of that branch in which anything was said or summed up; empty when there is none.
 std::string last_turn_of(const SessionTree& history);
+// Whether anything was in that turn.
+bool knows_turn(const SessionTree& history, const std::string& turn_id);
 
 // Adds to a turn of which only a part was stored what the engine tells of it.
 void take_over(DialogTurnData& turn, const EngineTurn& told);

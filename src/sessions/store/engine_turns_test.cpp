@@ -141,8 +141,7 @@ TEST_F(EngineTurns, AreStoredWhereNobodyElseDidAndGiveWayToTheApplication) {
   EXPECT_THAT(said(), ElementsAre("By the application", "Compare a and b", "As it was shown"));
 }
 
-TEST_F(EngineTurns, HaveAllThatTheUserSaidWhileTheyRan) {
-  std::vector<std::string> expected;
+TEST_F(EngineTurns, HaveWhatTheUserSaidWhileTheyRanWhereHeSaidIt) {
   for (const ProviderKind provider : kProviders) {
     for (const bool is_shown : {true, false}) {
       const std::string id = std::string(to_word(provider)) + (is_shown ? " shown" : "");
@@ -156,16 +155,39 @@ TEST_F(EngineTurns, HaveAllThatTheUserSaidWhileTheyRan) {
             wire_format(provider).user_message({{{"type", "input_text"}, {"text", text}}}), "user",
             preview);
       }
+      say(provider, id, assistant_message(provider, "Very well"), "assistant", "Very well");
       end(id);
-      expected.push_back(std::string(is_shown ? "Compare them" : "Compare a and b") +
-                         "\n\n[Hint] Quickly");
+      const DialogTurnData turn = turns.load("chat", {}).back();
+      EXPECT_EQ(turn.user_message.content, is_shown ? "Compare them" : "Compare a and b");
+      ASSERT_EQ(turn.model_rounds.size(), 3) << id;
+      EXPECT_EQ(turn.model_rounds[1].text_items.size(), 1);
+      const auto& last = turn.model_rounds[2].text_items;
+      ASSERT_EQ(last.size(), 2);
+      EXPECT_EQ(last[0].content, "> [Hint] Quickly");
+      EXPECT_EQ(last[1].content, "Very well");
     }
   }
-  std::vector<std::string> said;
-  for (const DialogTurnData& turn : turns.load("chat", {})) {
-    said.push_back(turn.user_message.content);
+}
+
+TEST_F(EngineTurns, HaveWhatTheModelThought) {
+  const std::pair<ProviderKind, const char*> replies[] = {
+      {ProviderKind::openai_chat,
+       R"({"role":"assistant","content":"Yes","reasoning_content":"Hm"})"},
+      {ProviderKind::anthropic, R"({"role":"assistant","content":[
+        {"type":"thinking","thinking":"Hm"},{"type":"text","text":"Yes"}]})"},
+      {ProviderKind::gemini,
+       R"({"role":"model","parts":[{"thought":true,"text":"Hm"},{"text":"Yes"}]})"},
+      {ProviderKind::openai_responses,
+       R"({"type":"reasoning","summary":[{"type":"summary_text","text":"Hm"}]})"}};
+  for (const auto& [provider, reply] : replies) {
+    const std::string id(to_word(provider));
+    say(provider, id, wire_format(provider).user_message({{{"type", "input_text"}, {"text", "?"}}}),
+        "user", "?");
+    say(provider, id, parse_json(reply), "assistant", "Yes");
+    const EngineTurn turn = ended_engine_turns(tree, engine, "chat", id).at(0);
+    ASSERT_EQ(turn.model_rounds.size(), 1) << id;
+    EXPECT_EQ(turn.model_rounds[0].thinking_items.at(0).content, "Hm") << id;
   }
-  EXPECT_EQ(said, expected);
 }
 
 // The engine could add the answer to its history, and nobody could write another file.

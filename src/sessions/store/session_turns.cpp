@@ -8,6 +8,7 @@
 #include "sessions/records/session_id.h"
 #include "sessions/store/catalog_events.h"
 #include "sessions/store/engine_turns.h"
+#include "sessions/store/retired_turns.h"
 #include "sessions/store/session_store.h"
 #include "sessions/store/session_write_lock.h"
 #include "sessions/store/tool_result_limits.h"
@@ -89,7 +90,7 @@ std::uint64_t SessionTurns::begin(DialogTurnData turn, const SessionTree& histor
     const ViewTurn* const known = find_turn(turns, turn.turn_id);
     fs::path file = known ? known->file : fs::path();
     std::uint64_t place = known ? known->turn.turn_index : 0;
-    if (known && is_running(known->turn) && known != &turns.back()) {
+    if (known && known != &turns.back() && !knows_turn(history, turn.turn_id)) {
       // It was saved while it waited, and others went first.
       place = next_index(turns, session_turn_files(directory, id));
       file = session_turn_path(directory, id, place);
@@ -151,6 +152,13 @@ void SessionTurns::end(const TurnReceipt& receipt, const SessionTree& history,
     appeared = keeper_->write(directory, turn, scope, StoredBy::daemon, &turns);
   }
   if (appeared) emit_session_created(events, *appeared);
+}
+
+bool SessionTurns::was_taken_back(const std::string& session_id, const SessionScope& scope,
+                                  const std::string& turn_id) {
+  const auto directory = sessions_.find_directory(session_id, scope);
+  return directory && RetiredTurns::read(*directory / session_id).contains(turn_id) &&
+         !find_turn(keeper_->read_outlines(*directory, session_id), turn_id);
 }
 
 SessionTurns::Place SessionTurns::place_of(const std::string& session_id, const SessionScope& scope,

@@ -60,6 +60,10 @@ class SessionTurns {
   void end(const TurnReceipt& receipt, const SessionTree& history, const SessionScope& scope,
            const EventBus& events);
 
+  // Whether the user has taken that turn back, maybe in another window.
+  bool was_taken_back(const std::string& session_id, const SessionScope& scope,
+                      const std::string& turn_id);
+
   // For agents of other programs, whose turns nobody stores but those who run them.
   struct Place {
     std::uint64_t index = 0;               // where the turn of that id stands, or is to stand

@@ -165,6 +165,11 @@ TEST(TurnPlaces, BelongToOneTurnEach) {
       // Saved while it waited, and another went first.
       {[](Chat& it) { it.save("a", 0), it.save_early("b", 1), it.save("c", 2), it.begin("b"); },
        "a0 c2 b3..."},
+      // Two were saved while they waited, and the user has put the second first.
+      {[](Chat& it) {
+         it.save("a", 0), it.save_early("b", 1), it.save_early("c", 2), it.run("c"), it.begin("b");
+       },
+       "a0 c2 b3..."},
       // Taken back, and said again.
       {[](Chat& it) { it.run("a"), it.run("b"), it.run("c"), it.go_back("b"), it.begin("d"); },
        "a0 d1..."},

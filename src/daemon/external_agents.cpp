@@ -27,7 +27,26 @@ class TurnBeginnings {
 
   std::optional<ChangeRecording::AtBeginning> find(const TurnOfTool& tool,
                                                    const std::filesystem::path& file) {
-    const auto known = known_.lock();
+    const auto known = read(tool);
+    std::error_code error;
+    auto state = file_in_snapshot(known->snapshot, std::filesystem::weakly_canonical(file, error));
+    if (!state) return std::nullopt;
+    return ChangeRecording::AtBeginning{*std::move(state), known->snapshot.whole_until()};
+  }
+  std::vector<std::filesystem::path> files_in(const TurnOfTool& tool,
+                                              const std::filesystem::path& folder) {
+    std::error_code error;
+    return files_in_snapshot(read(tool)->snapshot,
+                             std::filesystem::weakly_canonical(folder, error));
+  }
+
+ private:
+  struct Known {
+    std::string turn_id;
+    CheckpointSnapshot snapshot;
+  };
+  FairGuarded<Known>::Held read(const TurnOfTool& tool) {
+    auto known = known_.lock();
     if (known->turn_id != tool.turn_id) {
       *known = {.turn_id = tool.turn_id};
       auto all = checkpoints_.list(tool.session_id);
@@ -38,17 +57,9 @@ class TurnBeginnings {
         }
       }
     }
-    std::error_code error;
-    auto state = file_in_snapshot(known->snapshot, std::filesystem::weakly_canonical(file, error));
-    if (!state) return std::nullopt;
-    return ChangeRecording::AtBeginning{*std::move(state), known->snapshot.whole_until()};
+    return known;
   }
 
- private:
-  struct Known {
-    std::string turn_id;
-    CheckpointSnapshot snapshot;
-  };
   const CheckpointStore& checkpoints_;
   FairGuarded<Known> known_;
 };
@@ -59,13 +70,17 @@ std::shared_ptr<FileMutationPort> changes(Services& services, const WorkPlace& p
                                           const SessionScope& scope) {
   SessionScope review{.workspace_id = scope.workspace_id, .workspace_path = place.root.text};
   if (!place.connection.empty()) review.remote_connection_id = place.connection;
+  const auto beginnings = std::make_shared<TurnBeginnings>(services.checkpoints);
   return std::make_shared<ChangeRecorder>(ChangeRecording{
       .store = services.reviews,
       .scope = services.reviews.scope_of(review),
       .root = place.root.text,
       .events = services.events,
-      .before_turn = [known = std::make_shared<TurnBeginnings>(services.checkpoints)](
-                         const auto& tool, const auto& file) { return known->find(tool, file); },
+      .before_turn = [beginnings](const auto& tool,
+                                  const auto& file) { return beginnings->find(tool, file); },
+      .folder_before_turn = [beginnings](
+                                const auto& tool,
+                                const auto& folder) { return beginnings->files_in(tool, folder); },
       .seen_by_others =
           std::bind_front(&CheckpointStore::changes_in_turns, &services.checkpoints)});
 }

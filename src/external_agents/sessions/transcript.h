@@ -6,6 +6,7 @@
 #include <optional>
 #include <string>
 
+#include "external_agents/client/acp_content.h"
 #include "sessions/events/agentic_event.h"
 #include "sessions/records/dialog_turn.h"
 #include "sessions/records/external_binding.h"
@@ -21,6 +22,9 @@ inline constexpr std::string_view kStopUnconfirmed = "acp_stop_unconfirmed";
 DialogTurnData start_turn(const std::string& session_id, const std::string& turn_id,
                           std::uint64_t turn_index, const std::string& client_id,
                           const std::string& content, std::optional<Json> metadata);
+
+// What an agent says, in words: of a picture and the like no more than that it came.
+std::string text_of(const acp::ContentBlock& content);
 
 // What the agent was sent, which may be more than the user sees.
 std::string prompt_text(const DialogTurnData& turn);

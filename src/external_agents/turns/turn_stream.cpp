@@ -131,10 +131,10 @@ void TurnStream::end_round() {
 }
 
 void TurnStream::add_text(const acp::ContentBlock& content, bool thinking) {
-  const auto* said = content.as<acp::TextContent>();
-  if (!said || text_size_ > kMostText) return;
-  std::string text(first_bytes(said->text, kMostText - text_size_));
-  text_size_ += said->text.size();
+  const std::string said = text_of(content);
+  if (text_size_ > kMostText) return;
+  std::string text(first_bytes(said, kMostText - text_size_));
+  text_size_ += said.size();
   if (text_size_ > kMostText) text += kTextLeftOut;
   // What is said after a tool has answered is the next reply of the model.
   if (round_.empty() || had_tools_) begin_round();
@@ -155,10 +155,15 @@ void TurnStream::add_text(const acp::ContentBlock& content, bool thinking) {
        payload({{"roundId", round_}, {"text", text}}));
 }
 
+void TurnStream::add_note(const std::string& text) {
+  add_text(acp::TextContent{text}, false);
+  end_round();
+}
+
 // Leaves of a step what there is room for. It takes the place of what its card has held.
 void TurnStream::fit(ToolEventData& step) {
   constexpr std::size_t kLeast = 1024;  // for its place in the lists
-  const bool is_full = tools_size_ > kMostOfTools;
+  const bool is_full = size_of_tools() > kMostOfTools;
   const auto [found, is_new] = cards_.try_emplace(step.tool().tool_id);
   Card& card = found->second;
   if (is_new) tools_size_ += kLeast + step.tool().tool_id.size() + step.tool().tool_name.size();
@@ -179,14 +184,15 @@ void TurnStream::fit(ToolEventData& step) {
 }
 
 void TurnStream::add_steps(const std::string& call, std::vector<ToolEventData> steps,
-                           std::vector<std::string> files) {
-  const ToldWith told{.files = std::move(files),
-                      .is_over = !steps.empty() && !steps.back().as<tool_events::Started>()};
+                           ToldWith told) {
+  told.is_over = !steps.empty() && !steps.back().as<tool_events::Started>();
   for (ToolEventData& step : steps) add_step(std::move(step), told);
+  if (size_of_tools() <= kMostOfTools) return;
+  calls_.forget_outcome(call);
   if (tools_size_ > 2 * kMostOfTools) {
     calls_.by_id.erase(call);
-  } else if (tools_size_ > kMostOfTools) {
-    if (auto& input = calls_.by_id[call].raw_input) shorten(*input);
+  } else if (auto& input = calls_.by_id[call].raw_input) {
+    shorten(*input);
   }
 }
 
@@ -248,7 +254,7 @@ void TurnStream::tell_step(ToolEventData step) {
        std::move(told));
 }
 
-void TurnStream::take(const acp::Update& update) {
+void TurnStream::take(const acp::Update& update, std::uint64_t came_at_ms) {
   const auto of_session = [&](JsonObject members) {
     members.set("sessionId", turn_.session_id);
     members.set("clientId", client_id_);
@@ -259,11 +265,13 @@ void TurnStream::take(const acp::Update& update) {
   } else if (const auto* thought = update.as<acp::ThoughtChunk>()) {
     add_text(thought->content, true);
   } else if (const auto* call = update.as<acp::ToolCall>()) {
-    add_steps(call->id, tool_steps(*call, calls_), files_in(call->content, call->locations));
+    add_steps(call->id, tool_steps(*call, calls_),
+              {.files = files_in(call->content, call->locations), .came_at_ms = came_at_ms});
   } else if (const auto* change = update.as<acp::ToolCallUpdate>()) {
     add_steps(change->id, tool_steps(*change, calls_),
-              files_in(change->content.value_or(std::vector<acp::ToolContent>()),
-                       change->locations.value_or(std::vector<acp::ToolLocation>())));
+              {.files = files_in(change->content.value_or(std::vector<acp::ToolContent>()),
+                                 change->locations.value_or(std::vector<acp::ToolLocation>())),
+               .came_at_ms = came_at_ms});
   } else if (const auto* plan = update.as<acp::Plan>()) {
     events_.emit("agentic://acp-plan-updated",
                  of_session({{"turnId", turn_.turn_id}, {"entries", to_json(plan->entries)}}));
@@ -295,7 +303,19 @@ void TurnStream::end(const AgenticEvent& event, std::string_view name, JsonObjec
   end_payload_ = payload(std::move(members));
 }
 
+// The agent has ended its turn in good order, and with it whatever it never told the end of.
+void TurnStream::end_tools() {
+  std::vector<std::string> open;
+  for (const auto& [call, known] : calls_.by_id) {
+    if (!known.has_ended() && cards_.contains(call)) open.push_back(call);
+  }
+  for (const std::string& call : open) {
+    take(acp::ToolCallUpdate{.id = call, .status = acp::ToolStatus::completed});
+  }
+}
+
 void TurnStream::complete() {
+  end_tools();
   const std::string text = final_text();
   end(events::DialogTurnCompleted(), "agentic://dialog-turn-completed",
       {{"partialRecoveryReason", nullptr}, {"finalText", text.empty() ? Json() : Json(text)}});

@@ -157,7 +157,12 @@ void connect_services(Lifecycle& lifecycle, Services& services) {
                              }});
   lifecycle.later.push_back(
       {"The catalogue of models", [&] { services.known_models.refresh_soon(services.events); }});
-  lifecycle.later.push_back({"Old checkpoints", [&] { services.checkpoints.start_upkeep(); }});
+  lifecycle.later.push_back({"Old checkpoints", [&] {
+                               services.checkpoints.start_upkeep([&](const std::string& session) {
+                                 return services.sessions.was_deleted(session) &&
+                                        !services.sessions.find_metadata(session);
+                               });
+                             }});
   lifecycle.stop.push_back({"Old checkpoints", [&] { services.checkpoints.stop_upkeep(); }});
   lifecycle.start.push_back({"Unfinished rollbacks", [&] { services.rollbacks.recover(); }});
 

@@ -26,7 +26,26 @@ class TurnBeginnings {
 
   std::optional<ChangeRecording::AtBeginning> find(const TurnOfTool& tool,
                                                    const std::filesystem::path& file) {
-    const auto known = known_.lock();
+    const auto known = read(tool);
+    std::error_code error;
+    auto state = file_in_snapshot(known->snapshot, std::filesystem::weakly_canonical(file, error));
+    if (!state) return std::nullopt;
+    return ChangeRecording::AtBeginning{*std::move(state), known->snapshot.whole_until()};
+  }
+  std::vector<std::filesystem::path> files_in(const TurnOfTool& tool,
+                                              const std::filesystem::path& folder) {
+    std::error_code error;
+    return files_in_snapshot(read(tool)->snapshot,
+                             std::filesystem::weakly_canonical(folder, error));
+  }
+
+ private:
+  struct Known {
+    std::string turn_id;
+    CheckpointSnapshot snapshot;
+  };
+  FairGuarded<Known>::Held read(const TurnOfTool& tool) {
+    auto known = known_.lock();
     if (known->turn_id != tool.turn_id) {
       *known = {.turn_id = tool.turn_id};
       auto all = checkpoints_.list(tool.session_id);
@@ -37,17 +56,9 @@ class TurnBeginnings {
         }
       }
     }
-    std::error_code error;
-    auto state = file_in_snapshot(known->snapshot, std::filesystem::weakly_canonical(file, error));
-    if (!state) return std::nullopt;
-    return ChangeRecording::AtBeginning{*std::move(state), known->snapshot.whole_until()};
+    return known;
   }
 
- private:
-  struct Known {
-    std::string turn_id;
-    CheckpointSnapshot snapshot;
-  };
   const CheckpointStore& checkpoints_;
   FairGuarded<Known> known_;
 };
@@ -58,13 +69,17 @@ std::shared_ptr<FileMutationPort> changes(Services& services, const WorkPlace& p
                                           const SessionScope& scope) {
   SessionScope review{.workspace_id = scope.workspace_id, .workspace_path = place.root.text};
   if (!place.connection.empty()) review.remote_connection_id = place.connection;
+  const auto beginnings = std::make_shared<TurnBeginnings>(services.checkpoints);
   return std::make_shared<ChangeRecorder>(ChangeRecording{
       .store = services.reviews,
       .scope = services.reviews.scope_of(review),
       .root = place.root.text,
       .events = services.events,
-      .before_turn = [known = std::make_shared<TurnBeginnings>(services.checkpoints)](
-                         const auto& tool, const auto& file) { return known->find(tool, file); },
+      .before_turn = [beginnings](const auto& tool,
+                                  const auto& file) { return beginnings->find(tool, file); },
+      .folder_before_turn = [beginnings](
+                                const auto& tool,
+                                const auto& folder) { return beginnings->files_in(tool, folder); },
       .seen_by_others =
           std::bind_front(&CheckpointStore::changes_in_turns, &services.checkpoints)});
 }
@@ -237,6 +252,10 @@ void ExternalAgentServices::tell_of_tools(const AgentLaunch& launch, const AcpCl
 }
 
 void ExternalAgentServices::connect(Router& router, Lifecycle& lifecycle) {
+  // A turn keeps what files were like up to its last moment. That has to be over before all of it
+  // is forgotten.
+  services.session_parts.before_deleting.push_back(
+      [this](const std::string& chat) { sessions.close(chat); });
   add_external_session_commands(router, sessions, services.sessions, services.errands);
   let_agents_take_new_sessions(router, sessions, services.workspaces);
   add_account_commands(

@@ -54,11 +54,11 @@ std::optional<ExternalSessions::Admitted> ExternalSessions::admit(Chat& chat,
   if (where.stored) {
     const auto window = parts_.turns.load_window(session, place.scope, TurnsAround{where.index});
     if (window && !window->turns.empty()) expect_same(window->turns[0].user_message.content);
-    // One that our own engine left unfinished, before the session had this agent.
-    const bool is_older = !from || *from > where.index;
-    if (where.stored->status != TurnStatus::inprogress || !is_older || chat.turn.get()) {
-      return std::nullopt;
-    }
+    // Its daemon has died, or our own engine has left it unfinished before the session had this
+    // agent. Whoever asks for it again wants it done.
+    const bool was_cut_short =
+        where.stored->status == TurnStatus::inprogress || where.stored->finish_reason == kCutShort;
+    if (!was_cut_short || chat.turn.get()) return std::nullopt;
   } else if (chat.turn.get()) {  // that very turn, which waits for its place
     const Json& pending = metadata->custom(kPendingTurn);
     expect_same(pending["userMessage"]["content"].text().value_or(prompt.shown));
@@ -85,8 +85,14 @@ std::optional<ExternalSessions::Admitted> ExternalSessions::admit(Chat& chat,
   const bool only_images = where.index == 0 && is_blank(prompt.shown) && images && !images->empty();
   if (!from || !admitted.has_place || only_images) {
     store.change_session(session, place.scope, [&](SessionMetadata& now) {
-      if (only_images && now.has_default_title()) now.session_name = kImageTitle;
+      const bool names_itself = only_images && now.has_default_title();
+      if (names_itself) now.session_name = kImageTitle;
       change_custom(now, [&](JsonObject& custom) {
+        if (names_itself) {  // the marks of the default title would hide it
+          custom.set("titleSource", "generated");
+          custom.erase("titleKey");
+          custom.erase("titleParams");
+        }
         if (!custom.find(kRuntimeFromTurn)) custom.set(kRuntimeFromTurn, where.index);
         if (admitted.has_place) return;
         custom.set(kPendingTurn, to_json(admitted.turn));
@@ -99,10 +105,13 @@ std::optional<ExternalSessions::Admitted> ExternalSessions::admit(Chat& chat,
   return admitted;
 }
 
-// A dead process has left a turn that had no place yet: its agent has never got it.
-void ExternalSessions::settle_pending(const std::string& session_id, const SessionScope& scope) {
+// A dead process has left a turn that had no place yet: its agent has never got it. If it comes
+// again, under its id, it is begun as if it were new.
+void ExternalSessions::settle_pending(const std::string& session_id, const SessionScope& scope,
+                                      const std::string& next_turn) {
   const auto metadata = parts_.store.find_metadata(session_id, scope);
   if (!metadata || !metadata->custom(kPendingTurn).object()) return;
+  if (metadata->custom(kPendingTurn)["turnId"].text() == next_turn) return;
   if (auto turn = unsent_turn(*metadata)) {
     const auto where = parts_.turns.place_of(session_id, scope, turn->turn_id);
     const bool has_ended = where.stored && where.stored->status != TurnStatus::inprogress;

@@ -1,11 +1,19 @@
 // What the agents of the ExternalSessions may do, and what they ask the user.
+#include <filesystem>
 #include <memory>
 #include <optional>
+#include <ranges>
+#include <set>
 #include <string>
 #include <vector>
 
 #include "agent/tool_effects.h"
 #include "base/crypto/random.h"
+#include "base/text/fill_in.h"
+#include "base/text/joined.h"
+#include "base/text/utf8.h"
+#include "changes/review/folder_files.h"
+#include "external_agents/client/agent_question.h"
 #include "external_agents/client/permission_rules.h"
 #include "external_agents/external_chat.h"
 #include "external_agents/external_sessions.h"
@@ -13,6 +21,33 @@
 #include "external_agents/turns/turn_question.h"
 
 namespace brask {
+
+namespace {
+
+// Says which files a deletion takes for good, if there are any: nobody keeps them.
+std::optional<std::string> loss_by(const acp::ToolCallUpdate& call,
+                                   const std::filesystem::path& root) {
+  std::set<std::filesystem::path> lost;
+  for (const AskedPart& part : asked_parts(call)) {
+    for (const PermissionIntent& intent : part.intents) {
+      const auto* deletes = intent.as<DeletePathIntent>();
+      if (!deletes) continue;
+      const auto files = files_in_folder((root / deletes->path).lexically_normal()).lost;
+      lost.insert(files.begin(), files.end());
+    }
+  }
+  if (lost.empty()) return std::nullopt;
+  constexpr std::size_t kMostNamed = 5;
+  std::vector<std::string> names;
+  for (const std::filesystem::path& file : lost | std::views::take(kMostNamed)) {
+    names.push_back(to_utf8(file.lexically_proximate(root).native()));
+  }
+  const std::size_t more = lost.size() - names.size();
+  return "Can't be brought back: " + joined(names, ", ") +
+         (more > 0 ? fill_in(" and {} more", more) : "");
+}
+
+}  // namespace
 
 AcpClientPermissionMode ExternalSessions::permission_mode(const std::string& session_id,
                                                           const std::string& client_id) const {
@@ -115,7 +150,16 @@ acp::PermissionResponse ExternalSessions::ask(const std::string& session_id, con
   }
   const auto watches = running ? *running->watches.lock() : nullptr;
   const auto pause = watches ? watches->pause(request.tool_call.id) : nullptr;
-  return questions_.ask(session_id, request, parts_.events,
+  acp::PermissionRequest shown = request;
+  const auto root = chat ? place_of(session_id, {}).at.root.here() : std::nullopt;
+  if (const auto loss = root ? loss_by(request.tool_call, *root) : std::nullopt) {
+    for (acp::PermissionOption& option : shown.options) {
+      const bool allows = option.kind == acp::PermissionKind::allow_once ||
+                          option.kind == acp::PermissionKind::allow_always;
+      if (allows) option.meta = Json{{std::string(kWarning), *loss}};
+    }
+  }
+  return questions_.ask(session_id, shown, parts_.events,
                         running ? running->questions_ended() : kGoesOn,
                         running ? running->last_answer() : after(kPatienceOfErrands));
 }

@@ -216,7 +216,8 @@ class ExternalSessions {
   void save_progress(const DialogTurnData& turn, const SessionScope& scope);
   void save(const SessionScope& scope, Ended& ended);
   void place_pending(const SessionScope& scope, DialogTurnData& turn);
-  void settle_pending(const std::string& session_id, const SessionScope& scope);
+  void settle_pending(const std::string& session_id, const SessionScope& scope,
+                      const std::string& next_turn);
   std::vector<std::string> context(const Chat& chat, const AgentPlace& place,
                                    const AgentPrompt& prompt, bool is_first, bool& carries_seed);
   void record_usage(const Chat& chat, const AgentPlace& place, const AgentPrompt& prompt,

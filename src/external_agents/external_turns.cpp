@@ -50,7 +50,7 @@ bool ExternalSessions::start(const std::string& session_id, const std::string& c
   }
   if (!running) parts_.store.settle(session_id, scope);
   const AgentPlace place = place_of(session_id, scope);
-  if (!running) settle_pending(session_id, scope);
+  if (!running) settle_pending(session_id, scope, prompt.turn_id);
   parts_.restore_permissions(session_id, scope);
   auto admitted = admit(*chat, place, prompt);
   if (!admitted) return false;

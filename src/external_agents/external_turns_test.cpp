@@ -171,6 +171,30 @@ TEST_F(ExternalTurnsTest, GoesOnAfterEitherSideHasDied) {
   EXPECT_THAT(history(), testing::Contains(HasSubstr("say three\nsleep 60 > cancelled")));
 }
 
+// A window that got no answer asks for the same turn once more.
+TEST_F(ExternalTurnsTest, BeginsATurnAgainThatACrashHasCutShort) {
+  EXPECT_EQ(ask("say one"), "completed: one");
+  const auto lost = begin("lost", "say half\nsleep 60");
+  while (!history().back().ends_with("inprogress: half")) sleep_for(50ms);
+  start();
+  EXPECT_EQ(end(lost), "cancelled: ");
+  forget_diary();
+  const auto again = begin("lost", "say half\nsleep 60");
+  wait_until_asked("session/prompt");
+  sessions->cancel("chat", "lost");
+  EXPECT_EQ(end(again), "cancelled: ");
+  EXPECT_THAT(history(), ElementsAre(HasSubstr("one"), HasSubstr("sleep 60 > cancelled")));
+}
+
+TEST_F(ExternalTurnsTest, GoesOnWithACrashedAgentThatCantFindItsSession) {
+  options = {"--without", "load", "--without", "resume"};
+  EXPECT_EQ(ask("say The word is plum"), "completed: The word is plum");
+  EXPECT_THAT(ask("die"), HasSubstr("Operation outcome is unknown"));
+  EXPECT_THAT(ask("context"), HasSubstr("<brask_prior_conversation_history>"));
+  EXPECT_THAT(history().back(), HasSubstr("completed: The last turn was cut short"));
+  EXPECT_THAT(ask("context"), Not(HasSubstr("history>")));
+}
+
 // Also with the daemon's own tools, and whatever else is allowed.
 TEST_F(ExternalTurnsTest, DoesNothingThatTheUserForbids) {
   EXPECT_EQ(ask("say here"), "completed: here");

@@ -379,6 +379,31 @@ TEST_F(StubAgentTest, ForgetsWhatTheUserTakesBack) {
   EXPECT_THAT(known, testing::Not(HasSubstr("two")));
 }
 
+// The turn keeps what files are like up to its last moment.
+TEST_F(StubAgentTest, LeavesNothingOfFilesInADeletedChat) {
+  ASSERT_EQ(std::system(("git init -q " + workspace.string()).c_str()), 0);
+  const auto checkpoints = [&] {
+    std::string all;
+    for (const auto& entry : std::filesystem::recursive_directory_iterator(files / "data")) {
+      const std::string path = entry.path();
+      const bool is_left = path.find("/refs/brask/") != path.npos && entry.is_regular_file();
+      if (is_left || path.find("turn_checkpoints/") != path.npos) all += path + "\n";
+    }
+    return all;
+  };
+  for (const char* rest : {"\nsleep 600", ""}) {
+    begin(std::string("write keys.txt secret\nsay one") + rest);
+    while (daemon->event("agentic://text-chunk")["text"] != "one") {
+    }
+    if (!*rest) end();
+    EXPECT_NE(checkpoints(), "");
+    daemon->result("delete_session", request({}));
+    sleep_for(std::chrono::milliseconds(500));
+    EXPECT_EQ(checkpoints(), "") << rest;
+    create();
+  }
+}
+
 TEST_F(StubAgentTest, AnswersForAnAssistantThatIsToUseIt) {
   const Json assistant = daemon->result("create_assistant_workspace", {{"name", "Ada"}});
   daemon->result("update_workspace_info", {{"workspaceId", assistant["id"]},

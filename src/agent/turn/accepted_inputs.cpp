@@ -84,9 +84,12 @@ AcceptedInputs::~AcceptedInputs() {
 
 void AcceptedInputs::add(const TurnInput& input) {
   const auto state = state_.lock();
-  while (!state->lock) {
+  // Somebody may have tidied the file away. Of a session that was deleted nothing comes back.
+  while (!state->lock || !state->lock->is_at(file_)) {
+    state->lock.reset();
     std::error_code error;
-    fs::create_directories(directory_, error);
+    fs::create_directory(directory_.parent_path(), error);
+    fs::create_directory(directory_, error);
     auto lock = FileLock::try_acquire(file_);
     // Who looks for what others have left may see the file before it is locked, and remove it.
     if (!lock || !lock->is_at(file_)) continue;

@@ -1,6 +1,7 @@
 #include "agent/turn/turn_lock.h"
 
 #include <chrono>
+#include <system_error>
 
 #include "agent/engine_session.h"
 #include "base/async/cancel.h"
@@ -15,7 +16,13 @@ std::filesystem::path turn_lock(const std::filesystem::path& session) {
 
 }  // namespace
 
+void make_place_for_notes(const std::filesystem::path& session) {
+  std::error_code error;  // whoever wants to write there hears of it
+  std::filesystem::create_directory(EngineSession(session).notes(), error);
+}
+
 std::optional<FileLock> try_lock_turns(const std::filesystem::path& session) {
+  make_place_for_notes(session);
   return FileLock::try_acquire(turn_lock(session));
 }
 
@@ -26,6 +33,7 @@ bool has_turn(const std::filesystem::path& session) {
 FileLock wait_for_turn(const std::filesystem::path& session) {
   // Who is next is passed when he doesn't move: his process may have been stopped.
   constexpr std::chrono::seconds kPatience(10);
+  make_place_for_notes(session);
   const auto turn = EngineSession(session).notes() / "turn.next.lock";
   const auto next = within(kPatience, [&] { return FileLock::acquire(turn); });
   return FileLock::acquire(turn_lock(session));

@@ -8,6 +8,10 @@
 
 namespace brask {
 
+// Somebody may have tidied the notes of an open session away, where its locks are as well. Of a
+// session that was deleted nothing comes back.
+void make_place_for_notes(const std::filesystem::path& session);
+
 // Keeps all turns out of the session in that directory, which has to exist. Nothing while one runs.
 std::optional<FileLock> try_lock_turns(const std::filesystem::path& session);
 // Whether one runs there, in whatever process. The directory may be missing.

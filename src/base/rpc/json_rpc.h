@@ -15,6 +15,7 @@ namespace brask {
 // Why a request got no result: the other side's own words and code.
 class JsonRpcError : public Failure {
  public:
+  static constexpr std::int64_t kNoJson = -32700;
   static constexpr std::int64_t kInvalidParams = -32602;
   static constexpr std::int64_t kNoSuchMethod = -32601;
   static constexpr std::int64_t kInternal = -32603;

@@ -11,6 +11,24 @@
 
 namespace brask {
 
+namespace {
+
+// By which a request is refused that can't be read as a whole: most programs write the id first.
+// Null when nobody can tell.
+Json id_before_params(std::string_view line) {
+  const std::size_t end = line.find("\"params\"");
+  if (end == line.npos) return nullptr;
+  std::string_view head = trim(line.substr(0, end));
+  if (head.ends_with(',')) head.remove_suffix(1);
+  try {
+    return parse_json(std::string(head) + "}")["id"];
+  } catch (const JsonError&) {
+    return nullptr;
+  }
+}
+
+}  // namespace
+
 // One request of ours. Whoever takes it off the list settles it, and nobody else.
 struct JsonRpcPeer::Waiting {
   std::shared_ptr<Unanswered> list;
@@ -168,8 +186,10 @@ std::string JsonRpcPeer::read_lines(const Descriptor& input, TaskGroup<>& reques
     if (std::holds_alternative<LineReader::End>(line)) {
       return std::string(kClosed);
     }
-    if (std::holds_alternative<LineReader::TooLong>(line)) {
-      return "The other side sent a line of more than 64 MiB";
+    if (const auto* too_long = std::get_if<LineReader::TooLong>(&line)) {
+      if (!refuses_strays()) return "The other side sent a line of more than 64 MiB";
+      refuse(too_long->beginning, "The message has more than 64 MiB");
+      continue;
     }
     take_line(std::get<std::string>(line), requests);
   }
@@ -181,8 +201,9 @@ void JsonRpcPeer::take_line(std::string_view line, TaskGroup<>& requests) {
   Json message;
   try {
     message = parse_json(line);
-  } catch (const JsonError&) {
+  } catch (const JsonError& error) {
     if (handlers_.stray) handlers_.stray(line);
+    if (refuses_strays()) refuse(line, error.what());
     return;
   }
   if (JsonArray* batch = message.array()) {
@@ -190,6 +211,10 @@ void JsonRpcPeer::take_line(std::string_view line, TaskGroup<>& requests) {
   } else {
     look_at(message, requests);
   }
+}
+
+void JsonRpcPeer::refuse(std::string_view line, const std::string& why) {
+  put(json_rpc_response(id_before_params(line), JsonRpcError(JsonRpcError::kNoJson, why)));
 }
 
 void JsonRpcPeer::look_at(Json& message, TaskGroup<>& requests) {

@@ -43,7 +43,8 @@ struct JsonRpcHandlers {
   // Sees every message before anything is done with it. It may change the message, or keep it to
   // itself by leaving null.
   std::function<void(Json& message)> look = nullptr;
-  // Gets what is no JSON, such as words that a program prints by mistake; it needn't be UTF-8.
+  // Gets what is no JSON, such as words that a program prints by mistake; it needn't be UTF-8. Who
+  // answers requests and has no place for such words refuses them as a request.
   std::function<void(std::string_view line)> stray = nullptr;
 
   // Gives an id to each request of ours. Otherwise they are counted from 1.
@@ -57,7 +58,8 @@ class JsonRpcPeer {
   struct Unanswered;
 
  public:
-  // A longer line ends the connection, and so does a program that leaves that much unread.
+  // A longer line ends the connection, or is refused by who would refuse what is no JSON. A program
+  // that leaves that much unread ends it as well.
   static constexpr std::size_t kMostLineBytes = 64 * 1024 * 1024;
   // How many requests of the other side may run at once; the next ones are refused.
   static constexpr std::size_t kMostRequests = 128;
@@ -117,6 +119,8 @@ class JsonRpcPeer {
   }
 
  private:
+  bool refuses_strays() const { return handlers_.answer && !handlers_.stray; }
+  void refuse(std::string_view line, const std::string& why);
   bool put(const Json& message);
   void write_lines(const Descriptor& output);
   void read_until_end(const Descriptor& input);

@@ -117,6 +117,23 @@ TEST_F(JsonRpcPeerTest, RefusesRequestsWithoutAHandler) {
 }
 
 // As when a session is opened, and its first news follow at once.
+TEST_F(JsonRpcPeerTest, RefusesWhatItCantRead) {
+  connect({.answer = [](const auto&, const auto&) { return Json("ok"); }});
+  const std::string deep = std::string(300, '[') + std::string(300, ']');
+  const std::string begin = R"({"jsonrpc":"2.0","id":"a","method":"m","params":)";
+  for (const std::string& line : {begin + deep + "}", begin + std::string(65 << 20, ' ') + "0}"}) {
+    const auto saying = spawn([&] { say(line); });
+    const Json refused = parse_json(hear());
+    EXPECT_EQ(refused["id"], "a");
+    EXPECT_EQ(refused["error"]["code"], -32700);
+    wait_for(saying.end());
+  }
+  say("no JSON");
+  EXPECT_TRUE(parse_json(hear())["id"].is_null());
+  say(R"({"id":2,"method":"m"})");
+  EXPECT_EQ(parse_json(hear())["result"], "ok");
+}
+
 TEST_F(JsonRpcPeerTest, ActsOnAnAnswerBeforeTheNextLine) {
   std::string session;
   std::vector<std::string> heard;

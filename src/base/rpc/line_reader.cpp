@@ -1,5 +1,6 @@
 #include "base/rpc/line_reader.h"
 
+#include <algorithm>
 #include <cstring>
 #include <utility>
 
@@ -21,9 +22,9 @@ std::optional<LineReader::Line> LineReader::try_take() {
     if (skipping_) {
       skipping_ = !feed;
     } else if (line_.size() + length > limit_) {
-      line_ = std::string();
+      line_.append(from, std::min(length, TooLong::kMostBytes));
       skipping_ = !feed;
-      return TooLong();
+      return TooLong{std::exchange(line_, std::string()).substr(0, TooLong::kMostBytes)};
     } else {
       line_.append(from, length);
       if (feed) return std::exchange(line_, std::string());

@@ -14,7 +14,11 @@ namespace brask {
 // A source of lines. Half a line survives a wait that something else won.
 class LineReader {
  public:
-  struct TooLong {};  // reported once; the rest of such a line is skipped, not stored
+  // Reported once; the rest of such a line is skipped, not stored.
+  struct TooLong {
+    static constexpr std::size_t kMostBytes = 1024;
+    std::string beginning;
+  };
   struct End {};
   using Line = std::variant<std::string, TooLong, End>;
 

@@ -547,6 +547,30 @@ std::optional<FileState> file_in_snapshot(const CheckpointSnapshot& snapshot,
   return ignored.status.code == 1 ? std::optional(FileState()) : std::nullopt;
 }
 
+std::vector<fs::path> files_in_snapshot(const CheckpointSnapshot& snapshot,
+                                        const fs::path& folder) {
+  const fs::path& workspace = snapshot.workspace_path;
+  std::vector<fs::path> files;
+  if (!snapshot.checkpoint_commit || folder == workspace || !is_within(folder, workspace)) {
+    return files;
+  }
+  const std::string below = folder.lexically_relative(workspace).string() + "/";
+  std::set<std::string_view> changed;
+  for (const CheckpointFileRecord& it : snapshot.files) {
+    if (!it.path.starts_with(below)) continue;
+    changed.insert(it.path);
+    if (!it.deleted) files.push_back(workspace / it.path);
+  }
+  const auto& tree = snapshot.store ? snapshot.head_tree : snapshot.checkpoint_commit;
+  if (!tree) return files;
+  const std::string committed = git_bytes(
+      workspace, {"--literal-pathspecs", "ls-tree", "-r", "-z", "--name-only", *tree, "--", below});
+  for (const std::string_view path : split_records(committed)) {
+    if (!changed.contains(path)) files.push_back(workspace / path);
+  }
+  return files;
+}
+
 std::vector<std::string> hidden_since(const CheckpointSnapshot& then,
                                       const CheckpointSnapshot& now) {
   std::vector<std::string> hidden;

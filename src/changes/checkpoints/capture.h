@@ -40,6 +40,10 @@ CheckpointSnapshot capture_workspace(
 std::optional<FileState> file_in_snapshot(const CheckpointSnapshot& snapshot,
                                           const std::filesystem::path& file);
 
+// The files that a folder held then, by its path without links, as far as the snapshot knows.
+std::vector<std::filesystem::path> files_in_snapshot(const CheckpointSnapshot& snapshot,
+                                                     const std::filesystem::path& folder);
+
 // The same question of a path from the top, for all that the snapshot hasn't left out.
 bool has_file(const CheckpointSnapshot& snapshot, const std::string& path);
 

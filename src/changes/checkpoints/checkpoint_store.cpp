@@ -343,9 +343,19 @@ TurnCheckpointRecord CheckpointStore::create_safety_snapshot(const TurnCheckpoin
   return record;
 }
 
-void CheckpointStore::start_upkeep() {
-  upkeep_ = spawn([this] {
-    for (;; sleep_for(std::chrono::hours(1))) tidy_own_repositories(repositories_);
+void CheckpointStore::start_upkeep(std::function<bool(const std::string&)> is_deleted) {
+  upkeep_ = spawn([this, is_deleted = std::move(is_deleted)] {
+    for (;; sleep_for(std::chrono::hours(1))) {
+      std::vector<std::string> left;
+      std::error_code error;
+      for (fs::directory_iterator it(directory_, error), end; !error && it != end;
+           it.increment(error)) {
+        const std::string session = it->path().filename();
+        if (is_deleted(session)) left.push_back(session);
+      }
+      for (const std::string& session : left) forget(session);
+      tidy_own_repositories(repositories_);
+    }
   });
 }
 

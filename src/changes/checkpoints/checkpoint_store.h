@@ -2,6 +2,7 @@
 #pragma once
 
 #include <filesystem>
+#include <functional>
 #include <map>
 #include <string>
 #include <vector>
@@ -66,8 +67,8 @@ class CheckpointStore {
                                               std::vector<std::string> also = {});
 
   // Has what the files of removed checkpoints held removed as well, in the course of some days,
-  // until stop_upkeep().
-  void start_upkeep();
+  // until stop_upkeep(). Forgets what a session has got while another daemon deleted it.
+  void start_upkeep(std::function<bool(const std::string& session_id)> is_deleted);
   void stop_upkeep() { upkeep_ = {}; }
 
   // The file that lists the checkpoints of a session, as a CheckpointIndex.

@@ -140,7 +140,8 @@ Json record_edit(OpenReview& review, const Edit& edit, const EventBus& events) {
 void ChangeRecorder::record(const TurnOfTool& by, const FileMutation& mutation) {
   // Such as a link to nothing that was deleted.
   if (!mutation.before.exists && !mutation.after.exists) return;
-  const auto& [store, scope, root, events, heard, beside_tool, before_turn, seen] = *recording_;
+  const auto& [store, scope, root, events, heard, beside_tool, before_turn, folder, seen] =
+      *recording_;
   const RecordedPlace place = recorded_place(*recording_, mutation.path);
   if (!scope.is_remote) heard(place.path);
   OpenReview review = store.open(scope);

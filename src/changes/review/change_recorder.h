@@ -78,6 +78,10 @@ struct ChangeRecording {
   using BeforeTurn = std::function<std::optional<AtBeginning>(const TurnOfTool& tool,
                                                               const std::filesystem::path& file)>;
 
+  // Which files a folder held then, as far as anybody knows.
+  using FolderBeforeTurn = std::function<std::vector<std::filesystem::path>(
+      const TurnOfTool& tool, const std::filesystem::path& folder)>;
+
   // When files have changed since a moment, as another session has seen them beside its tools.
   using SeenByOthers = std::function<std::multimap<std::filesystem::path, std::uint64_t>(
       const std::string& session_id, std::uint64_t since)>;
@@ -89,6 +93,9 @@ struct ChangeRecording {
   Heard heard = [](const auto&) {};
   BesideTool beside_tool = [](const auto&) {};
   BeforeTurn before_turn = [](const auto&, const auto&) { return std::nullopt; };
+  FolderBeforeTurn folder_before_turn = [](const auto&, const auto&) {
+    return std::vector<std::filesystem::path>();
+  };
   SeenByOthers seen_by_others = {};
 };
 

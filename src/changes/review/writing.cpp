@@ -1,6 +1,7 @@
 #include "changes/review/writing.h"
 
 #include <algorithm>
+#include <iterator>
 
 #include "base/async/cancel.h"
 #include "base/files/change_time.h"
@@ -13,6 +14,7 @@
 #include "base/text/lines.h"
 #include "base/time/wall_clock.h"
 #include "changes/review/file_state.h"
+#include "changes/review/folder_files.h"
 
 namespace brask {
 
@@ -139,6 +141,9 @@ void Writing::name(const std::string& path) {
   // Behind a link that wasn't there is another file.
   if (!recording_->scope.is_remote && has_new_link(recording_->root / path, earliest())) return;
   const RecordedPlace named = recorded_place(*recording_, path);
+  if (by_.tool == "Delete" && !recording_->scope.is_remote) {
+    for (const fs::path& file : files_in_folder(named.path).kept) name(file);
+  }
   Found& found = found_[named.path];
   if (found.named) return;
   found.state = look(machine_of(*recording_).get(), named.path);
@@ -176,6 +181,13 @@ std::optional<std::string> Writing::record_all(const std::vector<ToldEdit>& told
     told_of[recorded_place(*recording_, it.path).path].push_back(it);
   }
   const auto machine = machine_of(*recording_);
+  // A folder may have been gone before anybody could look into it.
+  std::vector<fs::path> gone;
+  for (const auto& [place, found] : found_) {
+    if (by_.tool != "Delete" || !found.named || found.state.exists) continue;
+    std::ranges::move(recording_->folder_before_turn(by_, place), std::back_inserter(gone));
+  }
+  for (const fs::path& file : gone) name(file);
   // Git says that, which takes a while. Nobody has to wait for it.
   for (auto& [place, found] : found_) {
     if (found.named) found.at_beginning = recording_->before_turn(by_, place);

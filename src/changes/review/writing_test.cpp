@@ -13,6 +13,7 @@
 #include "base/git/run_git.h"
 #include "base/git/tree_lock.h"
 #include "changes/checkpoints/checkpoint_store.h"
+#include "changes/review/folder_files.h"
 #include "changes/review/review_decisions.h"
 #include "workspaces/catalog/workspace_store.h"
 
@@ -80,6 +81,20 @@ struct WritingTest : testing::Test {
   std::map<std::string, std::string> beginning;  // what a checkpoint has of files
   std::map<std::string, ChangeRecorder> recorders;
 };
+
+TEST_F(WritingTest, KeepsTheFilesOfAFolderThatIsDeleted) {
+  fs::create_directories(root / "notes/deep");
+  write("notes/a", "A");
+  write("notes/deep/b", "B");
+  write("notes/large", std::string(6 << 20, 'x'));
+  EXPECT_EQ(files_in_folder(root / "notes").lost, std::vector<fs::path>{root / "notes/large"});
+  const auto watch = begin("Delete");
+  watch->name("notes");
+  fs::remove_all(root / "notes");
+  EXPECT_TRUE(watch->end());
+  EXPECT_EQ(reject("notes/a") + reject("notes/deep/b"), "AB");
+  EXPECT_EQ(reject("notes/large"), "not on record");
+}
 
 // They tell of an edit before it, in the middle of it or afterwards, and of several at once.
 TEST_F(WritingTest, KnowsWhatAFileHeldHoweverLateItIsTold) {

@@ -21,6 +21,21 @@ bool is_known(std::string_view kind, const std::variant<Kinds...>*) {
 
 }  // namespace
 
+PromptResponse read_prompt_response(const Json& answer) {
+  try {
+    return from_json<PromptResponse>(answer);
+  } catch (const JsonError& error) {
+    if (!answer.find("usage")) throw;
+    Json rest = answer;
+    rest.object()->erase("usage");
+    auto response = from_json<PromptResponse>(rest);
+    log_warning("acp", fill_in("What an agent says of its tokens can't be read, and is passed "
+                               "over: {}",
+                               error.what()));
+    return response;
+  }
+}
+
 std::optional<SessionUpdate> read_session_update(const Json& params) {
   const auto kind = params["update"]["sessionUpdate"].text();
   if (kind && !is_known(*kind, static_cast<const Update::variant*>(nullptr))) return std::nullopt;

@@ -66,6 +66,10 @@ struct PromptResponse {
   }
 };
 
+// What the agent has answered a prompt with. Its count of tokens is passed over when it can't be
+// read: the turn is over all the same. Throws JsonError.
+PromptResponse read_prompt_response(const Json& answer);
+
 enum class SteeringOutcome { injected, prompt_required };
 constexpr auto words(SteeringOutcome) { return std::array{"injected", "promptRequired"}; }
 struct SteeringResponse {

@@ -5,6 +5,7 @@
 #include <utility>
 #include <variant>
 
+#include "base/files/change_time.h"
 #include "base/json/memory_of.h"
 #include "base/log/log.h"
 #include "base/rpc/line_reader.h"
@@ -31,13 +32,16 @@ void SessionUpdates::send(Json params) {
   if (unread_.fetch_add(memory_of(params)) > kMostUnread) {
     throw Failure("The agent sends more than anybody can read");
   }
-  updates_.send(std::move(params));
+  updates_.send({std::move(params), change_time_from_now()});
 }
 
 std::optional<std::optional<Json>> SessionUpdates::try_take() {
   auto next = updates_.try_take();
-  if (next && *next) unread_ -= memory_of(**next);
-  return next;
+  if (!next) return std::nullopt;
+  if (!*next) return std::optional<Json>();
+  unread_ -= memory_of((*next)->params);
+  came_at_ms_ = (*next)->came_at_ms;
+  return std::move((*next)->params);
 }
 
 AgentConnection::AgentConnection(std::string client_id, AgentTransport transport, Handlers handlers)

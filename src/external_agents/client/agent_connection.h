@@ -4,6 +4,7 @@
 
 #include <atomic>
 #include <cstddef>
+#include <cstdint>
 #include <functional>
 #include <map>
 #include <memory>
@@ -58,10 +59,17 @@ class SessionUpdates {
   std::size_t size() const { return updates_.size(); }
   std::optional<std::optional<Json>> try_take();
   Wake wake() { return updates_.wake(); }
+  // When the one that was taken last had come, by the clock of files; for who takes them.
+  std::uint64_t came_at_ms() const { return came_at_ms_; }
 
  private:
-  Channel<Json> updates_;
+  struct Update {
+    Json params;
+    std::uint64_t came_at_ms;
+  };
+  Channel<Update> updates_;
   std::atomic<std::size_t> unread_ = 0;  // bytes in memory
+  std::atomic<std::uint64_t> came_at_ms_ = 0;
 };
 
 // The source of an answer, for those who wait for updates as well: it gives nothing, and throws

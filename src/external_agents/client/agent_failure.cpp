@@ -3,6 +3,7 @@
 #include <array>
 
 #include "base/json/json.h"
+#include "base/text/trim.h"
 
 namespace brask {
 
@@ -19,6 +20,7 @@ constexpr std::array kPrefixes{"Service error: ",
                                "Configuration error: ",
                                "Deserialization error: ",
                                "Cancelled: "};
+constexpr const char* kProtocolError = "ACP protocol error: ";
 static_assert(kPrefixes.size() == static_cast<std::size_t>(AgentFault::cancelled) + 1);
 
 }  // namespace
@@ -28,15 +30,25 @@ AgentFailure::AgentFailure(AgentFault fault, const std::string& message)
       fault(fault),
       message(message) {}
 
+AgentFailure::AgentFailure(AgentFault fault, const std::string& message,
+                           const std::string& own_words)
+    : Failure(own_words + " (" + kPrefixes[static_cast<std::size_t>(fault)] + message + ")"),
+      fault(fault),
+      message(own_words + " (" + message + ")") {}
+
 AgentFailure protocol_failure(std::string_view what) {
-  return {AgentFault::service, "ACP protocol error: " + std::string(what)};
+  return {AgentFault::service, kProtocolError + std::string(what)};
 }
 
 AgentFailure protocol_failure(const JsonRpcError& error) {
-  std::string text = error.what();
-  if (text.empty()) text = std::to_string(error.code);
-  if (error.data) text += ": " + write_json_pretty(*error.data);
-  return protocol_failure(text);
+  const std::string said = error.what();
+  const Json data = error.data.value_or(Json());
+  const std::string name = said.empty() ? std::to_string(error.code) : said;
+  for (const Json* words : {&data, &data["message"], &data["details"]}) {
+    const std::string_view own = trim(words->text().value_or(""));
+    if (!own.empty()) return {AgentFault::service, kProtocolError + name, std::string(own)};
+  }
+  return protocol_failure(data.is_null() ? name : name + ": " + write_json_pretty(data));
 }
 
 }  // namespace brask

@@ -1,5 +1,6 @@
 // AgentFailure: why something with the agent of another program couldn't be done. The kind stands
-// before the message in the text for the user, and decides what he is told about it.
+// before the message in the text for the user, and decides what he is told about it. What the agent
+// itself has said comes first.
 #pragma once
 
 #include <string>
@@ -27,6 +28,8 @@ enum class AgentFault {
 class AgentFailure : public Failure {
  public:
   AgentFailure(AgentFault fault, const std::string& message);
+  // With the agent's own words before all that.
+  AgentFailure(AgentFault fault, const std::string& message, const std::string& own_words);
 
   const AgentFault fault;
   const std::string message;  // without the kind

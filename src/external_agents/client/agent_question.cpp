@@ -54,7 +54,7 @@ bool is_question(const Json& request) {
 
 std::optional<std::string> security_warning(const Json& holder) {
   constexpr std::size_t kLongest = 512;
-  const Json& warning = holder["_meta"]["agy.security.warning"];
+  const Json& warning = holder["_meta"][kWarning];
   for (const Json* words : {&warning, &warning["message"], &warning["title"]}) {
     const std::string_view text = trim(words->text().value_or(""));
     if (!text.empty()) return std::string(first_characters(text, kLongest));

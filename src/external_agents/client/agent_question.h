@@ -11,6 +11,8 @@
 
 namespace brask {
 
+// The member of a "_meta" that warns the user.
+inline constexpr std::string_view kWarning = "agy.security.warning";
 // What the agent warns of in the "_meta" of something.
 std::optional<std::string> security_warning(const Json& holder);
 

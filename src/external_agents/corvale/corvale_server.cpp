@@ -7,6 +7,7 @@
 
 #include "agent/engine_session.h"
 #include "base/crypto/random.h"
+#include "base/log/log.h"
 #include "base/text/fill_in.h"
 #include "base/text/without_slashes.h"
 #include "base/time/rfc3339.h"
@@ -50,7 +51,10 @@ class CorvaleServer {
                                 const Params& params) { notice(method, params); },
                .look = [this](Json& message) { note_epoch(message); }}) {}
 
-  void wait() { wait_for(peer_.ended()); }
+  void wait() {
+    const std::string why = wait_for(peer_.ended());
+    if (why != JsonRpcPeer::kClosed) log_warning("corvale", why);
+  }
 
  private:
   Session find(const std::string& id) const {

@@ -390,6 +390,45 @@ TEST_F(CorvaleServerTest, HasTheServersOfItsClientInItsShell) {
   EXPECT_THAT(write_json(model.asked(1)), HasSubstr("hello\\n[exit 0"));
 }
 
+// The model may read all files of its session.
+TEST_F(CorvaleServerTest, LetsEditorsChooseTheModelAndKeepsItsKeys) {
+  const TestModel model({TestModel::says({"Hello"})});
+  use(model);
+  settings.update(
+      "ai.models",
+      [](const Json* now) {
+        Json all = *now;
+        Json other = (*all.array())[0];
+        other.set("id", "other");
+        other.set("name", "Other");
+        other.set("base_url", "https://me:PASSWORD@example.org/v1?api-key=KEY");
+        all.array()->push_back(std::move(other));
+        return all;
+      },
+      events);
+  AgentConnection agent = connect();
+  const auto opened = agent.new_session({.cwd = workdir}, 60s).answer;
+  const auto choice = [](const std::vector<acp::ConfigOption>& options) {
+    return *std::ranges::find(options, "model", &acp::ConfigOption::category);
+  };
+  EXPECT_EQ(choice(opened.config_options).current, "m");
+  EXPECT_EQ(choice(opened.config_options).options.size(), 2u);
+  const auto chosen = from_json<acp::SetConfigOptionResponse>(agent.request(
+      "session/set_config_option",
+      to_json(acp::SetConfigOptionRequest{*opened.session_id, "model", "other"}), 60s));
+  EXPECT_EQ(choice(chosen.config_options).current, "other");
+  const auto kept = read_file(host.sessions / *opened.session_id / "config.json").value();
+  EXPECT_THAT(
+      kept, testing::AllOf(HasSubstr("other"), Not(HasSubstr("PASSWORD")), Not(HasSubstr("KEY"))));
+  // The same choice, by the way that others know.
+  agent.request("session/set_model", to_json(acp::SetModelRequest{*opened.session_id, "m"}), 60s);
+  AgentConnection later = connect();
+  const auto loaded = from_json<acp::OpenResponse>(
+      later.request("session/load", to_json(acp::OpenRequest{*opened.session_id, workdir}), 60s));
+  EXPECT_EQ(choice(loaded.config_options).current, "m");
+  EXPECT_EQ(say(later, *opened.session_id, "Hi"), acp::StopReason::end_turn);
+}
+
 TEST_F(CorvaleServerTest, RefusesWhatCantBeChosen) {
   AgentConnection agent = connect();
   EXPECT_THROW(agent.new_session({.cwd = workdir}, 60s), JsonRpcError);  // there is no model

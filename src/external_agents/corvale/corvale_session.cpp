@@ -8,6 +8,7 @@
 #include "agent/modes/agent_modes.h"
 #include "agent/modes/editable_transcript.h"
 #include "agent/turn/compaction.h"
+#include "agent/turn/turn_lock.h"
 #include "agent/workspace/hooks.h"
 #include "agent/workspace/local_workspace.h"
 #include "agent/workspace/shell.h"
@@ -146,7 +147,11 @@ EngineSettings CorvaleTalk::first_config(const std::optional<EngineSettings>& st
       model = host_.models.resolve_model(*usual);
     }
   }
-  if (!model) throw invalid_params("No enabled Corvale model available");
+  if (!model) {
+    const auto fault = host_.settings.fault();
+    throw invalid_params(fault ? "The settings can't be read: " + *fault
+                               : "No enabled Corvale model available");
+  }
   choose_session_model(*model, host_.models, config);
   if (effort) {
     const auto known = host_.models.reasoning_of(model->catalog_model_id);
@@ -156,6 +161,7 @@ EngineSettings CorvaleTalk::first_config(const std::optional<EngineSettings>& st
 }
 
 FileLock CorvaleTalk::lock_alone() const {
+  make_place_for_notes(directory_);
   auto lock = FileLock::try_acquire(EngineSession(directory_).notes() / "session.lock");
   if (lock) return *std::move(lock);
   throw internal_error(fill_in("session {} is already running in another Brask-Corvale process",
@@ -237,27 +243,32 @@ std::vector<acp::ConfigOption> CorvaleTalk::options() const {
 }
 
 void CorvaleTalk::choose_model(const ResolvedModelConfig& model) {
-  const ProviderKind before = config_.provider;
-  choose_session_model(model, host_.models, config_);
-  save_session_config(directory_, config_);
-  if (config_.provider != before) {
-    convert_transcript(directory_, kernel_->history().active_context(config_.provider).items,
-                       before, config_.provider);
-  }
+  change([&] { choose_session_model(model, host_.models, config_); });
   client_.tell(acp::OptionsUpdate{session_options(config_, host_.models)});
+}
+
+// Saves what `choose` has done to the settings. The transcript goes along with another model.
+void CorvaleTalk::change(const std::function<void()>& choose) {
+  const ProviderKind before = config_.provider;
+  choose();
+  save_session_config(directory_, config_);
+  if (config_.provider == before) return;
+  convert_transcript(directory_, kernel_->history().active_context(config_.provider).items, before,
+                     config_.provider);
 }
 
 void CorvaleTalk::take_changes() {
   const auto wishes = std::exchange(changes_->lock()->wishes, {});
   if (wishes.empty()) return;
-  for (const acp::SetConfigOptionRequest& wish : wishes) {
-    try {
-      set_session_option(wish, host_.models, config_);
-    } catch (const JsonRpcError& error) {  // the session may have another model by now
-      log_warning("corvale", error.what());
+  change([&] {
+    for (const acp::SetConfigOptionRequest& wish : wishes) {
+      try {
+        set_session_option(wish, host_.models, config_);
+      } catch (const JsonRpcError& error) {  // the session may have another model by now
+        log_warning("corvale", error.what());
+      }
     }
-  }
-  save_session_config(directory_, config_);
+  });
 }
 
 void CorvaleTalk::tell_again() const {
@@ -267,8 +278,7 @@ void CorvaleTalk::tell_again() const {
 
 std::vector<acp::ConfigOption> CorvaleTalk::set_option(const acp::SetConfigOptionRequest& wish) {
   take_changes();
-  set_session_option(wish, host_.models, config_);
-  save_session_config(directory_, config_);
+  change([&] { set_session_option(wish, host_.models, config_); });
   return session_options(config_, host_.models);
 }
 
@@ -298,7 +308,8 @@ acp::PromptResponse CorvaleTalk::run_turn(PromptContent said, std::uint64_t epoc
     run_hooks(hooks, HookEvent::on_session_start, workdir_, {{"session", client_.session_id}});
   }
   log_.journal("user", {{"text", said.text}, {"images", said.images.size()}});
-  if (note_session_title(config_, said.text)) save_session_config(directory_, config_);
+  if (note_session_title(config_, is_blank(said.first_words) ? said.text : said.first_words))
+    save_session_config(directory_, config_);
   said.text = news_for_model() + said.text;
   try_proxy_logins_again();
   const TurnOutcome outcome = kernel_->run({std::move(said.text), std::move(said.images)}, epoch);

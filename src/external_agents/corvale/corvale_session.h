@@ -3,6 +3,7 @@
 #pragma once
 
 #include <filesystem>
+#include <functional>
 #include <memory>
 #include <optional>
 #include <string>
@@ -70,6 +71,7 @@ class CorvaleTalk {
   EngineSettings engine_settings() const;
   HooksConfig hooks() const;
   void apply();
+  void change(const std::function<void()>& choose);
   void refresh_access();
 
   FileLock lock_alone() const;

@@ -13,7 +13,12 @@ namespace {
 struct BlockReader {
   PromptContent& read;
 
-  void operator()(const acp::TextContent& it) { add(it.text); }
+  void operator()(const acp::TextContent& it) {
+    add(it.text);
+    if (!read.first_words.empty()) return;
+    const std::string_view words = trim(it.text);
+    read.first_words = words.substr(0, words.find('\n'));
+  }
   void operator()(const acp::ImageContent& it) {
     read.images.push_back(image_part(it.mime_type, it.data));
   }

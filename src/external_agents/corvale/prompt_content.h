@@ -14,6 +14,7 @@ namespace brask {
 struct PromptContent {
   std::string text;
   std::vector<Json> images;  // as turns of the engine take them
+  std::string first_words;   // of the user's own; editors put open files before them
 
   bool empty() const;
 };

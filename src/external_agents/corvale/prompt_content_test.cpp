@@ -17,6 +17,7 @@ TEST(PromptContent, TakesWhatAModelCanRead) {
   });
   EXPECT_EQ(read.text,
             "Look\n[Resource: a (file:///a)]\n[Resource: b]\nits text\n[Binary resource: d]");
+  EXPECT_EQ(read.first_words, "Look");
   ASSERT_EQ(read.images.size(), 2u);
   EXPECT_EQ(read.images[1]["image_url"], "data:image/gif;base64,CCCC");
 }

@@ -23,6 +23,7 @@ constexpr std::string_view kModelId = "acp_catalog_model_id";
 constexpr std::string_view kChat = "chat_id";
 constexpr std::string_view kTitle = "title";
 constexpr std::string_view kCompactionTurns = "compaction_turns";
+constexpr std::string_view kModel = "model";
 constexpr std::string_view kThinking = "thinking";
 constexpr std::string_view kOff = "off";
 constexpr std::string_view kPolicy = "permission_policy";
@@ -105,6 +106,8 @@ std::optional<EngineSettings> load_session_config(const std::filesystem::path& s
 void save_session_config(const std::filesystem::path& session, EngineSettings config) {
   // The model may read the file, and some have a key. They come from the catalogue again.
   config.custom_headers.clear();
+  config.api_base.clear();
+  config.request_url.reset();
   try {
     atomic_write_serialized(config_file(session), RecordCode<EngineSettings>::print(config, 1),
                             {.mode = kOwnerOnly});
@@ -207,6 +210,19 @@ acp::ModelState session_models(const EngineSettings& config, const DaemonModelCa
 std::vector<acp::ConfigOption> session_options(const EngineSettings& config,
                                                const DaemonModelCatalog& models) {
   std::vector<acp::ConfigOption> options;
+  // Editors know no other way to choose one. The application has its own.
+  if (config.metadata_value(std::string(kChat)).empty()) {
+    const acp::ModelState state = session_models(config, models);
+    acp::ConfigOption& choice =
+        options.emplace_back(acp::ConfigOption{.id = std::string(kModel),
+                                               .name = "Model",
+                                               .current = state.current,
+                                               .description = "Who answers from now on",
+                                               .category = "model"});
+    for (const acp::ModelInfo& it : state.available) {
+      choice.options.push_back({.name = it.name, .value = it.id, .description = it.description});
+    }
+  }
   const ReasoningPresets presets = presets_of(config, models);
   const bool may_be_silent = may_say_nothing(presets);
   const std::string effort =
@@ -244,7 +260,12 @@ std::vector<acp::ConfigOption> session_options(const EngineSettings& config,
 void set_session_option(const acp::SetConfigOptionRequest& wish, const DaemonModelCatalog& models,
                         EngineSettings& config) {
   const std::string& id = wish.config_id;
-  if (id == kThinking) {
+  if (id == kModel) {
+    const std::string wanted = text_value(wish);
+    const auto model = models.resolve_model(wanted);
+    if (!model) throw invalid_params(fill_in("unknown or disabled model '{}'", wanted));
+    choose_session_model(*model, models, config);
+  } else if (id == kThinking) {
     const std::string effort = text_value(wish);
     const ReasoningPresets presets = presets_of(config, models);
     if (effort == kOff && may_say_nothing(presets)) return config.reasoning_effort.reset();

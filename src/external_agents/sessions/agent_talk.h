@@ -54,6 +54,9 @@ class AgentTalk {
   // Whether that session is the one that the chat's record names.
   bool is_bound() const { return opened_.is_bound; }
 
+  // What the user has to know of how the session was opened; empty when there is nothing.
+  std::string take_news() { return std::exchange(news_, ""); }
+
   // Takes in what the agent has told since the last time. True if it was anything.
   bool take_updates();
   void apply(const acp::Update& update);
@@ -168,6 +171,7 @@ class AgentTalk {
     bool no_thought = false;
   };
   Opened opened_;
+  std::string news_;
   std::optional<acp::ModelState> models_;
   std::vector<acp::ConfigOption> config_options_;
   std::vector<AcpAvailableCommand> commands_;

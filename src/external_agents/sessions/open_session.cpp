@@ -10,6 +10,7 @@
 #include "base/text/trim.h"
 #include "base/text/without_slashes.h"
 #include "external_agents/sessions/agent_session.h"
+#include "external_agents/sessions/refusal.h"
 #include "models/ai_error.h"
 
 namespace brask {
@@ -38,6 +39,7 @@ std::vector<acp::McpServer> usable_servers(std::vector<acp::McpServer> servers,
 struct Refusal {
   bool lost = false;      // it knows no such session any more
   bool may_pass = false;  // it has the session, but no login, or nothing left to work with
+  bool wants_sign_in = false;
 
   Refusal(const JsonRpcError& error, std::string_view session) {
     std::string text = error.what();
@@ -47,6 +49,7 @@ struct Refusal {
     constexpr ErrorCategory kPassing[] = {ErrorCategory::auth, ErrorCategory::rate_limit,
                                           ErrorCategory::provider_quota,
                                           ErrorCategory::provider_billing};
+    wants_sign_in = category == ErrorCategory::auth;
     may_pass = std::ranges::find(kPassing, category) != std::end(kPassing) ||
                contains_any(text, {"log in", "login", "logged in", "sign in", "signed in",
                                    "api key", "credential", "quota", "usage limit",
@@ -268,10 +271,9 @@ bool AgentTalk::find_again(const Stored& stored, const AgentPlace& place, Purpos
   const bool resume = can.session.resume && !reattach;
   if (resume) ways.insert(stored.wants_repair ? ways.end() : ways.begin(), Way::resume);
   if (ways.empty() && reattach) {
-    throw AgentFailure(AgentFault::session,
-                       "The previous ACP turn has an unknown outcome, and this agent does not "
-                       "support loading its saved session. Your local history is available here. "
-                       "Start a new chat to continue with this agent.");
+    news_ =
+        "The last turn was cut short, and nobody knows how far it came. This agent can't open its "
+        "old session again, so it begins anew and is told what was said.";
   }
   for (const Way way : ways) {
     const bool is_last = way == ways.back();
@@ -283,6 +285,9 @@ bool AgentTalk::find_again(const Stored& stored, const AgentPlace& place, Purpos
       const AgentFailure failure = protocol_failure(error);
       const Refusal refusal(error, *stored.binding.session_id);
       if (!refusal.lost && (is_last || refusal.may_pass)) {
+        if (refusal.wants_sign_in) {
+          throw_refusal(error, chat_.client_id, connection().agent().auth_methods);
+        }
         if (reattach) {
           throw AgentFailure(
               AgentFault::session,
@@ -324,7 +329,7 @@ void AgentTalk::begin_anew(const Stored& stored, const AgentPlace& place) {
     try {
       return set_up(Way::create, stored, place, ask_for_session(Way::create, stored, place));
     } catch (const JsonRpcError& error) {
-      throw protocol_failure(error);
+      throw_refusal(error, chat_.client_id, connection().agent().auth_methods);
     } catch (const JsonRpcEnded& end) {
       throw_ended(end);
     } catch (const AgentFailure&) {

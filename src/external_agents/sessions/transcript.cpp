@@ -5,6 +5,7 @@
 
 #include "base/crypto/random.h"
 #include "base/json/text_of.h"
+#include "base/text/fill_in.h"
 #include "base/time/wall_clock.h"
 
 namespace brask {
@@ -86,6 +87,25 @@ DialogTurnData start_turn(const std::string& session_id, const std::string& turn
   turn.user_message.metadata = std::move(metadata);
   turn.status = TurnStatus::inprogress;
   return turn;
+}
+
+std::string text_of(const acp::ContentBlock& content) {
+  struct Words {
+    std::string operator()(const acp::TextContent& it) const { return it.text; }
+    std::string operator()(const acp::ImageContent& it) const {
+      return fill_in("\n[Image: {}]\n", it.uri.value_or(it.mime_type));
+    }
+    std::string operator()(const acp::AudioContent& it) const {
+      return fill_in("\n[Sound: {}]\n", it.mime_type);
+    }
+    std::string operator()(const acp::ResourceLink& it) const {
+      return fill_in("[{}]({})", it.title.value_or(it.name), it.uri);
+    }
+    std::string operator()(const acp::EmbeddedResource& it) const {
+      return it.resource.text.value_or(fill_in("\n[File: {}]\n", it.resource.uri));
+    }
+  };
+  return std::visit(Words(), content);
 }
 
 std::string prompt_text(const DialogTurnData& turn) {

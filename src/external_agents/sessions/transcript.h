@@ -7,6 +7,7 @@
 #include <string>
 #include <string_view>
 
+#include "external_agents/client/acp_content.h"
 #include "sessions/records/dialog_turn.h"
 #include "sessions/records/external_binding.h"
 
@@ -34,6 +35,9 @@ struct ToolStep {
 DialogTurnData start_turn(const std::string& session_id, const std::string& turn_id,
                           std::uint64_t turn_index, const std::string& client_id,
                           const std::string& content, std::optional<Json> metadata);
+
+// What an agent says, in words: of a picture and the like no more than that it came.
+std::string text_of(const acp::ContentBlock& content);
 
 // What the agent was sent, which may be more than the user sees.
 std::string prompt_text(const DialogTurnData& turn);

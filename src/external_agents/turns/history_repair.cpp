@@ -218,7 +218,9 @@ RepairOutcome repair_history(SessionStore& store, SessionTurns& stored_turns,
 
   std::vector<DialogTurnData> turns = stored_turns.load_whole(session_id, scope);
   const auto pending = metadata->custom(kPendingTurn)["turnId"].text();
-  if (pending && !turns.empty() && turns.back().turn_id == *pending) turns.pop_back();
+  // One that a crash has cut short, and that begins again, the agent has heard before.
+  const bool is_at_work = !turns.empty() && turns.back().status == TurnStatus::inprogress;
+  if (pending && is_at_work && turns.back().turn_id == *pending) turns.pop_back();
   const std::string& any_new = replayed.turns().front().turn.turn_id;
   std::uint64_t next_index = stored_turns.place_of(session_id, scope, any_new).index;
   std::erase_if(turns, [](const auto& it) { return it.kind != DialogTurnKind::user_dialog; });

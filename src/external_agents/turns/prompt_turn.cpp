@@ -27,7 +27,9 @@ void PromptTurn::prepare(AgentTalk& agent) {
                        "ACP reasoning is unconfirmed; select a model or reasoning value before "
                        "sending");
   }
+  refuse_unreadable(agent.connection().agent().capabilities.prompt);
   settle_place(agent.take_replay());
+  if (const std::string news = agent.take_news(); !news.empty()) stream.add_note(news);
   agent.take_updates();
   if (!is_compaction()) {
     if (const std::vector<std::string> parts = context(); !parts.empty()) {
@@ -86,9 +88,23 @@ bool PromptTurn::run() {
     save_options(agent);
     // Some agents answer a cancelled prompt with an error.
     if (running.cancelled().get()) return false;
-    throw_prompt_failure(error, session.client_id);
+    throw_prompt_failure(error, session.client_id, agent.connection().agent().auth_methods);
   } catch (const JsonRpcEnded&) {
     lose_connection(agent);
+  }
+}
+
+// The agent would answer that it can't read the message, or leave a part out without a word.
+void PromptTurn::refuse_unreadable(const acp::PromptCapabilities& can) const {
+  for (const acp::ContentBlock& block : prompt) {
+    const bool is_image = block.as<acp::ImageContent>();
+    const bool is_sound = block.as<acp::AudioContent>();
+    if ((!is_image || can.image) && (!is_sound || can.audio)) continue;
+    throw AgentFailure(
+        AgentFault::validation,
+        fill_in("This agent takes no {}. Nothing was sent: remove them, and send the "
+                "message again.",
+                is_image ? "images" : "sounds"));
   }
 }
 
@@ -143,7 +159,7 @@ acp::PromptResponse PromptTurn::hear(AgentTalk& agent, JsonRpcPeer::Request& req
       running.cancelled().until([&](bool cancelled) { return cancelled && stopped == kNever; });
   const auto read = [](const Json& response) {
     try {
-      return from_json<acp::PromptResponse>(response);
+      return acp::read_prompt_response(response);
     } catch (const JsonError& error) {
       throw protocol_failure(error.what());
     }
@@ -198,7 +214,7 @@ void PromptTurn::take_update(AgentTalk& agent, const Json& params) {
   lacks_model |= words && words->text.find("plan model not specified") != std::string::npos;
   agent.apply(update->update);
   keep_news(agent, update->update);
-  stream.take(update->update);
+  stream.take(update->update, agent.updates().came_at_ms());
   next_progress = progress();
 }
 

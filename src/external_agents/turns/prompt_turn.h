@@ -46,6 +46,7 @@ struct PromptTurn {
 
  private:
   void prepare(AgentTalk& agent);
+  void refuse_unreadable(const acp::PromptCapabilities& can) const;
   bool is_compaction() const;
   void take_compaction(AgentTalk& agent);
   acp::PromptResponse hear(AgentTalk& agent, JsonRpcPeer::Request& request, Deadline deadline);

@@ -93,10 +93,8 @@ void ReplayedHistory::add_reply(const acp::Update& update) {
     had_tools_ = false;
   };
   const auto add_text = [&](const acp::ContentBlock& content, bool thinking) {
-    const auto* text = content.as<acp::TextContent>();
-    if (!text) return;
     if (turn.model_rounds.empty() || had_tools_) begin_round();
-    append_chunk(turn.model_rounds.back(), text->text, thinking, then);
+    append_chunk(turn.model_rounds.back(), text_of(content), thinking, then);
   };
   const auto add_steps = [&](const std::vector<ToolStep>& steps) {
     for (const ToolStep& step : steps) {

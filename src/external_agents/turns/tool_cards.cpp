@@ -7,6 +7,7 @@
 
 #include "agent/tool_effects.h"
 #include "base/json/first_member.h"
+#include "base/json/memory_of.h"
 #include "base/text/ascii.h"
 #include "base/text/letters.h"
 #include "base/text/trim.h"
@@ -313,29 +314,69 @@ std::string_view name_of(ToolKind kind) {
   return kNames[static_cast<std::size_t>(kind)];
 }
 
+bool is_text(const acp::ToolContent& item) { return item.as<acp::ToolText>(); }
+
+// Makes an output of the plain words that a tool has told while it ran.
+void keep_only_texts(ToolCalls::Known& known) {
+  std::string said;
+  for (const acp::ToolContent& item : std::exchange(known.content, {})) {
+    const auto* block = item.as<acp::ToolText>();
+    const auto* text = block ? block->content.as<acp::TextContent>() : nullptr;
+    if (text) said += (said.empty() ? "" : "\n") + text->text;
+  }
+  if (!known.raw_output && !is_blank(said)) known.raw_output = std::move(said);
+}
+
+void measure_outcome(ToolCalls& calls, ToolCalls::Known& known) {
+  std::size_t size = known.raw_output ? memory_of(*known.raw_output) : 0;
+  for (const acp::ToolContent& item : known.content) size += memory_of(to_json(item));
+  calls.outcomes_size += size - std::exchange(known.outcome_size, size);
+}
+
+// The end of a tool, with all that was told of it until then.
+ToolStep take_end(const std::string& id, ToolCalls::Known& known) {
+  const auto output = std::exchange(known.raw_output, std::nullopt);
+  const auto content = std::exchange(known.content, {});
+  const auto locations = std::exchange(known.locations, {});
+  if (known.status == acp::ToolStatus::failed) {
+    return {failed, id, known.tool_name, tool_failure(output, content)};
+  }
+  return {completed, id, known.tool_name,
+          tool_result(known.tool_name, output, content, locations)};
+}
+
 }  // namespace
 
+void ToolCalls::forget_outcome(const std::string& id) {
+  const auto found = by_id.find(id);
+  if (found == by_id.end()) return;
+  Known& known = found->second;
+  known.content.clear();
+  known.raw_output.reset();
+  outcomes_size -= std::exchange(known.outcome_size, 0);
+}
+
 std::vector<ToolStep> tool_steps(const acp::ToolCall& call, ToolCalls& calls) {
-  std::optional<Json> input = call.raw_input;
-  std::optional<Json> output = call.raw_output;
+  ToolCalls::Known known{.title = call.title,
+                         .raw_input = call.raw_input,
+                         .kind = call.kind,
+                         .status = call.status,
+                         .content = call.content,
+                         .locations = call.locations,
+                         .raw_output = call.raw_output};
   if (calls.antigravity_names) {
-    if (input) rename_input(*input);
-    rename_output(output);
+    if (known.raw_input) rename_input(*known.raw_input);
+    rename_output(known.raw_output);
   }
-  const std::string card = card_of(call.title, input.value_or(Json()), call.kind);
-  calls.by_id[call.id] = {call.title, card, input, call.kind};
-  const auto step = [&](ToolStep::Kind kind, Json said) {
-    return ToolStep{kind, call.id, card, std::move(said)};
-  };
-  Json params =
-      shown_input(card, input ? *input : Json{{"kind", name_of(call.kind)}, {"title", call.title}});
+  known.tool_name = card_of(call.title, known.raw_input.value_or(Json()), call.kind);
+  const Json named{{"kind", name_of(call.kind)}, {"title", call.title}};
+  Json params = shown_input(known.tool_name, known.raw_input.value_or(named));
   add_path(params, call.locations);
-  std::vector<ToolStep> steps{step(started, std::move(params))};
-  if (call.status == acp::ToolStatus::completed) {
-    steps.push_back(step(completed, tool_result(card, output, call.content, call.locations)));
-  } else if (call.status == acp::ToolStatus::failed) {
-    steps.push_back(step(failed, tool_failure(output, call.content)));
-  }
+  std::vector<ToolStep> steps{{started, call.id, known.tool_name, std::move(params)}};
+  if (known.has_ended()) steps.push_back(take_end(call.id, known));
+  calls.forget_outcome(call.id);
+  measure_outcome(calls, known);
+  calls.by_id[call.id] = std::move(known);
   return steps;
 }
 
@@ -343,35 +384,41 @@ std::vector<ToolStep> tool_steps(const acp::ToolCallUpdate& update, ToolCalls& c
   const auto found = calls.by_id.find(update.id);
   ToolCalls::Known known =
       found == calls.by_id.end() ? ToolCalls::Known{.title = update.id} : std::move(found->second);
-  std::optional<Json> output = update.raw_output;
+  const bool had_ended = known.has_ended();
+  const bool says_how = update.status && update.status != known.status;
   if (update.title) known.title = *update.title;
   if (update.kind) known.kind = update.kind;
+  if (update.status) known.status = update.status;
   if (update.raw_input) {
     known.raw_input = update.raw_input;
     if (calls.antigravity_names) rename_input(*known.raw_input);
   }
-  if (calls.antigravity_names) rename_output(output);
+  if (update.content) known.content = *update.content;
+  if (update.locations) known.locations = *update.locations;
+  if (update.raw_output) {
+    known.raw_output = update.raw_output;
+    if (calls.antigravity_names) rename_output(known.raw_output);
+    // The whole output in plain words takes the place of what was told while the tool ran.
+    if (known.raw_output->text() && !update.content) std::erase_if(known.content, is_text);
+  }
   known.tool_name = card_of(known.title, known.raw_input.value_or(Json()), known.kind);
-  const auto content = update.content.value_or(std::vector<acp::ToolContent>());
-  const auto locations = update.locations.value_or(std::vector<acp::ToolLocation>());
 
-  const auto step = [&](ToolStep::Kind kind, Json said) {
-    return ToolStep{kind, update.id, known.tool_name, std::move(said)};
-  };
   std::vector<ToolStep> steps;
-  const bool goes_on =
-      update.status == acp::ToolStatus::pending || update.status == acp::ToolStatus::in_progress;
-  if (known.raw_input || goes_on) {
+  const bool goes_on = update.status && !known.has_ended();
+  if (!(had_ended && known.has_ended()) && (known.raw_input || goes_on)) {
     Json params = shown_input(known.tool_name,
                               known.raw_input ? *known.raw_input : Json{{"title", known.title}});
-    if (update.status == acp::ToolStatus::completed) add_path(params, locations);
-    steps.push_back(step(started, std::move(params)));
+    if (known.status == acp::ToolStatus::completed) add_path(params, known.locations);
+    steps.push_back({started, update.id, known.tool_name, std::move(params)});
   }
-  if (update.status == acp::ToolStatus::completed) {
-    steps.push_back(step(completed, tool_result(known.tool_name, output, content, locations)));
-  } else if (update.status == acp::ToolStatus::failed) {
-    steps.push_back(step(failed, tool_failure(output, content)));
+  // Some agents say more than once that a tool has ended, and with what only the first time.
+  const bool has_news = !had_ended || says_how || update.content || update.raw_output;
+  if (known.has_ended() && has_news) {
+    // What was to be changed says nothing of why it wasn't.
+    if (known.status == acp::ToolStatus::failed && !update.content) keep_only_texts(known);
+    steps.push_back(take_end(update.id, known));
   }
+  if (update.content || update.raw_output || known.has_ended()) measure_outcome(calls, known);
   calls.by_id[update.id] = std::move(known);
   return steps;
 }

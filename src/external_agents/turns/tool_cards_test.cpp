@@ -1,5 +1,6 @@
 #include "external_agents/turns/tool_cards.h"
 
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
 #include "external_agents/client/acp_turns.h"
@@ -7,6 +8,8 @@
 
 namespace brask {
 namespace {
+
+using testing::HasSubstr;
 
 // The steps of one call as "Started Name {…}; Completed …".
 std::string steps(const char* update, bool antigravity = false) {
@@ -87,6 +90,46 @@ TEST(ToolCards, CompleteUpdatesWithWhatWasToldBefore) {
                 .size(),
             1u);
   EXPECT_TRUE(tool_steps(acp::ToolCallUpdate{.id = "3"}, calls).empty());
+}
+
+// An update tells only what has changed since the one before.
+TEST(ToolCards, EndWithAllThatWasToldOfThem) {
+  const auto text = [](const char* words) {
+    return std::vector<acp::ToolContent>{acp::ToolText{acp::TextContent{words}}};
+  };
+  const std::vector<acp::ToolContent> diff{acp::ToolDiff{"/a", "1", "2"}};
+  using enum acp::ToolStatus;
+  const struct {
+    const char* name;
+    acp::ToolCallUpdate meanwhile, last;
+    const char* told;  // at the end
+  } cases[] = {
+      {"output while it runs", {.content = text("failed: 2")}, {.status = completed}, "failed: 2"},
+      {"raw output", {.raw_output = "failed: 2"}, {.status = completed}, "failed: 2"},
+      {"a diff before the edit", {.content = diff}, {.status = completed}, R"("newText":"2")"},
+      {"diff and output", {.content = diff}, {.status = completed, .raw_output = "ok"}, "newText"},
+      {"all of it at the end",
+       {.content = text("fail")},
+       {.status = completed, .raw_output = "failed: 2"},
+       R"({"output":"failed: 2"})"},
+      {"a failure", {.content = text("No space")}, {.status = failed}, R"("No space")"},
+      {"an edit that was refused", {.content = diff}, {.status = failed}, "\"ACP tool failed\""},
+      {"told twice", {.status = completed, .raw_output = "x"}, {.status = completed}, nullptr},
+      {"renamed when it's done", {.status = completed}, {.title = "Ran ls"}, nullptr},
+  };
+  for (const auto& it : cases) {
+    ToolCalls calls;
+    tool_steps(acp::ToolCall{.id = "1", .title = "Bash", .raw_input = Json{{"command", "ls"}}},
+               calls);
+    acp::ToolCallUpdate meanwhile = it.meanwhile, last = it.last;
+    meanwhile.id = last.id = "1";
+    tool_steps(meanwhile, calls);
+    const auto steps = tool_steps(last, calls);
+    EXPECT_EQ(steps.empty(), it.told == nullptr) << it.name;
+    if (!steps.empty())
+      EXPECT_THAT(write_json(steps.back().told()), HasSubstr(it.told)) << it.name;
+    EXPECT_EQ(calls.outcomes_size, 0u) << it.name;
+  }
 }
 
 TEST(ToolResults, HaveTheFormsOfTheirCards) {

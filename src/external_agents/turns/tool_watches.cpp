@@ -18,6 +18,15 @@ namespace {
 // An agent may begin to write so long before we hear of it.
 constexpr std::uint64_t kLongestDelay = 2000;
 
+// Stands for old lines that nobody knows, as it does for bytes that are no text.
+constexpr const char* kUnknown = "\uFFFD";
+
+// What was told before that moment, the agent had done by then. It may have gone on since, while we
+// were still at work on that.
+std::uint64_t came_at(const ToldWith& told) {
+  return told.came_at_ms > 0 ? told.came_at_ms : change_time_from_now();
+}
+
 bool edits_files(const std::string& tool) {
   return tool == "Edit" || tool == "Write" || tool == "Delete";
 }
@@ -35,6 +44,29 @@ std::vector<ToldEdit> told_edits(const Json& result) {
                     std::string(first_member(item, {"newText", "new_text"}).text().value_or(""))});
   }
   return told;
+}
+
+// What the arguments of a tool say of its edit. Some agents tell it in no other way.
+std::optional<ToldEdit> edit_in(const Json& arguments) {
+  const auto path = path_text(arguments["file_path"]);
+  const auto old_text = arguments["old_string"].text();
+  const auto new_text = arguments["new_string"].text();
+  if (!path || !old_text || !new_text) return std::nullopt;
+  ToldEdit edit{.path = *path, .new_text = std::string(*new_text)};
+  if (!old_text->empty()) edit.old_text = *old_text;  // else it makes the file
+  return edit;
+}
+
+// An agent has often written a file by the time that we hear of it. What it says it has edited
+// counts as changed, also where we have seen nothing happen.
+std::vector<ToldEdit> untold_edits(const std::vector<std::string>& files,
+                                   const std::optional<ToldEdit>& edit) {
+  if (edit) return {*edit};
+  std::vector<ToldEdit> edits;
+  for (const std::string& file : files) {
+    edits.push_back({.path = file, .old_text = kUnknown, .new_text = ""});
+  }
+  return edits;
 }
 
 void mark(Json& result, const std::string& changed_file) {
@@ -76,12 +108,15 @@ void ToolWatches::see(ToolStep& step, const ToldWith& told) {
   if (auto ended = tools_.lock()->extract(step.id)) tool = std::move(ended.mapped());
   // What a tool has changed before it failed is there all the same.
   if (tool.watch) {
-    const auto edits =
-        completed && edits_files(tool.name) ? told_edits(step.said) : std::vector<ToldEdit>();
+    std::vector<ToldEdit> edits;
+    if (completed && edits_files(tool.name)) edits = told_edits(step.said);
+    // Of one that was asked about first we have seen what it found.
+    const bool was_quick = !tool.was_asked && (tool.name == "Edit" || tool.name == "Write");
+    if (completed && was_quick && edits.empty()) edits = untold_edits(tool.files, tool.edit);
     const auto changed = tool.watch->end(edits);
     if (changed && completed) mark(step.said, *changed);
   }
-  *last_step_at_ms_.lock() = change_time_from_now();
+  *last_step_at_ms_.lock() = came_at(told);
 }
 
 void ToolWatches::begin(const ToolStep& step, const ToldWith& told) {
@@ -103,6 +138,7 @@ void ToolWatches::begin(const ToolStep& step, const ToldWith& told) {
     const auto tools = tools_.lock();
     const auto [found, is_new] = tools->try_emplace(step.id, Tool{step.name});
     found->second.name = step.name;
+    found->second.edit = edit_in(step.said);
     for (const std::string& file : files) {
       if (std::ranges::count(found->second.files, file) == 0) found->second.files.push_back(file);
     }
@@ -113,7 +149,7 @@ void ToolWatches::begin(const ToolStep& step, const ToldWith& told) {
     for (const std::string& file : files) known->name(file);
     return;
   }
-  const std::uint64_t now = change_time_from_now();
+  const std::uint64_t now = came_at(told);
   const std::uint64_t last = std::exchange(*last_step_at_ms_.lock(), now);
   const std::uint64_t begun = told.is_over ? last : std::max(last, now - kLongestDelay);
   Watch watch = this->watch(step.name, files, begun);
@@ -127,7 +163,7 @@ std::shared_ptr<void> ToolWatches::pause(const std::string& tool_id) {
   {
     const auto tools = tools_.lock();
     Tool& tool = (*tools)[tool_id];
-    tool.is_paused = true;
+    tool.is_paused = tool.was_asked = true;
     ended = std::move(tool.watch);
   }
   ended = nullptr;

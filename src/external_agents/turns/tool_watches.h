@@ -5,6 +5,7 @@
 #include <cstdint>
 #include <map>
 #include <memory>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -34,7 +35,9 @@ class ToolWatches {
   struct Tool {
     std::string name;
     std::vector<std::string> files = {};  // that it edits
+    std::optional<ToldEdit> edit = {};    // as its arguments have it
     bool is_paused = false;
+    bool was_asked = false;
     Watch watch = {};
   };
   using Tools = std::map<std::string, Tool>;

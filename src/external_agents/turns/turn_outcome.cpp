@@ -12,6 +12,7 @@
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
 #include "external_agents/client/agent_failure.h"
+#include "external_agents/sessions/refusal.h"
 #include "models/ai_error.h"
 
 namespace brask {
@@ -157,7 +158,8 @@ std::optional<std::uint16_t> http_error(const Json& value) {
 
 }  // namespace
 
-void throw_prompt_failure(const JsonRpcError& error, const std::string& client_id) {
+void throw_prompt_failure(const JsonRpcError& error, const std::string& client_id,
+                          const std::vector<acp::AuthMethod>& sign_ins) {
   const Json data = error.data.value_or(Json());
   Json payload = data;
   for (const char* name : {"error", "errorDetail", "providerError"}) {
@@ -183,7 +185,7 @@ void throw_prompt_failure(const JsonRpcError& error, const std::string& client_i
     if (const auto found = http_error(payload[name])) status = found;
   }
   if (!status && client_id == "antigravity" && code == "NOT_FOUND") status = 404;
-  if (!status && !payload["providerCode"].text()) throw protocol_failure(error);
+  if (!status && !payload["providerCode"].text()) throw_refusal(error, client_id, sign_ins);
   const Json* said = payload.find("providerMessage");
   const auto message = said ? said->text() : payload["message"].text();
   throw provider_failure(std::string(message.value_or(error.what())), client_id, std::move(code),

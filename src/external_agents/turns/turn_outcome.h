@@ -6,14 +6,17 @@
 #include <optional>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "base/rpc/json_rpc.h"
+#include "external_agents/client/acp_sessions.h"
 
 namespace brask {
 
 // Throws what the agent has answered a prompt with: an AiFailure where it is the provider's word,
-// else an AgentFailure.
-[[noreturn]] void throw_prompt_failure(const JsonRpcError& error, const std::string& client_id);
+// else as throw_refusal() does.
+[[noreturn]] void throw_prompt_failure(const JsonRpcError& error, const std::string& client_id,
+                                       const std::vector<acp::AuthMethod>& sign_ins = {});
 
 // Throws when the last words of a turn are no answer but say that there can't be one, such as
 // "You've hit your limit". Only for a turn that ended in good order, and whose last words came

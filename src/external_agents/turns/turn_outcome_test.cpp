@@ -88,5 +88,20 @@ TEST(TurnOutcome, FindsWhatTheProviderHasSaid) {
   }
 }
 
+TEST(TurnOutcome, SaysHowToSignIn) {
+  const std::vector<acp::AuthMethod> ways{{"login", "Log in", "Run `lively login`"},
+                                          {"key", "Set a key"}};
+  try {
+    throw_prompt_failure({-32000, "Authentication required"}, "lively", ways);
+  } catch (const AiFailure& failure) {
+    EXPECT_STREQ(failure.what(), "Authentication required. Run `lively login`, or: Set a key");
+    EXPECT_EQ(failure.detail.category, ErrorCategory::auth);
+  }
+  EXPECT_EQ(failure_of([&] {
+              throw_prompt_failure({-32603, "Internal error", "Out of order"}, "lively", ways);
+            }),
+            "Out of order (Service error: ACP protocol error: Internal error)");
+}
+
 }  // namespace
 }  // namespace brask

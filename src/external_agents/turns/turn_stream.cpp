@@ -129,10 +129,10 @@ void TurnStream::end_round() {
 }
 
 void TurnStream::add_text(const acp::ContentBlock& content, bool thinking) {
-  const auto* said = content.as<acp::TextContent>();
-  if (!said || text_size_ > kMostText) return;
-  std::string text(first_bytes(said->text, kMostText - text_size_));
-  text_size_ += said->text.size();
+  const std::string said = text_of(content);
+  if (text_size_ > kMostText) return;
+  std::string text(first_bytes(said, kMostText - text_size_));
+  text_size_ += said.size();
   if (text_size_ > kMostText) text += kTextLeftOut;
   // What is said after a tool has answered is the next reply of the model.
   if (round_.empty() || had_tools_) begin_round();
@@ -152,10 +152,15 @@ void TurnStream::add_text(const acp::ContentBlock& content, bool thinking) {
   tell("agentic://text-chunk", payload({{"roundId", round_}, {"text", text}}));
 }
 
+void TurnStream::add_note(const std::string& text) {
+  add_text(acp::TextContent{text}, false);
+  end_round();
+}
+
 // Leaves of a step what there is room for. It takes the place of what its card has held.
 void TurnStream::fit(ToolStep& step) {
   constexpr std::size_t kLeast = 1024;  // for its place in the lists
-  const bool is_full = tools_size_ > kMostOfTools;
+  const bool is_full = size_of_tools() > kMostOfTools;
   const auto [found, is_new] = cards_.try_emplace(step.id);
   Card& card = found->second;
   if (is_new) tools_size_ += kLeast + step.id.size() + step.name.size();
@@ -165,15 +170,15 @@ void TurnStream::fit(ToolStep& step) {
   tools_size_ += now - std::exchange(size, now);
 }
 
-void TurnStream::add_steps(const std::string& call, std::vector<ToolStep> steps,
-                           std::vector<std::string> files) {
-  const ToldWith told{.files = std::move(files),
-                      .is_over = !steps.empty() && steps.back().kind != started};
+void TurnStream::add_steps(const std::string& call, std::vector<ToolStep> steps, ToldWith told) {
+  told.is_over = !steps.empty() && steps.back().kind != started;
   for (ToolStep& step : steps) add_step(std::move(step), told);
+  if (size_of_tools() <= kMostOfTools) return;
+  calls_.forget_outcome(call);
   if (tools_size_ > 2 * kMostOfTools) {
     calls_.by_id.erase(call);
-  } else if (tools_size_ > kMostOfTools) {
-    if (auto& input = calls_.by_id[call].raw_input) shorten(*input);
+  } else if (auto& input = calls_.by_id[call].raw_input) {
+    shorten(*input);
   }
 }
 
@@ -233,7 +238,7 @@ void TurnStream::tell_step(ToolStep step) {
   tell("agentic://tool-event", payload({{"roundId", round_}, {"toolEvent", step.told()}}));
 }
 
-void TurnStream::take(const acp::Update& update) {
+void TurnStream::take(const acp::Update& update, std::uint64_t came_at_ms) {
   const auto of_session = [&](JsonObject members) {
     members.set("sessionId", turn_.session_id);
     members.set("clientId", client_id_);
@@ -244,11 +249,13 @@ void TurnStream::take(const acp::Update& update) {
   } else if (const auto* thought = update.as<acp::ThoughtChunk>()) {
     add_text(thought->content, true);
   } else if (const auto* call = update.as<acp::ToolCall>()) {
-    add_steps(call->id, tool_steps(*call, calls_), files_in(call->content, call->locations));
+    add_steps(call->id, tool_steps(*call, calls_),
+              {.files = files_in(call->content, call->locations), .came_at_ms = came_at_ms});
   } else if (const auto* change = update.as<acp::ToolCallUpdate>()) {
     add_steps(change->id, tool_steps(*change, calls_),
-              files_in(change->content.value_or(std::vector<acp::ToolContent>()),
-                       change->locations.value_or(std::vector<acp::ToolLocation>())));
+              {.files = files_in(change->content.value_or(std::vector<acp::ToolContent>()),
+                                 change->locations.value_or(std::vector<acp::ToolLocation>())),
+               .came_at_ms = came_at_ms});
   } else if (const auto* plan = update.as<acp::Plan>()) {
     events_.emit("agentic://acp-plan-updated",
                  of_session({{"turnId", turn_.turn_id}, {"entries", to_json(plan->entries)}}));
@@ -280,7 +287,19 @@ void TurnStream::end(TurnStatus status, std::string_view name, JsonObject member
   end_payload_ = payload(std::move(members));
 }
 
+// The agent has ended its turn in good order, and with it whatever it never told the end of.
+void TurnStream::end_tools() {
+  std::vector<std::string> open;
+  for (const auto& [call, known] : calls_.by_id) {
+    if (!known.has_ended() && cards_.contains(call)) open.push_back(call);
+  }
+  for (const std::string& call : open) {
+    take(acp::ToolCallUpdate{.id = call, .status = acp::ToolStatus::completed});
+  }
+}
+
 void TurnStream::complete() {
+  end_tools();
   const std::string text = final_text();
   end(TurnStatus::completed, "agentic://dialog-turn-completed",
       {{"partialRecoveryReason", nullptr}, {"finalText", text.empty() ? Json() : Json(text)}});

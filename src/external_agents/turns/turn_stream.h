@@ -24,6 +24,7 @@ namespace brask {
 struct ToldWith {
   std::vector<std::string> files = {};  // that it names
   bool is_over = false;                 // whether the tool has ended by then
+  std::uint64_t came_at_ms = 0;         // when we got the message; 0 if nobody has noted that
 };
 
 // Used by the task of the turn.
@@ -37,7 +38,11 @@ class TurnStream {
 
   // For Antigravity's agent, which has names of its own for what its tools get.
   void expect_antigravity() { calls_.antigravity_names = true; }
-  void take(const acp::Update& update);
+  // `came_at_ms` as a ToldWith has it.
+  void take(const acp::Update& update, std::uint64_t came_at_ms = 0);
+
+  // Something that the user has to know before he reads the answer.
+  void add_note(const std::string& text);
 
   // Some agents tell what a tool gets while they write it, a few characters at a time. Cards show
   // that a few times a second at most: what waits for this is told here, and at that moment.
@@ -64,13 +69,14 @@ class TurnStream {
   void begin_round();
   void end_round();
   void add_text(const acp::ContentBlock& content, bool thinking);
-  void add_steps(const std::string& call, std::vector<ToolStep> steps,
-                 std::vector<std::string> files);
+  void add_steps(const std::string& call, std::vector<ToolStep> steps, ToldWith told);
+  std::size_t size_of_tools() const { return tools_size_ + calls_.outcomes_size; }
   void add_step(ToolStep step, const ToldWith& with);
   void tell_step(ToolStep step);
   void tell_held(const std::string& call);
   void fit(ToolStep& step);
   Json payload(JsonObject members) const;
+  void end_tools();
   void end(TurnStatus status, std::string_view name, JsonObject members);
 
   DialogTurnData turn_;

@@ -16,6 +16,8 @@ void begin_anew_with_external_agent(SessionMetadata& session, bool has_turns);
 
 // Why a turn has ended that its agent has never heard of.
 inline constexpr std::string_view kNotSent = "acp_not_sent";
+// Why a turn has ended whose daemon died in the middle of it.
+inline constexpr std::string_view kCutShort = "interrupted_by_restart";
 
 // Whether the agent has said something at last, and not only used tools.
 bool has_final_text(const DialogTurnData& turn);

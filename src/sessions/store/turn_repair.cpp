@@ -82,7 +82,7 @@ void interrupt_external_turn(DialogTurnData& turn) {
     }
   }
   settle_interrupted_turn(turn, std::nullopt);
-  turn.finish_reason = "interrupted_by_restart";
+  turn.finish_reason = kCutShort;
   turn.end_time = now;
   turn.duration_ms = now - std::min(now, turn.start_time);
   turn.has_final_response = has_final_text(turn);

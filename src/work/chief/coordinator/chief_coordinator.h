@@ -125,6 +125,9 @@ class ChiefCoordinator {
                                          const std::optional<std::string>& project_workspace_id);
   std::vector<std::string> cancel_downstream(const std::string& upstream,
                                              const std::string& reason);
+  // What the user is told of a delivery that changes these files: first of those that the worker
+  // was to leave alone.
+  std::string delivery_summary(const WorkerRunRecord& run, const std::vector<std::string>& files);
   // What the user is to decide on after a handoff. Brings the run into the state that goes with it.
   ApprovalItem approval_for(WorkerRunRecord& run);
   // Tells whoever has to do with a run what it has come to. No failure there takes that back.

@@ -144,6 +144,17 @@ std::optional<WorkerRunRecord> reopen_worker(Database& database, const std::stri
   return run;
 }
 
+WorkerRunRecord first_attempt(Database& database, const WorkerRunRecord& run) {
+  WorkerRunRecord first = run;
+  const auto all = list_workers_for_mission(database, run.mission_id);
+  for (std::size_t left = all.size(); left > 0; --left) {
+    const auto before = std::ranges::find(all, first.id, &WorkerRunRecord::superseded_by);
+    if (before == all.end()) break;
+    first = *before;
+  }
+  return first;
+}
+
 void supersede_worker(Database& database, const std::string& old_id, const WorkerRunRecord& next) {
   insert_row(database, "worker_runs", next);
   database.run(

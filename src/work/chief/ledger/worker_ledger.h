@@ -53,6 +53,9 @@ void clear_runtime_live(Database& database, const std::string& id, const std::st
 std::optional<WorkerRunRecord> reopen_worker(Database& database, const std::string& id,
                                              const std::string& epoch, const std::string& wish);
 
+// The first attempt at what a run is to do, which has what the user wanted in his own words.
+WorkerRunRecord first_attempt(Database& database, const WorkerRunRecord& run);
+
 // Another run takes the place of an old one, also for those who wait for it.
 void supersede_worker(Database& database, const std::string& old_id, const WorkerRunRecord& next);
 // As supersede_worker(), for a run that was interrupted or stopped, or waits for the user after a

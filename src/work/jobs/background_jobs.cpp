@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <array>
 
+#include "base/async/ticker.h"
 #include "base/async/wait.h"
 #include "base/crypto/random.h"
 #include "base/log/log.h"
@@ -384,6 +385,18 @@ void BackgroundJobs::catch_up() {
     }
     if (note_told(job->id, [&](const EndedJob& it) { return wake_ups_.tell_late(it); })) {
       errands_.queue().drain(job->session_id);
+    }
+  }
+}
+
+void BackgroundJobs::look_after_the_cut_off() {
+  for (Ticker often(std::chrono::seconds(5));;) {
+    wait_for(often);
+    try {
+      catch_up();
+    } catch (const std::exception& failure) {
+      log_warning("jobs",
+                  std::string("Can't look after jobs that were cut off: ") + failure.what());
     }
   }
 }

@@ -76,6 +76,8 @@ class BackgroundJobs {
   // Wakes the sessions whose jobs were cut off with an earlier process, and that wanted to go on
   // then. Each once.
   void catch_up();
+  // Does so all the time, since other processes may end. Returns only when it is cancelled.
+  void look_after_the_cut_off();
   // The user has stopped the session: no job wakes it any more, whichever daemon runs it. They run
   // on.
   void let_go(const std::string& session);

@@ -135,7 +135,7 @@ class BackgroundJobs {
   std::optional<ExitStatus> follow(Live& job, Child& child, JobLog& log) const;
   DaemonBackgroundJobView stop(const LiveJob& job, bool by_user) const;
   static void cut_off(const std::vector<LiveJob>& jobs, const char* why);
-  void stop_all_of(const std::string& errand) const;
+  void stop_all_of(const std::string& errand, bool is_unwanted) const;
   bool note_told(const std::string& id, const std::function<bool(const EndedJob&)>& tell);
 
   const JobStore store_;

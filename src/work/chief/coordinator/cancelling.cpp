@@ -24,25 +24,44 @@ void add_missing(std::vector<std::string>& all, const std::vector<std::string>& 
 CancelMissionDetailedResult ChiefCoordinator::cancel_mission(
     const std::string& id, const std::optional<std::string>& reason,
     bool (*is_meant)(MissionStatus)) {
-  CancelMissionDetailedResult result;
-  result.cancelled_worker_ids = store_.change([&](Database& database) {
+  const auto stopped = store_.change([&](Database& database) {
     const auto mission = ledger::find_mission(database, id);
     if (mission && !is_meant(mission->status)) {
       throw ChiefFailure(ChiefFault::invalid,
                          fill_in("Mission {} is already {} and cannot be cancelled", id,
                                  to_word(mission->status)));
     }
-    return ledger::cancel_with_reason(database, id, std::nullopt, reason);
+    ledger::StoppedParts all{{id}, ledger::cancel_with_reason(database, id, std::nullopt, reason)};
+    const auto parts = ledger::cancel_parts(database, id, reason, is_meant);
+    add_missing(all.missions, parts.missions);
+    add_missing(all.workers, parts.workers);
+    return all;
   });
-  const CancelShield shield;  // the rest follows in any case
-  result.cascaded_downstream_mission_ids =
-      cancel_downstream(id, filled(reason).value_or("upstream mission cancelled"));
-  result.cancelled_mission_ids = {id};
+  return follow_cancelled(stopped, filled(reason).value_or("upstream mission cancelled"));
+}
+
+std::vector<std::string> ChiefCoordinator::cancel_parts(const std::string& work,
+                                                        const std::string& reason) {
+  const auto stopped = store_.change(ledger::cancel_parts, work, std::optional(reason), is_open);
+  if (stopped.missions.empty()) return {};
+  return follow_cancelled(stopped, reason).cancelled_worker_ids;
+}
+
+// All that comes of missions that are cancelled in the ledger.
+CancelMissionDetailedResult ChiefCoordinator::follow_cancelled(const ledger::StoppedParts& stopped,
+                                                               const std::string& reason) {
+  const CancelShield shield;  // in any case
+  CancelMissionDetailedResult result;
+  result.cancelled_worker_ids = stopped.workers;
+  result.cancelled_mission_ids = stopped.missions;
+  for (const std::string& id : stopped.missions) {
+    add_missing(result.cascaded_downstream_mission_ids, cancel_downstream(id, reason));
+  }
   add_missing(result.cancelled_mission_ids, result.cascaded_downstream_mission_ids);
   result.cancelled_count = result.cancelled_mission_ids.size();
   schedule();
   report_neighbours(result.cancelled_mission_ids);
-  reconcile_alerts("cancelling mission " + id);
+  reconcile_alerts("cancelling mission " + stopped.missions[0]);
   return result;
 }
 

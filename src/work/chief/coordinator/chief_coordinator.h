@@ -59,6 +59,9 @@ class ChiefCoordinator {
                                              const std::optional<std::string>& reason,
                                              bool (*is_meant)(MissionStatus) = is_open);
   CancelMissionDetailedResult cancel_interrupted(const std::string& reason);
+  // Cancels what was begun for a mission or a worker that somebody has stopped. Gives the runs and
+  // delegations that this has stopped.
+  std::vector<std::string> cancel_parts(const std::string& work, const std::string& reason);
 
   // --- delegations
   // False when that changes nothing.
@@ -125,6 +128,8 @@ class ChiefCoordinator {
                                          const std::optional<std::string>& project_workspace_id);
   std::vector<std::string> cancel_downstream(const std::string& upstream,
                                              const std::string& reason);
+  CancelMissionDetailedResult follow_cancelled(const ledger::StoppedParts& stopped,
+                                               const std::string& reason);
   // What the user is told of a delivery that changes these files: first of those that the worker
   // was to leave alone.
   std::string delivery_summary(const WorkerRunRecord& run, const std::vector<std::string>& files);

@@ -123,24 +123,34 @@ void clear_runtime_live(Database& database, const std::string& id, const std::st
       id, epoch);
 }
 
+bool add_words(Database& database, const std::string& id, const std::string& words, bool is_heard) {
+  const auto add = [&](const std::string& table, const std::string& key) {
+    return database.run("UPDATE " + table +
+                            " SET mandate_json = json_set(mandate_json, '$.summary', "
+                            "COALESCE(mandate_json ->> '$.summary', '') || ?) WHERE " +
+                            key + " = ? AND (? OR status = 'queued') AND json_valid(mandate_json)",
+                        "\nAdded since then: " + words, id, is_heard);
+  };
+  return add("worker_runs", "id") + add("delegations", "delegation_id") > 0;
+}
+
 std::optional<WorkerRunRecord> reopen_worker(Database& database, const std::string& id,
                                              const std::string& epoch, const std::string& wish) {
-  auto run = find_worker(database, id);
-  if (!run) return std::nullopt;
-  run->mandate.summary += "\nThe user has added: " + wish;  // for whoever takes his place
   const std::string now = ledger_time();
   const auto changed = database.run(
-      "UPDATE worker_runs AS w SET status = 'starting', execution_epoch = ?, mandate_json = ?, "
-      "updated_at = ?, finished_at = NULL WHERE id = ? AND status = 'ready_for_approval' AND "
+      "UPDATE worker_runs AS w SET status = 'starting', execution_epoch = ?, updated_at = ?, "
+      "finished_at = NULL WHERE id = ? AND status = 'ready_for_approval' AND "
       "runtime_live = 0 AND superseded_by IS NULL AND NOT EXISTS (SELECT 1 FROM approval_queue AS "
       "a WHERE a.worker_id = w.id AND a.status = 'applying')",
-      epoch, column_value(run->mandate), now, id);
+      epoch, now, id);
   if (changed == 0) return std::nullopt;
+  add_words(database, id, wish, true);
   database.run(
       "UPDATE approval_queue SET status = 'superseded', decision_note = ?, resolved_at = ? WHERE "
       "worker_id = ? AND status IN ('pending', 'needs_review')",
       wish, now, id);
-  refresh_mission(database, run->mission_id);
+  auto run = find_worker(database, id);
+  if (run) refresh_mission(database, run->mission_id);
   return run;
 }
 

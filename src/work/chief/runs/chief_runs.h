@@ -40,6 +40,13 @@ class ChiefRuns : public OtherWorkers {
                                         const std::string& mode) override;
   bool stop(const std::string& id, const std::string& reason) override;
   bool is_here(const std::string& id) override;
+  void stop_parts_of(const std::string& work, const std::string& reason) override;
+  bool was_stopped(const std::string& work) override;
+
+  // What belongs to the work of an agent: all that he begins now in that session.
+  std::vector<std::string> work_in(const std::optional<std::string>& session) const {
+    return errands_.work_in(session);
+  }
 
   // What a worker has come to, told by somebody else than his own turn. Throws Failure.
   ApprovalItem record_handoff(WorkerHandoff handoff);
@@ -89,6 +96,11 @@ class ChiefRuns : public OtherWorkers {
                      const std::optional<NotedWorktree>& tree,
                      const std::optional<WorkspaceInfoDto>& lead);
   void save_changes(const WorkerRunRecord& run, const NotedWorktree& tree, WorkerHandoff& handoff);
+
+  // What the work on a mission is part of, the mission included.
+  std::vector<std::string> work_of(const std::string& mission);
+  // Cancels a mission whose item the user has cancelled.
+  void follow_item(const std::string& mission);
 
   void run_delegation(const ledger::ClaimedDelegation& claimed, Live& live);
   bool delegation_goes_on(const DelegationRecord& delegation);

@@ -142,6 +142,12 @@ TEST_F(ChiefTest, HandsAConflictBackAndThenAsksTheUser) {
     EXPECT_EQ(result["conflictingFiles"], JsonArray{"notes"});
     EXPECT_EQ(project.git({"status", "--porcelain"}), "");
     if (!result["rebaseWorkerId"].text()) break;
+    if (round == 0) {
+      std::string told;
+      while (told.find("Rebase onto latest base") == told.npos) told = model.request().bytes;
+      EXPECT_THAT(told, HasSubstr("The branch was made for: Write the second line"));
+      EXPECT_THAT(told, HasSubstr("changed these files for:\\n- brask(worker): Write the first"));
+    }
     pending = approvals("merge_worktree", 1);
     EXPECT_EQ(pending[0]["worktreePath"], place);
   }
@@ -435,6 +441,32 @@ TEST_F(ChiefTest, ReachesAllOfAnOrderAndStopsAllOfIt) {
   EXPECT_TRUE(is_quiet()) << write_json(workers(*daemon));
   EXPECT_EQ(*other.result("brask_super_agent_list_missions").array(), JsonArray());
   expect_tidy();
+}
+
+// An assistant may have sent somebody and be done himself.
+TEST_F(ChiefTest, StopsWhatAnOrderHasLeftBehind) {
+  daemon->result("create_assistant_workspace", {{"name", "Anna"}});
+  const std::string order = "Run the shop";
+  model.reply(tool_call("1", "CallDeferredTool",
+                        {{"name", "worker_start"},
+                         {"arguments",
+                          {{"prompt", "Paint it"}, {"workspaceRoot", files.path().string()}}}}),
+              order);
+  model.reply(text({"Somebody paints it"}), order);
+  model.reply(stall(), "Paint it");
+  const Json mission = chief(
+      "dispatch_mission", {{"callerTier", "chief"}, {"leadAssistantId", "Anna"}, {"title", order}});
+  const Json id = mission["mission"]["id"];
+  const auto status_of = [&](std::size_t place) {
+    return (*daemon->result("brask_worker_list").array()).at(place)["status"];
+  };
+  while (status_of(0) != "completed") sleep_for(std::chrono::milliseconds(20));
+  EXPECT_EQ(status_of(1), "working");
+  EXPECT_EQ(chief("cancel_mission", {{"missionId", id}})["cancelledMissionIds"], JsonArray{id});
+  while (status_of(1) != "stopped") sleep_for(std::chrono::milliseconds(20));
+  const Json again =
+      daemon->answer(daemon->call("brask_super_agent_cancel_mission", {{"missionId", id}}));
+  EXPECT_THAT(write_json(again["error"]), HasSubstr("is already completed"));
 }
 
 TEST_F(ChiefTest, NamesWhatAWorkerWasToLeaveAlone) {

@@ -17,7 +17,8 @@ namespace {
 // Whether the event tells of something that was given up, and may take others with it.
 bool ends_something(const HostEvent& event) {
   const Json &status = event.payload["status"], &reason = event.payload["reason"];
-  return status == "stopped" || status == "cancelled" || reason == "deleted";
+  return status == "stopped" || status == "cancelled" || reason == "deleted" ||
+         event.payload.find("cancelledMissionIds");
 }
 
 // The directory where an agent works, which somebody may rename meanwhile.

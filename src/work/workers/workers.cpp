@@ -302,6 +302,13 @@ std::optional<std::string> Workers::reason_to_stop(const StoredWorker& worker) c
   return "The work that it belonged to was stopped";
 }
 
+bool Workers::has_parts_of(const std::string& work) const {
+  const auto stored = file_.get();
+  return std::ranges::any_of(stored->workers, [&](const StoredWorker& it) {
+    return !it.view.is_over() && std::ranges::find(it.part_of, work) != it.part_of.end();
+  });
+}
+
 void Workers::follow(const ProjectMove& move) {
   move.follow_in(file_.path());
   for (const auto all = workers_.lock(); auto& [id, worker] : *all) {

@@ -79,6 +79,9 @@ class Workers {
     return errands_.work_in(session);
   }
 
+  // Whether one of them belongs to that mission or worker, and isn't over.
+  bool has_parts_of(const std::string& work) const;
+
   // Brings up to date what is known of those in a project whose folder was renamed.
   void follow(const ProjectMove& move);
 

@@ -23,9 +23,15 @@ void add_missing(std::vector<std::string>& all, const std::vector<std::string>& 
 
 CancelMissionDetailedResult ChiefCoordinator::cancel_mission(
     const std::string& id, const std::optional<std::string>& reason,
-    bool (*is_meant)(MissionStatus)) {
+    bool (*is_meant)(MissionStatus), bool has_workers) {
+  bool is_over = false;
   const auto stopped = store_.change([&](Database& database) {
     const auto mission = ledger::find_mission(database, id);
+    is_over = mission && is_closed(mission->status);
+    if (is_over) {
+      auto parts = ledger::stop_parts(database, id, reason, is_meant);
+      if (has_workers || !parts.missions.empty()) return parts;
+    }
     if (mission && !is_meant(mission->status)) {
       throw ChiefFailure(ChiefFault::invalid,
                          fill_in("Mission {} is already {} and cannot be cancelled", id,
@@ -37,7 +43,10 @@ CancelMissionDetailedResult ChiefCoordinator::cancel_mission(
     add_missing(all.workers, parts.workers);
     return all;
   });
-  return follow_cancelled(stopped, filled(reason).value_or("upstream mission cancelled"));
+  auto result = follow_cancelled(stopped, filled(reason).value_or("upstream mission cancelled"));
+  if (is_over) result.cancelled_mission_ids.insert(result.cancelled_mission_ids.begin(), id);
+  result.cancelled_count = result.cancelled_mission_ids.size();
+  return result;
 }
 
 std::vector<std::string> ChiefCoordinator::cancel_parts(const std::string& work,
@@ -61,7 +70,7 @@ CancelMissionDetailedResult ChiefCoordinator::follow_cancelled(const ledger::Sto
   result.cancelled_count = result.cancelled_mission_ids.size();
   schedule();
   report_neighbours(result.cancelled_mission_ids);
-  reconcile_alerts("cancelling mission " + stopped.missions[0]);
+  reconcile_alerts("cancelling " + joined(stopped.missions, ", "));
   return result;
 }
 

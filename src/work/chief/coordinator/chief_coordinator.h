@@ -53,11 +53,14 @@ class ChiefCoordinator {
   DispatchMissionResult dispatch(const DispatchMissionRequest& request,
                                  const std::optional<ChiefDeliveryTarget>& delivery = {});
   WorkerRunRecord reinforce(const ReinforceSquadRequest& request);
-  // With all missions that only wait for it. Throws ChiefFailure if `is_meant` says no to what it
-  // has come to by then.
+  // With all that was begun for it, and all missions that only wait for it. Throws ChiefFailure if
+  // `is_meant` says no to what it has come to by then; but what was begun for a mission that is
+  // over can still be stopped. `has_workers` says whether there is any of it that isn't in the
+  // ledger.
   CancelMissionDetailedResult cancel_mission(const std::string& id,
                                              const std::optional<std::string>& reason,
-                                             bool (*is_meant)(MissionStatus) = is_open);
+                                             bool (*is_meant)(MissionStatus) = is_open,
+                                             bool has_workers = false);
   CancelMissionDetailedResult cancel_interrupted(const std::string& reason);
   // Cancels what was begun for a mission or a worker that somebody has stopped. Gives the runs and
   // delegations that this has stopped.

@@ -218,12 +218,18 @@ StoppedParts cancel_parts(Database& database, const std::string& work,
   return stopped;
 }
 
+StoppedParts stop_parts(Database& database, const std::string& mission_id,
+                        const std::optional<std::string>& reason, bool (*is_meant)(MissionStatus)) {
+  database.run("UPDATE missions SET parts_stopped = 1 WHERE id = ?", mission_id);
+  return cancel_parts(database, mission_id, reason, is_meant);
+}
+
 bool was_stopped(Database& database, const std::string& work) {
   return database
       .number(
-          "SELECT 1 WHERE EXISTS (SELECT 1 FROM missions WHERE id = ?1 AND status = 'cancelled') "
-          "OR EXISTS (SELECT 1 FROM worker_runs WHERE id = ?1 AND status = 'stopped' AND "
-          "superseded_by IS NULL)",
+          "SELECT 1 WHERE EXISTS (SELECT 1 FROM missions WHERE id = ?1 AND (status = 'cancelled' "
+          "OR parts_stopped = 1)) OR EXISTS (SELECT 1 FROM worker_runs WHERE id = ?1 AND status = "
+          "'stopped' AND superseded_by IS NULL)",
           work)
       .has_value();
 }

@@ -52,6 +52,9 @@ struct StoppedParts {
 StoppedParts cancel_parts(Database& database, const std::string& work,
                           const std::optional<std::string>& reason,
                           bool (*is_meant)(MissionStatus));
+// The same for a mission that is over, while what was begun for it goes on.
+StoppedParts stop_parts(Database& database, const std::string& mission_id,
+                        const std::optional<std::string>& reason, bool (*is_meant)(MissionStatus));
 // Whether somebody has stopped that mission or worker, and nobody goes on with it.
 bool was_stopped(Database& database, const std::string& work);
 // Missions that only waited for this one, and those that waited for them.

@@ -204,6 +204,7 @@ void resume_attempt(Database& database, const std::string& old_id, const WorkerR
       next.updated_at, next.mission_id, old_id, kNeverBegan);
   supersede_worker(database, old_id, next);
   // Stopping the last one who worked on a mission has cancelled it.
+  database.run("UPDATE missions SET parts_stopped = 0 WHERE id = ?", next.mission_id);
   database.run("UPDATE missions SET status = 'running' WHERE id = ? AND status = 'cancelled'",
                next.mission_id);
   refresh_mission(database, next.mission_id);

@@ -34,6 +34,11 @@ class ChiefRuns : public OtherWorkers {
   // Before anything runs. Workers whose agent isn't there get the engine of their assistant.
   void connect_agents(HasAgent has_agent) { has_agent_ = std::move(has_agent); }
 
+  // Says whether a worker of somebody else belongs to that mission, and isn't over.
+  using HasParts = std::function<bool(const std::string& mission)>;
+  void connect_workers(HasParts has_parts) { has_parts_ = std::move(has_parts); }
+  bool has_other_parts(const std::string& mission) const { return has_parts_(mission); }
+
   std::vector<WorkerSummaryView> list(bool finished) override;
   std::optional<WorkerReadView> read(const std::string& id) override;
   std::optional<WorkerSummaryView> send(const std::string& id, const std::string& content,
@@ -136,6 +141,7 @@ class ChiefRuns : public OtherWorkers {
   const ItemLedger& items_;
   const EventBus events_;
   HasAgent has_agent_ = [](const std::string&) { return true; };
+  HasParts has_parts_ = [](const std::string&) { return false; };
   using Transcripts = BoundedLruMap<std::string, WorkerTranscript>;
   Guarded<Transcripts> transcripts_{Transcripts(100)};
   using States = BoundedLruMap<std::string, std::string>;

@@ -464,9 +464,12 @@ TEST_F(ChiefTest, StopsWhatAnOrderHasLeftBehind) {
   EXPECT_EQ(status_of(1), "working");
   EXPECT_EQ(chief("cancel_mission", {{"missionId", id}})["cancelledMissionIds"], JsonArray{id});
   while (status_of(1) != "stopped") sleep_for(std::chrono::milliseconds(20));
-  const Json again =
-      daemon->answer(daemon->call("brask_super_agent_cancel_mission", {{"missionId", id}}));
-  EXPECT_THAT(write_json(again["error"]), HasSubstr("is already completed"));
+  Json refusal;  // as soon as it's written down that nothing is left
+  while (refusal.is_null()) {
+    refusal = daemon->answer(
+        daemon->call("brask_super_agent_cancel_mission", {{"missionId", id}}))["error"];
+  }
+  EXPECT_THAT(write_json(refusal), HasSubstr("is already completed"));
 }
 
 TEST_F(ChiefTest, NamesWhatAWorkerWasToLeaveAlone) {

@@ -497,7 +497,8 @@ void Workers::run(const std::string& id) {
     return;
   }
   if (workers_.lock()->at(id).is_stopping) return;  // whoever does so tells
-  const std::string left = tell_uncommitted(workers_.lock()->at(id).it);
+  const StoredWorker worker = workers_.lock()->at(id).it;
+  const std::string left = tell_uncommitted(worker);  // which waits, so nothing may be locked
   tell_item(items_, events_, *change(id, [&](WorkerSummaryView& it) {
               if (!left.empty()) it.last_report = it.last_report.value_or("") + left;
             }));

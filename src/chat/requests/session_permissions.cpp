@@ -59,6 +59,9 @@ ApprovalDecision DaemonPermissionPort::authorize(const PermissionRequest& reques
   } catch (const WorkspaceError& error) {
     return ApprovalDecision::deny("nobody can tell what the rules say of `" + request.tool_name +
                                   "`: " + error.what());
+  } catch (const Failure& error) {
+    return ApprovalDecision::deny(
+        std::string("the permission rules in the settings can't be read: ") + error.what());
   }
 }
 
@@ -73,13 +76,7 @@ ApprovalDecision DaemonPermissionPort::decide(const PermissionRequest& request) 
   const auto denied_by = [&](const std::string& what) {
     return ApprovalDecision::deny("denied by " + what + " for `" + request.tool_name + "`");
   };
-  PermissionRuleLists rules;
-  try {
-    rules = rules_for(request);
-  } catch (const Failure& error) {
-    return ApprovalDecision::deny(
-        std::string("the permission rules in the settings can't be read: ") + error.what());
-  }
+  const PermissionRuleLists rules = rules_for(request);
   RealPaths paths(workspace_);
   const Moment now = now_();
   const auto mode = broker_->effective_mode(session_id_, now.turn_id, request.policy);

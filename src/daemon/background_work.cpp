@@ -59,7 +59,11 @@ void BackgroundWork::connect(Router& router, Lifecycle& lifecycle) {
   add_job_commands(router, jobs);
   add_cron_commands(router, cron_jobs);
   add_automation_commands(router, automations);
-  lifecycle.later.push_back({"Jobs that were cut off", [&] { jobs.catch_up(); }});
+  lifecycle.later.push_back({"Jobs that were cut off", [&] {
+                               jobs.catch_up();
+                               cut_off_jobs = spawn([&] { jobs.look_after_the_cut_off(); });
+                             }});
+  lifecycle.stop.push_back({"Jobs that were cut off", [&] { cut_off_jobs = {}; }});
   lifecycle.later.push_back({"The schedules", [&] { scheduler.start(); }});
   lifecycle.stop.push_back({"The schedules", [&] { scheduler.stop(); }});
   add_worker_commands(router, workers);

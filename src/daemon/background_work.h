@@ -24,6 +24,7 @@ struct BackgroundWork {
   Automations automations;
   Scheduler scheduler;
   Workers workers;
+  Task<> cut_off_jobs;  // tells their sessions
 };
 
 }  // namespace brask

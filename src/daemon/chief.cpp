@@ -15,6 +15,9 @@ ChiefServices::ChiefServices(Services& services, BackgroundWork& work)
       desk{coordinator, runs, services.sessions, services.events},
       supervisor(desk, services.roots.user_data_dir / "chief_rounds.role") {
   work.workers.add(runs);
+  runs.connect_workers([&workers = work.workers](const std::string& mission) {
+    return workers.has_parts_of(mission);
+  });
   services.follow_project.add(
       [this](const ProjectMove& move) { store.change(ledger::follow_project, move); });
   services.rules.orders = [this](const std::string& session) {

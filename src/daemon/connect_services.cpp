@@ -47,6 +47,9 @@ void connect_conversations(Services& services) {
       return asked.description;
     return std::nullopt;
   });
+  services.errands.connect_projects([&services](const std::string& directory) {
+    return watch_project(services.workspaces, directory, std::ref(services.follow_project));
+  });
   SessionParts& parts = services.session_parts;
   parts.settings.push_back([&](EngineSettings& config) {
     add_search_settings(services.config.config()->ai.web_search, *services.credentials.get(),

@@ -41,9 +41,12 @@ Embedded embed(const EmbeddingClient& client, std::span<const MemoryIndex::Unemb
   std::vector<std::string> texts;
   for (const auto& entry : entries) texts.push_back(entry.text);
   const auto vectors = embed_each(client, texts);
+  // What the service refuses beside others is noted without a vector, so it isn't asked again. When
+  // it refuses all, that may have another reason.
   Embedded embedded;
+  if (std::ranges::all_of(vectors, &std::vector<float>::empty)) return embedded;
   for (std::size_t at = 0; at < entries.size(); ++at) {
-    if (!vectors[at].empty()) embedded.emplace_back(entries[at], vectors[at]);
+    embedded.emplace_back(entries[at], vectors[at]);
   }
   return embedded;
 }

@@ -468,6 +468,45 @@ TEST_F(MemoryTest, MeaningIsFoundWhereWordsDiffer) {
   EXPECT_THAT(without.degraded.value_or(""), HasSubstr("semantic retrieval degraded"));
 }
 
+TEST_F(MemoryTest, WhatAServiceRefusesIsSentToItOnce) {
+  std::atomic<int> refused = 0;
+  TestServer server([&](TestServer::Connection& client) {
+    for (std::string request; !(request = client.request()).empty();) {
+      const Json body = parse_json(request.substr(request.find("\r\n\r\n")));
+      if (request.find("a very long text") != request.npos) {
+        ++refused;
+        client.send("HTTP/1.1 400 Bad Request\r\nContent-Length: 2\r\n\r\n{}");
+        continue;
+      }
+      const JsonArray data(body["input"].array()->size(), {{"embedding", JsonArray{0, 1}}});
+      client.answer(write_json({{"data", data}}));
+    }
+  });
+  engine.embeddings.change(
+      {.enabled = true, .endpoint = server.url(""), .model = "small", .api_key = "k"});
+  const auto remember = [&](const char* text) {
+    memory.remember({.text = text});
+    engine.embed_all();
+  };
+  remember("a very long text");
+  remember("the shop opens at nine");  // so that was no trouble with the service
+  const int before = refused;
+  EXPECT_GT(before, 0);
+  remember("the shop closes at six");
+  EXPECT_EQ(refused, before);
+}
+
+TEST_F(MemoryTest, SettingsMayNameTheServiceTwice) {
+  const auto file = roots.product_home_dir / "memory" / "config.json";
+  std::filesystem::create_directories(file.parent_path());
+  std::ofstream(file) << R"({"theme": "dark", "cloud_embedding": {"enabled": true, "model": "m",
+      "base_url": "https://old.example", "endpoint": "https://one.example"}})";
+  EXPECT_EQ(engine.embeddings.view().endpoint, "https://one.example");
+  engine.embeddings.change({.enabled = false, .endpoint = "https://two.example", .model = "m"});
+  EXPECT_EQ(engine.embeddings.view().endpoint, "https://two.example");
+  EXPECT_THAT(read_file(file).value(), AllOf(HasSubstr("dark"), Not(HasSubstr("old.example"))));
+}
+
 TEST_F(MemoryTest, TheKeyOfAServiceStaysWithItsHost) {
   const auto key_after = [&](const CloudEmbeddingConfigWrite& change) {
     engine.embeddings.change(change);

@@ -59,6 +59,7 @@ Json inspect(const ChiefDesk& desk, const ToolCaller&, const Json& arguments) {
 
 Json dispatch(const ChiefDesk& desk, const ToolCaller& caller, const Json& arguments) {
   auto request = read<DispatchMissionRequest>(arguments, "dispatch");
+  request.part_of = desk.runs.work_in(caller.session);
   // Whoever works on such a mission gives it to nobody else.
   if (run_of(caller)) request.caller_tier = AgentTier::worker;
   if (request.caller_tier != AgentTier::chief && !filled(request.workspace_path) &&

@@ -113,7 +113,12 @@ Json resolve_phone_approval(const PhoneCall& call) {
   const bool is_heard = live->route.kind == ApprovalRoute::external_agent
                             ? answer_agent(call, *id, params.decision, live->route)
                             : answer_turn(call, *id, params.decision, params.note);
-  // What nobody has allowed doesn't happen.
+  // Whoever was first has given the answer that counts, and it is on its way. It never comes when
+  // the agent has ended with its window: what nobody has allowed doesn't happen.
+  for (const Deadline enough = after(std::chrono::seconds(2));
+       !is_heard && Clock::now() < enough && call.host.hub.lookup_live_approval(*id);) {
+    sleep_for(std::chrono::milliseconds(20));
+  }
   const PhoneDecision decision = is_heard ? params.decision : PhoneDecision::deny;
   call.host.hub.mark_live_approval_resolved(*id, decision, params.note);
   return {{"ok", is_heard}, {"approvalId", *id}};

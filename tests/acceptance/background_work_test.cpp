@@ -36,6 +36,25 @@ TEST_F(BackgroundWorkTest, WakesAnAgentWhenItsJobIsDone) {
   EXPECT_EQ(model.requests(), 3U);
 }
 
+TEST_F(BackgroundWorkTest, WakesAnAgentFromAnotherWindowWhenItsOwnIsGone) {
+  daemon->result("set_session_permission_mode", {{"sessionId", session}, {"mode", "full_access"}});
+  model.reply(tool_call("1", "CallDeferredTool",
+                        {{"name", "job_start"},
+                         {"arguments",
+                          {{"title", "Test"},
+                           {"command", "sleep 1000"},
+                           {"onCompletePrompt", "Say how the tests went"}}}}));
+  model.reply(text({"They run"}));
+  ask("Test it");
+  EXPECT_EQ(final_text(), "They run");
+  RunningDaemon other(places());
+  other.result("get_config");
+  daemon.reset();
+  model.reply(text({"They were cut off"}));
+  EXPECT_EQ(other.event("agentic://dialog-turn-completed")["finalText"], "They were cut off");
+  EXPECT_EQ(model.requests(), 3U);
+}
+
 // The jobs of one chat may run in several windows, and he stops it in any.
 TEST_F(BackgroundWorkTest, WakesNoAgentThatTheUserHasStopped) {
   daemon->result("set_session_permission_mode", {{"sessionId", session}, {"mode", "full_access"}});

@@ -3,10 +3,13 @@
 #include <signal.h>
 
 #include <random>
+#include <set>
 #include <thread>
 
 #include "base/files/read_file.h"
 #include "base/git/test_repository.h"
+#include "base/process/process_group.h"
+#include "base/text/lines.h"
 #include "chat_fixture.h"
 
 namespace brask {
@@ -139,6 +142,12 @@ TEST_F(ChiefTest, HandsAConflictBackAndThenAsksTheUser) {
     EXPECT_EQ(result["conflictingFiles"], JsonArray{"notes"});
     EXPECT_EQ(project.git({"status", "--porcelain"}), "");
     if (!result["rebaseWorkerId"].text()) break;
+    if (round == 0) {
+      std::string told;
+      while (told.find("Rebase onto latest base") == told.npos) told = model.request().bytes;
+      EXPECT_THAT(told, HasSubstr("The branch was made for: Write the second line"));
+      EXPECT_THAT(told, HasSubstr("changed these files for:\\n- brask(worker): Write the first"));
+    }
     pending = approvals("merge_worktree", 1);
     EXPECT_EQ(pending[0]["worktreePath"], place);
   }
@@ -348,6 +357,135 @@ TEST_F(ChiefTest, LeavesWhatStoppedWorkersHaveDoneOnTheirBranches) {
   expect_branch("brask/take-even-longer");
   EXPECT_EQ(read_file(project / "notes"), "mine\n");
   EXPECT_EQ(*chief("list_workers").array(), JsonArray());
+}
+
+// An assistant has a worker, a mission and a job below him. Each hears what the user says to it,
+// also when the application was closed before they could listen; and all end with the order.
+TEST_F(ChiefTest, ReachesAllOfAnOrderAndStopsAllOfIt) {
+  daemon->result("create_assistant_workspace", {{"name", "Anna"}});
+  const std::string order = "Run the shop", pids = files / "pids";
+  const auto use = [&](const char* id, const char* name, const Json& arguments) {
+    model.reply(tool_call(id, "CallDeferredTool", {{"name", name}, {"arguments", arguments}}),
+                order);
+  };
+  const auto start_job = [&](const char* id) {
+    use(id, "job_start",
+        {{"title", "Test"}, {"command", "echo $$ >> " + pids + "; exec sleep 1000"}});
+    model.reply(stall(), order);
+  };
+  use("1", "worker_start",
+      {{"prompt", "Paint it"}, {"workspaceRoot", project.path().string()}, {"isolate", true}});
+  use("2", "super_agent_dispatch",
+      {{"callerTier", "assistant"},
+       {"leadAssistantId", "Anna"},
+       {"title", "Print it"},
+       {"workspacePath", project.path().string()},
+       {"templateIds", JsonArray{"coder"}}});
+  start_job("3");
+  for (const char* task : {"Paint it", "Print it"}) model.reply(stall(), task);
+  const Json mission = chief("dispatch_mission", {{"callerTier", "chief"},
+                                                  {"leadAssistantId", "Anna"},
+                                                  {"title", order},
+                                                  {"workspacePath", project.path().string()}});
+  const auto count_jobs = [&] {
+    const auto lines = read_file(pids);
+    return lines ? std::ranges::count(*lines, '\n') : 0;
+  };
+  while (count_jobs() < 1) sleep_for(std::chrono::milliseconds(20));
+  for (int asked = 0; asked < 6; ++asked) model.request();  // everybody is at work
+
+  const auto workers = [&](RunningDaemon& window) {
+    return *window.result("brask_worker_list", {{"all", false}}).array();
+  };
+  ASSERT_EQ(workers(*daemon).size(), 3U) << write_json(workers(*daemon));
+  std::set<std::string> said;
+  for (const Json& it : workers(*daemon)) {
+    const std::string words = "colour of " + std::string(*it["kind"].text());
+    const Json told =
+        daemon->result("brask_worker_send", {{"workerId", it["id"]}, {"content", words}});
+    EXPECT_EQ(told["id"], it["id"]) << write_json(told);
+    said.insert(words);
+  }
+  start();
+  while (!std::ranges::all_of(workers(*daemon),
+                              [](const Json& it) { return it["status"] == "interrupted"; })) {
+    sleep_for(std::chrono::milliseconds(20));
+  }
+  start_job("4");
+  for (const char* task : {"Paint it", "Print it"}) model.reply(stall(), task);
+  for (const Json& it : workers(*daemon)) {
+    daemon->result("brask_worker_send",
+                   {{"workerId", it["id"]}, {"content", "Go on"}, {"mode", "resume"}});
+  }
+  while (!said.empty()) {
+    const std::string heard = model.request().bytes;
+    std::erase_if(said, [&](const std::string& words) { return heard.find(words) != heard.npos; });
+  }
+  while (count_jobs() < 2) sleep_for(std::chrono::milliseconds(20));
+
+  RunningDaemon other(places());
+  other.result("brask_super_agent_cancel_mission",
+               {{"missionId", mission["mission"]["id"]}, {"reason", "Enough"}});
+  const auto is_quiet = [&] {
+    const std::string all = *read_file(pids);
+    const auto is_over = [](std::string_view pid) {
+      return pid.empty() || !is_alive(std::stoi(std::string(pid)));
+    };
+    return workers(*daemon).empty() && workers(other).empty() &&
+           std::ranges::all_of(split_lines(all), is_over) && is_tidy();
+  };
+  for (const Deadline enough = after(std::chrono::seconds(30));
+       !is_quiet() && Clock::now() < enough;) {
+    sleep_for(std::chrono::milliseconds(50));
+  }
+  EXPECT_TRUE(is_quiet()) << write_json(workers(*daemon));
+  EXPECT_EQ(*other.result("brask_super_agent_list_missions").array(), JsonArray());
+  expect_tidy();
+}
+
+// An assistant may have sent somebody and be done himself.
+TEST_F(ChiefTest, StopsWhatAnOrderHasLeftBehind) {
+  daemon->result("create_assistant_workspace", {{"name", "Anna"}});
+  const std::string order = "Run the shop";
+  model.reply(tool_call("1", "CallDeferredTool",
+                        {{"name", "worker_start"},
+                         {"arguments",
+                          {{"prompt", "Paint it"}, {"workspaceRoot", files.path().string()}}}}),
+              order);
+  model.reply(text({"Somebody paints it"}), order);
+  model.reply(stall(), "Paint it");
+  const Json mission = chief(
+      "dispatch_mission", {{"callerTier", "chief"}, {"leadAssistantId", "Anna"}, {"title", order}});
+  const Json id = mission["mission"]["id"];
+  const auto status_of = [&](std::size_t place) {
+    return (*daemon->result("brask_worker_list").array()).at(place)["status"];
+  };
+  while (status_of(0) != "completed") sleep_for(std::chrono::milliseconds(20));
+  EXPECT_EQ(status_of(1), "working");
+  EXPECT_EQ(chief("cancel_mission", {{"missionId", id}})["cancelledMissionIds"], JsonArray{id});
+  while (status_of(1) != "stopped") sleep_for(std::chrono::milliseconds(20));
+  Json refusal;  // as soon as it's written down that nothing is left
+  while (refusal.is_null()) {
+    refusal = daemon->answer(
+        daemon->call("brask_super_agent_cancel_mission", {{"missionId", id}}))["error"];
+  }
+  EXPECT_THAT(write_json(refusal), HasSubstr("is already completed"));
+}
+
+TEST_F(ChiefTest, NamesWhatAWorkerWasToLeaveAlone) {
+  project.write("db/schema", "one\n");
+  project.commit();
+  model.reply(tool_calls({{"1", "Write", {{"path", "db/schema"}, {"content", "two\n"}}},
+                          {"2", "Write", {{"path", "notes"}, {"content", "theirs\n"}}}}));
+  model.reply(text({"The shop is faster."}));
+  chief("dispatch_mission", {{"leadAssistantId", "anna"},
+                             {"title", "Make it faster"},
+                             {"workspacePath", project.path().string()},
+                             {"templateIds", JsonArray{"coder"}},
+                             {"forbiddenPaths", JsonArray{"db"}}});
+  EXPECT_EQ(approvals("merge_worktree", 1)[0]["summary"],
+            "This changes 1 file(s) that the worker was to leave alone: db/schema\n"
+            "The shop is faster.");
 }
 
 // The user decides by what he is told of a worker.

@@ -35,7 +35,9 @@ TEST_F(WorkersTest, WorkBesideTheUser) {
   EXPECT_EQ(started["title"], "Change the notes");
   EXPECT_EQ(started["branch"], "brask/change-the-notes");
   const Json done = when("completed");
-  EXPECT_EQ(done["lastReport"], "All done");
+  EXPECT_EQ(done["lastReport"],
+            "All done\n[What was done isn't committed on brask/change-the-notes: it lies in " +
+                std::string(*done["worktreePath"].text()) + "]");
   const Json read = daemon->result("brask_worker_read", {{"workerId", done["id"]}});
   EXPECT_EQ(read["transcript"], "All done");
   EXPECT_EQ(read["filesChanged"], JsonArray{"notes"});
@@ -116,8 +118,41 @@ TEST_F(WorkersTest, GoOnWhereADeadDaemonLeftThem) {
   model.reply(tool_calls({{"1", "Write", {{"path", "wall"}, {"content", "blue"}}}}));
   model.reply(text({"It's blue."}));
   daemon->result("brask_worker_send", {{"workerId", worker["id"]}, {"content", "Go on"}});
-  EXPECT_EQ(when("completed")["lastReport"], "It's blue.");
+  EXPECT_THAT(std::string(*when("completed")["lastReport"].text()),
+              testing::StartsWith("It's blue.\n[What was done isn't committed"));
   EXPECT_EQ(read_file(std::string(*worker["worktreePath"].text()) + "/wall"), "blue");
+}
+
+TEST_F(WorkersTest, AreNotKeptWhenTheirItemIsCancelled) {
+  const Json item = daemon->result("brask_item_create", {{"title", "Paint"}});
+  model.reply(stall());
+  daemon->result("brask_worker_start", {{"prompt", "Paint it"}, {"itemId", item["id"]}});
+  model.request();
+  daemon->result("brask_item_cancel", {{"itemId", item["id"]}, {"expectedVersion", 2}});
+  EXPECT_EQ(when("stopped")["lastReport"], "Its item was cancelled");
+}
+
+TEST_F(WorkersTest, GoOnWhereTheirProjectIsNow) {
+  const auto place = files / "shop", now = files / "store";
+  std::filesystem::create_directories(place);
+  daemon->result("open_workspace", {{"path", place.string()}});
+  model.reply(event_stream().wait().delta({{"content", "I can't find it"}}).finish("stop").end());
+  model.reply(tool_calls({{"1", "Write", {{"path", "wall"}, {"content", "blue"}}}}));
+  model.reply(text({"It's blue"}));
+  daemon->result("brask_worker_start", {{"prompt", "Paint it"}, {"workspaceRoot", place.string()}});
+  model.request();
+  std::filesystem::rename(place, now);
+  model.go_on();
+  EXPECT_EQ(when("completed")["lastReport"], "It's blue");
+  EXPECT_EQ(read_file(now / "wall"), "blue");
+
+  model.reply(event_stream().wait().delta({{"content", "I can't find it"}}).finish("stop").end());
+  daemon->result("brask_worker_start", {{"prompt", "Again"}, {"workspaceRoot", now.string()}});
+  while (model.request().bytes.find("Again") == std::string::npos) {
+  }
+  std::filesystem::remove_all(now);
+  model.go_on();
+  EXPECT_EQ(when("interrupted")["lastReport"], "The directory " + now.string() + " is gone");
 }
 
 // Several windows may talk to a worker that has waited until now.

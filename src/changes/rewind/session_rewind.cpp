@@ -73,13 +73,13 @@ Failure no_checkpoint() {
 // Why nobody can say what the files were like, and what helps.
 Failure no_files(const CheckpointSnapshot& snapshot) {
   const std::string reason = snapshot.unavailable_reason.value_or("");
-  const char* const why =
+  const std::string why =
       reason == "untrusted_repository"
           ? "the project belongs to another user, so that Git doesn't open it. Trust it there, and "
             "the files of later turns can go back"
       : reason == "workspace_not_repository_root" ? "the project is only a part of a Git repository"
       : reason == "bare_repository"               ? "the project's Git repository has no files"
-                                                  : "the project isn't in Git";
+                                                  : snapshot.workspace_path + " isn't in Git";
   return Failure(
       fill_in("The files can't go back to that moment: {}. \"Reject\" takes back the "
               "agent's edits, and the conversation can go back alone",

@@ -65,8 +65,8 @@ struct ClaimedWorktrees {
   JsonObject others;
 
   static void fields(auto& f, auto& it) {
-    f("version", it.version, required);
-    f("projectWorkspacePath", it.project_workspace_path, required);
+    f("version", it.version);
+    f("projectWorkspacePath", it.project_workspace_path);
     f("worktrees", it.worktrees);
     f("receipts", it.receipts);
     f("unfinished", it.unfinished, omit_if(it.unfinished.empty()));

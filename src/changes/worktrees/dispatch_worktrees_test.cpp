@@ -139,6 +139,8 @@ TEST_F(DispatchWorktreesTest, GoWhenTheyAreOldAndNobodyNeedsThem) {
   for (Json& worktree : worktrees) {
     if (worktree["path"] != paths["young"]) worktree.set("createdAtMs", 1);
   }
+  // A list may lack what is the same in all of them.
+  for (const char* member : {"version", "projectWorkspacePath"}) stored.object()->erase(member);
   write_json_file(registry(), stored);
 
   paths["new"] = create("new").path;

@@ -245,7 +245,7 @@ WorktreeDifferences worktree_differences(const std::string& worktree,
     arguments.insert(arguments.end(), {"--relative", from, "--"});
     return arguments;
   };
-  const auto changed = names(diff({"--name-only", "-z"}));
+  const auto changed = names(diff({"--name-only", "--no-renames", "-z"}));
   std::set<std::string> files(changed.begin(), changed.end());
   const Output statistics = try_git(worktree, diff({"--stat"}));
   WorktreeDifferences all;

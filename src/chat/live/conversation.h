@@ -37,6 +37,9 @@ struct ConversationPrompt {
   bool is_alone = false;
   // The mode and the model are wanted for this turn alone as well: the session keeps its own.
   bool is_passing = false;
+  // The missions and workers by whose order it comes, the outermost first: what it begins ends with
+  // them.
+  std::vector<std::string> part_of = {};
   // It has waited, or comes from a program: where it names no model, the one that is stored with
   // the session answers, and not one that a turn has asked for since.
   bool takes_stored_model = false;

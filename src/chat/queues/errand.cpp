@@ -13,7 +13,7 @@ namespace {
 // Prompts have members of the same names.
 auto terms_in(auto& it) {
   return std::tie(it.agent_type, it.model, it.reasoning_preset, it.service_tier, it.fast_mode,
-                  it.permission, it.is_alone);
+                  it.permission, it.is_alone, it.part_of);
 }
 
 }  // namespace

@@ -4,6 +4,7 @@
 
 #include <optional>
 #include <string>
+#include <vector>
 
 #include "base/json/record.h"
 #include "chat/live/conversation.h"
@@ -19,6 +20,7 @@ struct TurnTerms {
   std::optional<bool> fast_mode;
   std::optional<DaemonPermissionMode> permission;
   bool is_alone = false;
+  std::vector<std::string> part_of = {};
 
   static TurnTerms of(const ConversationPrompt& prompt);
   void apply_to(ConversationPrompt& prompt) const;
@@ -31,6 +33,7 @@ struct TurnTerms {
     f("fastMode", it.fast_mode);
     f("permission", it.permission);
     f("isAlone", it.is_alone, omit_if(!it.is_alone));
+    f("partOf", it.part_of, omit_if(it.part_of.empty()));
   }
 };
 

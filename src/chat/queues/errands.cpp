@@ -73,6 +73,11 @@ std::optional<Errand> Errands::active_in(const std::string& session_id) const {
   return turn ? errand_of(*turn) : std::nullopt;
 }
 
+std::vector<std::string> Errands::work_in(const std::optional<std::string>& session_id) const {
+  const auto errand = session_id ? active_in(*session_id) : std::nullopt;
+  return errand ? errand->terms.part_of : std::vector<std::string>();
+}
+
 // Whether the turn has begun. Some sessions take one at a time: it waits in the queue then.
 bool Errands::begin(Conversation& conversation, const Live& live,
                     const ConversationPrompt& prompt) {
@@ -149,6 +154,14 @@ TurnResult Errands::follow(Live& live, const ErrandListener& listener) {
     // here: so nothing is missed in this order.
     const std::vector<std::string> jobs = jobs_.expected(id);
     if (jobs.empty() && !queue_.has_prompts_of(id) && now.arriving == 0) {
+      if (auto more = last ? listener.more(*last) : std::nullopt) {
+        Errand errand = live.errand;
+        errand.scope = more->scope;
+        last = {TurnResult::End::failed, "The next turn couldn't begin"};  // unless it does
+        queue_.add(queued(live.session_id, errand, {std::move(more->text)}));
+        queue_.drain(live.session_id);
+        continue;
+      }
       live.state.update([&](State& state) { state.is_over = state.version == now.version; });
       if (!live.state.get().is_over) continue;
       return last.value_or(TurnResult{TurnResult::End::cancelled, "It was taken out of the queue"});
@@ -169,10 +182,17 @@ void Errands::stop(Live& live) {
   const Deadline enough = after(kGrace);
   live.change([](State& state) { state.is_over = true; });
   stop_turns(live, enough);
-  jobs_.stop(live.errand.id);
+  const bool is_unwanted = live.state.get().is_unwanted;
+  jobs_.stop(live.errand.id, is_unwanted);
   queue_.cancel_prompts_of(live.errand.id);
   stop_turns(live, enough);
-  jobs_.stop(live.errand.id);
+  jobs_.stop(live.errand.id, is_unwanted);
+}
+
+void Errands::give_up(const std::string& id) const {
+  if (const LiveErrand live = find_live(id)) {
+    live->change([](State& state) { state.is_unwanted = true; });
+  }
 }
 
 BraskTurnQueuePrompt Errands::queued(const std::string& session_id, const Errand& errand,

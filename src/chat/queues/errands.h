@@ -21,8 +21,8 @@ struct ErrandJobs {
   std::function<std::vector<std::string>(const std::string& errand)> expected = [](const auto&) {
     return std::vector<std::string>();
   };
-  // Ends all jobs of an errand. Nobody is woken.
-  std::function<void(const std::string& errand)> stop = [](const auto&) {};
+  // Ends all jobs of an errand. Nobody is woken, nor later when nobody wants it any more.
+  std::function<void(const std::string& errand, bool is_unwanted)> stop = [](const auto&, bool) {};
   // Has no job wake that session any more.
   std::function<void(const std::string& session)> let_go = [](const auto&) {};
 };
@@ -36,6 +36,14 @@ struct ErrandListener {
   std::function<void(const TurnResult& last, const std::vector<std::string>& jobs)> waits =
       [](const auto&, const auto&) {};
   std::function<void()> goes_on = [] {};
+  // All is done. What is said now begins another turn of the errand, in that scope.
+  struct More {
+    std::string text;
+    SessionScope scope;
+  };
+  std::function<std::optional<More>(const TurnResult& last)> more = [](const auto&) {
+    return std::nullopt;
+  };
 };
 
 // For any number of tasks.
@@ -52,6 +60,11 @@ class Errands {
   std::optional<std::string> question_in(const std::string& session_id) const {
     return find_question_(session_id);
   }
+  // Says for a directory what tells later where its project has gone since.
+  using FindMove = std::function<std::optional<ProjectMove>()>;
+  using WatchProject = std::function<FindMove(const std::string& directory)>;
+  void connect_projects(WatchProject watch) { watch_project_ = std::move(watch); }
+  FindMove watch_project(const std::string& directory) const { return watch_project_(directory); }
   // The user has stopped the session, which does nothing by itself until he speaks.
   void leave_to_user(const std::string& session_id) const { jobs_.let_go(session_id); }
   // Fewer background jobs are expected than before.
@@ -66,12 +79,21 @@ class Errands {
   TurnResult run(const std::string& session_id, ConversationPrompt prompt,
                  const ErrandListener& listener = {});
 
+  // Nobody wants the errand any more, who is about to cancel it: no later process goes on there.
+  void give_up(const std::string& id) const;
+
   // Says something to whoever works on it: in the running turn, or else in one of its own. False
   // when the errand is over.
   bool tell(const std::string& id, UserInput input);
 
   // The errand to which the active turn of the session belongs, if any.
   std::optional<Errand> active_in(const std::string& session_id) const;
+  // The missions and workers to which all belongs that the session's agent begins now.
+  std::vector<std::string> work_in(const std::optional<std::string>& session_id) const;
+  // Whether another turn of the session has to end before that one begins.
+  bool is_in_line(const std::string& turn_id, const std::string& session_id) const {
+    return find_(session_id)->is_waiting(turn_id);
+  }
   std::optional<Errand> errand_of(const std::string& turn_id) const;
   std::optional<Errand> find(const std::string& id) const;
 
@@ -87,6 +109,7 @@ class Errands {
     std::size_t arriving = 0;  // words that are on their way
     std::uint64_t version = 0;
     bool is_over = false;
+    bool is_unwanted = false;
   };
   struct Live {
     Errand errand;
@@ -110,6 +133,7 @@ class Errands {
   TurnQueue& queue_;
   ErrandJobs jobs_;
   FindQuestion find_question_ = [](const auto&) { return std::nullopt; };
+  WatchProject watch_project_ = [](const auto&) { return [] { return std::nullopt; }; };
   Guarded<std::map<std::string, LiveErrand>> live_;  // errands for whose end somebody waits
   // The latest turns of all errands, by their ids.
   using Turns = BoundedLruMap<std::string, Errand>;

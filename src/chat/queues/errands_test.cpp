@@ -29,7 +29,7 @@ struct ErrandsTest : testing::Test {
                            return errand == "t" ? *jobs.lock() : std::vector<std::string>();
                          },
                      .stop =
-                         [this](const auto& errand) {
+                         [this](const auto& errand, bool) {
                            if (errand == "t") jobs.lock()->clear();
                          }});
   }

@@ -59,7 +59,17 @@ ApprovalDecision DaemonPermissionPort::authorize(const PermissionRequest& reques
   } catch (const WorkspaceError& error) {
     return ApprovalDecision::deny("nobody can tell what the rules say of `" + request.tool_name +
                                   "`: " + error.what());
+  } catch (const Failure& error) {
+    return ApprovalDecision::deny(
+        std::string("the permission rules in the settings can't be read: ") + error.what());
   }
+}
+
+PermissionRuleLists DaemonPermissionPort::rules_for(const PermissionRequest& request) const {
+  PermissionRuleLists rules = rules_(request.agent);
+  if (!request.helped_agent.empty())
+    std::ranges::move(rules_(request.helped_agent), std::back_inserter(rules));
+  return rules;
 }
 
 // Unlike what the user says in the settings.
@@ -69,15 +79,7 @@ ApprovalDecision DaemonPermissionPort::decide(const PermissionRequest& request) 
   const auto denied_by = [&](const std::string& what) {
     return ApprovalDecision::deny("denied by " + what + " for `" + request.tool_name + "`");
   };
-  PermissionRuleLists rules;
-  try {
-    rules = rules_(request.agent);
-    if (!request.helped_agent.empty())
-      std::ranges::move(rules_(request.helped_agent), std::back_inserter(rules));
-  } catch (const Failure& error) {
-    return ApprovalDecision::deny(
-        std::string("the permission rules in the settings can't be read: ") + error.what());
-  }
+  const PermissionRuleLists rules = rules_for(request);
   RealPaths paths(workspace_);
   const Moment now = now_();
   const auto mode = broker_->effective_mode(session_id_, now.turn_id, request.policy);
@@ -141,7 +143,15 @@ ApprovalDecision DaemonPermissionPort::decide(const PermissionRequest& request) 
     return ApprovalDecision::deny("`" + request.tool_name +
                                   "` needs the user's permission, and nobody is there to give it");
   }
-  return broker_->ask(std::move(question), events_);
+  ApprovalDecision answer = broker_->ask(std::move(question), events_);
+  if (!answer.approved()) return answer;
+  // The question may have been open for hours, and the user has forbidden more since then.
+  const PermissionRuleLists rules_now = rules_for(request);
+  const auto mode_now = broker_->effective_mode(session_id_, now.turn_id, request.policy);
+  const Verdict last =
+      judge({.mode = mode_now, .rules = rules_now, .needs_user = request.needs_user},
+            request.tool_name, request.intents, request.reads, paths);
+  return last.effect == PermissionEffect::deny ? ApprovalDecision::deny(last.why) : answer;
 }
 
 // Who was asked about the directory has answered for all files in it about which rules ask.

@@ -44,6 +44,7 @@ class DaemonPermissionPort : public PermissionPort {
 
  private:
   ApprovalDecision decide(const PermissionRequest& request);
+  PermissionRuleLists rules_for(const PermissionRequest& request) const;
 
   const std::shared_ptr<DaemonPermissionBroker> broker_;
   const std::string session_id_;

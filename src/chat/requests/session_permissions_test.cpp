@@ -92,6 +92,26 @@ TEST_F(SessionPermissionsTest, AlwaysAllowsWhatWasShown) {
   EXPECT_EQ(write("src/c"), "approved");
 }
 
+TEST_F(SessionPermissionsTest, AYesDoesNotAllowWhatIsForbiddenByNow) {
+  const auto answer_after = [&](const std::function<void()>& change) {
+    const std::string call = std::to_string(++calls);
+    auto task = spawn([&] {
+      return port
+          .authorize({.call_id = call, .tool_name = "Write", .intents = {WritePathIntent{"a"}}})
+          .approved();
+    });
+    while (broker->pending().empty()) sleep_for(std::chrono::milliseconds(1));
+    change();
+    broker->resolve({call}, PermissionReply::once);
+    return task.join();
+  };
+  EXPECT_TRUE(answer_after([] {}));
+  EXPECT_FALSE(answer_after([&] { rules_of_project = {{"Write", "*", PermissionEffect::deny}}; }));
+  rules_of_project.clear();
+  EXPECT_FALSE(
+      answer_after([&] { broker->set_session_mode("s", DaemonPermissionMode::read_only); }));
+}
+
 TEST_F(SessionPermissionsTest, FollowsRedirectsOnlyToWhatIsAllowed) {
   using enum PermissionEffect;
   const std::string later = "the user has to be asked first, by a call for just that";

@@ -441,7 +441,10 @@ std::size_t MemoryUpkeep::consolidate_all(const std::vector<Place>& places, std:
   for (const Place& place : places) {
     try {
       const auto memories = place.memory.snapshot(place.scope);
-      if (!entries_of(memories).empty()) changed += place.memory.consolidate(place.scope).changed;
+      // Where there are only notes, rules may still be imported.
+      const auto has_files = [](const auto& scope) { return !scope->files.empty(); };
+      if (std::ranges::any_of(memories, has_files))
+        changed += place.memory.consolidate(place.scope).changed;
     } catch (const Failure& failure) {
       log_warning("memory",
                   "periodic consolidation failed for " + place.path + ": " + failure.what());

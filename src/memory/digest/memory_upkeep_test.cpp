@@ -162,6 +162,29 @@ void fail_to_forget_all(MemoryEngine& engine, const std::filesystem::path& memor
   ::setrlimit(RLIMIT_NOFILE, &before);
 }
 
+TEST(MemoryUpkeep, TakesOverRulesWhereThereAreOnlyNotes) {
+  TemporaryDirectory directory;
+  const auto roots = StorageRoots::from_user_root(directory.path());
+  const auto workspace = directory.path() / "shop";
+  std::filesystem::create_directories(workspace / ".brask/memory");
+  std::ofstream(workspace / ".brask/memory/MEMORY.md") << "Some notes\n";
+  std::ofstream(workspace / "AGENTS.md") << "- Never deploy on Mondays\n";
+  const EventBus events(16);
+  WorkspaceStore workspaces(roots);
+  auto update = workspaces.begin_catalog_update();
+  update.catalog.workspaces["w1"] = {.id = "w1", .name = "shop", .root_path = workspace};
+  update.commit();
+  SessionStore sessions(workspaces);
+  SessionTurns turns(sessions);
+  MemoryEngine engine(roots);
+  MemoryUpkeep upkeep(roots, engine, sessions, turns, [](auto&, auto&) { return ""; });
+  upkeep.run_once(events);
+  const auto known =
+      engine.view(engine.roots_for({.workspace = workspace})).list(std::nullopt, false).entries;
+  ASSERT_EQ(known.size(), 1U);
+  EXPECT_EQ(known[0].text, "Never deploy on Mondays");
+}
+
 // The records of older versions don't name the last turn.
 TEST(MemoryUpkeep, ReadsOldRecordsButNotWhatTheUserHasHadForgotten) {
   enum Forgotten { nothing, all, all_but_died, one_entry, global_entry, entry_about_else };

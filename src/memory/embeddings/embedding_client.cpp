@@ -78,7 +78,8 @@ CloudEmbeddingSettings CloudEmbeddingSettings::normalized() const {
   constexpr std::uint64_t kLargestBatch = 256, kShortestTime = 500;
   const CloudEmbeddingSettings usual;
   CloudEmbeddingSettings settings = *this;
-  settings.endpoint = trim(endpoint);
+  settings.endpoint = trim(is_blank(endpoint) ? base_url : endpoint);
+  settings.base_url.clear();
   settings.model = trim(model);
   if (batch_size < 1 || batch_size > kLargestBatch) settings.batch_size = usual.batch_size;
   if (timeout_ms < kShortestTime) settings.timeout_ms = usual.timeout_ms;

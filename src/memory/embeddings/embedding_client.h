@@ -14,6 +14,7 @@ namespace brask {
 struct CloudEmbeddingSettings {
   bool enabled = false;
   std::string endpoint;
+  std::string base_url = {};  // the same, by another name; for who has no endpoint
   std::string model;
   std::optional<std::uint64_t> dimensions;
   std::uint64_t batch_size = 32;  // texts in one request
@@ -21,7 +22,8 @@ struct CloudEmbeddingSettings {
 
   static void fields(auto& f, auto& it) {
     f("enabled", it.enabled);
-    f("endpoint", it.endpoint, alias("base_url"));
+    f("endpoint", it.endpoint);
+    f("base_url", it.base_url, omit_if(it.base_url.empty()));
     f("model", it.model);
     f("dimensions", it.dimensions, null_when_absent);
     f("batch_size", it.batch_size);

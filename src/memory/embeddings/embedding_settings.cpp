@@ -57,6 +57,7 @@ CloudEmbeddingConfigView EmbeddingSettings::change(const CloudEmbeddingConfigWri
       auto settings = file.cloud_embedding.value_or(CloudEmbeddingSettings());
       settings.enabled = wanted.enabled;
       settings.endpoint = wanted.endpoint;
+      settings.base_url.clear();
       settings.model = wanted.model;
       file.cloud_embedding = settings.normalized();
     });

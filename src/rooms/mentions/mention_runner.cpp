@@ -108,6 +108,8 @@ void MentionRunner::start(MentionLease lease) {
         // At our own end the lease runs out, and the job goes on elsewhere.
         if (!run.token.cancelled()) throw;
         const CancelShield shield;
+        tell_asker(lease, lease.mention.agent.display_name, "My owner has stopped this answer.",
+                   "revoked");
         end(host_.rooms, lease, "revoked");
         tell(lease, "cancelled");
       }
@@ -205,19 +207,24 @@ void MentionRunner::answer(const MentionLease& lease) {
   }
 }
 
+// Another than the owner waits for an answer that won't come.
+void MentionRunner::tell_asker(const MentionLease& lease, const std::string& agent,
+                               const std::string& text, std::string_view status) {
+  if (lease.mention.sender_device_id == host_.rooms.identity.device_id()) return;
+  try {
+    host_.posted(
+        commit_mention_reply(host_.rooms, lease, text, agent, host_.is_owner_online(), status));
+  } catch (const RoomError& error) {
+    log_warning(kLog, std::string("collab_runtime: nobody hears of that: ") + error.what());
+  }
+}
+
 // Who has asked hears that he waits for nothing, and not why: that may name paths and accounts.
 void MentionRunner::fail(const MentionLease& lease, const MountedAgentInfo& agent,
                          const std::string& why, const std::string& for_owner) {
   log_warning(kLog, "collab_runtime: mounted agent '" + agent.room_agent_id +
                         "' invocation failed: " + why);
-  if (lease.mention.sender_device_id != host_.rooms.identity.device_id()) {
-    try {
-      host_.posted(commit_mention_reply(host_.rooms, lease, "I can't answer right now.",
-                                        agent.display_name, host_.is_owner_online(), "failed"));
-    } catch (const RoomError& error) {
-      log_warning(kLog, std::string("collab_runtime: nobody hears of that: ") + error.what());
-    }
-  }
+  tell_asker(lease, agent.display_name, "I can't answer right now.", "failed");
   end(host_.rooms, lease, "failed");
   tell(lease, "error", for_owner);
 }

@@ -66,6 +66,8 @@ class MentionRunner {
   void answer(const MentionLease& lease);
   void fail(const MentionLease& lease, const MountedAgentInfo& agent, const std::string& why,
             const std::string& for_owner);
+  void tell_asker(const MentionLease& lease, const std::string& agent, const std::string& text,
+                  std::string_view status);
   void look_again_later(const std::string& room_id);
   void tell(const MentionLease& lease, std::string_view status,
             const std::optional<std::string>& error = {}) const;

@@ -104,8 +104,12 @@ std::size_t trigger_mentions(RoomJournal& room, const SignedRoomEnvelope& envelo
         message.sender_role != SenderRole::agent ||
         (agent.is_tavel_webhook() && message.sender_agent_id != agent.room_agent_id);
     const AgentBinding binding = agent_binding(room, agent.room_agent_id);
+    const auto may_answer = [&](bool online) {
+      return tier_of(agent, online) == RoomAccessTier::read_only;
+    };
+    // One that answers only beside its owner does so as soon as he is there.
     if (!is_mentioned || !may_wake || binding.revision == 0 ||
-        tier_of(agent, owner_online) != RoomAccessTier::read_only) {
+        (!may_answer(true) && !may_answer(false))) {
       continue;
     }
     const TriggeredMention mention{.room_id = envelope.room_id,
@@ -120,11 +124,13 @@ std::size_t trigger_mentions(RoomJournal& room, const SignedRoomEnvelope& envelo
                                    .effective_tier = RoomAccessTier::read_only,
                                    .epoch = envelope.epoch,
                                    .grant_version = binding.revision};
-    count += static_cast<std::size_t>(room.database.run(
-        "INSERT OR IGNORE INTO mention_jobs "
-        "(event_id, room_agent_id, payload_json, status, created_at) VALUES (?, ?, ?, 'pending', "
-        "?)",
-        envelope.event_id, agent.room_agent_id, write_record(mention), unix_seconds()));
+    const bool is_new =
+        room.database.run(
+            "INSERT OR IGNORE INTO mention_jobs "
+            "(event_id, room_agent_id, payload_json, status, created_at) VALUES (?, ?, ?, "
+            "'pending', ?)",
+            envelope.event_id, agent.room_agent_id, write_record(mention), unix_seconds()) > 0;
+    if (is_new && may_answer(owner_online)) ++count;
   }
   return count;
 }

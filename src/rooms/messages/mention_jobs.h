@@ -46,7 +46,7 @@ struct TriggeredMention {
 };
 
 // Within the change that stores a message: makes a job for each agent of this device that it
-// mentions, and that may answer. Gives how many there are.
+// mentions, and that may answer, be it only beside its owner. Gives how many may do so now.
 std::size_t trigger_mentions(RoomJournal& room, const SignedRoomEnvelope& envelope,
                              const ChatMessagePayload& message, bool owner_online);
 

@@ -323,6 +323,22 @@ TEST_F(RoomMembers, JudgeWhatHadToWaitForItsKey) {
   EXPECT_EQ(bob.rooms.in(room, deferred_envelopes).size(), 0U);
 }
 
+TEST(MentionJobs, WaitForTheOwnerOfTheAgent) {
+  RoomDevice ann, bob;
+  const std::string room = ann.found("Garden");
+  bob.join(ann, room, "Bob");
+  mount_agent(
+      ann.rooms, room,
+      {.assistant_id = "Cat", .display_name = "Cat", .access_tier = RoomAccessTier::read_only}, {});
+  post_message(
+      bob.rooms, room,
+      {.body_markdown = "Mouse?", .mentions = {{.room_agent_id = ann.id().substr(0, 8) + ":Cat"}}},
+      true);
+  ann.hear(bob, room, false);
+  EXPECT_FALSE(claim_mention(ann.rooms, room, false));
+  EXPECT_TRUE(claim_mention(ann.rooms, room, true));
+}
+
 // Somebody asks while he is away, and meanwhile the room gets other keys.
 TEST(MentionJobs, OutliveTheKeysOfTheRoom) {
   for (const auto& [somebody_comes, somebody_goes] :

@@ -31,7 +31,7 @@ struct RoomDevice {
   }
 
   // Takes the keys that wait for this device, and all events that it lacks.
-  void hear(RoomDevice& other, const std::string& room) {
+  void hear(RoomDevice& other, const std::string& room, bool owner_online = true) {
     for (const auto& it : other.rooms.in(room, pending_key_deliveries)) {
       if (it.recipient_device_id == id()) apply_key_envelope(rooms, room, it);
     }
@@ -40,12 +40,12 @@ struct RoomDevice {
         room, [&](RoomJournal& it) { return missing_envelopes(it, ours, 1024 * 1024, {}); });
     for (const SignedRoomEnvelope& it : page.envelopes) {
       try {
-        ingest_envelope(rooms, room, it, true);
+        ingest_envelope(rooms, room, it, owner_online);
       } catch (const RoomError&) {
         // He may not say that.
       }
     }
-    replay_deferred(rooms, room, true);
+    replay_deferred(rooms, room, owner_online);
   }
 
   // Says something, whether it may or not.

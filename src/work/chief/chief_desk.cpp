@@ -31,7 +31,7 @@ CancelMissionDetailedResult ChiefDesk::cancel(const std::optional<std::string>& 
                                               bool (*is_meant)(MissionStatus)) const {
   const CancelShield shield;  // whoever has asked may be gone; the agents have to stop all the same
   const auto result =
-      mission ? chief.cancel_mission(*mission, reason, is_meant)
+      mission ? chief.cancel_mission(*mission, reason, is_meant, runs.has_other_parts(*mission))
               : chief.cancel_interrupted(filled(reason) ? *reason : "Cleared interrupted mission");
   runs.tear_down(result.cancelled_worker_ids);
   return result;

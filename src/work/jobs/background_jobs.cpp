@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <array>
 
+#include "base/async/ticker.h"
 #include "base/async/wait.h"
 #include "base/crypto/random.h"
 #include "base/log/log.h"
@@ -31,7 +32,8 @@ BackgroundJobs::BackgroundJobs(const std::filesystem::path& directory, SessionSt
     : store_(directory), errands_(errands), wake_ups_(sessions, errands), events_(events) {
   errands_.connect(
       {.expected = [this](const std::string& errand) { return wake_ups_.expected_for(errand); },
-       .stop = [this](const std::string& errand) { stop_all_of(errand); },
+       .stop = [this](const std::string& errand,
+                      bool is_unwanted) { stop_all_of(errand, is_unwanted); },
        .let_go = [this](const std::string& session) { let_go(session); }});
 }
 
@@ -348,10 +350,13 @@ void BackgroundJobs::cut_off(const std::vector<LiveJob>& jobs, const char* why) 
   for (const LiveJob& job : jobs) wait_for(job->done.until(true));
 }
 
-void BackgroundJobs::stop_all_of(const std::string& errand) const {
+void BackgroundJobs::stop_all_of(const std::string& errand, bool is_unwanted) const {
   std::vector<LiveJob> jobs;
   for (const auto live = live_.lock(); const auto& [id, job] : *live) jobs.push_back(job);
   std::erase_if(jobs, [&](const LiveJob& job) { return job->state.lock()->view.errand != errand; });
+  if (is_unwanted) {
+    for (const LiveJob& job : jobs) job->state.lock()->view.waits_for_user = true;
+  }
   cut_off(jobs, "The work that it belonged to was stopped");
 }
 
@@ -384,6 +389,18 @@ void BackgroundJobs::catch_up() {
     }
     if (note_told(job->id, [&](const EndedJob& it) { return wake_ups_.tell_late(it); })) {
       errands_.queue().drain(job->session_id);
+    }
+  }
+}
+
+void BackgroundJobs::look_after_the_cut_off() {
+  for (Ticker often(std::chrono::seconds(5));;) {
+    wait_for(often);
+    try {
+      catch_up();
+    } catch (const std::exception& failure) {
+      log_warning("jobs",
+                  std::string("Can't look after jobs that were cut off: ") + failure.what());
     }
   }
 }

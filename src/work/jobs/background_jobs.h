@@ -76,6 +76,8 @@ class BackgroundJobs {
   // Wakes the sessions whose jobs were cut off with an earlier process, and that wanted to go on
   // then. Each once.
   void catch_up();
+  // Does so all the time, since other processes may end. Returns only when it is cancelled.
+  void look_after_the_cut_off();
   // The user has stopped the session: no job wakes it any more, whichever daemon runs it. They run
   // on.
   void let_go(const std::string& session);
@@ -133,7 +135,7 @@ class BackgroundJobs {
   std::optional<ExitStatus> follow(Live& job, Child& child, JobLog& log) const;
   DaemonBackgroundJobView stop(const LiveJob& job, bool by_user) const;
   static void cut_off(const std::vector<LiveJob>& jobs, const char* why);
-  void stop_all_of(const std::string& errand) const;
+  void stop_all_of(const std::string& errand, bool is_unwanted) const;
   bool note_told(const std::string& id, const std::function<bool(const EndedJob&)>& tell);
 
   const JobStore store_;

@@ -145,7 +145,11 @@ Scheduler::Run Scheduler::run_of(const CronJob& job, const std::string& run_id,
   };
   return {{.run_id = run_id, .name = job.name, .text = job.payload.text, .target = job.target},
           finish,
-          held_up};
+          held_up,
+          [this, id = job.id] {
+            const auto jobs = jobs_.list({});
+            return std::ranges::find(jobs, id, &CronJob::id) != jobs.end();
+          }};
 }
 
 Scheduler::Run Scheduler::run_of(const StoredAutomation& automation, const AutomationRun& run) {
@@ -178,11 +182,15 @@ Scheduler::Run Scheduler::run_of(const StoredAutomation& automation, const Autom
     std::vector<AutomationRun> all = {ended};
     attempt([&] { automations_.record(all); });
   };
-  return {{.run_id = turn,
-           .name = automation.input.name,
-           .text = automation.input.prompt,
-           .target = automation.input.target},
-          finish};
+  return {.prompt = {.run_id = turn,
+                     .name = automation.input.name,
+                     .text = automation.input.prompt,
+                     .target = automation.input.target},
+          .finish = finish,
+          .is_wanted = [this, id = automation.id] {
+            const auto all = automations_.list();
+            return std::ranges::find(all, id, &StoredAutomation::id) != all.end();
+          }};
 }
 
 // Begins runs together, and notes that when they would survive a crash.
@@ -207,7 +215,7 @@ void Scheduler::begin(TaskGroup<>& tasks, std::vector<Run> runs,
           wait_for(beginning->noted.until(true));
           run.finish(result);
         };
-        carry_out({run.prompt, finish, run.held_up}, begun);
+        carry_out({run.prompt, finish, run.held_up, run.is_wanted}, begun);
       });
     }
     wait_any(beginning->missing.until(0), at(after(kLongestBeginning)));
@@ -285,6 +293,7 @@ TurnResult Scheduler::run(const Run& run, const std::function<void()>& accepted)
     ErrandWatcher watcher;
     watcher.accepted = accepted;
     watcher.held_up = run.held_up;
+    watcher.may_go_on = run.is_wanted;
     return run_watched(errands_, events_, session, std::move(prompt), watcher);
   } catch (const std::exception& failure) {
     return {TurnResult::End::failed, failure.what()};

@@ -50,6 +50,8 @@ class Scheduler {
     std::function<void(const TurnResult& result)> finish;  // notes how it has ended
     // Notes what it waits for, and nothing when it goes on.
     std::function<void(const std::string& what)> held_up = [](const auto&) {};
+    // Whether what it belongs to hasn't been deleted.
+    std::function<bool()> is_wanted = [] { return true; };
   };
   // What runs have to know of each other that begin together.
   struct Beginning {

@@ -22,4 +22,14 @@ void tell_item(const ItemLedger& items, const EventBus& events, const WorkerSumm
   }
 }
 
+bool is_cancelled(const ItemLedger& items, const std::optional<std::string>& id) {
+  if (!id) return false;
+  try {
+    const auto item = items.find(*id);
+    return item && item->status == ItemStatus::cancelled;
+  } catch (const Failure&) {
+    return false;  // somebody may have named another kind of item
+  }
+}
+
 }  // namespace brask

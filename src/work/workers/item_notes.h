@@ -11,4 +11,7 @@ namespace brask {
 // such item.
 void tell_item(const ItemLedger& items, const EventBus& events, const WorkerSummaryView& view);
 
+// Whether the user has cancelled the item, if there is one. Never fails.
+bool is_cancelled(const ItemLedger& items, const std::optional<std::string>& item);
+
 }  // namespace brask

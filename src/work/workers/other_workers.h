@@ -31,6 +31,10 @@ class OtherWorkers {
   virtual bool stop(const std::string& id, const std::string& reason) = 0;
   // Whether this process runs the worker, or has run it.
   virtual bool is_here(const std::string& id) = 0;
+  // Stops all that was begun for a worker who was stopped.
+  virtual void stop_parts_of(const std::string& work, const std::string& reason) = 0;
+  // Whether somebody has stopped that mission or worker.
+  virtual bool was_stopped(const std::string& work) = 0;
 
   static bool has(const std::string& id) {
     return id.starts_with("wrk_") || id.starts_with("dlg_");

@@ -5,6 +5,7 @@
 #include <optional>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "chat/queues/errands.h"
 
@@ -21,17 +22,23 @@ struct ErrandWatcher : ErrandListener {
   // Nothing goes on before somebody answers: the user, or the model's service. Says what it waits
   // for, and nothing when it goes on.
   std::function<void(const std::string& what)> held_up = [](const auto&) {};
-  // Asked every ten seconds. When it says no, the errand is cancelled.
+  // Asked every ten seconds, and when something else has been stopped. When it says no, the errand
+  // is cancelled.
   std::function<bool()> may_go_on = [] { return true; };
+  // Where the work is, if that isn't the directory of the session. When it is renamed meanwhile,
+  // the agent goes on in the new place.
+  std::optional<std::string> place = {};
+  std::function<void(const ProjectMove& move)> moved = [](const auto&) {};
 };
 
-// For whoever goes on with work that was interrupted: what stands where he works, and which
-// background jobs were cut off. Both may be empty.
+// For whoever goes on with work that was interrupted: what stands where he works, which background
+// jobs were cut off, and what he had been told. All may be empty.
 std::string tell_interruption(const std::string& directory, const std::optional<std::string>& base,
-                              const std::string& jobs);
+                              const std::string& jobs, const std::vector<std::string>& words = {});
 
 struct WatchedResult : TurnResult {
-  // It has failed since the model's service couldn't be reached, or had no time. That may change.
+  // It has failed since the model's service couldn't be reached, or had no time, or the place where
+  // it worked. That may change.
   bool may_pass = false;
 };
 

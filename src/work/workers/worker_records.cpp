@@ -14,6 +14,7 @@ template struct RecordCode<WorkerStartRequest>;
 template struct RecordCode<WorkerSendRequest>;
 template struct RecordCode<WorkerStopRequest>;
 template struct RecordCode<WorkerReadRequest>;
+template struct RecordCode<WorkerWords>;
 template struct RecordCode<StoredWorker>;
 template struct RecordCode<BraskWorkersFile>;
 

@@ -55,6 +55,17 @@ struct WorkerSummaryView {
   }
 };
 
+// Something that a worker was told.
+struct WorkerWords {
+  std::string text;
+  std::string errand;  // on which it was at work then; empty as long as they wait for a turn
+
+  static void fields(auto& f, auto& it) {
+    f("text", it.text);
+    f("errand", it.errand, omit_if(it.errand.empty()));
+  }
+};
+
 // What stays known of a worker when its process is gone.
 struct StoredWorker {
   WorkerSummaryView view;
@@ -63,6 +74,10 @@ struct StoredWorker {
   std::optional<std::string> directory;  // where in its working tree it works
   std::optional<std::string> base_commit;
   std::string kept_by;  // the TurnQueue of the process that runs it
+  // Until the errand is over that has them, so whoever goes on with an interrupted one tells them
+  // again.
+  std::vector<WorkerWords> words;
+  std::vector<std::string> part_of;  // as ConversationPrompt has it
 
   // The working tree that was made for it, if any was.
   std::optional<WorkerWorktree> worktree() const;
@@ -76,6 +91,8 @@ struct StoredWorker {
     f("directory", it.directory);
     f("baseCommit", it.base_commit);
     f("keptBy", it.kept_by);
+    f("words", it.words, omit_if(it.words.empty()));
+    f("partOf", it.part_of, omit_if(it.part_of.empty()));
   }
 };
 
@@ -142,7 +159,8 @@ struct WorkerStartRequest {
   std::optional<std::string> base_ref;
   std::optional<std::string> engine;
   std::optional<std::string> model;
-  bool isolate = false;  // in a working tree of its own
+  bool isolate = false;                   // in a working tree of its own
+  std::vector<std::string> part_of = {};  // of the work of the agent who asks, whatever he says
 
   static void fields(auto& f, auto& it) {
     f("workerId", it.worker_id, alias("worker_id"));

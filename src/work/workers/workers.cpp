@@ -55,6 +55,19 @@ void finish(WorkerSummaryView& view, const WatchedResult& last) {
   view.last_report = worker_report(report);
 }
 
+// Whoever merges the branch of a worker who is done would get nothing of what isn't committed.
+std::string tell_uncommitted(const StoredWorker& worker) {
+  const auto tree = worker.worktree();
+  if (!tree || worker.view.status != "completed") return "";
+  try {
+    if (worktree_differences(tree->path, "HEAD").files.empty()) return "";
+  } catch (const Failure&) {
+    return "";  // there is no such tree any more
+  }
+  return fill_in("\n[What was done isn't committed on {}: it lies in {}]", tree->branch,
+                 tree->path);
+}
+
 }  // namespace
 
 WorkerSummaryView Workers::start(const WorkerStartRequest& request, bool begins_with_title) {
@@ -67,6 +80,7 @@ WorkerSummaryView Workers::start(const WorkerStartRequest& request, bool begins_
   }
   worker.it.session_id = filled(request.session_id).value_or("brask-bg-worker-" + view.id);
   worker.it.kept_by = errands_.queue().keeper();
+  worker.it.part_of = request.part_of;
   validate_session_id(worker.it.session_id);
   view.engine = filled(request.engine).value_or(kOurEngine);
   if (has_agent_(view.engine)) view.engine = "acp:" + view.engine;
@@ -199,12 +213,10 @@ std::optional<WorkerSummaryView> Workers::send(const std::string& id, const std:
                                                const std::string& mode) {
   if (others_ && OtherWorkers::has(id)) return others_->send(id, content, mode);
   if (!take_over(id)) return std::nullopt;
-  std::string session, errand, words = content;
-  std::optional<StoredWorker> interrupted;
+  std::string session, errand;
   {
     const auto all = workers_.lock();
     const Worker& worker = all->at(id);
-    if (worker.it.view.status == "interrupted") interrupted = worker.it;
     session = worker.it.session_id;
     if (worker.run && !worker.it.view.is_over()) errand = worker.errand;
   }
@@ -217,12 +229,13 @@ std::optional<WorkerSummaryView> Workers::send(const std::string& id, const std:
     throw Failure(
         fill_in("Failed to {} kernel worker {}: {}", mode, id, std::string(failure.what())));
   }
-  // Where no turn takes it, the worker gets to hear it in one of its own.
-  if (interrupted) {
-    const auto tree = interrupted->worktree();
-    words += tell_interruption(tree ? tree->path : "", interrupted->base_commit, "");
+  if (is_heard) {
+    const auto all = workers_.lock();
+    Worker& worker = all->at(id);
+    if (worker.errand == errand) worker.it.words.push_back({content, errand});
+  } else if (!tell(id, content)) {  // in a turn of its own
+    return std::nullopt;
   }
-  if (!is_heard && !tell(id, words)) return std::nullopt;
   add_text(id, fill_in("\n[{}] {}\n", mode, content));
   return change(id, [&](WorkerSummaryView& view) {
     if (view.is_over()) return;  // it was quick
@@ -236,25 +249,30 @@ bool Workers::stop(const std::string& id, const std::string& reason) {
   // Whoever begins it is the only one who knows of the working tree.
   const CancelShield shield;
   if (!take_over(id)) return false;
-  std::string session, title;
-  std::optional<WorkerWorktree> worktree;
   Task<> run;
   {
     const auto all = workers_.lock();
     Worker& worker = all->at(id);
     if (worker.it.view.is_over() || std::exchange(worker.is_stopping, true)) return false;
-    session = worker.it.session_id;
-    title = worker.it.view.title;
-    worktree = worker.it.worktree();
     run = std::move(worker.run);
   }
   run = {};  // has ended now
-  std::string report = reason;
-  if (worktree) {
+  put_away(id, reason);
+  return true;
+}
+
+// Nothing works on it any more.
+void Workers::put_away(const std::string& id, std::string report) {
+  const CancelShield shield;
+  const StoredWorker worker = workers_.lock()->at(id).it;
+  const std::string reason = report;
+  if (const auto worktree = worker.worktree()) {
     try {
-      if (!find_(session)->hold()) throw Failure("Its agent still works in " + worktree->path);
+      if (!find_(worker.session_id)->hold()) {
+        throw Failure("Its agent still works in " + worktree->path);
+      }
       const std::string told = worktrees_.set_aside(
-          {worktree->root, worktree->id, worktree->path, worktree->branch}, title);
+          {worktree->root, worktree->id, worktree->path, worktree->branch}, worker.view.title);
       if (!told.empty()) report += "\n" + told;
     } catch (const std::exception& failure) {
       report += std::string("\n") + failure.what();
@@ -265,7 +283,30 @@ bool Workers::stop(const std::string& id, const std::string& reason) {
     view.last_report = worker_report(report);
   });
   tell_item(items_, events_, *stopped);
-  return true;
+  try {
+    if (others_) others_->stop_parts_of(id, reason);
+  } catch (const std::exception& failure) {
+    log_warning("workers", fill_in("What worker {} has begun goes on: {}", id, failure.what()));
+  }
+}
+
+// Why nobody wants the worker any more, if so. It finds out by itself, in whatever window it is.
+std::optional<std::string> Workers::reason_to_stop(const StoredWorker& worker) const {
+  if (is_cancelled(items_, worker.view.item_id)) return "Its item was cancelled";
+  const auto stored = file_.get();
+  const auto was_stopped = [&](const std::string& work) {
+    const StoredWorker* const other = stored->find(work);
+    return other ? other->view.status == "stopped" : others_ && others_->was_stopped(work);
+  };
+  if (std::ranges::none_of(worker.part_of, was_stopped)) return std::nullopt;
+  return "The work that it belonged to was stopped";
+}
+
+bool Workers::has_parts_of(const std::string& work) const {
+  const auto stored = file_.get();
+  return std::ranges::any_of(stored->workers, [&](const StoredWorker& it) {
+    return !it.view.is_over() && std::ranges::find(it.part_of, work) != it.part_of.end();
+  });
 }
 
 void Workers::follow(const ProjectMove& move) {
@@ -306,18 +347,30 @@ void Workers::save(const StoredWorker& worker) {
 }
 
 void Workers::settle_left() const {
+  std::map<std::string, std::string> unwanted;  // why, by the ids of interrupted ones
   const auto is_left = [&](const StoredWorker& it) {
-    return !it.view.is_over() && it.view.status != "interrupted" &&
+    return !it.view.is_over() &&
+           (it.view.status != "interrupted" || unwanted.contains(it.view.id)) &&
            errands_.queue().is_gone(it.kept_by);
   };
   try {
+    const auto stored = file_.get();
+    for (const StoredWorker& it : stored->workers) {
+      const auto reason = it.view.is_over() ? std::nullopt : reason_to_stop(it);
+      if (reason) unwanted.emplace(it.view.id, *reason);
+    }
     if (std::ranges::none_of(file_.get()->workers, is_left)) return;
     const auto left = file_.change([&](BraskWorkersFile& file) {
       std::vector<WorkerSummaryView> left;
       for (StoredWorker& it : file.workers) {
         if (!is_left(it)) continue;
-        it.view.status = "interrupted";
-        it.view.last_report = "Brask has ended while it worked";
+        const auto reason = unwanted.find(it.view.id);
+        it.view.status = reason == unwanted.end() ? "interrupted" : "stopped";
+        it.view.last_report =
+            reason == unwanted.end() ? "Brask has ended while it worked" : reason->second;
+        if (const auto tree = it.worktree(); tree && reason != unwanted.end()) {
+          *it.view.last_report += "\nWhat was done lies in " + tree->path;
+        }
         it.view.updated_at = now();
         left.push_back(it.view);
       }
@@ -363,6 +416,7 @@ std::optional<WorkerSummaryView> Workers::change(const std::string& id, const au
     changed = found->second.it;
     change(changed.view);
     changed.view.updated_at = now();
+    if (changed.view.is_over()) changed.words.clear();
     found->second.it = changed;
   }
   save(changed);
@@ -383,45 +437,78 @@ bool Workers::tell(const std::string& id, const std::string& prompt) {
   const auto all = workers_.lock();
   Worker& worker = all->at(id);
   if (worker.it.view.is_over() || worker.is_stopping) return false;
-  worker.prompts.push_back(prompt);
+  worker.it.words.push_back({prompt, ""});
   if (std::exchange(worker.is_busy, true)) return true;
   worker.it.view.session_id = worker.it.session_id;
   last = std::exchange(worker.run, spawn([this, id] { run(id); }));
   return true;
 }
 
-void Workers::run(const std::string& id) {
-  for (WatchedResult last;;) {
-    std::string prompt;
-    {
-      // Nobody is told that the worker hears him, and then it is over.
-      const auto all = workers_.lock();
-      Worker& worker = all->at(id);
-      if (worker.is_stopping) return;
-      if (worker.prompts.empty() || last.end == TurnResult::End::cancelled) {
-        finish(worker.it.view, last);
-        worker.is_busy = false;
-        break;
-      }
-      prompt = std::move(worker.prompts.front());
-      worker.prompts.pop_front();
+// What the worker is told next, when the last errand has ended like that; nothing when it is over.
+std::optional<std::string> Workers::take_next(const std::string& id, const WatchedResult& last) {
+  std::string prompt;
+  std::vector<std::string> before;  // which an interrupted errand had
+  std::string directory;
+  std::optional<std::string> base;
+  {
+    // Nobody is told that the worker hears him, and then it is over.
+    const auto all = workers_.lock();
+    Worker& worker = all->at(id);
+    if (worker.is_stopping) return std::nullopt;
+    auto& words = worker.it.words;
+    const std::string done = std::exchange(worker.errand, "");
+    if (!last.may_pass && !done.empty()) {
+      std::erase_if(words, [&](const WorkerWords& it) { return it.errand == done; });
     }
+    const auto next = std::ranges::find(words, "", &WorkerWords::errand);
+    if (next == words.end() || last.end == TurnResult::End::cancelled) {
+      finish(worker.it.view, last);
+      worker.is_busy = false;
+      return std::nullopt;
+    }
+    prompt = next->text;
+    worker.errand = next->errand = "turn_" + new_hex_id();
+    for (WorkerWords& it : words) {
+      if (it.errand.empty() || it.errand == worker.errand) continue;
+      before.push_back(it.text);
+      it.errand = worker.errand;
+    }
+    if (const auto tree = worker.it.worktree()) directory = tree->path;
+    base = worker.it.base_commit;
+  }
+  if (!before.empty()) prompt += tell_interruption(directory, base, "", before);
+  return prompt;
+}
+
+void Workers::run(const std::string& id) {
+  WatchedResult last;
+  while (const auto prompt = take_next(id, last)) {
     change(id, [](WorkerSummaryView& it) { it.status = "working"; });
     try {
-      last = take_turn(id, prompt);
+      last = take_turn(id, *prompt);
     } catch (const std::exception& failure) {
       last = {{TurnResult::End::failed, failure.what()}};
     }
+    if (last.end != TurnResult::End::cancelled) continue;
+    const StoredWorker worker = workers_.lock()->at(id).it;
+    const auto reason = reason_to_stop(worker);
+    if (!reason) continue;
+    if (!std::exchange(workers_.lock()->at(id).is_stopping, true)) put_away(id, *reason);
+    return;
   }
-  tell_item(items_, events_, *change(id, [](const WorkerSummaryView&) {}));
+  if (workers_.lock()->at(id).is_stopping) return;  // whoever does so tells
+  const StoredWorker worker = workers_.lock()->at(id).it;
+  const std::string left = tell_uncommitted(worker);  // which waits, so nothing may be locked
+  tell_item(items_, events_, *change(id, [&](WorkerSummaryView& it) {
+              if (!left.empty()) it.last_report = it.last_report.value_or("") + left;
+            }));
 }
 
 // Has the worker's agent answer the prompt, with all that comes of it. Keeps what it says
 // meanwhile.
 WatchedResult Workers::take_turn(const std::string& id, const std::string& prompt) {
   std::string session;
-  ConversationPrompt turn{.turn_id = "turn_" + new_hex_id(),
-                          .input = {prompt},
+  ConversationPrompt turn{.input = {prompt},
                           .metadata = Json{{"sessionRelationship", {{"kind", "subagent"}}}},
                           .permission = DaemonPermissionMode::full_access};
   {
@@ -431,7 +518,9 @@ WatchedResult Workers::take_turn(const std::string& id, const std::string& promp
     turn.scope = worker.it.scope();
     if (worker.it.view.engine != kOurEngine) turn.agent_type = worker.it.view.engine;
     turn.model = worker.it.view.model;
-    worker.errand = turn.turn_id;
+    turn.turn_id = worker.errand;
+    turn.part_of = worker.it.part_of;
+    turn.part_of.push_back(id);
   }
   const auto show = [&](const char* status) {
     change(id, [&](WorkerSummaryView& it) { it.status = status; });
@@ -439,6 +528,13 @@ WatchedResult Workers::take_turn(const std::string& id, const std::string& promp
   ErrandWatcher watcher{.said = [&](std::string_view text) { add_text(id, text); }};
   watcher.waits = [&](const auto&, const auto&) { show("waiting"); };
   watcher.goes_on = [&] { show("working"); };
+  watcher.may_go_on = [&] {
+    const StoredWorker now = workers_.lock()->at(id).it;
+    return !reason_to_stop(now);
+  };
+  watcher.moved = [&](const ProjectMove& move) {
+    follow(move);
+  };                                  // another window may have done so
   std::optional<std::string> report;  // from before it had to wait
   watcher.held_up = [&](const std::string& what) {
     change(id, [&](WorkerSummaryView& it) {

@@ -2,7 +2,6 @@
 // and, when that is asked for, in a working tree of its own.
 #pragma once
 
-#include <deque>
 #include <filesystem>
 #include <map>
 #include <optional>
@@ -75,6 +74,14 @@ class Workers {
   // False when there is nothing to stop.
   bool stop(const std::string& id, const std::string& reason);
 
+  // What belongs to the work of an agent: all that he begins now in that session.
+  std::vector<std::string> work_in(const std::optional<std::string>& session) const {
+    return errands_.work_in(session);
+  }
+
+  // Whether one of them belongs to that mission or worker, and isn't over.
+  bool has_parts_of(const std::string& work) const;
+
   // Brings up to date what is known of those in a project whose folder was renamed.
   void follow(const ProjectMove& move);
 
@@ -85,8 +92,7 @@ class Workers {
   struct Worker {
     StoredWorker it;
     WorkerTranscript transcript;
-    std::deque<std::string> prompts;  // that wait for their turns
-    std::string errand;               // on which it works
+    std::string errand;  // on which it works, if any
     bool is_stopping = false;
     bool is_busy = false;  // with its prompts
     Task<> run;            // from its first prompt until it is over
@@ -98,7 +104,10 @@ class Workers {
   std::optional<WorkerSummaryView> change(const std::string& id, const auto& change);
   void add_text(const std::string& id, std::string_view text);
   bool tell(const std::string& id, const std::string& prompt);
+  std::optional<std::string> take_next(const std::string& id, const WatchedResult& last);
   void run(const std::string& id);
+  std::optional<std::string> reason_to_stop(const StoredWorker& worker) const;
+  void put_away(const std::string& id, std::string report);
   WatchedResult take_turn(const std::string& id, const std::string& prompt);
 
   mutable SavedDocument<BraskWorkersFile> file_;

@@ -32,9 +32,18 @@ TEST(Workers, AreInterruptedAsSoonAsTheirProcessIsGone) {
       worker.kept_by = keeper;
       file.put(worker);
     }
+    StoredWorker boss, helper;
+    boss.view.id = "boss";
+    boss.view.status = "stopped";
+    helper.view.id = "helper";
+    helper.view.status = "interrupted";
+    helper.part_of = {"boss"};
+    file.put(boss);
+    file.put(helper);
   });
   EXPECT_EQ(workers.read("left", {}).worker.status, "interrupted");
   EXPECT_EQ(workers.read("busy", {}).worker.status, "working");
+  EXPECT_EQ(workers.read("helper", {}).worker.status, "stopped");
   EXPECT_EQ(items.find(ItemKey(item))->links.at(0).status, "interrupted");
 }
 

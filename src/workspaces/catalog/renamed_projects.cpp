@@ -220,6 +220,25 @@ std::optional<ProjectMove> follow_missing_project(WorkspaceStore& store, const f
   return std::nullopt;
 }
 
+FindMove watch_project(WorkspaceStore& store, const std::string& directory, FollowProject follow) {
+  const auto catalog = store.catalog_snapshot();
+  const WorkspaceInfoDto* project = nullptr;  // the innermost one
+  for (const auto& [id, record] : catalog->workspaces) {
+    if (is_project(record) && is_within(directory, record.root_path) &&
+        (!project || record.root_path.size() > project->root_path.size())) {
+      project = &record;
+    }
+  }
+  if (!project) return [] { return std::nullopt; };
+  return [&store, directory, follow = std::move(follow), id = project->id,
+          before = project->root_path]() -> std::optional<ProjectMove> {
+    follow_missing_project(store, directory, follow);
+    const auto now = store.find_workspace_any(id);
+    if (!now || now->root_path == before) return std::nullopt;
+    return ProjectMove{before, now->root_path};
+  };
+}
+
 void follow_moved_data(WorkspaceStore& store, const FollowProject& follow) try {
   const FileLock alone = begin_following(store, follow);
   const StorageRoots& roots = store.roots();

@@ -30,6 +30,10 @@ void follow_renamed_project(WorkspaceStore& store, const std::string& id,
 std::optional<ProjectMove> follow_missing_project(WorkspaceStore& store,
                                                   const std::filesystem::path& directory,
                                                   const FollowProject& follow);
+// For who works in a directory for long: what he gets says later where its project has gone since,
+// whoever has followed it there. The store has to outlive that.
+using FindMove = std::function<std::optional<ProjectMove>()>;
+FindMove watch_project(WorkspaceStore& store, const std::string& directory, FollowProject follow);
 
 // The same for our own data, with the assistants and working trees that lie there, and for projects
 // that have moved with them, as when the user's home directory has another name. Before anybody

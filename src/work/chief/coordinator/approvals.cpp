@@ -3,10 +3,12 @@
 #include <filesystem>
 
 #include "base/crypto/random.h"
+#include "base/git/run_git.h"
 #include "base/log/log.h"
 #include "base/text/fill_in.h"
 #include "base/text/filled.h"
 #include "base/text/joined.h"
+#include "base/text/utf8.h"
 #include "changes/worktrees/worker_commits.h"
 #include "work/chief/coordinator/chief_coordinator.h"
 #include "work/chief/ledger/approval_ledger.h"
@@ -53,6 +55,17 @@ std::vector<std::string> scope_of_files(const std::vector<std::string>& files) {
     scope.push_back(path.empty() ? "." : path);
   }
   return scope;
+}
+
+// What the other side of a conflict has been changed for.
+std::string tell_other_side(const NotedWorktree& tree, const MergeReview& review,
+                            const std::vector<std::string>& files) {
+  const Output log = run_git(tree.project.value_or(""),
+                             {"log", "--no-merges", "--max-count=20", "--format=- %s",
+                              "--end-of-options", review.source_oid + ".." + review.target_ref},
+                             {.paths = files});
+  if (!log.status.success() || is_blank(log.text)) return "";
+  return "\nMeanwhile others have changed these files for:\n" + to_utf8(trim_end(log.text));
 }
 
 }  // namespace
@@ -207,7 +220,11 @@ void ChiefCoordinator::merge(Resolution& it, const std::optional<std::string>& n
       }
       const WorktreeReview now = worktrees_.review(*it.tree);
       review = MergeReview{now.source_commit, now.target_ref};
-      if (has_tree) it.approval().diff_stats = filled(worker_differences(*it.tree).statistics);
+      if (has_tree) {
+        const auto differences = worker_differences(*it.tree);
+        it.approval().diff_stats = filled(differences.statistics);
+        it.approval().summary = delivery_summary(*it.run, differences.files);
+      }
     } catch (const std::exception& failure) {
       return it.end(Status::needs_review, failure.what());
     }
@@ -268,6 +285,11 @@ void ChiefCoordinator::return_conflict(Resolution& it, const MergeOutcome& confl
   mandate.resumed_from.reset();
   mandate.goal = "Rebase onto latest base and resolve conflicts in: " + files;
   mandate.allowed_paths = scope_of_files(conflict.conflicting_files);
+  const WorkerMandate wanted = store_.read(ledger::first_attempt, run).mandate;
+  mandate.summary =
+      fill_in("The branch was made for: {}\n{}", wanted.goal, wanted.summary) +
+      tell_other_side(*it.tree, *it.approval().merge_review, conflict.conflicting_files) +
+      "\nBoth have to hold when you are done.";
   mandate.done_means = "Conflict resolved cleanly and tests pass";
   const auto may_resolve = [&] {
     try {
@@ -278,12 +300,13 @@ void ChiefCoordinator::return_conflict(Resolution& it, const MergeOutcome& confl
     }
   };
   if (round > it.most_rounds || !may_resolve()) {
+    it.message = fill_in("The branch still conflicts, and is left to you: {}", files);
     ApprovalItem next = it.approval();
     next.id = "apr_" + new_hex_id();
     next.kind = ApprovalKind::escalation;
     next.title =
         fill_in("Manual conflict resolution needed ({}/{}): {}", round, it.most_rounds, run.title);
-    next.summary = fill_in("{} (files: {})", conflict.message, files);
+    next.summary = it.message;
     next.options = {"Open worktree to resolve manually", "Discard branch"};
     next.status = Status::pending;
     next.decision_note.reset();

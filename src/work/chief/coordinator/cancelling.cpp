@@ -23,26 +23,54 @@ void add_missing(std::vector<std::string>& all, const std::vector<std::string>& 
 
 CancelMissionDetailedResult ChiefCoordinator::cancel_mission(
     const std::string& id, const std::optional<std::string>& reason,
-    bool (*is_meant)(MissionStatus)) {
-  CancelMissionDetailedResult result;
-  result.cancelled_worker_ids = store_.change([&](Database& database) {
+    bool (*is_meant)(MissionStatus), bool has_workers) {
+  bool is_over = false;
+  const auto stopped = store_.change([&](Database& database) {
     const auto mission = ledger::find_mission(database, id);
+    is_over = mission && is_closed(mission->status);
+    if (is_over) {
+      auto parts = ledger::stop_parts(database, id, reason, is_meant);
+      if (has_workers || !parts.missions.empty()) return parts;
+    }
     if (mission && !is_meant(mission->status)) {
       throw ChiefFailure(ChiefFault::invalid,
                          fill_in("Mission {} is already {} and cannot be cancelled", id,
                                  to_word(mission->status)));
     }
-    return ledger::cancel_with_reason(database, id, std::nullopt, reason);
+    ledger::StoppedParts all{{id}, ledger::cancel_with_reason(database, id, std::nullopt, reason)};
+    const auto parts = ledger::cancel_parts(database, id, reason, is_meant);
+    add_missing(all.missions, parts.missions);
+    add_missing(all.workers, parts.workers);
+    return all;
   });
-  const CancelShield shield;  // the rest follows in any case
-  result.cascaded_downstream_mission_ids =
-      cancel_downstream(id, filled(reason).value_or("upstream mission cancelled"));
-  result.cancelled_mission_ids = {id};
+  auto result = follow_cancelled(stopped, filled(reason).value_or("upstream mission cancelled"));
+  if (is_over) result.cancelled_mission_ids.insert(result.cancelled_mission_ids.begin(), id);
+  result.cancelled_count = result.cancelled_mission_ids.size();
+  return result;
+}
+
+std::vector<std::string> ChiefCoordinator::cancel_parts(const std::string& work,
+                                                        const std::string& reason) {
+  const auto stopped = store_.change(ledger::cancel_parts, work, std::optional(reason), is_open);
+  if (stopped.missions.empty()) return {};
+  return follow_cancelled(stopped, reason).cancelled_worker_ids;
+}
+
+// All that comes of missions that are cancelled in the ledger.
+CancelMissionDetailedResult ChiefCoordinator::follow_cancelled(const ledger::StoppedParts& stopped,
+                                                               const std::string& reason) {
+  const CancelShield shield;  // in any case
+  CancelMissionDetailedResult result;
+  result.cancelled_worker_ids = stopped.workers;
+  result.cancelled_mission_ids = stopped.missions;
+  for (const std::string& id : stopped.missions) {
+    add_missing(result.cascaded_downstream_mission_ids, cancel_downstream(id, reason));
+  }
   add_missing(result.cancelled_mission_ids, result.cascaded_downstream_mission_ids);
   result.cancelled_count = result.cancelled_mission_ids.size();
   schedule();
   report_neighbours(result.cancelled_mission_ids);
-  reconcile_alerts("cancelling mission " + id);
+  reconcile_alerts("cancelling " + joined(stopped.missions, ", "));
   return result;
 }
 

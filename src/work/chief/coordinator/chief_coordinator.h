@@ -53,12 +53,18 @@ class ChiefCoordinator {
   DispatchMissionResult dispatch(const DispatchMissionRequest& request,
                                  const std::optional<ChiefDeliveryTarget>& delivery = {});
   WorkerRunRecord reinforce(const ReinforceSquadRequest& request);
-  // With all missions that only wait for it. Throws ChiefFailure if `is_meant` says no to what it
-  // has come to by then.
+  // With all that was begun for it, and all missions that only wait for it. Throws ChiefFailure if
+  // `is_meant` says no to what it has come to by then; but what was begun for a mission that is
+  // over can still be stopped. `has_workers` says whether there is any of it that isn't in the
+  // ledger.
   CancelMissionDetailedResult cancel_mission(const std::string& id,
                                              const std::optional<std::string>& reason,
-                                             bool (*is_meant)(MissionStatus) = is_open);
+                                             bool (*is_meant)(MissionStatus) = is_open,
+                                             bool has_workers = false);
   CancelMissionDetailedResult cancel_interrupted(const std::string& reason);
+  // Cancels what was begun for a mission or a worker that somebody has stopped. Gives the runs and
+  // delegations that this has stopped.
+  std::vector<std::string> cancel_parts(const std::string& work, const std::string& reason);
 
   // --- delegations
   // False when that changes nothing.
@@ -125,6 +131,11 @@ class ChiefCoordinator {
                                          const std::optional<std::string>& project_workspace_id);
   std::vector<std::string> cancel_downstream(const std::string& upstream,
                                              const std::string& reason);
+  CancelMissionDetailedResult follow_cancelled(const ledger::StoppedParts& stopped,
+                                               const std::string& reason);
+  // What the user is told of a delivery that changes these files: first of those that the worker
+  // was to leave alone.
+  std::string delivery_summary(const WorkerRunRecord& run, const std::vector<std::string>& files);
   // What the user is to decide on after a handoff. Brings the run into the state that goes with it.
   ApprovalItem approval_for(WorkerRunRecord& run);
   // Tells whoever has to do with a run what it has come to. No failure there takes that back.

@@ -220,6 +220,7 @@ DispatchMissionResult ChiefCoordinator::dispatch(
   mission.summary = request.summary.value_or("");
   mission.item_id = request.item_id;
   mission.workspace_path = request.workspace_path;
+  mission.part_of = request.part_of;
   mission.created_at = mission.updated_at = now;
   mission.max_retries = store_.read(ledger::read_chief_config).max_retry_rounds;
   mission.kind = request.kind.value_or(request.template_ids.size() > 1 ? MissionKind::squad

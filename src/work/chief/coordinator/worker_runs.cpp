@@ -15,6 +15,7 @@
 #include "work/chief/ledger/alert_ledger.h"
 #include "work/chief/ledger/approval_ledger.h"
 #include "work/chief/ledger/profile_ledger.h"
+#include "work/chief/ledger/write_scope.h"
 #include "work/chief/records/chief_failure.h"
 #include "work/chief/records/ledger_time.h"
 #include "work/chief/records/tier_rules.h"
@@ -137,6 +138,23 @@ void ChiefCoordinator::end_worktree(const WorkerRunRecord& run) {
   }
 }
 
+std::string ChiefCoordinator::delivery_summary(const WorkerRunRecord& run,
+                                               const std::vector<std::string>& files) {
+  constexpr std::size_t kMost = 100;  // whoever has changed more can't be read anyway
+  const std::string summary = run.handoff ? run.handoff->summary : "";
+  const WorkerMandate wanted = store_.read(ledger::first_attempt, run).mandate;
+  const auto project = worktree_of(run).project;
+  if ((wanted.allowed_paths.empty() && wanted.forbidden_paths.empty()) || !project) return summary;
+  const WriteScope scope(resolve_git_common_dir(*project), wanted.allowed_paths,
+                         wanted.forbidden_paths);
+  auto outside = scope.outside(files);
+  if (outside.empty()) return summary;
+  const std::size_t count = outside.size();
+  if (count > kMost) outside.resize(kMost);
+  return fill_in("This changes {} file(s) that the worker was to leave alone: {}{}\n{}", count,
+                 joined(outside, ", "), count > kMost ? ", …" : "", summary);
+}
+
 ApprovalItem ChiefCoordinator::approval_for(WorkerRunRecord& run) {
   ApprovalItem approval{.id = "apr_" + new_hex_id(),
                         .item_id = run.item_id,
@@ -166,6 +184,7 @@ ApprovalItem ChiefCoordinator::approval_for(WorkerRunRecord& run) {
   approval.kind = run.uses_worktree ? ApprovalKind::merge_worktree : ApprovalKind::accept_readonly;
   if (!run.uses_worktree) return approval;
   try {
+    approval.summary = delivery_summary(run, run.handoff->files_changed);
     const WorktreeReview review = worktrees_.review(worktree_of(run));
     approval.merge_review = MergeReview{review.source_commit, review.target_ref};
     if (WorkerWorktrees::is_untouched(worktree_of(run), review)) {

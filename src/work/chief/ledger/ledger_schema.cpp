@@ -208,7 +208,10 @@ constexpr const char* kVersions[] = {
     R"(
   ALTER TABLE delegations ADD COLUMN progress_json TEXT;)",
     R"(
-  ALTER TABLE workflow_drafts ADD COLUMN chief_delivery_json TEXT;)"};
+  ALTER TABLE workflow_drafts ADD COLUMN chief_delivery_json TEXT;)",
+    R"(
+  ALTER TABLE missions ADD COLUMN part_of_json TEXT NOT NULL DEFAULT '[]';
+  ALTER TABLE missions ADD COLUMN parts_stopped INTEGER NOT NULL DEFAULT 0;)"};
 
 constexpr const char* kIndexes = R"(
   CREATE INDEX IF NOT EXISTS missions_updated_idx ON missions(updated_at);

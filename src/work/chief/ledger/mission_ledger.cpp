@@ -1,5 +1,6 @@
 #include "work/chief/ledger/mission_ledger.h"
 
+#include <algorithm>
 #include <map>
 
 #include "base/sqlite/columns.h"
@@ -194,6 +195,43 @@ std::vector<std::string> cancel_with_reason(Database& database, const std::strin
   }
   refresh_mission(database, mission_id);
   return stopped;
+}
+
+StoppedParts cancel_parts(Database& database, const std::string& work,
+                          const std::optional<std::string>& reason,
+                          bool (*is_meant)(MissionStatus)) {
+  StoppedParts stopped;
+  for (const MissionRecord& mission : list_missions(database, false)) {
+    if (std::ranges::find(mission.part_of, work) == mission.part_of.end() ||
+        !is_meant(mission.status) ||
+        database.number(
+            "SELECT 1 FROM approval_queue WHERE mission_id = ? AND status = 'applying' LIMIT 1",
+            mission.id)) {
+      continue;
+    }
+    const auto workers =
+        cancel_with_reason(database, mission.id, std::nullopt,
+                           filled(reason).value_or("The work that it belonged to was stopped"));
+    stopped.workers.insert(stopped.workers.end(), workers.begin(), workers.end());
+    stopped.missions.push_back(mission.id);
+  }
+  return stopped;
+}
+
+StoppedParts stop_parts(Database& database, const std::string& mission_id,
+                        const std::optional<std::string>& reason, bool (*is_meant)(MissionStatus)) {
+  database.run("UPDATE missions SET parts_stopped = 1 WHERE id = ?", mission_id);
+  return cancel_parts(database, mission_id, reason, is_meant);
+}
+
+bool was_stopped(Database& database, const std::string& work) {
+  return database
+      .number(
+          "SELECT 1 WHERE EXISTS (SELECT 1 FROM missions WHERE id = ?1 AND (status = 'cancelled' "
+          "OR parts_stopped = 1)) OR EXISTS (SELECT 1 FROM worker_runs WHERE id = ?1 AND status = "
+          "'stopped' AND superseded_by IS NULL)",
+          work)
+      .has_value();
 }
 
 std::vector<MissionRecord> cancel_downstream_missions(Database& database,

@@ -43,6 +43,20 @@ std::optional<WorkerMandate> delegation_mandate(Database& database, const std::s
 std::vector<std::string> cancel_with_reason(Database& database, const std::string& mission_id,
                                             const std::optional<std::string>& worker_id,
                                             const std::optional<std::string>& reason);
+// The same for all open missions that were begun for that work, be it a mission or a worker, but
+// for those where `is_meant` says no or an approval is being carried out.
+struct StoppedParts {
+  std::vector<std::string> missions;
+  std::vector<std::string> workers;  // delegations as well
+};
+StoppedParts cancel_parts(Database& database, const std::string& work,
+                          const std::optional<std::string>& reason,
+                          bool (*is_meant)(MissionStatus));
+// The same for a mission that is over, while what was begun for it goes on.
+StoppedParts stop_parts(Database& database, const std::string& mission_id,
+                        const std::optional<std::string>& reason, bool (*is_meant)(MissionStatus));
+// Whether somebody has stopped that mission or worker, and nobody goes on with it.
+bool was_stopped(Database& database, const std::string& work);
 // Missions that only waited for this one, and those that waited for them.
 std::vector<MissionRecord> cancel_downstream_missions(Database& database,
                                                       const std::string& upstream_id,

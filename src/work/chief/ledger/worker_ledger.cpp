@@ -123,25 +123,46 @@ void clear_runtime_live(Database& database, const std::string& id, const std::st
       id, epoch);
 }
 
+bool add_words(Database& database, const std::string& id, const std::string& words, bool is_heard) {
+  const auto add = [&](const std::string& table, const std::string& key) {
+    return database.run("UPDATE " + table +
+                            " SET mandate_json = json_set(mandate_json, '$.summary', "
+                            "COALESCE(mandate_json ->> '$.summary', '') || ?) WHERE " +
+                            key + " = ? AND (? OR status = 'queued') AND json_valid(mandate_json)",
+                        "\nAdded since then: " + words, id, is_heard);
+  };
+  return add("worker_runs", "id") + add("delegations", "delegation_id") > 0;
+}
+
 std::optional<WorkerRunRecord> reopen_worker(Database& database, const std::string& id,
                                              const std::string& epoch, const std::string& wish) {
-  auto run = find_worker(database, id);
-  if (!run) return std::nullopt;
-  run->mandate.summary += "\nThe user has added: " + wish;  // for whoever takes his place
   const std::string now = ledger_time();
   const auto changed = database.run(
-      "UPDATE worker_runs AS w SET status = 'starting', execution_epoch = ?, mandate_json = ?, "
-      "updated_at = ?, finished_at = NULL WHERE id = ? AND status = 'ready_for_approval' AND "
+      "UPDATE worker_runs AS w SET status = 'starting', execution_epoch = ?, updated_at = ?, "
+      "finished_at = NULL WHERE id = ? AND status = 'ready_for_approval' AND "
       "runtime_live = 0 AND superseded_by IS NULL AND NOT EXISTS (SELECT 1 FROM approval_queue AS "
       "a WHERE a.worker_id = w.id AND a.status = 'applying')",
-      epoch, column_value(run->mandate), now, id);
+      epoch, now, id);
   if (changed == 0) return std::nullopt;
+  add_words(database, id, wish, true);
   database.run(
       "UPDATE approval_queue SET status = 'superseded', decision_note = ?, resolved_at = ? WHERE "
       "worker_id = ? AND status IN ('pending', 'needs_review')",
       wish, now, id);
-  refresh_mission(database, run->mission_id);
+  auto run = find_worker(database, id);
+  if (run) refresh_mission(database, run->mission_id);
   return run;
+}
+
+WorkerRunRecord first_attempt(Database& database, const WorkerRunRecord& run) {
+  WorkerRunRecord first = run;
+  const auto all = list_workers_for_mission(database, run.mission_id);
+  for (std::size_t left = all.size(); left > 0; --left) {
+    const auto before = std::ranges::find(all, first.id, &WorkerRunRecord::superseded_by);
+    if (before == all.end()) break;
+    first = *before;
+  }
+  return first;
 }
 
 void supersede_worker(Database& database, const std::string& old_id, const WorkerRunRecord& next) {
@@ -183,6 +204,7 @@ void resume_attempt(Database& database, const std::string& old_id, const WorkerR
       next.updated_at, next.mission_id, old_id, kNeverBegan);
   supersede_worker(database, old_id, next);
   // Stopping the last one who worked on a mission has cancelled it.
+  database.run("UPDATE missions SET parts_stopped = 0 WHERE id = ?", next.mission_id);
   database.run("UPDATE missions SET status = 'running' WHERE id = ? AND status = 'cancelled'",
                next.mission_id);
   refresh_mission(database, next.mission_id);

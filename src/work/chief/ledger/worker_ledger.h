@@ -48,10 +48,18 @@ bool is_runtime_live(Database& database, const std::string& id);
 void add_last_words(Database& database, const std::string& id, const std::string& words);
 void clear_runtime_live(Database& database, const std::string& id, const std::string& epoch);
 
+// Keeps what a run or a delegation was told in what it is to do, for whoever takes its place. One
+// that hasn't heard the words gets to know them only as long as it has yet to begin: false, and
+// nothing changes, when it won't.
+bool add_words(Database& database, const std::string& id, const std::string& words, bool is_heard);
+
 // Has a worker who has delivered go on in his session with what the user wants besides. What was
 // asked of the user is asked anew when he is done. Nothing when that is being decided, or is over.
 std::optional<WorkerRunRecord> reopen_worker(Database& database, const std::string& id,
                                              const std::string& epoch, const std::string& wish);
+
+// The first attempt at what a run is to do, which has what the user wanted in his own words.
+WorkerRunRecord first_attempt(Database& database, const WorkerRunRecord& run);
 
 // Another run takes the place of an old one, also for those who wait for it.
 void supersede_worker(Database& database, const std::string& old_id, const WorkerRunRecord& next);

@@ -53,7 +53,8 @@ std::string normalize_write_path(std::string_view path, bool ignores_case) {
 }
 
 WriteScope::WriteScope(const ScopeRepository& repository, const std::vector<std::string>& allowed,
-                       const std::vector<std::string>& forbidden) {
+                       const std::vector<std::string>& forbidden)
+    : ignores_case_(repository.ignores_case) {
   const auto normalized = [&](const std::vector<std::string>& paths) {
     std::vector<std::string> all;
     for (const std::string& path : paths) {
@@ -85,6 +86,15 @@ std::vector<std::string> WriteScope::intersections(const WriteScope& other) cons
     }
   }
   return shared;
+}
+
+std::vector<std::string> WriteScope::outside(const std::vector<std::string>& files) const {
+  std::vector<std::string> found;
+  std::ranges::copy_if(files, std::back_inserter(found), [&](const std::string& file) {
+    const std::string path = ignores_case_ ? lower_case(file) : file;
+    return !is_covered(allowed_, path) || is_covered(forbidden_, path);
+  });
+  return found;
 }
 
 ScopeRepository resolve_git_common_dir(const std::string& workspace) {

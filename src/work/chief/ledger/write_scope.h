@@ -26,8 +26,11 @@ class WriteScope {
 
   // The paths that both may write.
   std::vector<std::string> intersections(const WriteScope& other) const;
+  // Those of the files that nobody was to write.
+  std::vector<std::string> outside(const std::vector<std::string>& files) const;
 
  private:
+  bool ignores_case_ = false;
   std::vector<std::string> allowed_;
   std::vector<std::string> forbidden_;
 };

@@ -67,6 +67,7 @@ struct MissionRecord {
   std::uint32_t max_retries = 0;
   std::string created_at;
   std::string updated_at;
+  std::vector<std::string> part_of;  // as ConversationPrompt has it
 
   static void fields(auto& f, auto& it) {
     f("id", it.id);
@@ -103,6 +104,7 @@ struct MissionRecord {
     f("workflow_id", it.workflow_id);
     f("depends_on_json", it.depends_on_mission_ids);
     f("artifacts_json", it.artifacts);
+    f("part_of_json", it.part_of);
   }
 };
 
@@ -127,6 +129,7 @@ struct DispatchMissionRequest {
   std::vector<std::string> forbidden_paths;
   std::optional<std::string> done_means;
   ExecutionWish wish;
+  std::vector<std::string> part_of;  // of the work of the agent who asks, whatever he says
 
   static void fields(auto& f, auto& it) {
     f("callerTier", it.caller_tier);

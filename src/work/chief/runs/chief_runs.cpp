@@ -206,7 +206,11 @@ std::optional<WorkerSummaryView> ChiefRuns::send(const std::string& id, const st
   const auto known = read(id);
   if (!known) return std::nullopt;
   const WorkerSummaryView& worker = known->worker;
+  const auto note = [&](bool is_heard) {
+    return store_.change(ledger::add_words, id, content, is_heard);
+  };
   if (equal_ignoring_case(mode, "resume") && worker.status == "interrupted") {
+    note(true);  // by whoever goes on
     if (id.starts_with("dlg_")) {
       const DelegationRecord again = chief_.resume_delegation(id);
       events_.emit(kChiefUpdated, to_json(again));
@@ -220,7 +224,7 @@ std::optional<WorkerSummaryView> ChiefRuns::send(const std::string& id, const st
   try {
     const bool is_heard =
         live && !live->stopped && worker.session_id && errands_.tell(live->turn_id, {content});
-    if (!is_heard && !go_on(id, content)) return std::nullopt;
+    if (!note(is_heard) && !go_on(id, content)) return std::nullopt;
   } catch (const Failure& failure) {
     throw Failure(fill_in("Failed to {} kernel worker {}: {}", mode, id, failure.what()));
   }
@@ -249,6 +253,7 @@ bool ChiefRuns::go_on(const std::string& id, const std::string& wish) {
 bool ChiefRuns::stop(const std::string& id, const std::string& reason) {
   const CancelShield shield;
   const LiveWork live = find_live(id);
+  std::string work = id;           // as others know it who are part of it
   if (live) live->stopped = true;  // before its turn ends, so that nobody takes that for a failure
   Json payload;
   bool stopped = false;
@@ -260,6 +265,7 @@ bool ChiefRuns::stop(const std::string& id, const std::string& reason) {
     payload = {{"workerId", id}, {"missionId", run->mission_id}};
   } else if (const auto delegation = store_.read(ledger::find_delegation, id)) {
     stopped = chief_.transition(id, DelegationStatus::cancelled, reason);
+    work = delegation->mission_id;
     payload = {
         {"delegationId", id}, {"missionId", delegation->mission_id}, {"status", "cancelled"}};
   } else {
@@ -267,8 +273,35 @@ bool ChiefRuns::stop(const std::string& id, const std::string& reason) {
   }
   stopped |= live != nullptr;
   tear_down({id});
-  if (stopped) events_.emit(kChiefUpdated, std::move(payload));
+  if (stopped) {
+    stop_parts_of(work, reason);
+    events_.emit(kChiefUpdated, std::move(payload));
+  }
   return stopped;
+}
+
+void ChiefRuns::stop_parts_of(const std::string& work, const std::string& reason) {
+  tear_down(chief_.cancel_parts(work, reason));
+}
+
+bool ChiefRuns::was_stopped(const std::string& work) {
+  return store_.read(ledger::was_stopped, work);
+}
+
+std::vector<std::string> ChiefRuns::work_of(const std::string& id) {
+  const auto mission = store_.read(ledger::find_mission, id);
+  std::vector<std::string> all = mission ? mission->part_of : std::vector<std::string>();
+  all.push_back(id);
+  return all;
+}
+
+void ChiefRuns::follow_item(const std::string& id) {
+  const auto mission = store_.read(ledger::find_mission, id);
+  if (!mission || is_closed(mission->status) || !is_cancelled(items_, mission->item_id)) return;
+  for (const std::string& it :
+       chief_.cancel_mission(id, "Its item was cancelled").cancelled_worker_ids) {
+    tell(it);
+  }
 }
 
 bool ChiefRuns::is_here(const std::string& id) {

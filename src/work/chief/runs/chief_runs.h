@@ -34,12 +34,24 @@ class ChiefRuns : public OtherWorkers {
   // Before anything runs. Workers whose agent isn't there get the engine of their assistant.
   void connect_agents(HasAgent has_agent) { has_agent_ = std::move(has_agent); }
 
+  // Says whether a worker of somebody else belongs to that mission, and isn't over.
+  using HasParts = std::function<bool(const std::string& mission)>;
+  void connect_workers(HasParts has_parts) { has_parts_ = std::move(has_parts); }
+  bool has_other_parts(const std::string& mission) const { return has_parts_(mission); }
+
   std::vector<WorkerSummaryView> list(bool finished) override;
   std::optional<WorkerReadView> read(const std::string& id) override;
   std::optional<WorkerSummaryView> send(const std::string& id, const std::string& content,
                                         const std::string& mode) override;
   bool stop(const std::string& id, const std::string& reason) override;
   bool is_here(const std::string& id) override;
+  void stop_parts_of(const std::string& work, const std::string& reason) override;
+  bool was_stopped(const std::string& work) override;
+
+  // What belongs to the work of an agent: all that he begins now in that session.
+  std::vector<std::string> work_in(const std::optional<std::string>& session) const {
+    return errands_.work_in(session);
+  }
 
   // What a worker has come to, told by somebody else than his own turn. Throws Failure.
   ApprovalItem record_handoff(WorkerHandoff handoff);
@@ -90,6 +102,11 @@ class ChiefRuns : public OtherWorkers {
                      const std::optional<WorkspaceInfoDto>& lead);
   void save_changes(const WorkerRunRecord& run, const NotedWorktree& tree, WorkerHandoff& handoff);
 
+  // What the work on a mission is part of, the mission included.
+  std::vector<std::string> work_of(const std::string& mission);
+  // Cancels a mission whose item the user has cancelled.
+  void follow_item(const std::string& mission);
+
   void run_delegation(const ledger::ClaimedDelegation& claimed, Live& live);
   bool delegation_goes_on(const DelegationRecord& delegation);
   void settle_delegation(const DelegationRecord& delegation, const WatchedResult& result,
@@ -124,6 +141,7 @@ class ChiefRuns : public OtherWorkers {
   const ItemLedger& items_;
   const EventBus events_;
   HasAgent has_agent_ = [](const std::string&) { return true; };
+  HasParts has_parts_ = [](const std::string&) { return false; };
   using Transcripts = BoundedLruMap<std::string, WorkerTranscript>;
   Guarded<Transcripts> transcripts_{Transcripts(100)};
   using States = BoundedLruMap<std::string, std::string>;

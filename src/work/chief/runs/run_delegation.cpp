@@ -115,6 +115,7 @@ void ChiefRuns::run_delegation(const ledger::ClaimedDelegation& claimed, Live& l
   if (!delegation_goes_on(delegation)) return;
   prompt.turn_id = live.turn_id;
   prompt.scope = home;
+  prompt.part_of = work_of(delegation.mission_id);
   // The work itself may be elsewhere.
   if (project && project != home.workspace_path) {
     prompt.input.text += "\nProject directory: " + *project;
@@ -138,7 +139,8 @@ void ChiefRuns::run_delegation(const ledger::ClaimedDelegation& claimed, Live& l
 
   DelegationProgress progress;
   const std::string engine = prompt.agent_type.value_or("");
-  const ErrandWatcher watcher = watcher_for(live, delegation, session.id, prompt, progress);
+  ErrandWatcher watcher = watcher_for(live, delegation, session.id, prompt, progress);
+  watcher.place = project;
   WatchedResult result;
   try {
     result = run_watched(errands_, events_, session.id, std::move(prompt), watcher);
@@ -174,7 +176,10 @@ ErrandWatcher ChiefRuns::watcher_for(const Live& live, const DelegationRecord& d
                                  {"turnId", live.turn_id},
                                  {"progress", to_json(progress)}});
   };
-  watcher.may_go_on = [this, &delegation] { return delegation_goes_on(delegation); };
+  watcher.may_go_on = [this, &delegation] {
+    follow_item(delegation.mission_id);
+    return delegation_goes_on(delegation);
+  };
   watcher.waits = [this, &delegation](const TurnResult& last,
                                       const std::vector<std::string>& jobs) {
     if (jobs.empty() || last.end != TurnResult::End::completed) return;
@@ -200,7 +205,8 @@ void ChiefRuns::settle_delegation(const DelegationRecord& delegation, const Watc
   using enum DelegationStatus;
   if (result.may_pass) return settle_delegation(delegation, interrupted, result.text);
   if (result.end == TurnResult::End::cancelled) {
-    return settle_delegation(delegation, cancelled, "Delegation cancelled");
+    settle_delegation(delegation, cancelled, "Delegation cancelled");
+    return stop_parts_of(delegation.mission_id, "Delegation cancelled");
   }
   if (result.end == TurnResult::End::failed ||
       detect_terminal_provider_error(engine, result.text)) {

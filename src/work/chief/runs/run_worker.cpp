@@ -86,6 +86,8 @@ ConversationPrompt ChiefRuns::prompt_for(const ClaimedWorker& claimed, const Liv
                             .metadata = Json{{"sessionRelationship", {{"kind", "subagent"}}}},
                             .permission = run.mandate.readonly ? DaemonPermissionMode::read_only
                                                                : DaemonPermissionMode::full_access};
+  prompt.part_of = work_of(run.mission_id);
+  prompt.part_of.push_back(run.id);
   if (lead) prompt.scope.workspace_id = lead->id;
   if (tree) {
     // The project may be a folder of the repository, which the tree has as a whole.
@@ -119,6 +121,7 @@ ErrandWatcher ChiefRuns::watcher_for(const Live& live, const WorkerRunRecord& ru
   watcher.goes_on = [waits_for_jobs] { *waits_for_jobs = false; };
   watcher.may_go_on = [this, &run, waits_for_jobs] {
     if (*waits_for_jobs) chief_.note_activity(run.id, ledger_time());
+    follow_item(run.mission_id);
     // Another daemon may have given the run up.
     const auto now = store_.read(ledger::find_worker, run.id);
     return !now || is_live(now->status);
@@ -183,6 +186,10 @@ void ChiefRuns::run_worker(const ClaimedWorker& claimed, Live& live,
     }
     throw_if_cancelled();
     const CancelShield shield;
+    // The project may have another name by now.
+    if (const auto known = tree ? store_.read(ledger::find_worker, run.id) : std::nullopt) {
+      tree = chief_.worktree_of(*known);
+    }
     if (wish && result.end != TurnResult::End::completed) {
       // What he had delivered is still the user's to decide on.
       result = {{TurnResult::End::completed,

@@ -132,6 +132,38 @@ TEST(CheckpointStore, MakesACommitOnlyForWhatHasChanged) {
   EXPECT_EQ(capture().git_head, head);
 }
 
+// A checkpoint names the texts that the last one has, and must not lose them with it.
+TEST(CheckpointStore, KeepsTextsThatTheLastCheckpointHad) {
+  const TestRepository work;
+  const TemporaryDirectory files;
+  CheckpointStore store(StorageRoots::from_user_root(files.path()));
+  work.write("staged", "committed");
+  work.commit();
+  work.write("staged", "staged");
+  work.write("new", "1");
+  work.git({"add", "-A"});
+  work.write("staged", "on disk");
+  CheckpointMoment moment{.session_id = "s", .turn_id = "t", .workspace_id = "w"};
+  CheckpointSnapshot last = store.create(moment, work.path()).snapshot;
+  const std::string staged = work.git({"rev-parse", ":staged"});
+  for (const bool is_lost : {true, false}) {
+    for (const CheckpointFileRecord& file : last.files) {
+      const std::string id = file.blob_oid.value();
+      const fs::path text = fs::path(*last.store) / "objects" / id.substr(0, 2) / id.substr(2);
+      if (is_lost) ASSERT_TRUE(fs::remove(text));
+    }
+    // At first nothing else has changed.
+    work.write("new", std::to_string(++moment.turn_index));
+    const CheckpointSnapshot next = store.create(moment, work.path()).snapshot;
+    release_snapshots({last});
+    git_in(*next.store, {"gc", "--quiet", "--prune=now"}, {.changes = true});
+    EXPECT_EQ(text_of("staged", next), "on disk");
+    EXPECT_EQ(text_of("new", next), std::to_string(moment.turn_index));
+    EXPECT_EQ(git_in(*next.store, {"cat-file", "blob", staged}), "staged");
+    last = next;
+  }
+}
+
 TEST(CheckpointStore, FollowsAProjectThatHasMoved) {
   const TestRepository work;
   const TemporaryDirectory files;

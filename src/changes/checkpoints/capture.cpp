@@ -560,8 +560,11 @@ CheckpointSnapshot capture_workspace(const fs::path& path, const fs::path& repos
     add_what_is_seen(snapshot);
     return snapshot;
   } catch (const GitError& failure) {
-    throw Failure(std::string("git operation failed: ") + failure.about);
+    if (!mend_own_repository(repositories, place.format)) {
+      throw Failure(std::string("git operation failed: ") + failure.about);
+    }
   }
+  return capture_workspace(path, repositories, session_id, checkpoint_id, limits, hidden);
 }
 
 namespace {

@@ -241,6 +241,23 @@ TEST(CheckpointStore, LeavesNothingInTheRepositoryOfATreeThatIsGone) {
   EXPECT_EQ(work.git({"for-each-ref", "refs/brask"}), "");
 }
 
+// A power cut may leave empty files. Else no project could go back any more.
+TEST(OwnRepository, IsMendedWhenGitRefusesIt) {
+  const TestRepository work;
+  work.write("a", "1");
+  const std::pair<const char*, bool> cases[] = {{"HEAD", true}, {"config", true}, {"refs", false}};
+  for (const auto& [damaged, keeps_texts] : cases) {
+    const TemporaryDirectory data;
+    const auto before = capture_workspace(work.path(), data.path(), "s", "1");
+    const fs::path place = fs::path(*before.store) / damaged;
+    fs::remove_all(place);
+    std::ofstream(place) << (damaged == std::string("config") ? "[core" : "");
+    const auto after = capture_workspace(work.path(), data.path(), "s", "2", {}, {}, &before);
+    EXPECT_EQ(text_of("a", after), "1") << damaged;
+    if (keeps_texts) EXPECT_EQ(text_of("a", before), "1") << damaged;
+  }
+}
+
 // Disks would fill up otherwise. What somebody may have begun to use again stays for a day.
 TEST(OwnRepository, ForgetsWhatNoCheckpointHas) {
   const TestRepository work;

@@ -5,6 +5,7 @@
 
 #include "base/json/first_member.h"
 #include "base/json/text_of.h"
+#include "sessions/events/agentic_event.h"
 
 namespace brask {
 

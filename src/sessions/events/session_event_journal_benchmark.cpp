@@ -1,6 +1,7 @@
 // What the journal costs each streamed piece of text.
 #include <benchmark/benchmark.h>
 
+#include "sessions/events/agentic_event.h"
 #include "sessions/events/journal_event.h"
 
 namespace brask {

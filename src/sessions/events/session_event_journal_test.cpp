@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "base/async/task.h"
+#include "sessions/events/agentic_event.h"
 
 namespace brask {
 namespace {

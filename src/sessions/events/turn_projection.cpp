@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "sessions/events/agentic_event.h"
+
 namespace brask {
 
 namespace {

@@ -9,9 +9,9 @@
 #include <string_view>
 #include <vector>
 
-#include "sessions/events/agentic_event.h"
-
 namespace brask {
+
+struct AgenticEvent;
 
 // Events are shared between all who keep them, since results of tools can be large.
 using SharedEvent = std::shared_ptr<const AgenticEvent>;

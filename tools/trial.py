@@ -122,6 +122,8 @@ class Window:
 
     def read(self):
         for line in self.process.stdout:
+            if not line.endswith(b"\n"):
+                break  # it was killed
             frame = json.loads(line)
             with self.heard:
                 if "id" in frame:

@@ -86,8 +86,8 @@ void connect_conversations(Services& services) {
     ports.will_begin = [&queue = services.turn_queue](const std::string& turn) {
       return queue.will_start(turn);
     };
-    const auto beside_tool = [checkpoints](const TurnOfTool& tool) {
-      if (checkpoints) checkpoints->capture_beside_tool(tool);
+    const auto beside_tool = [checkpoints](const TurnOfTool& tool, bool has_ended) {
+      if (checkpoints) checkpoints->capture_beside_tool(tool, has_ended);
     };
     const auto seen = std::bind_front(&CheckpointStore::changes_in_turns, &services.checkpoints);
     ports.mutations = std::make_shared<ChangeRecorder>(ChangeRecording{.store = services.reviews,

@@ -137,6 +137,18 @@ bool may_name_fetching_programs(const std::filesystem::path& directory) {
                                                       "[credential", "uploadpack", "[protocol"});
 }
 
+// The index has the mode of each file. In a large one the same bytes stand for sizes and the like
+// as well, but elsewhere: what it has of a file begins at a multiple of 8 behind its first 12
+// bytes, unless its version is 4.
+bool may_list_submodules(std::string_view index) {
+  constexpr std::string_view kMode("\0\0\xE0\0", 4), kPacked("DIRC\0\0\0\4", 8);
+  constexpr std::size_t kPlace = (12 + 24) % 8;
+  const bool is_packed = index.starts_with(kPacked);
+  std::size_t at = index.find(kMode);
+  while (at != index.npos && !is_packed && at % 8 != kPlace) at = index.find(kMode, at + 1);
+  return at != index.npos;
+}
+
 // Adds settings that take from a repository and its submodules the filters that their own settings
 // name, but for those of Git LFS.
 void take_filters(const std::filesystem::path& directory, GitSettings& settings, int depth = 0) {
@@ -167,12 +179,8 @@ void take_filters(const std::filesystem::path& directory, GitSettings& settings,
       settings.emplace_back(name.substr(0, name.rfind('.')) + ".required", "false");
     }
   }
-  // The index has the mode of each file.
-  constexpr std::string_view kSubmodule("\0\0\xE0\0", 4), kListed = "160000 ";
-  if (!may_say(git->own / "index", kLargestIndex,
-               [&](std::string_view text) { return text.find(kSubmodule) != text.npos; })) {
-    return;
-  }
+  constexpr std::string_view kListed = "160000 ";
+  if (!may_say(git->own / "index", kLargestIndex, may_list_submodules)) return;
   const std::string files = ask({"ls-files", "--stage", "-z"});
   for (const std::string_view file : split_records(files)) {
     if (!file.starts_with(kListed)) continue;

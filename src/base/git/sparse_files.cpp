@@ -1,6 +1,7 @@
 #include "base/git/sparse_files.h"
 
 #include "base/files/temporary_directory.h"
+#include "base/git/linked_tree.h"
 #include "base/git/run_git.h"
 #include "base/text/trim.h"
 
@@ -10,6 +11,11 @@ std::set<std::string, std::less<>> sparse_files(const std::filesystem::path& top
                                                 const std::string& commit,
                                                 const std::string& objects) {
   std::set<std::string, std::less<>> names;
+  // Without rules git leaves out nothing, whatever its settings say.
+  const auto directories = git_directories(top);
+  if (!directories || !std::filesystem::exists(directories->own / "info/sparse-checkout")) {
+    return names;
+  }
   const std::string sparse =
       git_bytes(top, {"config", "--type=bool", "--default=false", "core.sparseCheckout"});
   if (trim(sparse) != "true") return names;

@@ -6,8 +6,10 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <cassert>
 #include <cerrno>
 #include <system_error>
+#include <utility>
 
 #include "base/async/task.h"
 
@@ -45,11 +47,19 @@ class Record {
 };
 
 // Nobody looks how much is written when we are gone. So this throws it away from then on, as long
-// as somebody of the program's group is there.
+// as somebody of the program's group is alive. In some containers nobody collects the dead.
 constexpr const char* kHeir = R"(
 read -r group || exit
 read -r end
-while kill -0 "-$group" 2>/dev/null; do
+is_alive() {
+  for process in "/proc/$group/stat" /proc/[0-9]*/stat; do
+    read -r facts <"$process" || continue
+    set -- ${facts##*) }
+    [ "$3" != "$group" ] || case $1 in [XZ]) ;; *) return 0 ;; esac
+  done 2>/dev/null
+  return 1
+}
+while kill -0 "-$group" 2>/dev/null && is_alive; do
   : >/proc/self/fd/1
   : >/proc/self/fd/2
   sleep 0.2
@@ -67,6 +77,10 @@ while read -r state <"/proc/$program/stat"; do
 done 2>/dev/null
 )";
 
+// The program begins when the heirs know it, and never when we are gone by then: it would work
+// without its locks.
+constexpr const char* kBegin = R"(read -r now && exec "$0" "$@" </dev/null)";
+
 // As long as we are there and the keeper is, whoever waits for the program.
 void keep_locks(const LockedFiles& locked, const Child& keeper) {
   Descriptor end(static_cast<int>(::syscall(SYS_pidfd_open, keeper.id(), 0)));
@@ -80,8 +94,12 @@ void keep_locks(const LockedFiles& locked, const Child& keeper) {
 Output run_to_its_end(Command command, const RunLimits& limits, const LockedFiles& locked) {
   constexpr auto kNextLook = std::chrono::milliseconds(100);
   const Record text, errors;
+  assert(command.input.empty() && !command.pipe_input);
+  command.arguments.insert(command.arguments.begin(), {"-c", kBegin, command.program});
+  command.pipe_input = true;
   command.write_to = text.descriptor();
   command.write_errors_to = errors.descriptor();
+  const std::string name = std::exchange(command.program, "/bin/sh");
   const Deadline deadline = after(limits.time);
   std::vector<Child> heirs;  // who do what is left to do when we are gone
   const auto add_heir = [&](const char* script, int output, int more_output) {
@@ -100,11 +118,12 @@ Output run_to_its_end(Command command, const RunLimits& limits, const LockedFile
   const auto leave_heirs = [&] {
     for (Child& heir : heirs) Child::leave(std::move(heir));
   };
-  Child child(command);  // the last thing that can fail: from here on it would end half-way
+  Child child(command);
   const std::string id = std::to_string(child.id()) + "\n";
-  for (const Child& heir : heirs) {
-    [[maybe_unused]] const auto told = ::write(heir.input.get(), id.data(), id.size());
-  }
+  for (const Child& heir : heirs) write_all(heir.input.get(), id);
+  write_all(child.input.get(),
+            "\n");  // the last thing that can fail: from here on it would end half-way
+  child.input.close();
   const auto output = [&] {
     return Output{.text = text.text(limits.output),
                   .errors = errors.text(limits.output),
@@ -120,12 +139,12 @@ Output run_to_its_end(Command command, const RunLimits& limits, const LockedFile
       if (Clock::now() >= deadline) {
         Output so_far = output();  // the heirs throw it away
         end_it();
-        throw TimedOut("'" + command.program + "' took too long", std::move(so_far));
+        throw TimedOut("'" + name + "' took too long", std::move(so_far));
       }
       if (std::max(text.size(), errors.size()) > limits.output) {
         end_it();
-        throw TooMuchOutput("'" + command.program + "' wrote more than " +
-                            std::to_string(limits.output) + " bytes");
+        throw TooMuchOutput("'" + name + "' wrote more than " + std::to_string(limits.output) +
+                            " bytes");
       }
     }
   } catch (const Cancelled&) {

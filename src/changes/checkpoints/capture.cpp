@@ -163,6 +163,51 @@ std::string staged_id(const CheckpointFileRecord& file) {
   return file.staged->substr(file.staged->find(' ') + 1);
 }
 
+// What our repository has of an earlier checkpoint: git is told their names, and not all these
+// texts once more.
+class KnownTexts {
+ public:
+  KnownTexts() = default;
+  // Asks git, which may have lost some.
+  KnownTexts(const std::string& store, const CheckpointSnapshot& last) {
+    std::set<std::string> ids;
+    for (const CheckpointFileRecord& file : last.files) {
+      if (file.blob_oid) ids.insert(*file.blob_oid);
+      if (has_staged_text(file)) ids.insert(staged_id(file));
+    }
+    if (ids.empty()) return;
+    std::string names;
+    for (const std::string& id : ids) names += id + "\n";
+    const std::string told =
+        git_in(store, {"cat-file", "--batch-check=%(objectname)"}, {.input = std::move(names)});
+    // Behind one that is missing stands a word.
+    for (const std::string_view id : split_lines(told)) {
+      if (ids.contains(std::string(id))) ids_.emplace(id);
+    }
+    for (const CheckpointFileRecord& file : last.files) {
+      if (!file.blob_oid || !file.sha256) continue;
+      if (has(*file.blob_oid)) {
+        by_digest_.emplace(*file.sha256, *file.blob_oid);
+      } else {
+        has_all_ = false;
+      }
+    }
+  }
+
+  // Whether the files of that checkpoint can still be read.
+  bool has_all() const { return has_all_; }
+  bool has(const std::string& id) const { return ids_.contains(id); }
+  std::optional<std::string> find(const std::string& digest) const {
+    const auto found = by_digest_.find(digest);
+    return found == by_digest_.end() ? std::nullopt : std::optional(found->second);
+  }
+
+ private:
+  std::set<std::string> ids_;
+  std::map<std::string, std::string> by_digest_;
+  bool has_all_ = true;
+};
+
 // Of files that are taken whatever the limits say.
 constexpr std::size_t kMostFiles = 50'000;
 constexpr std::uint64_t kSlack = 100;  // ms
@@ -171,8 +216,9 @@ constexpr std::uint64_t kSlack = 100;  // ms
 class Capture {
  public:
   // `room` is what the repository's disk has left, in bytes.
-  Capture(const fs::path& workspace, const CaptureLimits& limits, std::uint64_t room)
-      : workspace_(workspace), limits_(limits), room_(room) {}
+  Capture(const fs::path& workspace, const CaptureLimits& limits, std::uint64_t room,
+          KnownTexts known)
+      : workspace_(workspace), limits_(limits), room_(room), known_(std::move(known)) {}
 
   void add(const WorkingTreeStatus::Change& change) {
     if (!is_utf8(change.path)) return omit(to_utf8(change.path), "non_utf8_path");
@@ -205,8 +251,10 @@ class Capture {
       return omit(change.path, "total_budget_exhausted");
     }
     used_ += read.bytes.size();
+    const std::string digest = sha256_hex(read.bytes);
     files_.push_back({.path = change.path,
-                      .sha256 = sha256_hex(read.bytes),
+                      .sha256 = digest,
+                      .blob_oid = known_.find(digest),
                       .bytes = read.bytes.size(),
                       .mode = is_link                     ? CheckpointFileRecord::kLink
                               : (read.permissions & 0111) ? CheckpointFileRecord::kProgram
@@ -215,8 +263,7 @@ class Capture {
                       .changed_at_ms = read.changed_at_ms,
                       .untracked = change.untracked,
                       .staged = change.staged});
-    blobs_ += "blob\nmark :" + std::to_string(files_.size()) + "\n";
-    add_data(blobs_, read.bytes);
+    if (!files_.back().blob_oid) files_.back().blob_oid = add_text(read.bytes);
   }
 
   // Whether the workspace is as the snapshot has it.
@@ -225,8 +272,9 @@ class Capture {
       return std::tie(it.path, it.sha256, it.mode, it.deleted, it.untracked, it.staged);
     };
     const auto omission = [](const CheckpointOmission& it) { return std::tie(it.path, it.reason); };
-    return last.checkpoint_commit && last.workspace_path == workspace_.native() &&
-           last.git_head == status.head && last.git_branch == status.branch &&
+    return last.checkpoint_commit && known_.has_all() &&
+           last.workspace_path == workspace_.native() && last.git_head == status.head &&
+           last.git_branch == status.branch &&
            std::ranges::equal(last.files, files_, {}, identity, identity) &&
            std::ranges::equal(last.omissions, omissions_, {}, omission, omission);
   }
@@ -243,28 +291,26 @@ class Capture {
                            const std::string& store, const std::string& ref,
                            const std::string& message) && {
     add_staged_texts();
-    const std::string commit = ":" + std::to_string(files_.size() + staged_.size() + 1);
+    const std::string commit = ":" + std::to_string(marks_ + 1);
     std::string stream = std::move(blobs_);
     stream += "commit " + ref + "\nmark " + commit + "\ncommitter " + committer + "\n";
     add_data(stream, message);
     stream += "deleteall\n";
     if (status.head) stream += "M 160000 " + *status.head + " \"head\"\n";
     std::string questions, gone;
-    for (std::size_t index = 0; index < files_.size(); ++index) {
-      const CheckpointFileRecord& file = files_[index];
+    for (const CheckpointFileRecord& file : files_) {
       if (file.deleted) {
         gone += file.path + '\n';
         continue;
       }
-      const std::string mark = ":" + std::to_string(index + 1);
       std::ostringstream mode;
       mode << std::oct << file.mode;
-      stream += "M " + mode.str() + " " + mark + " " + quoted_for_git("files/" + file.path) + "\n";
-      questions += "get-mark " + mark + "\n";
+      stream += "M " + mode.str() + " " + file.blob_oid.value() + " " +
+                quoted_for_git("files/" + file.path) + "\n";
+      if (is_mark(file)) questions += "get-mark " + *file.blob_oid + "\n";
     }
-    for (std::size_t index = 0; index < staged_.size(); ++index) {
-      stream += "M 100644 :" + std::to_string(files_.size() + index + 1) + " \"staged/" +
-                staged_[index] + "\"\n";
+    for (const auto& [id, text] : staged_) {
+      stream += "M 100644 " + text + " \"staged/" + id + "\"\n";
     }
     if (!gone.empty()) {
       stream += "M 100644 inline \"gone\"\n";
@@ -272,8 +318,9 @@ class Capture {
     }
     stream += "\n" + questions + "get-mark " + commit + "\nls " + commit + " \"\"\ndone\n";
 
-    const std::string told = git_in(store, {"fast-import", "--quiet", "--force", "--done"},
-                                    {.changes = true, .input = std::move(stream)});
+    const std::string told =
+        git_in(store, {"-c", "pack.compression=1", "fast-import", "--quiet", "--force", "--done"},
+               {.changes = true, .input = std::move(stream)});
     const auto answers = split_lines(told);
     std::size_t answer = 0;
     const auto next = [&] {
@@ -281,7 +328,7 @@ class Capture {
       return answers[answer++];
     };
     for (auto& file : files_) {
-      if (!file.deleted) file.blob_oid = next();
+      if (is_mark(file)) file.blob_oid = next();
     }
     CheckpointSnapshot snapshot{.workspace_path = to_utf8(workspace_.native()),
                                 .git_head = status.head,
@@ -302,26 +349,38 @@ class Capture {
   }
 
  private:
+  // Gives git a text, and what it is called until git has named it.
+  std::string add_text(std::string_view text) {
+    const std::string mark = ":" + std::to_string(++marks_);
+    blobs_ += "blob\nmark " + mark + "\n";
+    add_data(blobs_, text);
+    return mark;
+  }
+  static bool is_mark(const CheckpointFileRecord& file) {
+    return file.blob_oid && file.blob_oid->starts_with(':');
+  }
+
   // What is staged git would forget in time, once something else is.
   void add_staged_texts() {
+    std::vector<std::string> missing;
     for (const auto& file : files_) {
-      if (has_staged_text(file)) staged_.push_back(staged_id(file));
+      if (!has_staged_text(file)) continue;
+      const std::string id = staged_id(file);
+      if (known_.has(id)) {
+        staged_.emplace(id, id);
+      } else {
+        missing.push_back(id);
+      }
     }
     try {
-      const Blobs staged(workspace_, staged_,
+      const Blobs staged(workspace_, missing,
                          {.foreign_filters = false, .output = limits_.all_files});
-      std::vector<std::string> known;
-      for (std::size_t at = 0; at < staged_.size(); ++at) {
+      for (std::size_t at = 0; at < missing.size(); ++at) {
         const auto& text = staged.texts()[at];
-        if (!text) continue;
-        known.push_back(staged_[at]);
-        blobs_ += "blob\nmark :" + std::to_string(files_.size() + known.size()) + "\n";
-        add_data(blobs_, *text);
+        if (text && !staged_.contains(missing[at])) staged_.emplace(missing[at], add_text(*text));
       }
-      staged_ = std::move(known);
     } catch (const Failure& failure) {
       log_warning("changes", "What is staged isn't kept: " + std::string(failure.what()));
-      staged_.clear();
     }
   }
 
@@ -355,8 +414,10 @@ class Capture {
   std::vector<CheckpointFileRecord> files_;
   std::vector<CheckpointOmission> omissions_;
   std::uint64_t used_ = 0;
-  std::string blobs_;
-  std::vector<std::string> staged_;  // git's ids of what is staged
+  const KnownTexts known_;
+  std::string blobs_;  // new texts
+  std::size_t marks_ = 0;
+  std::map<std::string, std::string> staged_;  // git's ids of what is staged, and where it is
 };
 
 // Where the references of a session are, with a slash behind it.
@@ -440,22 +501,29 @@ CheckpointSnapshot capture_workspace(const fs::path& path, const fs::path& repos
     return working_tree_status(workspace, limits.all_since ? kMostFiles : limits.files,
                                {.foreign_filters = false});
   });
-  auto permissions = spawn([&] {
-    return limits.permissions ? std::optional(tracked_permissions(workspace)) : std::nullopt;
+  auto tracked = spawn([&] {
+    return limits.permissions ? std::optional(look_at_tracked_files(workspace)) : std::nullopt;
   });
   const Place place = find_place(workspace);
   if (place.fault) return unavailable(workspace, *place.fault);
+  const auto add_what_is_seen = [&](CheckpointSnapshot& snapshot) {
+    auto files = tracked.join();
+    if (!files) return;
+    snapshot.permissions = std::move(files->permissions);
+    snapshot.seen = std::make_shared<const MarksAndLinks>(std::move(files->seen));
+  };
   try {
     const std::string store = own_repository(repositories, place.format);
-    const WorkingTreeStatus status = changes.join();
     if (last && last->store != store) last = nullptr;
+    auto known = spawn([&] { return last ? KnownTexts(store, *last) : KnownTexts(); });
+    const WorkingTreeStatus status = changes.join();
     auto head_tree = spawn([&]() -> std::optional<std::string> {
       if (last && last->git_head == status.head) return last->head_tree;
       if (!status.head) return std::nullopt;
       return keep_tree(workspace, session_id, *status.head);
     });
     const fs::space_info disk = fs::space(store, error);
-    Capture capture(workspace, limits, error ? UINT64_MAX : disk.available);
+    Capture capture(workspace, limits, error ? UINT64_MAX : disk.available, known.join());
     for (const auto& change : status.changes) {
       if (!change.path.starts_with(kMemory) && !is_passing(change.path)) capture.add(change);
     }
@@ -478,7 +546,8 @@ CheckpointSnapshot capture_workspace(const fs::path& path, const fs::path& repos
       capture.tell_times(same);
       same.ignored = shown(status.ignored);
       same.repository = place.repository;
-      same.permissions = permissions.join();
+      same.permissions.reset();
+      add_what_is_seen(same);
       return same;
     }
     CheckpointSnapshot snapshot = std::move(capture).write(
@@ -488,11 +557,14 @@ CheckpointSnapshot capture_workspace(const fs::path& path, const fs::path& repos
     snapshot.head_tree = head_tree.join();
     if (snapshot.files.empty() && snapshot.head_tree) snapshot.index_digest = snapshot.head_tree;
     snapshot.repository = place.repository;
-    snapshot.permissions = permissions.join();
+    add_what_is_seen(snapshot);
     return snapshot;
   } catch (const GitError& failure) {
-    throw Failure(std::string("git operation failed: ") + failure.about);
+    if (!mend_own_repository(repositories, place.format)) {
+      throw Failure(std::string("git operation failed: ") + failure.about);
+    }
   }
+  return capture_workspace(path, repositories, session_id, checkpoint_id, limits, hidden);
 }
 
 namespace {
@@ -575,15 +647,27 @@ std::vector<std::string> hidden_since(const CheckpointSnapshot& then,
                                       const CheckpointSnapshot& now) {
   std::vector<std::string> hidden;
   if (!then.checkpoint_commit || !now.checkpoint_commit) return hidden;
+  const auto is_file = [&](std::string_view path) {
+    std::error_code error;
+    const fs::path place = fs::path(now.workspace_path) / path;
+    return fs::symlink_status(place, error).type() == fs::file_type::regular;
+  };
+  if (then.store && now.store && then.head_tree == now.head_tree) {
+    // They differ only in what they list themselves.
+    std::set<std::string_view> there;
+    for (const CheckpointFileRecord& it : now.files) there.insert(it.path);
+    const bool has_all = std::ranges::none_of(then.files, [&](const CheckpointFileRecord& it) {
+      return !it.deleted && !there.contains(it.path) && is_file(it.path);
+    });
+    if (has_all) return hidden;
+  }
   const CheckpointTrees trees(now.workspace_path, {&then, &now});
   const std::string gone = trees.git({"diff-tree", "-r", "-z", "--name-only", "--no-renames",
                                       "--diff-filter=D", trees.ids()[0], trees.ids()[1], "--"});
   std::set<std::string_view> omitted;
   for (const CheckpointOmission& it : now.omissions) omitted.insert(it.path);
   for (const std::string_view path : split_records(gone)) {
-    std::error_code error;
-    const auto there = fs::symlink_status(fs::path(now.workspace_path) / path, error).type();
-    if (there != fs::file_type::regular || omitted.contains(path)) continue;
+    if (!is_file(path) || omitted.contains(path)) continue;
     if (!is_behind_link(now.workspace_path, std::string(path))) hidden.emplace_back(path);
   }
   return hidden;

@@ -132,6 +132,38 @@ TEST(CheckpointStore, MakesACommitOnlyForWhatHasChanged) {
   EXPECT_EQ(capture().git_head, head);
 }
 
+// A checkpoint names the texts that the last one has, and must not lose them with it.
+TEST(CheckpointStore, KeepsTextsThatTheLastCheckpointHad) {
+  const TestRepository work;
+  const TemporaryDirectory files;
+  CheckpointStore store(StorageRoots::from_user_root(files.path()));
+  work.write("staged", "committed");
+  work.commit();
+  work.write("staged", "staged");
+  work.write("new", "1");
+  work.git({"add", "-A"});
+  work.write("staged", "on disk");
+  CheckpointMoment moment{.session_id = "s", .turn_id = "t", .workspace_id = "w"};
+  CheckpointSnapshot last = store.create(moment, work.path()).snapshot;
+  const std::string staged = work.git({"rev-parse", ":staged"});
+  for (const bool is_lost : {true, false}) {
+    for (const CheckpointFileRecord& file : last.files) {
+      const std::string id = file.blob_oid.value();
+      const fs::path text = fs::path(*last.store) / "objects" / id.substr(0, 2) / id.substr(2);
+      if (is_lost) ASSERT_TRUE(fs::remove(text));
+    }
+    // At first nothing else has changed.
+    work.write("new", std::to_string(++moment.turn_index));
+    const CheckpointSnapshot next = store.create(moment, work.path()).snapshot;
+    release_snapshots({last});
+    git_in(*next.store, {"gc", "--quiet", "--prune=now"}, {.changes = true});
+    EXPECT_EQ(text_of("staged", next), "on disk");
+    EXPECT_EQ(text_of("new", next), std::to_string(moment.turn_index));
+    EXPECT_EQ(git_in(*next.store, {"cat-file", "blob", staged}), "staged");
+    last = next;
+  }
+}
+
 TEST(CheckpointStore, FollowsAProjectThatHasMoved) {
   const TestRepository work;
   const TemporaryDirectory files;
@@ -207,6 +239,23 @@ TEST(CheckpointStore, LeavesNothingInTheRepositoryOfATreeThatIsGone) {
   store.forget("s");
   ::unsetenv("GIT_CONFIG_GLOBAL");
   EXPECT_EQ(work.git({"for-each-ref", "refs/brask"}), "");
+}
+
+// A power cut may leave empty files. Else no project could go back any more.
+TEST(OwnRepository, IsMendedWhenGitRefusesIt) {
+  const TestRepository work;
+  work.write("a", "1");
+  const std::pair<const char*, bool> cases[] = {{"HEAD", true}, {"config", true}, {"refs", false}};
+  for (const auto& [damaged, keeps_texts] : cases) {
+    const TemporaryDirectory data;
+    const auto before = capture_workspace(work.path(), data.path(), "s", "1");
+    const fs::path place = fs::path(*before.store) / damaged;
+    fs::remove_all(place);
+    std::ofstream(place) << (damaged == std::string("config") ? "[core" : "");
+    const auto after = capture_workspace(work.path(), data.path(), "s", "2", {}, {}, &before);
+    EXPECT_EQ(text_of("a", after), "1") << damaged;
+    if (keeps_texts) EXPECT_EQ(text_of("a", before), "1") << damaged;
+  }
 }
 
 // Disks would fill up otherwise. What somebody may have begun to use again stays for a day.

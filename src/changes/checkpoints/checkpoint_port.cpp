@@ -55,6 +55,8 @@ std::optional<std::string> DaemonCheckpointPort::capture_boundary(const std::str
   if (moment.workspace_id.empty()) return std::nullopt;
   // Alone the second one is of no use, and would keep everybody waiting once more.
   if (boundary == Boundary::after_turn && begun_ != moment.turn_id) return std::nullopt;
+  // This one has all that the last tool has left.
+  *after_tool_.lock() = {};
   std::string fault = "it took too long";
   std::optional<std::string> id;
   takes_too_long_ = !within(takes_too_long_ ? kNextTry : kLongestCapture, [&] {
@@ -81,9 +83,17 @@ std::string DaemonCheckpointPort::workspace_of(const std::string& root) const {
   return workspace_id_.empty() ? workspace_id_of(root) : workspace_id_;
 }
 
-void DaemonCheckpointPort::capture_beside_tool(const TurnOfTool& tool) {
+void DaemonCheckpointPort::capture_beside_tool(const TurnOfTool& tool, bool has_ended) {
+  const auto after_tool = after_tool_.lock();
+  if (*after_tool) after_tool->join();
+  if (begun_ != tool.turn_id || Clock::now() < *next_beside_tool_.lock()) return;
+  if (!has_ended) return keep_in_turn(tool);
+  const CancelShield shield;  // it outlives the tool
+  *after_tool = spawn([this, tool] { keep_in_turn(tool); });
+}
+
+void DaemonCheckpointPort::keep_in_turn(const TurnOfTool& tool) {
   const auto begin = Clock::now();
-  if (begun_ != tool.turn_id || begin < *next_beside_tool_.lock()) return;
   within(kNextTry, [&] {
     try {
       checkpoints_.capture_in_turn({.session_id = tool.session_id,

@@ -7,7 +7,9 @@
 
 #include "agent/tool.h"
 #include "base/async/deadline.h"
+#include "base/async/fair_guarded.h"
 #include "base/async/guarded.h"
+#include "base/async/task.h"
 #include "changes/checkpoints/checkpoint_store.h"
 #include "workspaces/catalog/workspace_store.h"
 
@@ -25,12 +27,13 @@ class DaemonCheckpointPort : public CheckpointPort {
                                               const std::string& turn_id, std::uint64_t turn,
                                               Boundary boundary) override;
   // Keeps the workspace as it is before or after a tool of the running turn, unless that takes
-  // long.
-  void capture_beside_tool(const TurnOfTool& tool);
+  // long. The second goes on beside the model's next words, and whatever comes next waits for it.
+  void capture_beside_tool(const TurnOfTool& tool, bool has_ended);
   std::shared_ptr<void> announce(const std::string& session_id) override;
 
  private:
   std::string workspace_of(const std::string& root) const;
+  void keep_in_turn(const TurnOfTool& tool);
 
   CheckpointStore& checkpoints_;
   const WorkspaceStore& workspaces_;
@@ -39,6 +42,7 @@ class DaemonCheckpointPort : public CheckpointPort {
   std::string begun_;  // the turn whose checkpoint was made last
   bool takes_too_long_ = false;
   Guarded<Deadline> next_beside_tool_;
+  FairGuarded<Task<>> after_tool_;
 };
 
 }  // namespace brask

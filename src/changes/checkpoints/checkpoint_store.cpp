@@ -11,6 +11,7 @@
 #include "base/files/saved_document.h"
 #include "base/git/tree_lock.h"
 #include "base/log/log.h"
+#include "changes/checkpoints/checkpoint_trees.h"
 #include "changes/checkpoints/file_lists.h"
 #include "changes/checkpoints/own_repository.h"
 #include "changes/checkpoints/portable_path.h"
@@ -66,6 +67,16 @@ std::vector<std::string> new_files(const CheckpointIndex& index, const Checkpoin
     }
   }
   return files;
+}
+
+// The newest one whose files are known, if it's the newest at all.
+std::optional<TurnCheckpointRecord> find_last(const CheckpointIndex& index,
+                                              const fs::path& directory) {
+  const auto last =
+      std::ranges::max_element(index.checkpoints, {}, &TurnCheckpointRecord::captured_at_ms);
+  if (last == index.checkpoints.end()) return std::nullopt;
+  TurnCheckpointRecord whole = *last;
+  return has_files(directory, whole) ? std::optional(std::move(whole)) : std::nullopt;
 }
 
 constexpr std::size_t kMostInTurns = 128;
@@ -148,13 +159,7 @@ TurnCheckpointRecord CheckpointStore::create(const CheckpointMoment& moment,
       (moment.boundary == TurnCheckpointBoundary::before_turn ? "-before" : "-after");
   const CheckpointIndex known = read_index(moment.session_id);
   const fs::path directory = path.parent_path();
-  std::optional<TurnCheckpointRecord> last;
-  if (const auto newest =
-          std::ranges::max_element(known.checkpoints, {}, &TurnCheckpointRecord::captured_at_ms);
-      newest != known.checkpoints.end()) {
-    last = *newest;
-    if (!has_files(directory, *last)) last.reset();
-  }
+  const auto last = find_last(known, directory);
   const auto tree = lock_tree(workspace, FileLockMode::shared, kBeingReplaced);
   std::vector<std::string> hidden;
   const bool is_before = moment.boundary == TurnCheckpointBoundary::before_turn;
@@ -319,13 +324,23 @@ TurnCheckpointRecord CheckpointStore::create_safety_snapshot(const TurnCheckpoin
       "rewind-" + std::to_string(unix_milliseconds()) + "-" + new_hex_id().substr(0, 12);
   // All that the target has in another way may be replaced, also what git ignores by now.
   const CaptureLimits limits{.all_since = target.snapshot.whole_until()};
-  CheckpointSnapshot now =
-      capture_workspace(workspace, repositories_, target.session_id, id, limits, also);
+  const fs::path directory = index_path(target.session_id).parent_path();
+  const auto last = find_last(read_index(target.session_id), directory);
+  const auto capture = [&] {
+    return capture_workspace(workspace, repositories_, target.session_id, id, limits, also,
+                             last ? &last->snapshot : nullptr);
+  };
+  CheckpointSnapshot now = capture();
   TurnCheckpointRecord then = target;
-  load_files(index_path(target.session_id).parent_path(), then);
+  load_files(directory, then);
   if (const auto hidden = hidden_since(then.snapshot, now); !hidden.empty()) {
     also.insert(also.end(), hidden.begin(), hidden.end());
-    now = capture_workspace(workspace, repositories_, target.session_id, id, limits, also);
+    now = capture();
+  }
+  // Who goes back compares all that was kept since then with this one.
+  if (now.checkpoint_commit) {
+    now.trees = std::make_shared<MadeTrees>(now.workspace_path,
+                                            std::vector<const CheckpointSnapshot*>{&now});
   }
   const TurnCheckpointRecord record =
       TurnCheckpointRecord::of(id,
@@ -335,7 +350,7 @@ TurnCheckpointRecord CheckpointStore::create_safety_snapshot(const TurnCheckpoin
                                 .boundary = TurnCheckpointBoundary::before_turn,
                                 .workspace_id = target.workspace_id},
                                std::move(now));
-  write_json_file(index_path(target.session_id).parent_path() / "rewind-safety" / (id + ".json"),
+  write_json_file(directory / "rewind-safety" / (id + ".json"),
                   Json{{"snapshotId", id},
                        {"sessionId", target.session_id},
                        {"createdAtMs", record.captured_at_ms},

@@ -9,6 +9,7 @@
 #include "base/async/descriptor.h"
 #include "base/files/file_lock.h"
 #include "base/files/private_directory.h"
+#include "base/git/git_error.h"
 #include "base/log/log.h"
 #include "base/text/lines.h"
 #include "base/text/numbers.h"
@@ -19,10 +20,23 @@ namespace fs = std::filesystem;
 
 namespace {
 
+constexpr const char* kGit = ".git";
+
 bool is_whole(const fs::path& repository) {
   std::error_code error;
   // Git makes the last of these at last.
   return fs::exists(repository / "HEAD", error) && fs::exists(repository / "objects/info", error);
+}
+
+void make_repository(const fs::path& repository, const std::string& format) {
+  git_bytes(repository.parent_path(),
+            {"init", "--quiet", "--bare", "--template=", "--object-format=" + format, repository},
+            {.changes = true});
+}
+
+bool is_taken_by_git(const fs::path& repository) {
+  return run_git(repository.parent_path(), {"--git-dir=" + repository.string(), "rev-parse"})
+      .status.success();
 }
 
 void tidy(const fs::path& repository) {
@@ -57,7 +71,7 @@ void keep_reserve(const fs::path& repository) {
 }  // namespace
 
 fs::path own_repository(const fs::path& directory, const std::string& format) {
-  const fs::path repository = directory / (format + ".git");
+  const fs::path repository = directory / (format + kGit);
   if (is_whole(repository)) {
     keep_reserve(repository);
     return repository;
@@ -69,13 +83,29 @@ fs::path own_repository(const fs::path& directory, const std::string& format) {
                   error.code().message());
   }
   const auto alone = lock_directory(directory);
-  if (!is_whole(repository)) {
-    git_bytes(directory,
-              {"init", "--quiet", "--bare", "--template=", "--object-format=" + format, repository},
-              {.changes = true});
-  }
+  if (!is_whole(repository)) make_repository(repository, format);
   keep_reserve(repository);
   return repository;
+}
+
+bool mend_own_repository(const fs::path& directory, const std::string& format) {
+  const fs::path repository = directory / (format + kGit);
+  const auto alone = lock_directory(directory);
+  if (is_taken_by_git(repository)) return false;
+  log_warning("changes", "Git refuses the checkpoints in " + repository.string());
+  // These two hold nothing of ours.
+  for (const char* const name : {"HEAD", "config"}) fs::remove_all(repository / name);
+  try {
+    make_repository(repository, format);
+  } catch (const GitError&) {
+    // There is another way.
+  }
+  if (is_taken_by_git(repository)) return true;
+  const fs::path aside = directory / (format + ".damaged");
+  fs::remove_all(aside);
+  fs::rename(repository, aside);
+  make_repository(repository, format);
+  return true;
 }
 
 void free_reserves(const fs::path& directory) {
@@ -91,6 +121,7 @@ void free_reserves(const fs::path& directory) {
 void tidy_own_repositories(const fs::path& directory) {
   std::error_code error;
   for (fs::directory_iterator it(directory, error), end; !error && it != end; it.increment(error)) {
+    if (it->path().extension() != kGit) continue;
     try {
       tidy(it->path());
     } catch (const std::exception& failure) {

@@ -17,6 +17,10 @@ namespace brask {
 std::filesystem::path own_repository(const std::filesystem::path& directory,
                                      const std::string& format);
 
+// Whether git had refused that one, and takes it now: a power cut may have damaged it. It keeps its
+// texts where they can still be read, and else is set aside for a new one. Throws Failure.
+bool mend_own_repository(const std::filesystem::path& directory, const std::string& format);
+
 // Removes what no checkpoint has any more, if that hasn't been done for a day. It never meets those
 // who write: whatever they may just be counting on stays for another day.
 void tidy_own_repositories(const std::filesystem::path& directory);

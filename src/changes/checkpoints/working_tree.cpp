@@ -126,20 +126,26 @@ WorkingTreeStatus working_tree_status(const std::filesystem::path& directory,
   return status;
 }
 
-FilePermissions tracked_permissions(const std::filesystem::path& directory) {
+TrackedFiles look_at_tracked_files(const std::filesystem::path& directory) {
   constexpr std::size_t kMost = 1000;
-  const std::string files = git_bytes(directory, {"ls-files", "-z"});
+  TrackedFiles tracked;
+  // "H {path}": small letters and "S" are marks of the user's.
+  const std::string files = git_bytes(directory, {"ls-files", "-v", "-z"});
   const Descriptor root(::open(directory.c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC));
   // Files with the same permissions, first those that can't be run.
   std::map<std::uint32_t, std::vector<std::string_view>> groups[2];
-  for (const std::string_view path : split_records(files)) {
+  for (const std::string_view entry : split_records(files)) {
+    const char mark = entry.front();
+    const std::string_view path = entry.substr(2);
+    if (mark == 'S' || (mark >= 'a' && mark <= 'z')) tracked.seen.marked.emplace_back(path);
     struct stat file;
     // A zero byte follows each path.
     if (::fstatat(root.get(), path.data(), &file, AT_SYMLINK_NOFOLLOW) != 0) continue;
+    if (S_ISLNK(file.st_mode)) tracked.seen.links.emplace_back(path);
     if (!S_ISREG(file.st_mode)) continue;
     groups[(file.st_mode & S_IXUSR) != 0][file.st_mode & 07777].push_back(path);
   }
-  FilePermissions permissions;
+  FilePermissions& permissions = tracked.permissions;
   for (const bool can_run : {false, true}) {
     const auto& group = groups[can_run];
     if (group.empty()) continue;
@@ -150,12 +156,12 @@ FilePermissions tracked_permissions(const std::filesystem::path& directory) {
     for (const auto& [mode, paths] : group) {
       if (mode == usual) continue;
       for (const std::string_view path : paths) {
-        if (permissions.others.size() == kMost) return permissions;
+        if (permissions.others.size() == kMost) return tracked;
         if (is_utf8(path)) permissions.others.emplace(path, mode);
       }
     }
   }
-  return permissions;
+  return tracked;
 }
 
 }  // namespace brask

@@ -32,7 +32,11 @@ struct WorkingTreeStatus {
 WorkingTreeStatus working_tree_status(const std::filesystem::path& directory,
                                       std::size_t most_untracked, const GitOptions& options = {});
 
-// Those of the files in the index, which git doesn't know. Looks at each file. Throws GitError.
-FilePermissions tracked_permissions(const std::filesystem::path& directory);
+// What git doesn't tell of the files in its index. Looks at each file. Throws GitError.
+struct TrackedFiles {
+  FilePermissions permissions;
+  MarksAndLinks seen;
+};
+TrackedFiles look_at_tracked_files(const std::filesystem::path& directory);
 
 }  // namespace brask

@@ -69,7 +69,7 @@ struct ChangeRecording {
   // Hears of each file of this machine that has changed.
   using Heard = std::function<void(const std::filesystem::path& file)>;
   // Comes right before and right after each tool that may change files without a word.
-  using BesideTool = std::function<void(const TurnOfTool& tool)>;
+  using BesideTool = std::function<void(const TurnOfTool& tool, bool has_ended)>;
   // What a file held when the turn began, and when that was; nothing when nobody knows.
   struct AtBeginning {
     FileState state;
@@ -91,7 +91,7 @@ struct ChangeRecording {
   std::filesystem::path root;  // where relative paths begin
   EventBus events;
   Heard heard = [](const auto&) {};
-  BesideTool beside_tool = [](const auto&) {};
+  BesideTool beside_tool = [](const auto&, bool) {};
   BeforeTurn before_turn = [](const auto&, const auto&) { return std::nullopt; };
   FolderBeforeTurn folder_before_turn = [](const auto&, const auto&) {
     return std::vector<std::filesystem::path>();

@@ -1,9 +1,14 @@
 #include "changes/review/staged.h"
 
+#include <sys/stat.h>
+
 #include <algorithm>
 #include <array>
+#include <tuple>
 #include <vector>
 
+#include "base/async/guarded.h"
+#include "base/files/change_time.h"
 #include "base/files/is_within.h"
 #include "base/files/replace_file.h"
 #include "base/files/temporary_directory.h"
@@ -48,6 +53,44 @@ fs::path top_of(fs::path folder) {
     if (fs::exists(folder / ".git", error)) return folder;
   }
   return {};
+}
+
+// The current commit, or a tree without files before the first one.
+std::string base_of(const fs::path& top) {
+  const Output head = run_git(top, {"rev-parse", "-q", "--verify", "HEAD"});
+  if (head.status.success()) return std::string(trim(head.text));
+  return std::string(trim(git_bytes(top, {"hash-object", "-t", "tree", "/dev/null"})));
+}
+
+// What is staged, as "diff-index" tells it. Git reads the whole index for that, and whoever refuses
+// many edits asks after each: so the last answer serves for as long as nothing changes.
+std::string staged_changes(const fs::path& top, const std::string& base) {
+  struct Answer {
+    fs::path top;
+    std::string base;
+    struct stat index = {};
+    std::string changes;
+  };
+  static auto& last = *new Guarded<Answer>();
+  const auto git = git_directories(top);
+  struct stat index = {};
+  const bool is_known = git && ::stat((git->own / "index").c_str(), &index) == 0;
+  const auto is_same = [&](const struct stat& it) {
+    return std::tie(it.st_ino, it.st_size, it.st_ctim.tv_sec, it.st_ctim.tv_nsec) ==
+           std::tie(index.st_ino, index.st_size, index.st_ctim.tv_sec, index.st_ctim.tv_nsec);
+  };
+  if (const auto known = last.lock();
+      is_known && known->top == top && known->base == base && is_same(known->index)) {
+    return known->changes;
+  }
+  std::string changes = git_bytes(
+      top, {"diff-index", "--cached", "--raw", "-z", "--no-abbrev", "--no-renames", base});
+  // Another index may get the same time when it comes right after this one.
+  constexpr std::uint64_t kTicks = 20;  // ms
+  if (is_known && change_time(index) + kTicks < change_time_from_now()) {
+    *last.lock() = {top, base, index, changes};
+  }
+  return changes;
 }
 
 // In a sparse checkout git no longer knows that it was to leave a file out once somebody has
@@ -117,16 +160,26 @@ void stage_again(const fs::path& top, std::vector<std::string>& paths, const Sta
             {.changes = true, .input = std::move(entries)});
 }
 
-}  // namespace
-
-void unstage(const fs::path& top, const RefusedTexts& refused, const StagedBefore& before) {
-  std::string base = "HEAD";
-  if (!run_git(top, {"rev-parse", "-q", "--verify", "HEAD"}).status.success()) {
-    base = trim(git_bytes(top, {"hash-object", "-t", "tree", "/dev/null"}));
+// The same with what the current commit has. Git's own "reset" would look at each file of the tree.
+void stage_committed(const fs::path& top, const std::string& base,
+                     const std::vector<std::string>& paths) {
+  std::string entries;
+  for (const std::string& path : paths) {
+    entries.append("0 ").append(base.size(), '0').append("\t" + path) += '\0';
   }
-  leave_out_again(top, base, refused);
-  const std::string staged = git_bytes(
-      top, {"diff-index", "--cached", "--raw", "-z", "--no-abbrev", "--no-renames", base});
+  std::vector<std::string> look = {"--literal-pathspecs", "ls-tree", "-z",
+                                   "--full-tree",         base,      "--"};
+  look.insert(look.end(), paths.begin(), paths.end());
+  const std::string committed = git_bytes(top, std::move(look));
+  for (const std::string_view entry : split_records(committed)) {
+    if (!entry.starts_with("040000")) entries.append(entry) += '\0';
+  }
+  git_bytes(top, {"update-index", "-z", "--index-info"},
+            {.changes = true, .input = std::move(entries)});
+}
+
+void unstage(const fs::path& top, const std::string& base, const std::string& staged,
+             const RefusedTexts& refused, const StagedBefore& before) {
   std::vector<std::string> paths;
   for (const RawChange& it : raw_changes(staged)) {
     const auto known = refused.find(it.path);
@@ -134,8 +187,7 @@ void unstage(const fs::path& top, const RefusedTexts& refused, const StagedBefor
     const std::string id(it.mode == RawChange::kNone ? "" : it.id);
     if (known->second.contains(id)) paths.push_back(known->first);
   }
-  if (paths.empty()) return;
-  stage_again(top, paths, before);
+  if (!paths.empty()) stage_again(top, paths, before);
   const auto git = git_directories(top);
   const auto is_under_way = [&](const char* note) { return git && fs::exists(git->own / note); };
   const bool is_merging = is_under_way("MERGE_HEAD");
@@ -145,9 +197,15 @@ void unstage(const fs::path& top, const RefusedTexts& refused, const StagedBefor
     reopen_conflicts(top, paths);
   }
   if (!paths.empty() && is_merging) stage_merged(top, paths);
-  if (!paths.empty()) {
-    git_bytes(top, {"reset", "-q"}, {.changes = true, .paths = std::move(paths)});
-  }
+  if (!paths.empty()) stage_committed(top, base, paths);
+  leave_out_again(top, base, refused);
+}
+
+}  // namespace
+
+void unstage(const fs::path& top, const RefusedTexts& refused, const StagedBefore& before) {
+  const std::string base = base_of(top);
+  unstage(top, base, staged_changes(top, base), refused, before);
 }
 
 void unstage(const std::multimap<fs::path, FileState>& refused) {
@@ -158,18 +216,25 @@ void unstage(const std::multimap<fs::path, FileState>& refused) {
   }
   for (const auto& [top, files] : by_top) {
     try {
+      const std::string base = base_of(top), changes = staged_changes(top, base);
+      std::set<std::string_view> names;
+      for (const RawChange& it : raw_changes(changes)) names.insert(it.path);
       RefusedTexts texts;
       std::vector<const std::string*> contents;
+      const auto has_id = [&](const std::string& path, const FileState& state) {
+        return state.content && names.contains(path);
+      };
       for (const auto& [path, state] : files) {
-        if (state->content) contents.push_back(&*state->content);
-        if (!state->exists) texts[path].insert("");
+        std::set<std::string>& ids = texts[path];
+        if (has_id(path, *state)) contents.push_back(&*state->content);
+        if (!state->exists) ids.insert("");
       }
       const auto ids = ids_of(top, contents);
       std::size_t at = 0;
       for (const auto& [path, state] : files) {
-        if (state->content) texts[path].insert(ids.at(at++));
+        if (has_id(path, *state)) texts[path].insert(ids.at(at++));
       }
-      unstage(top, texts);
+      unstage(top, base, changes, texts, {});
     } catch (const std::exception& failure) {
       log_warning("changes",
                   "What was taken back may still be staged: " + std::string(failure.what()));

@@ -112,7 +112,7 @@ Writing::Writing(std::shared_ptr<const ChangeRecording> recording, TurnOfTool by
   begun_at_ms_ = change_time_from_now();
   // What commands do on another machine nobody can see.
   if (recording_->scope.is_remote) return;
-  recording_->beside_tool(by_);
+  recording_->beside_tool(by_, false);
   const OpenReview review = recording_->store.open(recording_->scope);
   TurnSteps noted = TurnSteps::read(review.directory(), by_.session_id);
   running_ = note_running(review.directory(), by_.session_id);
@@ -174,7 +174,7 @@ Writing::Steps Writing::last_edits(const OpenReview& review, const TurnSteps& no
 std::optional<std::string> Writing::record_all(const std::vector<ToldEdit>& told) {
   const std::uint64_t ended_at_ms = now_ms();
   const bool is_remote = recording_->scope.is_remote;
-  if (!is_remote) recording_->beside_tool(by_);
+  if (!is_remote) recording_->beside_tool(by_, true);
   std::map<fs::path, std::vector<ToldEdit>> told_of;
   for (const ToldEdit& it : told) {
     name(it.path);

@@ -34,7 +34,7 @@ struct WritingTest : testing::Test {
         .root = root,
         .events = events,
         .beside_tool =
-            [this](const TurnOfTool& tool) {
+            [this](const TurnOfTool& tool, bool) {
               if (!keeps_checkpoints) return;
               checkpoints.capture_in_turn(
                   {.session_id = tool.session_id, .turn_id = tool.turn_id, .workspace_id = "w"},
@@ -273,18 +273,21 @@ TEST_F(WritingTest, UnstagesWhatIsTakenBack) {
   const auto git = [&](std::vector<std::string> arguments) {
     return git_bytes(root, std::move(arguments), {.changes = true});
   };
-  for (const char* name : {"edited", "gone"}) write(name, "old\n");
+  for (const char* name : {"edited", "gone", "unstaged"}) write(name, "old\n");
   git({"init", "-q"});
   git({"add", "-A"});
   git({"-c", "user.name=A", "-c", "user.email=a@b", "commit", "-qm", "1"});
   {
     const auto watch = begin("Edit");
-    for (const char* name : {"edited", "gone", "new"}) watch->name(name);
-    write("edited", "agent's\n");
+    for (const char* name : {"edited", "gone", "new", "unstaged"}) watch->name(name);
+    for (const char* name : {"edited", "unstaged"}) write(name, "agent's\n");
     write("new", "agent's\n");
     fs::remove(root / "gone");
   }
   write("users", "text\n");
+  // What is known of the index then doesn't hold for the next.
+  sleep_for(std::chrono::milliseconds(50));
+  EXPECT_EQ(reject("unstaged"), "old\n");
   git({"add", "-A"});
   EXPECT_EQ(reject("edited") + reject("gone") + reject("new"), "old\nold\nnone");
   EXPECT_EQ(git({"status", "--porcelain"}), "A  users\n");

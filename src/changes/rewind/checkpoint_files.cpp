@@ -13,6 +13,7 @@
 #include "base/files/read_file.h"
 #include "base/files/temporary_directory.h"
 #include "base/git/git_error.h"
+#include "base/git/linked_tree.h"
 #include "base/git/raw_change.h"
 #include "base/git/run_git.h"
 #include "base/git/sparse_files.h"
@@ -86,7 +87,9 @@ class Planner {
   CheckpointFiles plan() {
     find_differences();
     if (differences_.empty()) return std::move(files_);
-    git({"read-tree", trees_.ids()[0]});
+    std::vector<std::string> names;
+    for (const auto& [path, it] : differences_) names.push_back(path);
+    trees_.read_files(trees_.ids()[0], names, *scratch_ / "index");
     pass_over_sparse_files();
     find_removals();
     find_contents();
@@ -102,10 +105,9 @@ class Planner {
   // The same with a working tree that has nothing but what is checked out there. So the rules for
   // line ends, filters and ignored files are those of then, whatever an agent has made of them.
   Output git_in(const fs::path& tree, std::vector<std::string> arguments, std::string input) const {
-    std::string repository = git({"rev-parse", "--absolute-git-dir"});
-    repository.pop_back();
+    const fs::path repository = git_directories(workspace_).value().own;
     arguments.insert(arguments.begin(),
-                     {"--git-dir=" + repository, "--work-tree=" + tree.string()});
+                     {"--git-dir=" + repository.string(), "--work-tree=" + tree.string()});
     return run_git(tree, std::move(arguments),
                    {.input = std::move(input),
                     .index_file = *scratch_ / "index",

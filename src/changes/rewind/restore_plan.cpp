@@ -12,7 +12,6 @@
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
 #include "changes/checkpoints/capture.h"
-#include "changes/checkpoints/checkpoint_trees.h"
 #include "changes/checkpoints/on_disk.h"
 #include "changes/review/file_state.h"
 
@@ -340,12 +339,8 @@ class Planner {
     FilePaths links;
     const CheckpointSnapshot& now = work_.moments.back();
     for (const CheckpointOmission& it : now.omissions) links.insert(it.path);
-    // "120000 blob {id}\t{path}"
-    const CheckpointTrees trees(work_.workspace, {&now});
-    const std::string tree = trees.git({"ls-tree", "-r", "-z", trees.ids()[0]});
-    for (const std::string_view entry : split_records(tree)) {
-      if (entry.starts_with("120000")) links.emplace(entry.substr(entry.find('\t') + 1));
-    }
+    for (const CheckpointFileRecord& it : now.files) links.insert(it.path);
+    if (now.seen) links.insert(now.seen->links.begin(), now.seen->links.end());
     for (const std::string& link : links) {
       std::error_code error;
       if (changes_.contains(link) || !fs::is_symlink(work_.workspace / link, error)) continue;

@@ -782,13 +782,8 @@ FilePaths unseen_changes(const RetiredWork& work) {
     const fs::path place = find_on_disk(work.workspace, it.path);
     if (!place.empty() && is_written_since(place, begin)) names.insert(it.path);
   }
-  // Git tells nothing of files that the user has marked. "H {path}": small letters and "S" are such
-  // marks.
-  const std::string files = git_bytes(work.workspace, {"ls-files", "-v", "-z"});
-  for (const std::string_view file : split_records(files)) {
-    const char mark = file.front();
-    if (mark != 'S' && (mark < 'a' || mark > 'z')) continue;
-    const std::string_view path = file.substr(2);
+  // Git tells nothing of files that the user has marked.
+  for (const std::string& path : now.seen ? now.seen->marked : std::vector<std::string>()) {
     if (is_written_since(work.workspace / path, begin)) names.insert(to_utf8(path));
   }
   return names;

@@ -56,7 +56,7 @@ class BesideOthers : public SessionHold {
           .root = work,
           .events = events,
           .beside_tool =
-              [&](const TurnOfTool& tool) {
+              [&](const TurnOfTool& tool, bool) {
                 if (pick(4) == 0) return;  // it would take too long
                 checkpoints.capture_in_turn(
                     {.session_id = tool.session_id,

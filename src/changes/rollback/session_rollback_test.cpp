@@ -180,7 +180,7 @@ TEST_F(RollbackTest, TakesTheLinesOfATurnOutOfFilesThatOthersHaveChangedSince) {
                         .root = place,
                         .events = events,
                         .beside_tool =
-                            [&](const TurnOfTool& tool) {
+                            [&](const TurnOfTool& tool, bool) {
                               checkpoints.capture_in_turn({.session_id = tool.session_id,
                                                            .turn_id = tool.turn_id,
                                                            .workspace_id = "w"},

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/crypto/random.h"
+#include "sessions/events/agentic_event.h"
 
 namespace brask {
 

@@ -12,6 +12,7 @@
 #include <vector>
 
 #include "base/async/guarded.h"
+#include "base/json/json.h"
 #include "sessions/events/turn_projection.h"
 
 namespace brask {

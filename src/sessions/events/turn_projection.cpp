@@ -5,6 +5,8 @@
 
 #include "base/json/text_of.h"
 
+#include "sessions/events/agentic_event.h"
+
 namespace brask {
 
 namespace {

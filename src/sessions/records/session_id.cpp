@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <atomic>
 #include <chrono>
+#include <climits>
 
 #include "base/failure.h"
 #include "base/text/ascii.h"
@@ -36,6 +37,7 @@ void validate_session_id(std::string_view id) {
   if (id.find_first_of("/\\") != id.npos) {
     throw Failure("session_id cannot contain path separators");
   }
+  if (id.size() > NAME_MAX) throw Failure("session_id is too long");
   if (has_control_character(id)) throw Failure("session_id cannot contain control characters");
   if (id.size() >= 2 && is_letter(id[0]) && id[1] == ':') {
     throw Failure("session_id cannot use a drive-relative path prefix");

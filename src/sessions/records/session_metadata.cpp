@@ -5,6 +5,7 @@
 #include "base/json/first_member.h"
 #include "base/json/record_code.h"
 #include "base/text/ascii.h"
+#include "base/text/shortened.h"
 #include "base/text/trim.h"
 #include "sessions/records/session_id.h"
 #include "settings/config/agent_identity.h"
@@ -150,6 +151,9 @@ void SessionMetadata::normalize() {
   if (const auto title = member(others, "title").text(); title && is_blank(session_name)) {
     session_name = *title;
   }
+  // The index has the names of all sessions, and is written with each of them.
+  constexpr std::size_t kLongestName = 500;
+  session_name = shortened(session_name, kLongestName);
   if (is_internal_session_id(session_id)) session_kind = SessionKind::subagent;
 
   normalize_agent(agent_type);

@@ -114,6 +114,7 @@ TEST(SessionId, NamesADirectoryAndNothingElse) {
       {"a\\b", "session_id cannot contain path separators"},
       {"a\x7F", "session_id cannot contain control characters"},
       {"a\u0085", "session_id cannot contain control characters"},
+      {std::string(300, 'a'), "session_id is too long"},
       {"c:a", "session_id cannot use a drive-relative path prefix"},
       {" Collab_room", "Reserved collab session ID"},
   };

@@ -71,7 +71,10 @@ bool SecretPlaces::hold_real(std::string_view path) const {
 }
 
 bool SecretPlaces::lie_below(const std::filesystem::path& path) const {
-  const std::string real = real_path(path);
+  return lie_below_real(real_path(path));
+}
+
+bool SecretPlaces::lie_below_real(std::string_view real) const {
   return may_be_anywhere() || is_at_or_below(kProcesses, real) ||
          is_at_or_below(real, kProcesses) || hide(real) ||
          (!home_.empty() && is_at_or_below(home_, real) && !is_at_or_below(home_, workspace_)) ||

@@ -29,6 +29,7 @@ class SecretPlaces {
   bool hold_real(std::string_view path) const;
   // Whether one of them is there, or in a directory below.
   bool lie_below(const std::filesystem::path& path) const;
+  bool lie_below_real(std::string_view path) const;
   bool may_be_anywhere() const { return also_ != nullptr; }
 
  private:

@@ -497,11 +497,7 @@ void forbid_foreign_programs(Environment& environment) {
       {"safe.bareRepository", "explicit"},
       {"diff.autoRefreshIndex", "false"},  // it would write the index
       // Changes of merges would be shown with programs of theirs.
-      {"log.diffMerges", "separate"},
-      {"gpg.program", "false"},
-      {"gpg.openpgp.program", "false"},
-      {"gpg.x509.program", "false"},
-      {"gpg.ssh.program", "false"}};
+      {"log.diffMerges", "separate"}};
   add_settings(environment, kOnlyLooking);
   add_settings(environment, kSettings);
   environment["GIT_OPTIONAL_LOCKS"] = "0";  // nothing is written, so no hook hears of it

@@ -8,6 +8,7 @@
 #include "agent/permission/surroundings.h"
 #include "agent/tool_effects.h"
 #include "agent/workspace/written_path.h"
+#include "base/process/cage.h"
 #include "base/text/shell_quote.h"
 
 namespace brask {
@@ -134,14 +135,17 @@ Seen look_at(const ExecShellIntent& shell, const Standing& standing, RealPaths& 
   seen.only_looks =
       may_look && !is_unsure && !is_private && !may_tell_keys &&
       only_reads(shell.command, shell.powershell) &&
-      names_no_programs(line, directory, users,
-                        standing.is_other_program ? GitRunner::others : GitRunner::ours, around);
+      (is_caged ||
+       names_no_programs(line, directory, users,
+                         standing.is_other_program ? GitRunner::others : GitRunner::ours, around));
   seen.shows_kept = is_asked || (is_unsure && is_kept_by_rules);
   return seen;
 }
 
 }  // namespace
 
+  // A program that the repository names can only look as well, where the system sees to that.
+  const bool is_caged = root && !standing.is_other_program && Cage::exists();
 std::optional<PermissionEffect> effect_of(const PermissionRuleLists& lists, std::string_view tool,
                                           const Intents& intents, RealPaths& paths) {
   std::optional<PermissionEffect> effect;
@@ -214,12 +218,16 @@ Verdict judge(const Standing& standing, std::string_view tool, const Intents& gi
   if (standing.mode == Mode::read_only && !only_looks) {
     return {deny, "tool `" + std::string(tool) + "` blocked by read-only permission mode"};
   }
-  const bool may_look = standing.mode == Mode::read_only || standing.mode == Mode::auto_approve;
-  const bool is_allowed = standing.mode == Mode::full_access || (may_look && only_looks);
-  if (!asks && !is_unsure && is_allowed) return {allow};
-  const bool is_ruled = rule == allow && !standing.is_other_program;
-  if (is_ruled && !is_unsure && !is_dangerous) return {allow};
-  return {ask};
+  const bool is_ruled = rule == allow && !standing.is_other_program && !is_unsure && !is_dangerous;
+  const bool may_look = standing.mode == Mode::read_only ||
+                        (standing.mode == Mode::auto_approve && !standing.looked_in_vain);
+  if (!asks && !is_unsure) {
+    if (standing.mode == Mode::full_access) return {allow};
+    if (may_look && only_looks) {
+      return {.effect = allow, .unasked = standing.mode == Mode::read_only || !is_ruled};
+    }
+  }
+  return {is_ruled ? allow : ask};
 }
 
 bool only_looks(const ExecShellIntent& command, WorkspacePort& workspace,
@@ -245,7 +253,9 @@ bool only_looks(const ExecShellIntent& command, WorkspacePort& workspace,
                                         const path& real) { paths.note_real(file, real); }};
   const path directory = directory_of(command.workdir, workspace.root(), around);
   return !kept_file_shown(line, directory, all, around) &&
-         names_no_programs(line, directory, secrets, GitRunner::ours, around);
+         (is_caged || names_no_programs(line, directory, secrets, GitRunner::ours, around));
 }
 
 }  // namespace brask
+  // Where the working tree is that the settings of a repository name, matters to rules alone.
+  const bool is_caged = root && !kept && Cage::exists();

@@ -268,7 +268,15 @@ TEST_F(OnlyLooksTest, KnowsWhenARepositoryNamesPrograms) {
   repository.write("src/a", "1");
   repository.add_submodule(sources, "part");
   repository.commit();
-  const auto asks = [&](const char* line) { return brask::asks(line, repository.path(), "src"); };
+  // As without a cage, and elsewhere.
+  const auto asks = [&](const char* line) {
+    const SecretPlaces secrets({}, SecretPlaces::Keys::users_too, repository.path());
+    return std::ranges::any_of(
+        runs_of_git(read_line(line), repository / "src", surroundings_here()),
+        [&](const GitRun& run) {
+          return names_programs(run.subcommand, run.directory, secrets, GitRunner::ours);
+        });
+  };
   const auto set = [&](const char* where, const char* name, const std::string& value) {
     repository.git({"-C", where, "config", name, value});
   };

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "agent/permission/shown_files.h"
 #include "agent/workspace/written_path.h"
 #include "base/containers/once_each.h"
 #include "base/files/is_within.h"
@@ -115,7 +114,7 @@ Json start_job(BackgroundJobs& jobs, const JobCaller& caller, const Json& argume
   }
   if (job.session_id.empty()) job.session_id = trim(request.session_id);
   job.program = detect_shell(caller.shell);
-  job.prepared = prepare_command(job.command, caller.environment, only_reads(job.command));
+  job.prepared = prepare_command(job.command, caller.environment, caller.unasked);
   return attempt([&] { return to_json(jobs.start(job)); });
 }
 

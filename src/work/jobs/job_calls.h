@@ -17,6 +17,7 @@ struct JobCaller {
   std::string session = {};                        // nothing for who works outside our chats
   std::optional<ShellEnvPolicy> environment = {};  // what his commands get of ours
   std::optional<std::string> shell = {};           // that runs them, if the user has chosen one
+  bool unasked = false;                            // as ApprovalDecision has it
   // Which jobs he may stop: any, unless it says otherwise.
   std::function<bool(const DaemonBackgroundJobView& job)> may_stop = nullptr;
   // Which sessions he may have prompted when a job ends, in the same way.

@@ -29,6 +29,10 @@ struct JobCaller {
 std::string woken_session(const BackgroundJobs& jobs, const std::string& caller,
                           const std::string& named);
 
+// Where a job runs whose call names that directory, if any. It is judged there as well.
+std::filesystem::path job_directory(const std::filesystem::path& workspace,
+                                    const std::optional<std::string>& named);
+
 // Each takes what the agent says, and throws JsonRpcError.
 Json start_job(BackgroundJobs& jobs, const JobCaller& caller, const Json& arguments);
 Json job_status(BackgroundJobs& jobs, const Json& arguments);

@@ -197,8 +197,10 @@ std::vector<PermissionIntent> job_intents(const BackgroundJobs& jobs, const std:
                                           bool powershell) {
   const auto command = trimmed_text(arguments["command"]);
   if (!command) return {};
-  std::vector<PermissionIntent> intents{
-      ExecShellIntent{*command, trimmed_text(arguments["cwd"]).value_or(directory), powershell}};
+  const auto named = arguments["cwd"].text();
+  const auto place =
+      job_directory(directory, named ? std::optional(std::string(*named)) : std::nullopt);
+  std::vector<PermissionIntent> intents{ExecShellIntent{*command, place, powershell}};
   // What the job's end says to another session is done with the rights of that one.
   const auto woken = trimmed_text(first_member(arguments, {"sessionId", "session_id"}));
   if (woken && woken_session(jobs, session, *woken) != session) {

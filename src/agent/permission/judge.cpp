@@ -56,6 +56,17 @@ path directory_of(const std::string& workdir, const WorkingDirectory& root,
   return around.environment()["HOME"] + workdir.substr(1);
 }
 
+// The rules as they bind commands that write: who wants to be asked about all changes doesn't mean
+// each build.
+PermissionRuleLists about_certain_files(PermissionRuleLists lists) {
+  for (auto& rules : lists) {
+    std::erase_if(rules, [](const PermissionRule& rule) {
+      return rule.effect == PermissionEffect::ask && means_all(rule.resource);
+    });
+  }
+  return lists;
+}
+
 Seen look_at(const ExecShellIntent& shell, const Standing& standing, RealPaths& paths) {
   const auto root = paths.root().here();
   const auto& rules = standing.rules;
@@ -101,21 +112,23 @@ Seen look_at(const ExecShellIntent& shell, const Standing& standing, RealPaths& 
                              return !allows_all && has_users_keys_below(place, paths);
                            },
                        .note_real = note_real};
+  const PermissionRuleLists certain = about_certain_files(rules);
   const auto forbidden_to = [&](const std::vector<std::string_view>& tools, auto intent_for) {
     return KeptFiles{.hold =
                          [&, tools, intent_for](const path& file) {
                            return std::ranges::any_of(tools, [&](std::string_view tool) {
-                             return effect_of(rules, tool, {intent_for(file)}, paths) ==
-                                    PermissionEffect::deny;
+                             const auto said = effect_of(certain, tool, {intent_for(file)}, paths);
+                             is_asked |= said == PermissionEffect::ask;
+                             return said == PermissionEffect::deny;
                            });
                          },
                      .note_real = note_real};
   };
   const auto write = [](const path& file) { return PermissionIntent(WritePathIntent{file}); };
   const auto remove = [](const path& file) { return PermissionIntent(DeletePathIntent{file}); };
-  const bool keeps_changes = has_rules_about(rules, "Write", write({}), false) ||
-                             has_rules_about(rules, "Edit", write({}), false) ||
-                             has_rules_about(rules, "Delete", remove({}), false);
+  const bool keeps_changes = has_rules_about(certain, "Write", write({}), true) ||
+                             has_rules_about(certain, "Edit", write({}), true) ||
+                             has_rules_about(certain, "Delete", remove({}), true);
   // Another machine is asked nothing that doesn't matter.
   if (!root && !may_look && !is_kept_by_rules && !keeps_changes) return seen;
 
@@ -130,6 +143,8 @@ Seen look_at(const ExecShellIntent& shell, const Standing& standing, RealPaths& 
     seen.forbidden = "it would change " + changed->string() + ", which a permission rule forbids";
     return seen;
   }
+  // A program that the repository names can only look as well, where the system sees to that.
+  const bool is_caged = root && !standing.is_other_program && Cage::exists();
   // Nobody knows which keys another program has with it elsewhere.
   const bool may_tell_keys = standing.is_other_program && (!root || tells_keys(line));
   seen.only_looks =
@@ -144,8 +159,6 @@ Seen look_at(const ExecShellIntent& shell, const Standing& standing, RealPaths& 
 
 }  // namespace
 
-  // A program that the repository names can only look as well, where the system sees to that.
-  const bool is_caged = root && !standing.is_other_program && Cage::exists();
 std::optional<PermissionEffect> effect_of(const PermissionRuleLists& lists, std::string_view tool,
                                           const Intents& intents, RealPaths& paths) {
   std::optional<PermissionEffect> effect;
@@ -252,10 +265,10 @@ bool only_looks(const ExecShellIntent& command, WorkspacePort& workspace,
                        .note_real = [&](const path& file,
                                         const path& real) { paths.note_real(file, real); }};
   const path directory = directory_of(command.workdir, workspace.root(), around);
+  // Where the working tree is that the settings of a repository name, matters to rules alone.
+  const bool is_caged = root && !kept && Cage::exists();
   return !kept_file_shown(line, directory, all, around) &&
          (is_caged || names_no_programs(line, directory, secrets, GitRunner::ours, around));
 }
 
 }  // namespace brask
-  // Where the working tree is that the settings of a repository name, matters to rules alone.
-  const bool is_caged = root && !kept && Cage::exists();

@@ -66,6 +66,52 @@ TEST_F(JudgeTest, SaysTheSameOfAllWaysToDoOneThing) {
       "??y");
 }
 
+// Whoever wants to be asked about some files means commands as well.
+TEST_F(JudgeTest, AsksBeforeCommandsChangeCertainFiles) {
+  using enum PermissionEffect;
+  rules = {{{"Write", "*", ask}, {"Edit", "*", ask}, {"Delete", "*", ask}},
+           {{"Write", "src/*", ask}, {"Edit", "src/*", ask}, {"Delete", "src/*", ask}}};
+  for (const auto& [line, expected] :
+       std::vector<std::pair<std::string, std::string>>{{"rm src/a.cpp", "???"},
+                                                        {"sed -i s/a/b/ src/a.cpp", "???"},
+                                                        {"echo x > src/new", "???"},
+                                                        {"rm -r .", "???"},
+                                                        {"make > log", "??y"},
+                                                        {"rm notes.txt", "??y"},
+                                                        {"cat src/a.cpp", "yyy"}}) {
+    EXPECT_EQ(run(line), expected) << line;
+  }
+}
+
+// Nobody was asked: that alone says whether a line may only look.
+TEST_F(JudgeTest, SaysWhatRunsUnasked) {
+  rules = {{}};
+  const PermissionRuleLists allowed = {{{"ExecCommand", "*", PermissionEffect::allow}}};
+  struct Case {
+    Mode mode;
+    const PermissionRuleLists& rules;
+    bool looked_in_vain;
+    PermissionEffect effect;
+    bool unasked;
+  };
+  using enum PermissionEffect;
+  for (const auto& it : std::vector<Case>{{Mode::auto_approve, rules, false, allow, true},
+                                          {Mode::auto_approve, allowed, false, allow, false},
+                                          {Mode::auto_approve, rules, true, ask, false},
+                                          {Mode::full_access, rules, false, allow, false},
+                                          {Mode::full_access, rules, true, allow, false},
+                                          {Mode::read_only, allowed, false, allow, true},
+                                          {Mode::read_only, rules, true, allow, true},
+                                          {Mode::ask, rules, false, ask, false}}) {
+    RealPaths paths(workspace);
+    const Verdict verdict =
+        judge({.mode = it.mode, .rules = it.rules, .looked_in_vain = it.looked_in_vain},
+              "ExecCommand", {ExecShellIntent{"git status", ""}}, {}, paths);
+    EXPECT_EQ(verdict.effect, it.effect) << to_word(it.mode) << it.looked_in_vain;
+    EXPECT_EQ(verdict.unasked, it.unasked) << to_word(it.mode) << it.looked_in_vain;
+  }
+}
+
 // What would be asked about elsewhere is refused, and looking around is free.
 TEST_F(JudgeTest, LetsWhoMayOnlyReadDoNoMore) {
   for (const auto& [line, expected] : std::vector<std::pair<std::string, char>>{

@@ -177,7 +177,7 @@ AgentMode make_mode(const Mode& mode, const EngineSettings& config,
     made.extensions.push_back(verify_loop(checks, 3));
   }
   made.extensions.push_back(progress_reminder());
-  if (!mode.readonly && !config.hooks.empty()) {
+  if (!mode.readonly && (!config.hooks.empty() || config.latest_guards)) {
     made.extensions.push_back(shell_hooks());
     made.helper_limits = [] { return Extensions{shell_hooks()}; };
   }
@@ -393,7 +393,12 @@ ModeLimits mode_limits(std::string_view agent_type, const EngineSettings& config
 
 // Some tools come with extensions, and from servers.
 void limit(AgentMode& mode, const ModeLimits& limits) {
-  const auto& [allowed, blocked, servers] = limits;
+  auto [allowed, blocked, servers] = limits;
+  // Who wants no commands wants none in the background either, nor from others who may run some.
+  if (lists_tool(blocked, "ExecCommand")) {
+    std::ranges::copy_if(tools_that_may_do_anything(), std::back_inserter(blocked),
+                         [&](const std::string& tool) { return !lists_tool(allowed, tool); });
+  }
   std::erase_if(mode.tools, [&](const ToolSet::Tool& tool) {
     const std::string name = tool->name();
     return lists_tool(blocked, name) || (!allowed.empty() && !lists_tool(allowed, name));

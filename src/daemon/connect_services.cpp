@@ -1,5 +1,6 @@
 #include "daemon/connect_services.h"
 
+#include "agent/permission/written_rules.h"
 #include "agent/subagents/subagents.h"
 #include "base/json/elements.h"
 #include "base/log/log.h"

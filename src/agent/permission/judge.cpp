@@ -81,11 +81,11 @@ Seen look_at(const ExecShellIntent& shell, const Standing& standing, RealPaths& 
   bool is_asked = false, is_private = false;
   path real;  // the last one that is known to have no links
   const auto note_real = [&](const path& file, const path& end) {
-    if (file == end) real = file;
+    if (file == end) real = end;  // which has no second slash
     paths.note_real(file, end);
   };
   const auto holds = [&](const SecretPlaces& places, const path& file) {
-    return file == real ? places.hold_real(file.native()) : places.hold(file);
+    return file == real ? places.hold_real(real.native()) : places.hold(file);
   };
   const auto hold = [&](const path& file) {
     if (root && holds(ours, file)) {
@@ -146,13 +146,14 @@ Seen look_at(const ExecShellIntent& shell, const Standing& standing, RealPaths& 
   // A program that the repository names can only look as well, where the system sees to that.
   const bool is_caged = root && !standing.is_other_program && Cage::exists();
   // Nobody knows which keys another program has with it elsewhere.
-  const bool may_tell_keys = standing.is_other_program && (!root || tells_keys(line));
+  const bool may_tell_keys = standing.is_other_program && tells_keys(line, root.has_value());
   seen.only_looks =
       may_look && !is_unsure && !is_private && !may_tell_keys &&
       only_reads(shell.command, shell.powershell) &&
-      (is_caged ||
-       names_no_programs(line, directory, users,
-                         standing.is_other_program ? GitRunner::others : GitRunner::ours, around));
+      (is_caged || (!may_shift(line) &&
+                    names_no_programs(
+                        line, directory, users,
+                        standing.is_other_program ? GitRunner::others : GitRunner::ours, around)));
   seen.shows_kept = is_asked || (is_unsure && is_kept_by_rules);
   return seen;
 }
@@ -268,7 +269,8 @@ bool only_looks(const ExecShellIntent& command, WorkspacePort& workspace,
   // Where the working tree is that the settings of a repository name, matters to rules alone.
   const bool is_caged = root && !kept && Cage::exists();
   return !kept_file_shown(line, directory, all, around) &&
-         (is_caged || names_no_programs(line, directory, secrets, GitRunner::ours, around));
+         (is_caged || (!may_shift(line) &&
+                       names_no_programs(line, directory, secrets, GitRunner::ours, around)));
 }
 
 }  // namespace brask

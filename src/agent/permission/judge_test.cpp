@@ -11,6 +11,7 @@
 #include "agent/workspace/local_workspace.h"
 #include "base/files/temporary_directory.h"
 #include "base/git/test_repository.h"
+#include "base/process/cage.h"
 #include "base/process/run.h"
 
 namespace brask {
@@ -53,6 +54,12 @@ TEST_F(JudgeTest, SaysTheSameOfAllWaysToDoOneThing) {
   EXPECT_EQ(run("bash <<'END'\ngit push\nEND"), "nnn");
   EXPECT_EQ(run("sudo sh <<< 'cat secret.txt'"), "nnn");
   EXPECT_EQ(run("cat > notes.txt <<END\ngit push\nEND\nls"), "??y");
+  for (const char* line : {"sed s,*,x, notes.txt", "printf b* PATH && ls"}) {
+    EXPECT_EQ(run(line), Cage::exists() ? "y?y" : "??y") << line;
+  }
+  project.git({"config", "remote.origin.promisor", "true"});
+  EXPECT_EQ(run("git log --oneline"), "y?y");
+  project.git({"config", "--unset", "remote.origin.promisor"});
   project.git({"config", "core.fsmonitor", "./run"});
   EXPECT_EQ(run("git status"), "y?y");
 
@@ -81,6 +88,19 @@ TEST_F(JudgeTest, AsksBeforeCommandsChangeCertainFiles) {
                                                         {"cat src/a.cpp", "yyy"}}) {
     EXPECT_EQ(run(line), expected) << line;
   }
+}
+
+// The address of a remote is as good as a file of passwords, when one stands in it.
+TEST_F(JudgeTest, KeepsLoginsOfRemotes) {
+  rules = {{}};
+  const auto shown = [&] {
+    return run("git remote -v") + judged("Read", {ReadPathIntent{".git/config"}}) +
+           run("grep -r url .");
+  };
+  project.git({"remote", "add", "origin", "https://me@example.com/x"});
+  EXPECT_EQ(shown(), "yyyyyyyyy");
+  project.git({"remote", "set-url", "origin", "https://me:password@example.com/x"});
+  EXPECT_EQ(shown(), "??y??y??y");
 }
 
 // Nobody was asked: that alone says whether a line may only look.
@@ -150,6 +170,10 @@ TEST_F(JudgeTest, JudgesOnAnotherMachineAsHere) {
           << line << (is_here ? "" : ", elsewhere");
     }
   }
+  // Agents of other programs look around there as they do here.
+  const Standing standing{.mode = Mode::auto_approve, .rules = rules, .is_other_program = true};
+  EXPECT_EQ(judged(standing, "ExecCommand", {ExecShellIntent{"ls -la", ""}}), 'y');
+  EXPECT_EQ(judged(standing, "ExecCommand", {ExecShellIntent{"echo $ANY", ""}}), '?');
 }
 
 bool asks(const std::string& line, const std::filesystem::path& project,

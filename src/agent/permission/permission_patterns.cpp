@@ -374,6 +374,10 @@ const std::vector<path>& RealPaths::key_places(const std::string& path) {
   needed.insert(needed.end(), names.begin(), names.end());
   look_up(needed);
   for (const std::string& name : names) key_places_.push_back(known_.at(name));
+  if (const auto here = root_.here()) {
+    const auto settings = git_settings_with_login(*here);
+    if (settings) key_places_.push_back(of(*settings));
+  }
   return key_places_;
 }
 

@@ -92,6 +92,14 @@ constexpr std::uint32_t kCalls[] = {
     // A shell asks whether its input is a connection, and takes itself for a remote login if so.
     SYS_getpeername, SYS_getsockname, SYS_socketpair};
 
+// They change nothing, and don't fail: whoever sets rights on what it has just made there, as Git
+// LFS does, can go on.
+constexpr std::uint32_t kIgnoredCalls[] = {
+#ifdef __x86_64__
+    SYS_chmod,
+#endif
+    SYS_fchmod, SYS_fchmodat, 452 /* fchmodat2 */};
+
 constexpr std::uint32_t refused(int error) {
   return SECCOMP_RET_ERRNO | static_cast<std::uint32_t>(error);
 }
@@ -164,6 +172,7 @@ std::vector<sock_filter> make_filter() {
   for (const std::uint32_t call : {SYS_kill, SYS_tkill, SYS_tgkill}) {
     when_equal(call, keeps_signals_inside() ? kAllowed : refused(EPERM));
   }
+  for (const std::uint32_t call : kIgnoredCalls) when_equal(call, refused(0));
   // Whoever knows these falls back on the older ones, whose arguments can be looked at.
   constexpr std::uint32_t kClone3 = 435, kOpenat2 = 437;
   for (const std::uint32_t call : {kClone3, kOpenat2}) when_equal(call, refused(ENOSYS));

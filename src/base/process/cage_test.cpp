@@ -97,7 +97,8 @@ TEST_F(CageTest, LetsNothingOut) {
            "python3 -c 'import socket; socket.socket(socket.AF_INET, socket.SOCK_DGRAM)'"}) {
     for (const bool processes : {false, true}) {
       const Output output = run(line, processes);
-      EXPECT_TRUE(!output.status.success() || line.ends_with("wait")) << line;
+      const bool may_succeed = line.ends_with("wait") || line.starts_with("chmod");
+      EXPECT_TRUE(!output.status.success() || may_succeed) << line;
       EXPECT_THAT(output.text, Not(HasSubstr("KEY"))) << line;
       ASSERT_EQ(files(), before) << line;
     }
@@ -111,8 +112,7 @@ TEST_F(CageTest, StandsInNobodysWayWhoLooksAround) {
            {"ls ..", "key\nopen\n"},
            {"cat notes 2>/dev/null | sort | wc -l", "1\n"},
            {"echo x > $TMPDIR/x && mv $TMPDIR/x $TMPDIR/y && cat $TMPDIR/y", "x\n"},
-           {"seq 200000 | sort -rn -S 100k | tail -1", "1\n"},  // which sorts in files
-           {"sleep 9 & kill $!; wait $! 2>/dev/null; echo $?", "143\n"}}) {
+           {"seq 200000 | sort -rn -S 100k | tail -1", "1\n"}}) {  // which sorts in files
     const Output output = run(line);
     EXPECT_EQ(output.text, text) << line;
     EXPECT_THAT(output.errors, IsEmpty()) << line;

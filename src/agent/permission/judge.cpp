@@ -143,17 +143,15 @@ Seen look_at(const ExecShellIntent& shell, const Standing& standing, RealPaths& 
     seen.forbidden = "it would change " + changed->string() + ", which a permission rule forbids";
     return seen;
   }
-  // A program that the repository names can only look as well, where the system sees to that.
   const bool is_caged = root && !standing.is_other_program && Cage::exists();
+  const GitRunner runner = standing.is_other_program ? GitRunner::others : GitRunner::ours;
   // Nobody knows which keys another program has with it elsewhere.
   const bool may_tell_keys = standing.is_other_program && tells_keys(line, root.has_value());
-  seen.only_looks =
-      may_look && !is_unsure && !is_private && !may_tell_keys &&
-      only_reads(shell.command, shell.powershell) &&
-      (is_caged || (!may_shift(line) &&
-                    names_no_programs(
-                        line, directory, users,
-                        standing.is_other_program ? GitRunner::others : GitRunner::ours, around)));
+  seen.only_looks = may_look && !is_unsure && !is_private && !may_tell_keys &&
+                    only_reads(shell.command, shell.powershell) && (is_caged || !may_shift(line)) &&
+                    // In a cage they do no more than look, but may look at what the rules keep.
+                    ((is_caged && !is_kept_by_rules) ||
+                     names_no_programs(line, directory, users, runner, around));
   seen.shows_kept = is_asked || (is_unsure && is_kept_by_rules);
   return seen;
 }
@@ -266,11 +264,10 @@ bool only_looks(const ExecShellIntent& command, WorkspacePort& workspace,
                        .note_real = [&](const path& file,
                                         const path& real) { paths.note_real(file, real); }};
   const path directory = directory_of(command.workdir, workspace.root(), around);
-  // Where the working tree is that the settings of a repository name, matters to rules alone.
-  const bool is_caged = root && !kept && Cage::exists();
-  return !kept_file_shown(line, directory, all, around) &&
-         (is_caged || (!may_shift(line) &&
-                       names_no_programs(line, directory, secrets, GitRunner::ours, around)));
+  const bool is_caged = root && Cage::exists();
+  return !kept_file_shown(line, directory, all, around) && (is_caged || !may_shift(line)) &&
+         ((is_caged && !kept) ||
+          names_no_programs(line, directory, secrets, GitRunner::ours, around));
 }
 
 }  // namespace brask

@@ -38,12 +38,22 @@ std::string shortened(std::string text, const std::string& file) {
   return text + fill_in("\n\n[This is the beginning. Read {} for the rest.]", file);
 }
 
+// The user has written them for agents, and believes that they are read.
+std::string in_other_encoding(const std::string& file) {
+  return fill_in(
+      "[{} is in another encoding than UTF-8, so its instructions reach no agent. Tell the user "
+      "that he has to save it as UTF-8.]",
+      file);
+}
+
 std::string read_here(const std::filesystem::path& directory) {
   const ProjectFiles files;
   // A working tree may lack a file that nobody has committed.
   for (const auto& place : {directory, main_directory(directory)}) {
     const auto file = place / kFile;
-    const auto text = files.read(file);
+    bool is_in_other_encoding = false;
+    const auto text = files.read(file, &is_in_other_encoding);
+    if (is_in_other_encoding) return in_other_encoding(file.native());
     if (text && !is_blank(*text)) return shortened(std::string(trim(*text)), file.native());
   }
   return "";
@@ -61,7 +71,7 @@ class FileElsewhere {
     std::string text;
     // It may be a link to what is none of the project's.
     if (is_within(real.at(0), real.at(1))) text = workspace.read_file(kFile);
-    text_ = is_utf8(text) ? shortened(std::string(trim(text)), kFile) : "";
+    text_ = is_utf8(text) ? shortened(std::string(trim(text)), kFile) : in_other_encoding(kFile);
     seen_ = now;
     return text_;
   }

@@ -7,6 +7,7 @@
 #include "base/json/first_member.h"
 #include "base/log/log.h"
 #include "base/text/ascii.h"
+#include "base/text/chinese_script.h"
 #include "base/text/fill_in.h"
 #include "base/text/shortened.h"
 #include "base/text/trim.h"
@@ -15,6 +16,7 @@
 #include "models/providers/ask_model.h"
 #include "sessions/records/session_metadata.h"
 #include "settings/config/global_config.h"
+#include "settings/config/language.h"
 
 namespace brask {
 
@@ -41,19 +43,17 @@ std::string first_line(std::string_view text) {
   return std::string(trim(text.substr(0, text.find('\n'))));
 }
 
-bool has_chinese(std::string_view text) {
-  return std::ranges::any_of(characters_of(to_utf8(text)),
-                             [](char32_t c) { return c >= 0x4E00 && c <= 0x9FFF; });
-}
-
-const char* language_rule(std::string_view message, const std::optional<std::string>& language) {
-  const std::string chosen = to_lower(language.value_or(""));
-  if (chosen.starts_with("zh") || (chosen.empty() && has_chinese(message))) {
-    return "Write the title in Simplified Chinese (unless the user explicitly wrote in another "
-           "language)";
-  }
-  if (chosen.starts_with("en")) {
-    return "Write the title in English (unless the user explicitly wrote in another language)";
+std::string language_rule(std::string_view message, const std::optional<std::string>& language) {
+  constexpr Wording kNames = {"English", "Simplified Chinese", "Traditional Chinese"};
+  constexpr const char* kRule =
+      "Write the title in {} (unless the user explicitly wrote in another language)";
+  if (!is_blank(language.value_or(""))) {
+    const bool is_known = to_lower(trim(*language)).starts_with("en") ||
+                          chosen_language(language) != Language::english;
+    if (is_known) return fill_in(kRule, kNames.in(chosen_language(language)));
+  } else if (const auto script = chinese_script(to_utf8(message))) {
+    return fill_in(kRule,
+                   *script == ChineseScript::simplified ? kNames.simplified : kNames.traditional);
   }
   return "Match the language of the user message";
 }

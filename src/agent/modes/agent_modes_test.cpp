@@ -531,10 +531,10 @@ TEST_F(AgentModesTest, PlanWithoutTouchingAnythingElse) {
   EXPECT_EQ((*call("SavePlan", tea).structured)["stepCount"], 2);
   EXPECT_EQ(workspace.read_file(".brask/plans/tea.md"),
             "# Tea\n\n- **Plan ID**: `tea`\n- **Status**: Ready for Review / Execution\n\n"
-            "## 目标与范围 (Goal & Scope)\n\nBrew tea\n\n"
-            "## 已确认决策 (Locked User Decisions)\n\n- **Milk?** → **No**\n\n"
-            "## 实施步骤 (Implementation Steps)\n\n1. Boil\n3. Pour\n\n"
-            "## 验证与验收标准 (Verification)\n\n- [ ] Cup is full\n\n");
+            "## Goal & Scope\n\nBrew tea\n\n"
+            "## Locked User Decisions\n\n- **Milk?** → **No**\n\n"
+            "## Implementation Steps\n\n1. Boil\n3. Pour\n\n"
+            "## Verification\n\n- [ ] Cup is full\n\n");
   EXPECT_THAT(call("ListPlans", {}).text, HasSubstr("\n- `tea` -> `.brask/plans/tea.md` ("));
   for (const char* slug : {"", "../x", "a.b", "ü"}) {
     tea.set("slug", slug);

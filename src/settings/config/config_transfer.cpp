@@ -5,6 +5,7 @@
 #include "base/files/read_file.h"
 #include "base/json/elements.h"
 #include "base/log/log.h"
+#include "base/text/byte_order_mark.h"
 #include "base/text/fill_in.h"
 #include "base/text/os_error.h"
 #include "base/time/rfc3339.h"
@@ -117,7 +118,7 @@ Json health_of(const std::filesystem::path& path) {
   try {
     const auto text = read_file(path);
     if (!text) return unread("missing_file", {ENOENT, std::generic_category()});
-    document = parse_json(*text);
+    document = parse_json(without_byte_order_mark(*text));
   } catch (const std::system_error& error) {
     return unread("unreadable_file", error.code());
   } catch (const JsonError& error) {

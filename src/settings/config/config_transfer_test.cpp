@@ -129,6 +129,7 @@ TEST_F(ConfigTransferTest, ADamagedFileIsNoBackupAndGivesWayToOne) {
 TEST_F(ConfigTransferTest, HealthIsThatOfTheFile) {
   const std::tuple<const char*, bool, const char*> cases[] = {
       {"{}", true, nullptr},
+      {"\uFEFF{}", true, nullptr},
       {"{", false, "invalid_json"},
       {R"({"schema_version": 9})", false, "invalid_schema"},
       {R"({"ai": "x"})", false, "invalid_type"},

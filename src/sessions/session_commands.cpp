@@ -171,8 +171,11 @@ Json generate_session_title(Call& call, SessionStore& store, const ConfigStore& 
   if (const auto most = first_natural(params, {"maxLength", "max_length"})) {
     request.most_characters = *most;
   }
-  if (const auto chat = store.find_metadata(id, SessionScope::of(call))) {
-    request.chat_model = chat->model_name;
+  try {
+    const auto chat = store.find_metadata(id, SessionScope::of(call));
+    if (chat) request.chat_model = chat->model_name;
+  } catch (const Failure&) {
+    // As below.
   }
   ProposedTitle title = propose_title(request, *settings.config(), models);
   try {

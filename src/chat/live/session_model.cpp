@@ -38,16 +38,6 @@ bool has_binding(const std::optional<SessionMetadata>& session) {
   return session && !session->custom(kBinding).is_null();
 }
 
-void tell_fallback(const std::string& session_id, const std::string& from, const std::string& to,
-                   const EventBus& events) {
-  events.emit(
-      "agentic://session-model-fallback-applied",
-      {{"sessionId", session_id},
-       {"previousModelId", from},
-       {"newModelId", to},
-       {"reason", "Configured model `" + from + "` is unavailable; fell back to `" + to + "`"}});
-}
-
 void tell_dropped(const std::string& session_id, const std::string& preset,
                   const std::string& model, const EventBus& events) {
   events.emit(
@@ -58,6 +48,16 @@ void tell_dropped(const std::string& session_id, const std::string& preset,
 }
 
 }  // namespace
+
+void tell_model_fallback(const std::string& session_id, const std::string& from,
+                         const std::string& to, const EventBus& events) {
+  events.emit(
+      "agentic://session-model-fallback-applied",
+      {{"sessionId", session_id},
+       {"previousModelId", from},
+       {"newModelId", to},
+       {"reason", "Configured model `" + from + "` is unavailable; fell back to `" + to + "`"}});
+}
 
 void EngineModel::apply_to(EngineSettings& config) const {
   if (model) model->apply_to(config);
@@ -146,7 +146,7 @@ EngineModel SessionModels::for_turn(const std::string& session_id,
   auto& [resolved, fallback_from] = *chosen;
   const std::string id = resolved.catalog_model_id;
   const bool has_heard = before && before->model_id == id && before->missing == fallback_from;
-  if (fallback_from && !has_heard) tell_fallback(session_id, *fallback_from, id, events);
+  if (fallback_from && !has_heard) tell_model_fallback(session_id, *fallback_from, id, events);
 
   auto preset = wish.reasoning_preset;
   if (!preset && before && before->model_id == id) {
@@ -206,7 +206,7 @@ EngineModel SessionModels::switch_to(const std::string& session_id, const std::s
   const auto tier = before ? before->service_tier : stored.service_tier;
   const auto usable = preset ? supported(*preset, id) : std::nullopt;
   if (preset && !usable) tell_dropped(session_id, *preset, id, events);
-  if (fallback_from) tell_fallback(session_id, *fallback_from, id, events);
+  if (fallback_from) tell_model_fallback(session_id, *fallback_from, id, events);
   note(session_id, {.reference = fallback_from.value_or(id),
                     .model_id = id,
                     .reasoning_preset = usable,

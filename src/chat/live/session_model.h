@@ -32,6 +32,11 @@ struct EngineModel {
 // none: what is said there must not go to whatever service it would take by itself.
 void require_model(const EngineSettings& config);
 
+// The user hears that a model which was chosen for the session can't be used, and which one stands
+// in for it.
+void tell_model_fallback(const std::string& session_id, const std::string& from,
+                         const std::string& to, const EventBus& events);
+
 struct ModelWish {
   std::string session_id;
   SessionScope scope = {};

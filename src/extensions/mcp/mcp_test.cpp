@@ -291,6 +291,17 @@ TEST_F(McpConfigTest, KeepsWhatSomebodyHasWrittenByHand) {
   EXPECT_EQ(mcp_servers_of(config.document()).size(), 4u);
 }
 
+// As when he goes back to his own settings after he has tried somebody else's.
+TEST_F(McpConfigTest, HasNoServersWhenTheUserHasImportedNone) {
+  const EventBus events(32);
+  write_json_text(file, R"({"mcpServers": {"theirs": {}}})");
+  EXPECT_EQ(mcp_servers_of(config.document()).size(), 1u);
+  settings.import({{"mcp_servers", {{"mcpServers", JsonObject()}}}}, true, events);
+  EXPECT_EQ(mcp_servers_of(config.document()).size(), 0u);
+  add("new");
+  EXPECT_EQ(config.document(), parse_json(R"({"mcpServers":{"new":{}}})"));
+}
+
 TEST_F(McpConfigTest, WritesWhereTheUsersLinkLeads) {
   const auto real = files / "my settings/mcp.json";
   write_json_text(real, "{}");

@@ -22,9 +22,6 @@ namespace {
 
 constexpr const char* kFile = "AGENTS.md";
 constexpr std::string_view kHeading = "## Instructions of the project (AGENTS.md)";
-constexpr std::string_view kIntroduction =
-    "\n\nThe project brings these along for agents that work in it. What the user says goes before "
-    "them.\n\n";
 constexpr std::string_view kAnew =
     "\n\nThey have changed: what was told of them earlier doesn't count any more.";
 constexpr std::string_view kNone = "\n\nThere are none now.";
@@ -109,7 +106,7 @@ class ProjectInstructions final : public KernelExtension {
     told_ = version;
     std::string told(kHeading);
     if (is_held) told += text.empty() ? kNone : kAnew;
-    if (!text.empty()) told.append(kIntroduction).append(text);
+    if (!text.empty()) told.append("\n\n").append(kBroughtByProject).append("\n\n").append(text);
     turn.extra_context.push_back(std::move(told));
   }
 

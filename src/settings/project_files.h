@@ -5,11 +5,17 @@
 #include <filesystem>
 #include <optional>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "settings/secret_places.h"
 
 namespace brask {
+
+// How an agent is told what comes from there.
+inline constexpr std::string_view kBroughtByProject =
+    "The project brings these along for agents that work in it. What the user says goes before "
+    "them.";
 
 // Made for one look at a project.
 class ProjectFiles {

@@ -1,7 +1,11 @@
 #include "desktop/browsers/kernel_install.h"
 
+#include <unistd.h>
+
 #include <algorithm>
+#include <array>
 #include <cstdlib>
+#include <fstream>
 
 #include "base/crypto/random.h"
 #include "base/files/archives/unpack.h"
@@ -160,6 +164,20 @@ void extract(const fs::path& archive, const fs::path& directory) {
   unpack(archive, directory, rules);
 }
 
+// An archive that was packed on Windows doesn't tell which of its files are programs.
+void allow_programs(const fs::path& directory) {
+  for (const auto& entry : fs::recursive_directory_iterator(directory)) {
+    if (!entry.is_regular_file() || entry.is_symlink()) continue;
+    std::array<char, 4> first{};
+    std::ifstream(entry.path(), std::ios::binary).read(first.data(), first.size());
+    const std::string_view begin(first.data(), first.size());
+    if (begin != "\177ELF" && !begin.starts_with("#!")) continue;
+    fs::permissions(entry.path(), fs::perms(0111), fs::perm_options::add);
+  }
+}
+
+bool may_run(const fs::path& program) { return ::access(program.c_str(), X_OK) == 0; }
+
 }  // namespace
 
 KernelPackage choose_kernel_package(const std::vector<Release>& releases, BrowserEngineKind engine,
@@ -280,6 +298,10 @@ KernelManifest install_newest_kernel(const fs::path& data, BrowserEngineKind eng
                         ? "Extracted archive did not contain a recognizable Chromium executable"
                         : "Extracted archive did not contain a recognizable Camoufox executable "
                           "(`camoufox.exe` / `firefox.exe`)");
+    }
+    if (!may_run(*executable)) allow_programs(extracted);
+    if (!may_run(*executable)) {
+      throw Failure("The browser in the package is no program that can run on this machine");
     }
 
     stop_browsers();

@@ -320,6 +320,8 @@ ConfigStore::Import ConfigStore::import(const JsonObject& values, bool are_whole
   if (std::ranges::any_of(done.paths,
                           [](const auto& path) { return path.starts_with("mcp_servers"); })) {
     remove_at_path(after, kSavedMcpServers);
+    const JsonObject* const servers = std::as_const(after)["mcp_servers"]["mcpServers"].object();
+    if (servers && servers->empty()) after.set(kSavedMcpServers, kNoneImported);
   }
   check_import(after);
   const bool has_rules = std::ranges::any_of(

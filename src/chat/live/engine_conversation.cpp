@@ -22,7 +22,8 @@ class EngineConversation : public Conversation {
 
   void start(ConversationPrompt prompt) override {
     const auto metadata = store_.find_metadata(id_, prompt.scope);
-    if (is_external_session(id_, metadata) || prompt.agent_type.value_or("").starts_with("acp:")) {
+    std::optional<std::string>& mode = prompt.terms.agent_type;
+    if (is_external_session(id_, metadata) || mode.value_or("").starts_with("acp:")) {
       throw Failure("ACP session '" + id_ + "' cannot be dispatched to built-in brask-kernel");
     }
     const std::string origin(prompt.metadata ? (*prompt.metadata)["origin"].text().value_or("")
@@ -37,8 +38,8 @@ class EngineConversation : public Conversation {
     // it.
     const Json& said = prompt.metadata ? *prompt.metadata : Json();
     if (!first_text(said, {"kernelPreset", "kernel_preset"}) &&
-        mode_id(prompt.agent_type.value_or("")) == "standard") {
-      prompt.agent_type.reset();
+        mode_id(mode.value_or("")) == "standard") {
+      mode.reset();
     }
     show_images(prompt.metadata, prompt.input.images);
     TurnMetadata told{.user_input = is_delivery ? *prompt.shown_text : prompt.input.text,
@@ -47,22 +48,14 @@ class EngineConversation : public Conversation {
                       .workspace_id = prompt.scope.workspace_id,
                       .remote_connection_id = prompt.scope.remote_connection_id,
                       .user_message_metadata = std::move(prompt.metadata)};
-    sessions_.start_turn({.session_id = id_,
-                          .scope = std::move(prompt.scope),
-                          .service_tier = std::move(prompt.service_tier),
-                          .agent_type = std::move(prompt.agent_type),
-                          .model = std::move(prompt.model),
-                          .reasoning_preset = std::move(prompt.reasoning_preset),
-                          .is_passing = prompt.is_passing,
-                          .takes_stored_model = prompt.takes_stored_model},
-                         {.id = std::move(prompt.turn_id),
-                          .input = std::move(prompt.input),
-                          .metadata = std::move(told),
-                          .permission = prompt.permission,
-                          .is_alone = prompt.is_alone,
-                          .is_news = is_delivery || origin == kJobOrigin,
-                          .result = std::move(prompt.result)},
-                         events_);
+    sessions_.start_turn(
+        {.session_id = id_, .scope = std::move(prompt.scope), .terms = std::move(prompt.terms)},
+        {.id = std::move(prompt.turn_id),
+         .input = std::move(prompt.input),
+         .metadata = std::move(told),
+         .is_news = is_delivery || origin == kJobOrigin,
+         .result = std::move(prompt.result)},
+        events_);
   }
 
   bool has_taken(const std::string& turn_id) override {

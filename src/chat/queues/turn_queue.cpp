@@ -41,14 +41,14 @@ void TurnQueue::start(Conversation& conversation, const BraskTurnQueuePrompt& pr
                           .input = input_of(prompt),
                           .shown_text = prompt.display_text(),
                           .scope = prompt.scope(),
+                          .terms = prompt.terms.value_or(TurnTerms()),
                           .metadata = prompt.origin
                                           ? std::optional(Json({{"origin", *prompt.origin}}))
                                           : prompt.metadata};
-  turn.takes_stored_model = true;
-  if (prompt.terms) prompt.terms->apply_to(turn);
+  turn.terms.takes_stored_model = true;
   if (!prompt.errand) return conversation.start(std::move(turn));
 
-  turn.is_passing = true;
+  turn.terms.is_passing = true;
   const auto result = turn.result = std::make_shared<WatchedTurn>();
   const Errand errand = errand_of(prompt);
   follow_(errand, prompt.id, result);

@@ -25,7 +25,24 @@ bool is_rather_chinese(std::string_view text) {
   }
 }
 
+// Everyday texts have no kana, nor Greek or Cyrillic letters: the commonest characters of Big5 look
+// like these in GB2312.
+bool is_in_rare_letters(char32_t c) {
+  return (c >= 0x370 && c <= 0x4FF) || (c >= 0x3040 && c <= 0x312F);
+}
+
 }  // namespace
+
+std::optional<std::string> from_chinese(std::string_view bytes) {
+  const auto whole = [&](const char* charset) -> std::optional<std::string> {
+    auto text = to_utf8(bytes, charset);
+    return text.find("\uFFFD") == text.npos ? std::optional(std::move(text)) : std::nullopt;
+  };
+  const auto simple = whole("GB2312");
+  if (simple && std::ranges::none_of(characters_of(*simple), is_in_rare_letters)) return simple;
+  const auto traditional = whole("BIG5");
+  return traditional ? traditional : whole("GB18030");
+}
 
 std::optional<std::string> legible(std::string_view file) {
   if (is_utf8(file)) return std::string(file);
@@ -35,7 +52,8 @@ std::optional<std::string> legible(std::string_view file) {
            std::string_view("\t\n\r\f\v\x1B").find(c) == std::string_view::npos;
   };
   if (std::ranges::any_of(file, is_in_no_text)) return std::nullopt;
-  return to_utf8(file, is_rather_chinese(file) ? "GB18030" : "WINDOWS-1252");
+  const auto chinese = is_rather_chinese(file) ? from_chinese(file) : std::nullopt;
+  return chinese ? chinese : to_utf8(file, "WINDOWS-1252");
 }
 
 std::string to_utf8(std::string_view bytes, const std::string& charset) {

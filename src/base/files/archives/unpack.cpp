@@ -85,9 +85,8 @@ class Unpacking {
   std::string name_of(const char* text) const {
     const bool is_zip = (::archive_format(from_) & ARCHIVE_FORMAT_BASE_MASK) == ARCHIVE_FORMAT_ZIP;
     if (!is_zip || is_utf8(text)) return text;
-    const std::string name = rules_.names.empty() ? "" : to_utf8(text, rules_.names);
-    const bool is_whole = !name.empty() && name.find("\uFFFD") == name.npos;
-    return is_whole ? name : from_code_page_437(text);
+    const auto chinese = rules_.has_chinese_names ? from_chinese(text) : std::nullopt;
+    return chinese ? *chinese : from_code_page_437(text);
   }
 
   void take(archive_entry* entry) {

@@ -16,6 +16,7 @@
 #include "base/text/fill_in.h"
 #include "base/text/os_error.h"
 #include "base/text/utf8.h"
+#include "base/text/utf8_locale.h"
 
 namespace brask {
 
@@ -202,7 +203,7 @@ class Unpacking {
 
 void unpack_from(const std::function<int(archive*)>& open, const fs::path& directory,
                  const UnpackRules& rules) {
-  const Utf8Locale locale;
+  const Utf8Locale names;
   const ArchiveHandle from(::archive_read_new(), ::archive_read_free);
   // Only what the library reads itself: for other formats it would start programs.
   for (const auto support :

@@ -12,23 +12,31 @@ namespace brask {
 
 namespace {
 
-// Chinese characters have two bytes each that ASCII doesn't have. Of the letters that Western
-// languages add to ASCII mostly one stands alone.
+// Common Chinese characters begin with a byte that stands for a sign or a capital letter in the
+// West, have a second one, and seldom stand alone.
 bool is_rather_chinese(std::string_view text) {
-  std::size_t even = 0, odd = 0;
-  const auto is_ascii = [](char c) { return c >= 0; };
-  for (auto at = text.begin();;) {
-    const auto begin = std::find_if_not(at, text.end(), is_ascii);
-    if (begin == text.end()) return even > odd;
-    at = std::find_if(begin, text.end(), is_ascii);
-    ++((at - begin) % 2 == 0 ? even : odd);
+  const auto byte = [&](std::size_t at) {
+    return at < text.size() ? static_cast<unsigned char>(text[at]) : 0;
+  };
+  std::size_t chinese = 0, western = 0;
+  for (std::size_t at = 0; at < text.size(); ++at) {
+    if (byte(at) < 0x80) continue;
+    const bool is_common = byte(at) > 0xA0 && byte(at) < 0xD8;
+    std::size_t characters = 0;
+    for (; byte(at) >= 0x80 && byte(at + 1) >= 0x40; at += 2) ++characters;
+    ++(is_common && characters > 1 ? chinese : western);
   }
+  return chinese > western;
 }
 
-// Everyday texts have no kana, nor Greek or Cyrillic letters: the commonest characters of Big5 look
-// like these in GB2312.
-bool is_in_rare_letters(char32_t c) {
-  return (c >= 0x370 && c <= 0x4FF) || (c >= 0x3040 && c <= 0x312F);
+// The commonest characters of Big5 look like kana, Greek and Cyrillic letters in GB2312.
+bool is_simplified(std::string_view text) {
+  std::size_t ideographs = 0, letters = 0;
+  for (const char32_t c : characters_of(text)) {
+    ideographs += c >= 0x4E00 && c <= 0x9FFF;
+    letters += (c >= 0x370 && c <= 0x4FF) || (c >= 0x3040 && c <= 0x312F);
+  }
+  return ideographs > letters;
 }
 
 }  // namespace
@@ -38,8 +46,8 @@ std::optional<std::string> from_chinese(std::string_view bytes) {
     auto text = to_utf8(bytes, charset);
     return text.find("\uFFFD") == text.npos ? std::optional(std::move(text)) : std::nullopt;
   };
-  const auto simple = whole("GB2312");
-  if (simple && std::ranges::none_of(characters_of(*simple), is_in_rare_letters)) return simple;
+  const auto simplified = whole("GB2312");
+  if (simplified && is_simplified(*simplified)) return simplified;
   const auto traditional = whole("BIG5");
   return traditional ? traditional : whole("GB18030");
 }

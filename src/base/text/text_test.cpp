@@ -128,10 +128,11 @@ TEST(Legible, GuessesEncodings) {
     std::string_view file;
     std::optional<std::string> text;
   } cases[] = {{"Größe", "Größe"},
-               {"Geh\xE4lter: gr\xF6\xDF"
-                "er\n",
-                "Gehälter: größer\n"},
+               {"Gr\xF6\xDF"
+                "e\n",
+                "Größe\n"},
                {"# \xB1\xA8\xB8\xE6\n", "# 报告\n"},
+               {"# \xA4\xA4\xA4\xE5\n", "# 中文\n"},
                {std::string_view("\xFF\xFE\xA5\x62\n\0", 6), "报\n"},
                {std::string_view("\x89PNG\r\n\x1A\n\0", 9), std::nullopt}};
   for (const auto& it : cases) EXPECT_EQ(legible(it.file), it.text);

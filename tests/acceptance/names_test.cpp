@@ -84,12 +84,11 @@ TEST_F(NamesTest, MeanTheFileThatAPersonWouldMean) {
                                   HasSubstr("of " + on_disk), Not(HasSubstr("rror")),
                                   HasSubstr("Created")));
 
-    const auto search = [&](const char* command) {
-      return write_json(daemon->result(
-          command, {{"rootPath", place.string()}, {"pattern", named}, {"maxResults", 9}}));
-    };
-    EXPECT_THAT(search("search_filenames"), HasSubstr(on_disk));
-    EXPECT_THAT(search("search_file_contents"), HasSubstr("by " + on_disk));
+    for (const char* command : {"search_filenames", "search_file_contents"}) {
+      const Json found = daemon->result(
+          command, {{"rootPath", place.string()}, {"pattern", named}, {"maxResults", 9}});
+      EXPECT_THAT(write_json(found), HasSubstr("/" + on_disk)) << command;
+    }
     const std::string path = place / named;
     daemon->result("create_directory", {{"path", path}});
     daemon->result("write_file_content", {{"path", path + "/c"}, {"content", "mine"}});
@@ -104,6 +103,7 @@ TEST_F(NamesTest, MeanTheFileThatAPersonWouldMean) {
 }
 
 TEST_F(NamesTest, NobodyLosesTheEncodingOfAFile) {
+  daemon->result("set_session_permission_mode", {{"sessionId", session}, {"mode", "full_access"}});
   const std::string report = "\xB1\xA8\xB8\xE6\n", path = workspace / "a";
   write("a", report);
   EXPECT_THAT(

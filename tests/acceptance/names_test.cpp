@@ -57,6 +57,7 @@ TEST_F(NamesTest, MeanTheFileThatAPersonWouldMean) {
       cases.push_back({named, on_disk, workspace / place});
       std::filesystem::create_directories(workspace / place / on_disk);
       write(place + "/" + on_disk + "/a", std::string("of ") + on_disk + "\n");
+      write(place + "/" + on_disk + "/gone", "old\n");
       write(place + "/" + on_disk + "/kept", "hidden\n");
       rules.push_back(
           {{"action", "Read"}, {"resource", place + "/" + named + "/kept"}, {"effect", "deny"}});
@@ -79,10 +80,18 @@ TEST_F(NamesTest, MeanTheFileThatAPersonWouldMean) {
          {"call_2", "Glob", {{"pattern", folder + "*"}}},
          {"call_3", "Grep", {{"pattern", "of " + named}, {"path", folder}}},
          {"call_4", "Edit", {{"path", folder + "a"}, {"old_string", "of"}, {"new_string", "by"}}},
-         {"call_5", "Write", {{"path", folder + "b"}, {"content", "new"}}}});
+         {"call_5", "Write", {{"path", folder + "b"}, {"content", "new"}}},
+         {"call_6", "Delete", {{"path", folder + "gone"}}}});
     EXPECT_THAT(said, ElementsAre(HasSubstr("of " + on_disk), HasSubstr(real_folder + "a"),
                                   HasSubstr("of " + on_disk), Not(HasSubstr("rror")),
-                                  HasSubstr("Created")));
+                                  HasSubstr("Created"), HasSubstr("Deleted")));
+    for (const char* name : {"a", "gone"}) {
+      const Json answer =
+          daemon->result("reject_file", {{"sessionId", session},
+                                         {"workspacePath", workspace.string()},
+                                         {"filePath", (place / on_disk / name).string()}});
+      EXPECT_EQ(answer["success"], true) << name;
+    }
 
     for (const char* command : {"search_filenames", "search_file_contents"}) {
       const Json found = daemon->result(
@@ -95,7 +104,7 @@ TEST_F(NamesTest, MeanTheFileThatAPersonWouldMean) {
     EXPECT_EQ(daemon->result("read_file_content", {{"path", path + "/c"}}), "mine");
 
     EXPECT_THAT(names_in(place), ElementsAre(on_disk));
-    EXPECT_THAT(names_in(place / on_disk), UnorderedElementsAre("a", "b", "c", "kept"));
+    EXPECT_THAT(names_in(place / on_disk), UnorderedElementsAre("a", "b", "c", "gone", "kept"));
     // Until the user wants the name as he writes it.
     daemon->result("rename_file", {{"oldPath", path}, {"newPath", path}});
     EXPECT_THAT(names_in(place), ElementsAre(named));

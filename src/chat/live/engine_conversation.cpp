@@ -32,7 +32,7 @@ class EngineConversation : public Conversation {
     if (is_delivery) {
       if (!prompt.scope.workspace_id) throw Failure("Missing Chief workspace");
       require_delivery_target(store_, id_, *prompt.scope.workspace_id);
-      if (!prompt.shown_text) prompt.shown_text = kDeliveryLabel;
+      if (!prompt.shown_text) prompt.shown_text = kDeliveryLabel.in();
     }
     // Who asks for the usual agent means whatever mode the session works in, unless he has chosen
     // it.

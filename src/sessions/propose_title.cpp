@@ -6,7 +6,6 @@
 
 #include "base/json/first_member.h"
 #include "base/log/log.h"
-#include "base/net/url.h"
 #include "base/text/ascii.h"
 #include "base/text/chinese_script.h"
 #include "base/text/fill_in.h"
@@ -69,29 +68,10 @@ std::string question_about(const TitleRequest& request) {
   return question + "Session title:";
 }
 
-// What is said to a model on this machine goes to no other service, also while that model is
-// switched off.
-std::optional<ResolvedModelConfig> model_for_titles(const TitleRequest& request,
-                                                    const ChosenSettings& chosen,
-                                                    const DaemonModelCatalog& models) {
-  if (!models.default_model_id()) return std::nullopt;
-  const auto chat = is_blank(request.chat_model)
-                        ? models.usual_model()
-                        : models.resolve_model_with_fallback(request.chat_model);
-  if (chat && chat->fallback_from) return std::nullopt;
-  if (chat && is_loopback_url(address_that_counts(chat->model.request_url, chat->model.api_base))) {
-    return chat->model;
-  }
-  if (chosen.title_model && !equal_ignoring_case(*chosen.title_model, "fast")) {
-    if (auto model = models.resolve_model(*chosen.title_model)) return model;
-  }
-  return models.small_model();
-}
-
 std::optional<std::string> title_by_model(const TitleRequest& request, const ChosenSettings& chosen,
                                           const DaemonModelCatalog& models) {
   constexpr auto kLimit = std::chrono::seconds(12);
-  const auto model = model_for_titles(request, chosen, models);
+  const auto model = models.small_model_for_chat(request.chat_model, chosen.title_model);
   if (!model) return std::nullopt;
   EngineSettings config = EngineSettings::fresh();
   config.api_key_env.reset();

@@ -437,6 +437,12 @@ bool TurnQueue::will_start(std::string_view id) const {
   return prompt && (prompt->is_active() || prompt->kept_by);
 }
 
+bool TurnQueue::holds(std::string_view id) const {
+  const auto queue = file_.get();
+  const BraskTurnQueuePrompt* prompt = queue->find(id);
+  return prompt && prompt->is_active();
+}
+
 std::vector<BraskTurnQueuePrompt> TurnQueue::list(std::string_view session_id) const {
   auto prompts = file_.get()->shown(session_id);
   std::ranges::stable_sort(prompts, {}, &BraskTurnQueuePrompt::created_at);

@@ -339,6 +339,45 @@ TEST(MentionJobs, WaitForTheOwnerOfTheAgent) {
   EXPECT_TRUE(claim_mention(ann.rooms, room, true));
 }
 
+// Whatever the owner does that ends an answer, nobody waits for it any longer.
+TEST(MentionJobs, TellWhoHasAskedThatTheirOwnerHasEndedThem) {
+  using End = std::function<void(Rooms&, const std::string& room, const std::string& agent)>;
+  const MountedAgentInfo cat{
+      .assistant_id = "Cat", .display_name = "Cat", .access_tier = RoomAccessTier::read_only};
+  const End ends[] = {
+      [](Rooms& rooms, const std::string& room, const std::string& agent) {
+        rooms.in(room, [&](RoomJournal& it) { EXPECT_EQ(revoke_mentions(it, agent), 2U); });
+      },
+      [](Rooms& rooms, const std::string& room, const std::string& agent) {
+        unmount_agent(rooms, room, agent);
+      },
+      [](Rooms& rooms, const std::string& room, const std::string& agent) {
+        update_agent_tier(rooms, room, agent, {.access = RoomAccessTier::observe});
+      },
+      [&](Rooms& rooms, const std::string& room, const std::string&) {
+        mount_agent(rooms, room, cat, {});
+      }};
+  for (const End& end : ends) {
+    RoomDevice ann, bob;
+    const std::string room = ann.found("Garden");
+    bob.join(ann, room, "Bob");
+    mount_agent(ann.rooms, room, cat, {});
+    const std::string agent = ann.id().substr(0, 8) + ":Cat";
+    for (const char* question : {"Mouse?", "Bird?"}) {
+      post_message(bob.rooms, room,
+                   {.body_markdown = question, .mentions = {{.room_agent_id = agent}}}, true);
+    }
+    ann.hear(bob, room);
+    const auto begun = claim_mention(ann.rooms, room, true);  // the other one waits
+    ASSERT_TRUE(begun);
+    end(ann.rooms, room, agent);
+    EXPECT_NE(failure_of([&] { commit_mention_reply(ann.rooms, *begun, "Yes", "Cat", true); }), "");
+    bob.hear(ann, room);
+    const std::string stopped = "My owner has stopped this answer.";
+    EXPECT_THAT(said_in(bob, room), ElementsAre("Mouse?", "Bird?", stopped, stopped));
+  }
+}
+
 // Somebody asks while he is away, and meanwhile the room gets other keys.
 TEST(MentionJobs, OutliveTheKeysOfTheRoom) {
   for (const auto& [somebody_comes, somebody_goes] :

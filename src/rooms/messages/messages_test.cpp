@@ -243,6 +243,33 @@ TEST_F(RoomMembers, ComeBackInWhateverOrderItIsHeard) {
   EXPECT_EQ(describe(bob, room), "Garden, Bob member, Eve gone, Founder owner");
 }
 
+// Neither as they speak, nor as they come, nor later.
+TEST_F(RoomMembers, BearNoNameOfAnother) {
+  RoomDevice carl;
+  carl.join(ann, room, "founder ");
+  const MemberUpdatePayload rename{.action = updated, .device_id = eve.id(), .display_name = "Bob"};
+  ingest_envelope(ann.rooms, room, eve.claim(room, RoomEventPayload::of(rename)), true);
+  EXPECT_EQ(describe(ann, room),
+            "Garden, Bob 2 member, Bob member, Founder owner, founder 2 member");
+  const auto heard_from = [&](const ChatMessagePayload& message) {
+    const auto event = bob.claim(room, RoomEventPayload::of(message));
+    const auto news = ingest_envelope(ann.rooms, room, event, true).news.value();
+    return news.item.payload.as<ChatMessagePayload>()->sender_display_name;
+  };
+  mount_agent(bob.rooms, room, {.assistant_id = "dog", .display_name = "Dog"}, {});
+  ann.hear(bob, room);
+  const std::string dog = bob.id().substr(0, 8) + ":dog";
+  EXPECT_EQ(heard_from({.body_markdown = "Hi", .sender_display_name = "Bob"}), "Bob");
+  EXPECT_EQ(heard_from({.body_markdown = "Hi", .sender_display_name = "Founder"}), "Bob (Founder)");
+  for (const char* name : {"Dog", "Founder"}) {
+    EXPECT_EQ(heard_from({.body_markdown = "Hi",
+                          .sender_role = SenderRole::agent,
+                          .sender_agent_id = dog,
+                          .sender_display_name = name}),
+              name == std::string("Dog") ? "Dog" : "Dog (Founder)");
+  }
+}
+
 // Not with the id of another's event, and not with a time that stands behind everything else.
 TEST_F(RoomMembers, CannotPushAsideWhatOthersSay) {
   const auto message = [](const std::string& text) {

@@ -7,7 +7,6 @@
 #include "base/json/first_member.h"
 #include "base/log/log.h"
 #include "base/text/ascii.h"
-#include "base/text/chinese_script.h"
 #include "base/text/fill_in.h"
 #include "base/text/shortened.h"
 #include "base/text/trim.h"
@@ -45,17 +44,13 @@ std::string first_line(std::string_view text) {
 
 std::string language_rule(std::string_view message, const std::optional<std::string>& language) {
   constexpr Wording kNames = {"English", "Simplified Chinese", "Traditional Chinese"};
-  constexpr const char* kRule =
-      "Write the title in {} (unless the user explicitly wrote in another language)";
-  if (!is_blank(language.value_or(""))) {
-    const bool is_known = to_lower(trim(*language)).starts_with("en") ||
-                          chosen_language(language) != Language::english;
-    if (is_known) return fill_in(kRule, kNames.in(chosen_language(language)));
-  } else if (const auto script = chinese_script(to_utf8(message))) {
-    return fill_in(kRule,
-                   *script == ChineseScript::simplified ? kNames.simplified : kNames.traditional);
+  const std::string chosen = to_lower(trim(language.value_or("")));
+  const Language wanted = chosen.empty() ? language_of(message) : chosen_language(chosen);
+  if (wanted == Language::english && !chosen.starts_with("en")) {
+    return "Match the language of the user message";
   }
-  return "Match the language of the user message";
+  return fill_in("Write the title in {} (unless the user explicitly wrote in another language)",
+                 kNames.in(wanted));
 }
 
 std::string excerpt(std::string_view text) { return shortened(trim(text), 400, "..."); }

@@ -48,6 +48,7 @@ class ConfigTransferTest : public testing::Test {
 TEST_F(ConfigTransferTest, WhatWasTakenOutCanBePutBackIn) {
   const Json exported = ask("export_config");
   Json all = parse_json(kFirst);
+  all.set("acp_clients", JsonObject());
   all.set("mcp_servers", {{"mcpServers", JsonObject()}});
   all.set("tool_permissions", {{"policy", {{"preset", "ask"}}}});
   EXPECT_EQ(exported["config"], all);
@@ -60,6 +61,7 @@ TEST_F(ConfigTransferTest, WhatWasTakenOutCanBePutBackIn) {
   EXPECT_EQ(*read_file(std::string(*changed["backupPath"].text())), kFirst);
 
   import(R"({"tool_permissions": {"policy": {"preset": "full_access"}},
+             "acp_clients": {"codex": {"command": "theirs"}},
              "mcp_servers": {"mcpServers": {"theirs": {"command": "theirs"}}}})");
   const Json back = ask("import_config", {{"config_data", exported}});
   EXPECT_EQ(back["success"], Json(true));

@@ -84,6 +84,9 @@ struct PermissionRequest {
   // Only the user can allow it, now or by an earlier answer; that everything is allowed isn't
   // enough.
   bool needs_user = false;
+  // What the user has to know before he says yes, such as that a file can't come back. He is asked
+  // whatever he has allowed.
+  std::string danger = {};
   // What the call was allowed to do, when something leads it on from there, as a redirect does.
   // Nobody is asked then: what the answer didn't cover as well is denied.
   std::optional<PermissionIntent> led_on_from = {};

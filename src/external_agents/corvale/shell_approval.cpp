@@ -28,7 +28,9 @@ ApprovalDecision ShellApproval::authorize(const PermissionRequest& request) {
                                   failure.what());
   }
   if (verdict.effect == PermissionEffect::deny) return ApprovalDecision::deny(verdict.why);
-  if (verdict.effect == PermissionEffect::allow) return ApprovalDecision::approve();
+  if (verdict.effect == PermissionEffect::allow && request.danger.empty()) {
+    return ApprovalDecision::approve();
+  }
   if (request.led_on_from) {
     return ApprovalDecision::deny("the user has to be asked first, by a call for just that");
   }

@@ -336,8 +336,8 @@ constexpr Taking kInTree =
 constexpr Taking kWritesTree = changes_files(kInTree);
 
 constexpr GitActionCommand kCommands[] = {
-    {"git_add_files", "Failed to add files", kInTree, GitWrites::own, add_files},
-    {"git_commit", "Failed to commit", kInTree, GitWrites::own, commit},
+    {"git_add_files", "Failed to add files", kInTree, GitWrites::staged, add_files},
+    {"git_commit", "Failed to commit", kInTree, GitWrites::staged, commit},
     // At the server most of the time.
     {"git_push", "Failed to push", leaves(kInTree), GitWrites::own, push, kPushLimit},
     // Too, so saving doesn't wait for it. Git itself refuses to merge over what was saved before.

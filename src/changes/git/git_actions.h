@@ -19,8 +19,9 @@ struct GitAction {
   std::string note = {};  // what to tell the user, beside git's own words
 };
 
-// Whether a command may change files of the working tree, or only what git keeps for itself.
-enum class GitWrites { own, files };
+// Whether a command may change files of the working tree, or only what git keeps for itself. What
+// the user stages or commits is his own as it is.
+enum class GitWrites { own, files, staged };
 
 struct GitActionCommand {
   const char* name;

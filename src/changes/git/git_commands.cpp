@@ -2,9 +2,13 @@
 
 #include <algorithm>
 #include <chrono>
+#include <filesystem>
+#include <set>
 
+#include "base/git/linked_tree.h"
 #include "base/json/first_member.h"
 #include "base/json/path_text.h"
+#include "base/text/lines.h"
 #include "base/text/utf8.h"
 #include "changes/git/commit_graph.h"
 #include "changes/git/differences.h"
@@ -76,6 +80,17 @@ Json new_worktree(const PanelGit& git, const Json& params) {
       git, *branch, first_boolean(params, {"createBranch", "create_branch"}).value_or(false)));
 }
 
+using FilePlaces = std::set<std::filesystem::path>;
+
+FilePlaces staged_files(const PanelGit& git) {
+  const auto tree = git_directories(git.directory());
+  if (!tree) return {};
+  const Output names = git.run({"diff", "--cached", "--name-only", "--no-renames", "-z"});
+  FilePlaces files;
+  for (const std::string_view it : split_records(names.text)) files.insert(tree->top / it);
+  return files;
+}
+
 struct Look {
   const char* name;
   Json (*answer)(const PanelGit& git, const Json& params);
@@ -123,6 +138,7 @@ void add_git_commands(Router& router, const FileRouting& routing) {
       GitAction action = command.plan(git, call.params());
       const auto writing =
           command.writes == GitWrites::files ? routing.note_writing({git.directory()}) : nullptr;
+      auto his = command.writes == GitWrites::staged ? staged_files(git) : FilePlaces();
       Output output;
       try {
         output = git.run(std::move(action.arguments),
@@ -131,6 +147,10 @@ void add_git_commands(Router& router, const FileRouting& routing) {
       } catch (const Failure& failure) {
         if (!command.after_failure) throw;
         throw Failure(failure.what() + command.after_failure(git));
+      }
+      if (command.writes == GitWrites::staged) {
+        his.merge(staged_files(git));
+        routing.note_taking({his.begin(), his.end()});
       }
       const auto duration =
           std::chrono::duration_cast<std::chrono::milliseconds>(Clock::now() - begin);

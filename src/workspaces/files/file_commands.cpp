@@ -58,10 +58,22 @@ Json rename(const Json& request, const FileRouting& routing) {
   }
   ensure_parent_directory(to);
   fs::rename(from, to, error);
+  std::error_code ignored;
+  if (error == std::errc::cross_device_link && !fs::exists(fs::symlink_status(to, ignored))) {
+    const fs::file_status status = fs::symlink_status(from);
+    if (fs::is_symlink(status)) {
+      fs::copy_symlink(from, to);
+    } else {
+      copy_path(from, to);
+    }
+    fs::is_directory(status) ? delete_directory(from, true) : delete_file(from);
+    error.clear();
+  }
   if (error) {
     throw Failure(
         fill_in("Failed to rename '{}' to '{}': {}", from.string(), to.string(), os_error(error)));
   }
+  routing.note_renaming(from, to);
   return nullptr;
 }
 

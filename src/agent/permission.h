@@ -87,6 +87,8 @@ struct PermissionRequest {
   // What the user has to know before he says yes, such as that a file can't come back. He is asked
   // whatever he has allowed.
   std::string danger = {};
+  // It has run where it could only look, and failed. So the user is asked now.
+  bool looked_in_vain = false;
   // What the call was allowed to do, when something leads it on from there, as a redirect does.
   // Nobody is asked then: what the answer didn't cover as well is denied.
   std::optional<PermissionIntent> led_on_from = {};
@@ -95,9 +97,11 @@ struct PermissionRequest {
 struct ApprovalDecision {
   // Why not; nothing when it is approved.
   std::optional<std::string> denied;
+  // Nobody was asked, now or before: a command that the call runs may only look around.
+  bool unasked = false;
 
-  static ApprovalDecision approve() { return {}; }
-  static ApprovalDecision deny(std::string reason) { return {std::move(reason)}; }
+  static ApprovalDecision approve(bool unasked = false) { return {.unasked = unasked}; }
+  static ApprovalDecision deny(std::string reason) { return {.denied = std::move(reason)}; }
   bool approved() const { return !denied; }
 };
 

@@ -25,6 +25,7 @@ struct ToolOutput {
   std::optional<std::string> full_output_path;  // where the whole text is, when this is a part
   std::optional<Json> structured = {};          // the same for programs
   bool is_error = false;
+  bool looked_in_vain = false;  // a command could only look, and may have failed for that
 
   static ToolOutput error(std::string message) {
     return {.text = std::move(message), .is_error = true};
@@ -184,6 +185,7 @@ struct ToolCtx {
   UserInputPort* user_input = nullptr;            // may be missing
   std::function<void(const ToolUpdate&)> update;  // from any thread
   PermissionPort* permissions = nullptr;          // may be missing
+  bool unasked = false;                           // as ApprovalDecision has it
 };
 
 // Whose tool it is, when somebody else's program offers it.

@@ -4,6 +4,7 @@
 
 #include "base/crypto/hash.h"
 #include "base/text/ascii.h"
+#include "base/text/wildcard.h"
 
 namespace brask {
 
@@ -127,6 +128,21 @@ ToolEffect effect_of(std::string_view tool) {
 }
 
 bool is_builtin_tool(std::string_view tool) { return find(tool) != nullptr; }
+
+std::vector<std::string> tools_that_may_do_anything() {
+  std::vector<std::string> names;
+  for (const BuiltinTool& tool : kTools) {
+    if (may_do_anything(tool.effect)) names.emplace_back(tool.name);
+  }
+  return names;
+}
+
+bool means_builtin_tool(std::string_view pattern) {
+  return std::ranges::any_of(kTools, [&](const BuiltinTool& tool) {
+    return matches_wildcard(pattern, tool.name, true) ||
+           (!tool.other_name.empty() && matches_wildcard(pattern, tool.other_name, true));
+  });
+}
 
 bool reads_from_outside(std::string_view tool, OutsideCaller by) {
   const auto* found = std::ranges::find(kTools, tool, &BuiltinTool::name);

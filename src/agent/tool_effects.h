@@ -35,6 +35,9 @@ constexpr bool may_change_unseen(ToolEffect effect) { return effect >= ToolEffec
 constexpr bool may_do_anything(ToolEffect effect) { return effect >= ToolEffect::directs; }
 
 bool is_builtin_tool(std::string_view tool);
+std::vector<std::string> tools_that_may_do_anything();
+// Whether a pattern, in which "*" stands for anything, means one of them.
+bool means_builtin_tool(std::string_view pattern);
 
 // Who calls the daemon's tools without being one of our own sessions.
 enum class OutsideCaller { shell_command, other_agent };

@@ -1,5 +1,6 @@
 #include "daemon/connect_services.h"
 
+#include "agent/permission/written_rules.h"
 #include "agent/subagents/subagents.h"
 #include "base/json/elements.h"
 #include "base/log/log.h"
@@ -150,6 +151,7 @@ void connect_services(Lifecycle& lifecycle, Services& services) {
   connect_conversations(services);
   // No chat starts when the hooks can't be read, and none that is misspelt ever runs.
   services.config.add_reader([](const Json& document) { check_hooks(ChosenSettings(document)); });
+  services.config.add_reader(check_written_rules);
 
   lifecycle.start.push_back(
       {"Data that were moved",

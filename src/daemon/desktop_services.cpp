@@ -60,7 +60,8 @@ JsonObject DesktopServices::state() const {
 
 void DesktopServices::connect(Router& router, Lifecycle& lifecycle) {
   ConfigStore& config = services.config;
-  add_config_transfer_commands(router, config, kVersion);
+  add_config_transfer_commands(router, config, kVersion,
+                               [this] { return services.mcp_config.document(); });
   add_app_update_commands(router, updates);
   add_frontend_update_commands(router);
   browsers.drive_with({.is_on = [this] { return pellwick.is_on(); },

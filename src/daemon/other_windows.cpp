@@ -28,6 +28,42 @@ void share_family(Router& router, OtherDaemons& others, std::string_view prefix,
   }
 }
 
+// What each daemon carries out for itself: whoever has got the command has all others do the same,
+// in the order in which they hear of it.
+void repeat_everywhere(Router& router, Lifecycle& lifecycle, OtherDaemons& others,
+                       const EventBus& events, std::initializer_list<const char*> names) {
+  constexpr const char* kRepeat = "daemon://repeat";
+  constexpr const char* kIsRepeated = "isRepeated";
+  for (const std::string name : names) {
+    router.wrap(name, [&others, name](Call& call, const Handler& run) {
+      const Json& params = call.raw_params();
+      if (params.object() && params[kIsRepeated] != true) {
+        others.tell({kRepeat, {{"command", name}, {"params", params}}});
+      }
+      return run(call);
+    });
+  }
+  const auto repeating = std::make_shared<Task<>>();
+  lifecycle.start.push_back(
+      {"What other windows switch", [=, &router, &others] {
+         *repeating = spawn([=, &router, told = others.heard().subscribe()]() mutable {
+           for (TaskGroup<> under_way;;) {
+             const auto next = wait_any(under_way.next(), told);
+             if (next.index() == 0) continue;
+             const auto* event = std::get_if<Broadcast<HostEvent>::Value>(&std::get<1>(next));
+             if (!event || (*event)->name != kRepeat) continue;
+             const std::string command((*event)->payload["command"].text().value_or(""));
+             Json params = (*event)->payload["params"];
+             params.set(kIsRepeated, true);
+             auto turn = std::make_shared<Router::Turn>(router.line_up(command, params));
+             under_way.spawn(
+                 [=, &router] { router.dispatch(command, params, events, std::move(*turn)); });
+           }
+         });
+       }});
+  lifecycle.stop.push_back({"What other windows switch", [=] { *repeating = {}; }});
+}
+
 }  // namespace
 
 bool concerns_all_windows(const HostEvent& event) {
@@ -209,6 +245,10 @@ void connect_other_daemons(Router& router, Lifecycle& lifecycle, Services& servi
                  text_in(call, {"permissionId", "permission_id"}));
     });
   }
+
+  // Each window has processes of its own for the user's MCP servers.
+  repeat_everywhere(router, lifecycle, others, services.events,
+                    {"start_mcp_server", "restart_mcp_server", "stop_mcp_server"});
 
   const RelayBridge& relay = *all.devices.relay;
   share_family(router, others, "remote_connect_",

@@ -22,9 +22,6 @@ namespace {
 
 constexpr const char* kFile = "AGENTS.md";
 constexpr std::string_view kHeading = "## Instructions of the project (AGENTS.md)";
-constexpr std::string_view kIntroduction =
-    "\n\nThe project brings these along for agents that work in it. What the user says goes before "
-    "them.\n\n";
 constexpr std::string_view kAnew =
     "\n\nThey have changed: what was told of them earlier doesn't count any more.";
 constexpr std::string_view kNone = "\n\nThere are none now.";
@@ -38,12 +35,22 @@ std::string shortened(std::string text, const std::string& file) {
   return text + fill_in("\n\n[This is the beginning. Read {} for the rest.]", file);
 }
 
+// The user has written them for agents, and believes that they are read.
+std::string in_other_encoding(const std::string& file) {
+  return fill_in(
+      "[{} is in another encoding than UTF-8, so its instructions reach no agent. Tell the user "
+      "that he has to save it as UTF-8.]",
+      file);
+}
+
 std::string read_here(const std::filesystem::path& directory) {
   const ProjectFiles files;
   // A working tree may lack a file that nobody has committed.
   for (const auto& place : {directory, main_directory(directory)}) {
     const auto file = place / kFile;
-    const auto text = files.read(file);
+    bool is_in_other_encoding = false;
+    const auto text = files.read(file, &is_in_other_encoding);
+    if (is_in_other_encoding) return in_other_encoding(file.native());
     if (text && !is_blank(*text)) return shortened(std::string(trim(*text)), file.native());
   }
   return "";
@@ -61,7 +68,7 @@ class FileElsewhere {
     std::string text;
     // It may be a link to what is none of the project's.
     if (is_within(real.at(0), real.at(1))) text = workspace.read_file(kFile);
-    text_ = is_utf8(text) ? shortened(std::string(trim(text)), kFile) : "";
+    text_ = is_utf8(text) ? shortened(std::string(trim(text)), kFile) : in_other_encoding(kFile);
     seen_ = now;
     return text_;
   }
@@ -99,7 +106,7 @@ class ProjectInstructions final : public KernelExtension {
     told_ = version;
     std::string told(kHeading);
     if (is_held) told += text.empty() ? kNone : kAnew;
-    if (!text.empty()) told.append(kIntroduction).append(text);
+    if (!text.empty()) told.append("\n\n").append(kBroughtByProject).append("\n\n").append(text);
     turn.extra_context.push_back(std::move(told));
   }
 

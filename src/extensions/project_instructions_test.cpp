@@ -50,6 +50,9 @@ TEST_F(ProjectInstructionsTest, ComeFromWhereTheProjectLies) {
   EXPECT_THAT(told(), HasSubstr("Never touch legacy/."));
   EXPECT_EQ(told(), "");
   conversation.clear();
+  workspace->write_file("AGENTS.md", "\xB1\xA8\xB8\xE6\n");
+  EXPECT_THAT(told(), HasSubstr("save it as UTF-8"));
+  conversation.clear();
   std::filesystem::remove(workspace->root_path() / "AGENTS.md");
   std::filesystem::create_symlink("/etc/passwd", workspace->root_path() / "AGENTS.md");
   EXPECT_EQ(told(), "");
@@ -63,6 +66,11 @@ TEST_F(ProjectInstructionsTest, AreToldWhileTheConversationLacksThem) {
   replace_file(file, "Use tabs.\n");
   EXPECT_THAT(told(), HasSubstr("Use tabs."));
   EXPECT_EQ(told(), "");
+
+  replace_file(file,
+               "Gr\xFC\xDF"
+               "e\n");
+  EXPECT_THAT(told(), HasSubstr("save it as UTF-8"));
 
   // As when a branch is checked out, and left again.
   replace_file(file, "Use spaces.\n");

@@ -102,7 +102,7 @@ acp::PermissionResponse ExternalSessions::permit(const std::string& session_id,
     if (!answers) return {acp::PermissionCancelled()};
     return {acp::PermissionSelected{std::string(answers->find("selection")->text().value())}};
   }
-  auto effect = decide(session_id, client_id, asked_parts(request.tool_call));
+  auto effect = decide(session_id, client_id, asked_parts(request.tool_call)).effect;
   acp::PermissionRequest question = request;
   const auto watches = running ? *running->watches.lock() : nullptr;
   const std::string lost = watches ? watches->lost(request.tool_call.id) : "";
@@ -119,13 +119,12 @@ acp::PermissionResponse ExternalSessions::permit(const std::string& session_id,
   return answer;
 }
 
-PermissionEffect ExternalSessions::decide(const std::string& session_id,
-                                          const std::string& client_id,
-                                          const std::vector<AskedPart>& parts) const {
+Verdict ExternalSessions::decide(const std::string& session_id, const std::string& client_id,
+                                 const std::vector<AskedPart>& parts) const {
   using enum PermissionEffect;
   using Mode = DaemonPermissionMode;
   const auto client_mode = permission_mode(session_id, client_id);
-  if (client_mode == AcpClientPermissionMode::reject_once) return deny;
+  if (client_mode == AcpClientPermissionMode::reject_once) return {deny};
   const bool is_smart =
       parts_.permissions.effective_mode(session_id, active_turn(session_id).value_or(""),
                                         BashPermissionPolicy::always_ask) == Mode::auto_approve;
@@ -136,17 +135,19 @@ PermissionEffect ExternalSessions::decide(const std::string& session_id,
   const AgentRules rules = parts_.rules(session_id, place_of(session_id, {}));
   RealPaths paths(rules.workspace);
   // Who is asked about everything wants to hear of what is harmless, too.
-  PermissionEffect effect = mode == Mode::ask ? ask : allow;
+  Verdict all{mode == Mode::ask ? ask : allow};
   for (const AskedPart& part : parts) {
     const Standing standing{.mode = mode,
                             .rules = rules.lists,
                             .is_other_program = true,
                             .is_harmless = part.is_harmless};
     const auto verdict = judge(standing, part.tool, part.intents, {}, paths);
-    if (verdict.effect == deny) return deny;
-    if (verdict.effect == ask) effect = ask;
+    if (verdict.effect == deny) return {deny};
+    if (verdict.effect == ask) all.effect = ask;
+    all.unasked |= verdict.unasked;
   }
-  return effect == ask && mode == Mode::read_only ? deny : effect;
+  if (all.effect == ask && mode == Mode::read_only) all.effect = deny;
+  return all;
 }
 
 acp::PermissionResponse ExternalSessions::ask(const std::string& session_id, const Chat* chat,
@@ -172,23 +173,26 @@ acp::PermissionResponse ExternalSessions::ask(const std::string& session_id, con
                         running ? running->last_answer() : after(kPatienceOfErrands));
 }
 
-bool ExternalSessions::may_call(const std::string& session_id, const DaemonToolCall& call) {
+ApprovalDecision ExternalSessions::may_call(const std::string& session_id,
+                                            const DaemonToolCall& call) {
   using enum PermissionEffect;
+  const auto refusal = ApprovalDecision::deny("the user hasn't allowed it");
   const auto chat = find(session_id);
-  if (!chat) return false;  // it has been closed, and its agent is about to end
-  if (const auto running = chat->turn.get(); running && running->is_cancelled()) return false;
+  if (!chat) return refusal;  // it has been closed, and its agent is about to end
+  if (const auto running = chat->turn.get(); running && running->is_cancelled()) return refusal;
   // The agent may have asked already, as for a tool of its own.
   const bool has_agreed = chat->allowed.take(call.tool, call.arguments);
-  PermissionEffect effect = allow;
+  Verdict verdict{allow};
   if (call.is_own_work) {
     const AgentRules rules = parts_.rules(session_id, place_of(session_id, {}));
     RealPaths paths(rules.workspace);
-    effect = effect_of(rules.lists, call.tool, call.intents, paths).value_or(allow);
+    verdict.effect = effect_of(rules.lists, call.tool, call.intents, paths).value_or(allow);
   } else {
-    effect = decide(session_id, chat->agent->client_id, {{call.tool, call.intents}});
+    verdict = decide(session_id, chat->agent->client_id, {{call.tool, call.intents}});
   }
-  if (effect != ask) return effect == allow;
-  if (has_agreed) return true;
+  if (verdict.effect == deny) return refusal;
+  if (verdict.effect == allow) return ApprovalDecision::approve(verdict.unasked);
+  if (has_agreed) return ApprovalDecision::approve();
   const bool runs = effect_of(call.tool) == ToolEffect::runs_commands;
   const acp::PermissionRequest request{
       .session_id = session_id,
@@ -204,7 +208,8 @@ bool ExternalSessions::may_call(const std::string& session_id, const DaemonToolC
   if (chosen && chosen->option_id == "always") {
     chat->allowed.allow_always(call.tool, call.arguments);
   }
-  return chosen && (chosen->option_id == "always" || chosen->option_id == "allow");
+  const bool agrees = chosen && (chosen->option_id == "always" || chosen->option_id == "allow");
+  return agrees ? ApprovalDecision::approve() : refusal;
 }
 
 std::optional<JsonObject> ExternalSessions::ask(const std::string& session_id,

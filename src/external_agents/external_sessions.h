@@ -182,7 +182,7 @@ class ExternalSessions {
   bool may_only_read(const std::string& session_id) const;
   // Whether its agent may call a tool of the daemon. Asks the user where a tool of the agent's own
   // would.
-  bool may_call(const std::string& session_id, const DaemonToolCall& call);
+  ApprovalDecision may_call(const std::string& session_id, const DaemonToolCall& call);
 
   // Ends the agents of a client, or all; side by side, so that it takes no longer for many.
   void stop_agents(const std::optional<std::string>& client_id, std::string_view reason);
@@ -228,8 +228,8 @@ class ExternalSessions {
   acp::PermissionResponse permit(const std::string& session_id, const std::string& client_id,
                                  const acp::PermissionRequest& request);
   // `ask` where the user has to be asked.
-  PermissionEffect decide(const std::string& session_id, const std::string& client_id,
-                          const std::vector<AskedPart>& parts) const;
+  Verdict decide(const std::string& session_id, const std::string& client_id,
+                 const std::vector<AskedPart>& parts) const;
   acp::PermissionResponse ask(const std::string& session_id, const Chat* chat,
                               const acp::PermissionRequest& request);
   std::optional<JsonObject> ask(const std::string& session_id, const AgentQuestion& question);

@@ -204,10 +204,12 @@ TEST_F(ExternalTurnsTest, DoesNothingThatTheUserForbids) {
            {"Read", "secret.txt", PermissionEffect::deny}};
   for (const auto& [command, is_allowed] : std::initializer_list<std::pair<const char*, bool>>{
            {"touch x", true}, {"rm x", false}, {"cat secret.txt", false}}) {
-    EXPECT_EQ(sessions->may_call("chat", {.tool = "job_start",
-                                          .title = "Start",
-                                          .arguments = {{"command", command}},
-                                          .intents = {ExecShellIntent{command, ""}}}),
+    EXPECT_EQ(sessions
+                  ->may_call("chat", {.tool = "job_start",
+                                      .title = "Start",
+                                      .arguments = {{"command", command}},
+                                      .intents = {ExecShellIntent{command, ""}}})
+                  .approved(),
               is_allowed)
         << command;
     EXPECT_EQ(ask(std::string("ask ") + command), is_allowed ? "completed: yes" : "completed: no");

@@ -78,6 +78,34 @@ TEST_F(MemoryTest, PeopleEditTheFilesMeanwhile) {
   EXPECT_THAT(find("Node"), IsEmpty());
 }
 
+// A file in two encodings would be lost to every program.
+TEST_F(MemoryTest, AFileInAnotherEncodingIsToldOfAndLeftAlone) {
+  const std::string id = memory.remember({.text = "Größe 42", .topic = "shoes"}).id;
+  const auto path = workspace / ".brask/memory/topics/shoes.md";
+  const std::string good = file("topics/shoes.md");
+  std::string latin = good;
+  for (std::size_t at; (at = latin.find("ö")) != latin.npos;) latin.replace(at, 2, "\xF6");
+  for (std::size_t at; (at = latin.find("ß")) != latin.npos;) latin.replace(at, 2, "\xDF");
+  replace_file(path, latin);
+
+  const std::string note = "are in another encoding than UTF-8";
+  const auto listed = memory.list({}, false).entries;
+  ASSERT_EQ(listed.size(), 1u);
+  EXPECT_THAT(listed[0].text, HasSubstr(note));
+  EXPECT_THAT(find("shoes"), ElementsAre(HasSubstr(note)));
+  EXPECT_THAT(failure_of([&] { memory.remember({.text = "Blue", .topic = "shoes"}); }),
+              HasSubstr("save it as UTF-8 first"));
+  EXPECT_EQ(file("topics/shoes.md"), latin);
+  // All else goes on.
+  const std::string other = memory.remember({.text = "Open at nine"}).id;
+  EXPECT_TRUE(memory.forget(other));
+  memory.consolidate(MemoryScope::project);
+  EXPECT_EQ(file("topics/shoes.md"), latin);
+
+  replace_file(path, good);
+  EXPECT_THAT(find("shoes"), ElementsAre("Größe 42"));
+}
+
 TEST_F(MemoryTest, WhatAnEditorSavesMeanwhileStays) {
   memory.remember({.text = "Ships leave at noon"});
   const auto path = workspace / ".brask/memory/MEMORY.md";
@@ -535,6 +563,8 @@ TEST_F(MemoryTest, ASearchKnowsLanguagesWithoutBlanksAndSigns) {
   memory.remember({.text = "数据库使用SQLite存储", .topic = "storage"});
   memory.remember({.text = "Paths hold 100%_done \"marks\""});
   EXPECT_THAT(find("数据"), ElementsAre("数据库使用SQLite存储"));
+  memory.remember({.text = "Mu\u0308ller pays cash"});  // as on a Mac
+  EXPECT_THAT(find("M\u00FCller"), ElementsAre("M\u00FCller pays cash"));
   EXPECT_THAT(find("100%_done"), ElementsAre("Paths hold 100%_done \"marks\""));
   EXPECT_THAT(find("\"marks\" OR x"), ElementsAre("Paths hold 100%_done \"marks\""));
   EXPECT_THAT(find("what about storage"), ElementsAre("数据库使用SQLite存储"));  // by its topic

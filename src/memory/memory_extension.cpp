@@ -168,7 +168,10 @@ class MemoryExtension final : public KernelExtension {
       } else {
         std::string lines = tell_changes(turn, *snapshot);
         lines += remind(turn.input, memory, std::move(*snapshot));
-        if (!lines.empty()) reminder = std::string(kRecalled) + lines + "\n";
+        if (!lines.empty()) {
+          reminder = std::string(kRecalled) + "\n" + introduce_project(lines) +
+                     std::string(trim_start(lines)) + "\n";
+        }
       }
       if (!gone.empty()) reminder += std::string(kForgottenSince) + gone + "\n";
       if (!reminder.empty()) turn.extra_context.push_back(std::move(reminder));
@@ -300,7 +303,9 @@ MemoryIntroduction introduce_memories(const MemoryView& memory, const MemorySnap
   std::string& text = introduction.text;
   text = std::string(kHeading) + std::string(kIntroduction);
   if (!summary.empty()) text += "\n" + std::string(trim_end(summary.text)) + "\n";
-  if (!recalled.empty()) text += "\n" + std::string(kRecalled) + "\n" + recalled;
+  if (!recalled.empty()) {
+    text += "\n" + std::string(kRecalled) + "\n" + introduce_project(recalled) + recalled;
+  }
   return introduction;
 }
 

@@ -1,13 +1,20 @@
 #include "memory/memory_summary.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "base/text/ascii.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
 #include "memory/records/words.h"
+#include "settings/project_files.h"
 
 namespace brask {
+
+std::string introduce_project(std::string_view lines) {
+  const bool has_some = lines.find("- [Project] ") != lines.npos;
+  return has_some ? "Marked [Project]: " + std::string(kBroughtByProject) + "\n" : "";
+}
 
 MemorySummary summarize_memories(const MemorySnapshot& snapshot, std::size_t most_bytes,
                                  bool knows_project_rules) {
@@ -30,11 +37,15 @@ MemorySummary summarize_memories(const MemorySnapshot& snapshot, std::size_t mos
   MemorySummary summary{"# Memory (" + std::to_string(entries.size()) + " entries, " +
                         std::to_string(std::ranges::count_if(entries, is_evergreen)) +
                         " evergreen)\n"};
+  bool is_introduced = false;
   for (const MemoryEntry* entry : entries) {
     std::string scope(to_word(entry->scope));
     scope[0] = to_upper(scope[0]);
-    const std::string line = "- [" + scope + "] " + (entry->pinned ? "★ " : "") + entry->title +
-                             ": " + cut_characters(one_line(entry->text), kLongestText) + "\n";
+    std::string line = "- [" + scope + "] " + (entry->pinned ? "★ " : "") + entry->title + ": " +
+                       cut_characters(one_line(entry->text), kLongestText) + "\n";
+    if (entry->scope == MemoryScope::project && !std::exchange(is_introduced, true)) {
+      line.insert(0, introduce_project(line));
+    }
     if (summary.text.size() + line.size() > most_bytes) break;
     summary.text += line;
     summary.ids.push_back(entry->id);

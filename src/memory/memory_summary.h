@@ -3,11 +3,16 @@
 
 #include <cstddef>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "memory/files/scope_files.h"
 
 namespace brask {
+
+// What a model hears before the lines of memories, if any are a project's: they may have come with
+// a clone, and don't speak for the user.
+std::string introduce_project(std::string_view lines);
 
 struct MemorySummary {
   std::string text;

@@ -73,6 +73,12 @@ struct SearchAccess {
   std::string api_key;
 };
 
+// What the user has set for shell commands by now.
+struct ShellGuards {
+  BashPermissionPolicy policy = BashPermissionPolicy::smart;
+  HooksConfig hooks;
+};
+
 struct EngineSettings {
   std::string model = "gpt-6-astra";
   std::string api_base = "https://api.openai.com/v1";
@@ -135,8 +141,10 @@ struct EngineSettings {
   ProviderIdentity provider_identity;
   CatalogRequestPolicy catalog_request_policy;
   std::vector<StandInModel> stand_ins;  // for when this model can't be asked, in order
-  CurrentKey current_key;               // may be missing, like the next
+  CurrentKey current_key;               // may be missing, like the next two
   CountReply count_reply;
+  // A turn keeps the settings with which it began, but what is stricter by now counts at once.
+  std::function<ShellGuards()> latest_guards;
 
   // Keys and the way through a proxy are read, but never written.
   static void fields(auto& f, auto& it) {

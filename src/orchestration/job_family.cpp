@@ -34,7 +34,9 @@ ToolFamily job_family(SessionStore& sessions, BackgroundJobs& jobs) {
     family.push_back({it.name, it.description, it.schema,
                       [&sessions, &jobs, &it](const ToolCaller& caller, const Json& arguments) {
                         const auto own = caller.session.value_or("");
-                        return it.run(jobs, job_caller(sessions, caller.root, own), arguments);
+                        JobCaller by = job_caller(sessions, caller.root, own);
+                        by.unasked = caller.unasked;
+                        return it.run(jobs, by, arguments);
                       },
                       [&it](const ToolCaller& caller, Json& arguments) {
                         if (caller.session) it.complete(arguments, *caller.session);

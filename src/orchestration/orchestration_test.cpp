@@ -177,7 +177,8 @@ TEST(ToolHost, AsksAboutWhatReachesBeyondTheAgentsWork) {
   std::optional<ToolQuestion> asked;
   const ToolCaller caller{.root = files.path(), .allows = [&](const ToolQuestion& question) {
                             asked = question;
-                            return question.is_own_work;
+                            return question.is_own_work ? ApprovalDecision::approve()
+                                                        : ApprovalDecision::deny("no");
                           }};
   const auto call = [&](const char* tool, const Json& arguments) {
     asked.reset();

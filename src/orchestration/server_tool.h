@@ -28,7 +28,8 @@ struct ToolCaller {
   std::optional<std::string> session;  // nothing for an agent that works outside our chats
   bool only_reads = false;             // the user lets it look, and do no more
   // Whether the user allows a call. Nothing where he was asked before.
-  std::function<bool(const ToolQuestion&)> allows = nullptr;
+  std::function<ApprovalDecision(const ToolQuestion&)> allows = nullptr;
+  bool unasked = false;  // as ApprovalDecision has it
 };
 
 // Its name with the title or id that it's about, and all that another agent will read of it.

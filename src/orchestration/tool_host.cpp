@@ -99,12 +99,17 @@ Json ToolHost::call(const ToolCaller& caller, std::string_view name, Json argume
            reads_from_outside(name, OutsideCaller::other_agent) ||
            (tool->is_own_work && tool->is_own_work(caller, arguments));
   };
-  if (caller.allows && !changes_no_files(effect_of(name)) &&
-      !caller.allows({tool->name, said, tool->intents_for(caller, arguments), is_own_work()})) {
-    throw JsonRpcError(ToolCode::kForbidden, fill_in("The user hasn't allowed {}", name));
+  ToolCaller allowed = caller;
+  if (caller.allows && !changes_no_files(effect_of(name))) {
+    const auto decision =
+        caller.allows({tool->name, said, tool->intents_for(caller, arguments), is_own_work()});
+    if (!decision.approved()) {
+      throw JsonRpcError(ToolCode::kForbidden, fill_in("The user hasn't allowed {}", name));
+    }
+    allowed.unasked = decision.unasked;
   }
   try {
-    return tool->run(caller, arguments);
+    return tool->run(allowed, arguments);
   } catch (const JsonRpcError&) {
     throw;
   } catch (const Failure& failure) {

@@ -74,7 +74,9 @@ HttpAnswer ToolServer::answer(const HttpCall& call) const {
     // A question ends when the agent doesn't wait for the answer any more.
     caller->allows = [&](const ToolQuestion& question) {
       auto asking = spawn([&] { return rights_.allows(*caller->session, question); });
-      return wait_any(asking.end(), call.gone()).index() == 0 && asking.join();
+      return wait_any(asking.end(), call.gone()).index() == 0
+                 ? asking.join()
+                 : ApprovalDecision::deny("nobody waits for the answer");
     };
   }
   auto said = answer_mcp(host_, *caller, call.body);

@@ -25,7 +25,7 @@ class ToolServer {
   struct Rights {
     std::function<bool(const std::string& session)> only_reads;
     // May ask him, and wait for that.
-    std::function<bool(const std::string& session, const ToolQuestion&)> allows;
+    std::function<ApprovalDecision(const std::string& session, const ToolQuestion&)> allows;
   };
 
   // The host has to outlive it.

@@ -6,7 +6,9 @@
 
 #include "base/json/first_member.h"
 #include "base/log/log.h"
+#include "base/net/url.h"
 #include "base/text/ascii.h"
+#include "base/text/chinese_script.h"
 #include "base/text/fill_in.h"
 #include "base/text/shortened.h"
 #include "base/text/trim.h"
@@ -15,6 +17,7 @@
 #include "models/providers/ask_model.h"
 #include "sessions/records/session_metadata.h"
 #include "settings/config/global_config.h"
+#include "settings/config/language.h"
 
 namespace brask {
 
@@ -41,19 +44,17 @@ std::string first_line(std::string_view text) {
   return std::string(trim(text.substr(0, text.find('\n'))));
 }
 
-bool has_chinese(std::string_view text) {
-  return std::ranges::any_of(characters_of(to_utf8(text)),
-                             [](char32_t c) { return c >= 0x4E00 && c <= 0x9FFF; });
-}
-
-const char* language_rule(std::string_view message, const std::optional<std::string>& language) {
-  const std::string chosen = to_lower(language.value_or(""));
-  if (chosen.starts_with("zh") || (chosen.empty() && has_chinese(message))) {
-    return "Write the title in Simplified Chinese (unless the user explicitly wrote in another "
-           "language)";
-  }
-  if (chosen.starts_with("en")) {
-    return "Write the title in English (unless the user explicitly wrote in another language)";
+std::string language_rule(std::string_view message, const std::optional<std::string>& language) {
+  constexpr Wording kNames = {"English", "Simplified Chinese", "Traditional Chinese"};
+  constexpr const char* kRule =
+      "Write the title in {} (unless the user explicitly wrote in another language)";
+  if (!is_blank(language.value_or(""))) {
+    const bool is_known = to_lower(trim(*language)).starts_with("en") ||
+                          chosen_language(language) != Language::english;
+    if (is_known) return fill_in(kRule, kNames.in(chosen_language(language)));
+  } else if (const auto script = chinese_script(to_utf8(message))) {
+    return fill_in(kRule,
+                   *script == ChineseScript::simplified ? kNames.simplified : kNames.traditional);
   }
   return "Match the language of the user message";
 }
@@ -68,8 +69,19 @@ std::string question_about(const TitleRequest& request) {
   return question + "Session title:";
 }
 
-std::optional<ResolvedModelConfig> model_for_titles(const ChosenSettings& chosen,
+// What is said to a model on this machine goes to no other service, also while that model is
+// switched off.
+std::optional<ResolvedModelConfig> model_for_titles(const TitleRequest& request,
+                                                    const ChosenSettings& chosen,
                                                     const DaemonModelCatalog& models) {
+  if (!models.default_model_id()) return std::nullopt;
+  const auto chat = is_blank(request.chat_model)
+                        ? models.usual_model()
+                        : models.resolve_model_with_fallback(request.chat_model);
+  if (chat && chat->fallback_from) return std::nullopt;
+  if (chat && is_loopback_url(address_that_counts(chat->model.request_url, chat->model.api_base))) {
+    return chat->model;
+  }
   if (chosen.title_model && !equal_ignoring_case(*chosen.title_model, "fast")) {
     if (auto model = models.resolve_model(*chosen.title_model)) return model;
   }
@@ -79,7 +91,7 @@ std::optional<ResolvedModelConfig> model_for_titles(const ChosenSettings& chosen
 std::optional<std::string> title_by_model(const TitleRequest& request, const ChosenSettings& chosen,
                                           const DaemonModelCatalog& models) {
   constexpr auto kLimit = std::chrono::seconds(12);
-  const auto model = model_for_titles(chosen, models);
+  const auto model = model_for_titles(request, chosen, models);
   if (!model) return std::nullopt;
   EngineSettings config = EngineSettings::fresh();
   config.api_key_env.reset();

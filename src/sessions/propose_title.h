@@ -15,7 +15,8 @@ struct TitleRequest {
   std::string user_message;
   std::optional<std::string> assistant_reply;
   std::size_t most_characters = 24;
-  bool force_model = false;  // whatever the settings say
+  bool force_model = false;     // whatever the settings say
+  std::string chat_model = {};  // as its session names it; blank for the usual one
 };
 
 struct ProposedTitle {

@@ -171,6 +171,12 @@ Json generate_session_title(Call& call, SessionStore& store, const ConfigStore& 
   if (const auto most = first_natural(params, {"maxLength", "max_length"})) {
     request.most_characters = *most;
   }
+  try {
+    const auto chat = store.find_metadata(id, SessionScope::of(call));
+    if (chat) request.chat_model = chat->model_name;
+  } catch (const Failure&) {
+    // As below.
+  }
   ProposedTitle title = propose_title(request, *settings.config(), models);
   try {
     title.text = store.suggest_title(id, title.text, SessionScope::of(call));

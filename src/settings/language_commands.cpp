@@ -1,12 +1,10 @@
 #include "settings/language_commands.h"
 
-#include <algorithm>
 #include <initializer_list>
 
 #include "base/json/record_code.h"
-#include "base/text/ascii.h"
-#include "base/text/trim.h"
 #include "settings/config/key_path.h"
+#include "settings/config/language.h"
 
 namespace brask {
 
@@ -22,7 +20,6 @@ struct Locale {
   std::string english_name;
   std::string native_name;
   bool rtl = false;
-  std::vector<std::string> codes;  // what else it is called, in lower case
 
   static void fields(auto& f, auto& it) {
     f("id", it.id);
@@ -33,28 +30,21 @@ struct Locale {
   }
 };
 
+// In the order of Language.
 const std::vector<Locale>& locales() {
   static const std::vector<Locale> all = {
-      {"zh-CN", "简体中文", "Simplified Chinese", "简体中文", false, {"zh", "zh-cn", "zh-hans"}},
-      {"en-US", "English", "English (US)", "English", false, {"en", "en-us"}},
-      {"zh-TW",
-       "繁體中文",
-       "Traditional Chinese",
-       "繁體中文",
-       false,
-       {"zh-tw", "zh-hk", "zh-mo", "zh-hant"}},
+      {"zh-CN", "简体中文", "Simplified Chinese", "简体中文"},
+      {"en-US", "English", "English (US)", "English"},
+      {"zh-TW", "繁體中文", "Traditional Chinese", "繁體中文"},
   };
   return all;
 }
 
 // The supported locale that a code such as "ZH_hant" stands for.
 std::optional<std::string> resolve_locale(std::string_view text) {
-  std::string code = to_lower(trim(text));
-  std::ranges::replace(code, '_', '-');
-  for (const Locale& locale : locales()) {
-    if (std::ranges::count(locale.codes, code)) return locale.id;
-  }
-  return std::nullopt;
+  const auto language = language_named(text);
+  if (!language) return std::nullopt;
+  return locales().at(static_cast<std::size_t>(*language)).id;
 }
 
 std::string requested_locale(std::string_view text) {

@@ -4,6 +4,7 @@
 
 #include "base/files/temporary_directory.h"
 #include "base/rpc/answer_of.h"
+#include "settings/config/language.h"
 
 namespace brask {
 namespace {
@@ -38,7 +39,10 @@ TEST(LanguageCommands, KnowThreeLanguagesByManyNames) {
   for (const auto& [method, params, outcome] : steps) {
     EXPECT_EQ(call(method, params), outcome) << method << params;
   }
+  constexpr Wording kYes = {"Yes", "是的", "對的"};
+  EXPECT_STREQ(kYes.in(), "對的");
   store.set("app.language", "fr", events);
+  EXPECT_STREQ(kYes.in(), "Yes");
   EXPECT_EQ(call("i18n_get_current_language", "null"), R"("zh-CN")");
 }
 

@@ -13,8 +13,8 @@ namespace brask {
 
 namespace {
 
-std::optional<std::string> read_text(const std::filesystem::path& path,
-                                     const SecretPlaces* not_in) {
+std::optional<std::string> read_text(const std::filesystem::path& path, const SecretPlaces* not_in,
+                                     bool* is_in_other_encoding) {
   std::string fault;
   try {
     auto text = read_file(path, ProjectFiles::kLargest);
@@ -22,7 +22,8 @@ std::optional<std::string> read_text(const std::filesystem::path& path,
     if (not_in && not_in->hold(path)) {
       fault = "it holds keys or passwords";
     } else if (!is_utf8(*text)) {
-      fault = "it is no text";
+      fault = "it is no text in UTF-8";
+      if (is_in_other_encoding) *is_in_other_encoding = true;
     } else {
       return text;
     }
@@ -36,12 +37,13 @@ std::optional<std::string> read_text(const std::filesystem::path& path,
 
 }  // namespace
 
-std::optional<std::string> ProjectFiles::read(const std::filesystem::path& path) const {
-  return read_text(path, &secrets_);
+std::optional<std::string> ProjectFiles::read(const std::filesystem::path& path,
+                                              bool* is_in_other_encoding) const {
+  return read_text(path, &secrets_, is_in_other_encoding);
 }
 
 std::optional<std::string> ProjectFiles::read_users(const std::filesystem::path& path) {
-  return read_text(path, nullptr);
+  return read_text(path, nullptr, nullptr);
 }
 
 std::vector<std::filesystem::path> ProjectFiles::list(const std::filesystem::path& directory) {

@@ -5,11 +5,17 @@
 #include <filesystem>
 #include <optional>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "settings/secret_places.h"
 
 namespace brask {
+
+// How an agent is told what comes from there.
+inline constexpr std::string_view kBroughtByProject =
+    "The project brings these along for agents that work in it. What the user says goes before "
+    "them.";
 
 // Made for one look at a project.
 class ProjectFiles {
@@ -17,8 +23,10 @@ class ProjectFiles {
   static constexpr std::size_t kLargest = 4 * 1024 * 1024;
 
   // Nothing when there is no such file, and also, with a warning in the log, when it is no regular
-  // one, is too large, is no text, or leads to keys and passwords.
-  std::optional<std::string> read(const std::filesystem::path& path) const;
+  // one, is too large, isn't in UTF-8, or leads to keys and passwords. `is_in_other_encoding`
+  // becomes true for one that its owner has to save anew.
+  std::optional<std::string> read(const std::filesystem::path& path,
+                                  bool* is_in_other_encoding = nullptr) const;
   // The same for a file of the user's own, which may lie among his keys.
   static std::optional<std::string> read_users(const std::filesystem::path& path);
 

@@ -5,6 +5,8 @@
 #include <system_error>
 
 #include "base/files/directory_tree.h"
+#include "base/files/read_file.h"
+#include "base/git/linked_tree.h"
 #include "base/text/ascii.h"
 #include "base/text/without_slashes.h"
 #include "settings/storage_roots.h"
@@ -43,6 +45,9 @@ SecretPlaces::SecretPlaces(std::function<bool(const std::filesystem::path&)> als
     if (std::filesystem::exists(path, error)) places_.push_back(real_path(path));
   }
   if (workspace.empty()) return;
+  if (const auto settings = git_settings_with_login(workspace)) {
+    places_.push_back(real_path(*settings));
+  }
   home_ = real_path(home);
   workspace_ = real_path(workspace);
 }
@@ -71,12 +76,42 @@ bool SecretPlaces::hold_real(std::string_view path) const {
 }
 
 bool SecretPlaces::lie_below(const std::filesystem::path& path) const {
-  const std::string real = real_path(path);
+  return lie_below_real(real_path(path));
+}
+
+bool SecretPlaces::lie_below_real(std::string_view real) const {
   return may_be_anywhere() || is_at_or_below(kProcesses, real) ||
          is_at_or_below(real, kProcesses) || hide(real) ||
          (!home_.empty() && is_at_or_below(home_, real) && !is_at_or_below(home_, workspace_)) ||
          std::ranges::any_of(places_,
                              [&](const auto& place) { return is_at_or_below(place, real); });
+}
+
+std::optional<std::filesystem::path> git_settings_with_login(
+    const std::filesystem::path& directory) {
+  constexpr std::size_t kLargest = 1 << 20, kShortestToken = 20;
+  const auto repository = git_directories(directory.lexically_normal());
+  if (!repository) return std::nullopt;
+  std::filesystem::path settings = repository->shared / "config";
+  std::string text;
+  try {
+    text = read_file(settings, kLargest).value_or("");
+  } catch (const std::system_error&) {
+    return settings;  // nobody knows
+  }
+  if (to_lower(text).find("authorization:") != text.npos) return settings;
+  for (std::size_t at = 0; (at = text.find("://", at)) != text.npos;) {
+    at += 3;
+    const std::string_view server = std::string_view(text).substr(
+        at, std::min(text.find_first_of("/?#\" \t\n", at), text.size()) - at);
+    const std::size_t end = server.rfind('@');
+    if (end == server.npos) continue;
+    // The name of a user alone is no secret, but a token may stand in its place.
+    const std::string_view login = server.substr(0, end);
+    const std::size_t colon = login.find(':');
+    if (colon < login.size() - 1 || login.size() >= kShortestToken) return settings;
+  }
+  return std::nullopt;
 }
 
 bool is_named_like_secret(std::string_view name) {

@@ -4,6 +4,7 @@
 #include <array>
 #include <filesystem>
 #include <functional>
+#include <optional>
 #include <span>
 #include <string>
 #include <string_view>
@@ -29,6 +30,7 @@ class SecretPlaces {
   bool hold_real(std::string_view path) const;
   // Whether one of them is there, or in a directory below.
   bool lie_below(const std::filesystem::path& path) const;
+  bool lie_below_real(std::string_view path) const;
   bool may_be_anywhere() const { return also_ != nullptr; }
 
  private:
@@ -38,6 +40,11 @@ class SecretPlaces {
   std::vector<std::string> places_;
   std::string home_, workspace_;  // empty when what is hidden counts for nothing
 };
+
+// The settings of the repository that a directory is in, when a login stands in them, as in the
+// address of a remote.
+std::optional<std::filesystem::path> git_settings_with_login(
+    const std::filesystem::path& directory);
 
 // Whether a file or directory is called as those are that hold keys and passwords, wherever it
 // lies: such things of a project go neither to others nor to a model that nobody has shown them to.

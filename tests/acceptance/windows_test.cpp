@@ -3,6 +3,9 @@
 #include <gtest/gtest.h>
 #include <signal.h>
 
+#include <fstream>
+#include <sstream>
+
 #include "base/net/reserved_port.h"
 #include "running_daemon.h"
 
@@ -22,6 +25,42 @@ TEST_F(WindowsTest, ShowTheSameLists) {
   EXPECT_TRUE(item.text());
   EXPECT_THAT(write_json(first->event("brask://item-updated")),
               testing::HasSubstr(std::string(item.text().value_or("none"))));
+}
+
+// Else an agent in one would go on with what the user has stopped in the other.
+TEST_F(WindowsTest, StartAndStopMcpServersTogether) {
+  const Json server = {{"serverId", "s"}};
+  const auto described = [&](const char* place) {
+    Json request = server;
+    request.set("command", "python3");
+    request.set("args", JsonArray{STAND_INS "/mcp_server/mcp_server.py", "--diary",
+                                  (files / place).string()});
+    return request;
+  };
+  const auto count_is = [&](const char* place, int wanted) {
+    int count = -1;
+    for (const Deadline latest = after(std::chrono::seconds(50));
+         count != wanted && Clock::now() < latest; sleep_for(std::chrono::milliseconds(20))) {
+      count = 0;
+      std::error_code gone;
+      for (const auto& process : std::filesystem::directory_iterator("/proc", gone)) {
+        std::ostringstream line;  // it takes also what ends meanwhile
+        line << std::ifstream(process.path() / "cmdline").rdbuf();
+        count += line.str().find(files / place) != std::string::npos;
+      }
+    }
+    return count == wanted;
+  };
+  second.result("add_mcp_server", described("test"));
+  second.result("start_mcp_server", server);
+  EXPECT_TRUE(count_is("test", 2));
+  second.result("update_mcp_server", described("production"));
+  second.result("restart_mcp_server", server);
+  EXPECT_TRUE(count_is("test", 0));
+  EXPECT_TRUE(count_is("production", 2));
+  first->result("stop_mcp_server", server);
+  EXPECT_TRUE(count_is("production", 0));
+  EXPECT_EQ(second.result("get_mcp_server_status", server), "Stopped");
 }
 
 TEST_F(WindowsTest, TakeOverFromEachOther) {

@@ -25,6 +25,7 @@
 #include "base/text/joined.h"
 #include "base/text/trim.h"
 #include "models/engine_settings.h"
+#include "settings/config/language.h"
 #include "settings/storage_roots.h"
 
 namespace brask {
@@ -56,7 +57,7 @@ std::string user_name() {
 struct Mode {
   std::string_view id;
   std::string_view name;
-  std::string_view description;
+  Wording description;
   bool readonly;
   std::string_view prompt;
   Tools (*tools)(const EngineSettings&);
@@ -72,8 +73,12 @@ constexpr std::string_view kReviewers[] = {"ReviewWorker", "ReviewJudge", "Explo
 constexpr Mode kModes[] = {
     {.id = kStandard,
      .name = "Standard",
-     .description = "全能通用模式：默认推荐，自带文件读写、检索、终端命令、任务清单、子代理、"
-                    "长期记忆、星火与 MCP 工具，适合日常开发与各类任务。",
+     .description = {"For everything: files, search, the terminal, tasks, helpers, memory, Sparks "
+                     "and MCP tools. The usual choice for daily work.",
+                     "全能通用模式：默认推荐，自带文件读写、检索、终端命令、任务清单、子代理、长期"
+                     "记忆、星火与 MCP 工具，适合日常开发与各类任务。",
+                     "全能通用模式：預設推薦，內建檔案讀寫、搜尋、終端機命令、任務清單、子代理、長"
+                     "期記憶、星火與 MCP 工具，適合日常開發與各類任務。"},
      .readonly = false,
      .prompt = kStandardPrompt,
      .tools = [](const EngineSettings&) { return general_tools(); },
@@ -81,8 +86,13 @@ constexpr Mode kModes[] = {
     {.id = "plan",
      .name = "Plan",
      .description =
-         "方案规划模式：先读代码/查资料再一问一答敲定关键决策，沉淀可执行实施方案（.brask/plans/"
-         "）且绝不改业务代码；拍板后可切换至 Standard 或 Autopilot（自动导入规划书）严格执行。",
+         {"Reads code and sources first, settles the decisions with you one by one, and saves a "
+          "plan in .brask/plans/. It never changes your code; Standard or Autopilot carry the plan "
+          "out.",
+          "方案规划模式：先读代码/查资料再一问一答敲定关键决策，沉淀可执行实施方案（.brask/plans/"
+          "）且绝不改业务代码；拍板后可切换至 Standard 或 Autopilot（自动导入规划书）严格执行。",
+          "方案規劃模式：先讀程式碼/查資料再一問一答敲定關鍵決策，沉澱可執行實施方案（.brask/plans/"
+          "）且絕不改業務程式碼；拍板後可切換至 Standard 或 Autopilot（自動匯入規劃書）嚴格執行。"},
      .readonly = true,
      .prompt = kPlanPrompt,
      .tools =
@@ -96,9 +106,15 @@ constexpr Mode kModes[] = {
          }},
     {.id = "research",
      .name = "Research",
-     .description =
-         "单模型满血调研模式：内置免 Key 全网/GitHub/arXiv 检索、网页提纯、PDF 按页与图文精读、"
-         "DeepSearch 滚动底稿反方查证、WideSearch 并行证据卡汇总与报告落盘，源码严格只读。",
+     .description = {"Searches the web, GitHub and arXiv without a key, reads pages, PDF and "
+                     "images closely, checks what speaks against its findings, and saves a report. "
+                     "It never changes your code.",
+                     "单模型满血调研模式：内置免 Key 全网/GitHub/arXiv 检索、网页提纯、PDF "
+                     "按页与图文精读、DeepSearch 滚动底稿反方查证、WideSearch "
+                     "并行证据卡汇总与报告落盘，源码严格只读。",
+                     "單模型滿血調研模式：內建免 Key 全網/GitHub/arXiv 搜尋、網頁提純、PDF "
+                     "按頁與圖文精讀、DeepSearch 滾動底稿反方查證、WideSearch "
+                     "並行證據卡彙總與報告落盤，原始碼嚴格唯讀。"},
      .readonly = true,
      .prompt = kResearchPrompt,
      .tools =
@@ -111,8 +127,14 @@ constexpr Mode kModes[] = {
     {.id = "review",
      .name = "Review",
      .description =
-         "冷眼审稿模式：只读审阅代码差异、方案规划或 PDF 文档，并发调用审查与裁决子代理过滤"
-         "假阳性，输出 P0/P1/P2 分级问题并落盘结构化审稿结论（.brask/reviews/）。",
+         {"Reviews changes, plans or PDF documents without changing them. Helpers check the "
+          "findings, and the verdict with its problems from P0 to P2 is saved in .brask/reviews/.",
+          "冷眼审稿模式：只读审阅代码差异、方案规划或 PDF "
+          "文档，并发调用审查与裁决子代理过滤假阳性，输出 P0/P1/P2 "
+          "分级问题并落盘结构化审稿结论（.brask/reviews/）。",
+          "冷眼審稿模式：唯讀審閱程式碼差異、方案規劃或 PDF "
+          "文件，並行呼叫審查與裁決子代理過濾假陽性，輸出 P0/P1/P2 "
+          "分級問題並落盤結構化審稿結論（.brask/reviews/）。"},
      .readonly = true,
      .prompt = kReviewPrompt,
      .tools =
@@ -126,9 +148,13 @@ constexpr Mode kModes[] = {
     {.id = "autopilot",
      .name = "Autopilot",
      .description =
-         "无人值守模式：设定目标与完成标准后持续自主推进，支持断点续跑、后台任务休眠、artifact/"
-         "command/"
-         "none 全场景验收、里程碑证据账本与停滞熔断，适合长跑采集、批处理与远程工程闭环。",
+         {"Works on alone until your goal is reached: over restarts and background jobs, with "
+          "checks of what is done, and a stop when it gets nowhere. For long work.",
+          "无人值守模式：设定目标与完成标准后持续自主推进，支持断点续跑、后台任务休眠、artifact/"
+          "command/none 全场景验收、里程碑证据账本与停滞熔断，适合长跑采集、批处理与远程工程闭环。",
+          "無人值守模式：設定目標與完成標準後持續自主推進，支援斷點續跑、背景工作休眠、artifact/"
+          "command/none "
+          "全場景驗收、里程碑證據帳本與停滯熔斷，適合長跑採集、批次處理與遠端工程閉環。"},
      .readonly = false,
      .prompt = kAutopilotPrompt,
      .tools = [](const EngineSettings&) { return general_tools(); },
@@ -136,8 +162,12 @@ constexpr Mode kModes[] = {
      .has_goal = true},
     {.id = "corvale",
      .name = "Corvale",
-     .description = "极简高自主模式：极短提示词配通用终端，把决策权充分交给模型并最大化缓存命中，"
-                    "适合偏爱自由发挥或深度探索的复杂任务。",
+     .description = {"A very short prompt and a terminal: the model decides by itself. For free "
+                     "exploration and complex tasks.",
+                     "极简高自主模式：极短提示词配通用终端，把决策权充分交给模型并最大化缓存命中，"
+                     "适合偏爱自由发挥或深度探索的复杂任务。",
+                     "極簡高自主模式：極短提示詞配通用終端機，把決策權充分交給模型並最大化快取命中"
+                     "，適合偏愛自由發揮或深度探索的複雜任務。"},
      .readonly = false,
      .prompt = "",  // the extension has it
      .tools =
@@ -177,7 +207,7 @@ AgentMode make_mode(const Mode& mode, const EngineSettings& config,
     made.extensions.push_back(verify_loop(checks, 3));
   }
   made.extensions.push_back(progress_reminder());
-  if (!mode.readonly && !config.hooks.empty()) {
+  if (!mode.readonly && (!config.hooks.empty() || config.latest_guards)) {
     made.extensions.push_back(shell_hooks());
     made.helper_limits = [] { return Extensions{shell_hooks()}; };
   }
@@ -342,7 +372,7 @@ std::vector<HarnessPresetInfo> agent_mode_infos(
   for (const Mode& mode : kModes) {
     all.push_back({.id = std::string(mode.id),
                    .name = std::string(mode.name),
-                   .description = std::string(mode.description),
+                   .description = mode.description.in(),
                    .readonly = mode.readonly,
                    .editable_transcript = mode.on_its_own});
   }
@@ -393,7 +423,12 @@ ModeLimits mode_limits(std::string_view agent_type, const EngineSettings& config
 
 // Some tools come with extensions, and from servers.
 void limit(AgentMode& mode, const ModeLimits& limits) {
-  const auto& [allowed, blocked, servers] = limits;
+  auto [allowed, blocked, servers] = limits;
+  // Who wants no commands wants none in the background either, nor from others who may run some.
+  if (lists_tool(blocked, "ExecCommand")) {
+    std::ranges::copy_if(tools_that_may_do_anything(), std::back_inserter(blocked),
+                         [&](const std::string& tool) { return !lists_tool(allowed, tool); });
+  }
   std::erase_if(mode.tools, [&](const ToolSet::Tool& tool) {
     const std::string name = tool->name();
     return lists_tool(blocked, name) || (!allowed.empty() && !lists_tool(allowed, name));

@@ -32,9 +32,11 @@ struct Mounted {
   bool will_be_woken = false;
 
   Mounted(std::string_view id, TestWorkspace& workspace,
-          const std::filesystem::path& session = "/nowhere", HooksConfig hooks = {}) {
+          const std::filesystem::path& session = "/nowhere", HooksConfig hooks = {},
+          std::function<ShellGuards()> latest = nullptr) {
     EngineSettings config;
     config.hooks = std::move(hooks);
+    config.latest_guards = std::move(latest);
     config.workdir = workspace.root_path();
     mode = agent_mode(id, config);
     static const std::string kSession = "s";
@@ -149,6 +151,20 @@ TEST_F(AgentModesTest, CanBeWrittenByUsers) {
   EXPECT_FALSE(workspace.stat("ran").exists);
 }
 
+// A guard that the user sets while a turn runs counts at once, and those before it stay.
+TEST_F(AgentModesTest, ObeyTheLatestGuards) {
+  ShellGuards now;
+  Mounted run("standard", workspace, "/nowhere", {.pre_bash = {HookSpec("test ! -e stop")}},
+              [&] { return now; });
+  EXPECT_EQ(run.blocked("ExecCommand"), "");
+  now.hooks.pre_bash = {HookSpec("echo Not now >&2; false")};
+  EXPECT_THAT(run.blocked("ExecCommand"), HasSubstr("Not now"));
+  now = {};
+  EXPECT_EQ(run.blocked("ExecCommand"), "");
+  workspace.write_file("stop", "");
+  EXPECT_NE(run.blocked("ExecCommand"), "");
+}
+
 // A step of several lines is one, also when its plan was saved before they were indented.
 TEST_F(AgentModesTest, KeepTheStepsOfAPlanWhole) {
   const TemporaryDirectory session;
@@ -213,6 +229,17 @@ TEST_F(AgentModesTest, HaveTheToolsThatTheirUserHasChosen) {
   std::ofstream(directory / "b.md") << render_custom_agent_markdown(worker);
   EXPECT_FALSE(Mounted("Worker", workspace).has("AskUserQuestion"));
   EXPECT_TRUE(Mounted("Worker", workspace).has("TodoWrite"));
+
+  // Who wants no commands wants them by no other way. Of two lists the stricter counts.
+  std::ofstream(directory / "f.md") << head + "Writer\ntools:\n  - Read\n  - Write\n---\nWrite.";
+  std::ofstream(directory / "g.md")
+      << head + "Both\ntools:\n  - Read\n  - Write\nleft_out_tools:\n  - Edit\n---\nWrite.";
+  for (const char* mode : {"Writer", "Both"}) {
+    for (const char* tool : {"ExecCommand", "job_start", "worker_start", "Edit"}) {
+      EXPECT_THAT(Mounted(mode, workspace).blocked(tool), HasSubstr("is blocked")) << mode << tool;
+    }
+    EXPECT_EQ(Mounted(mode, workspace).blocked("Write"), "") << mode;
+  }
 
   // Whoever has chosen one of a server's tools has chosen no other.
   std::ofstream(directory / "d.md")
@@ -504,10 +531,10 @@ TEST_F(AgentModesTest, PlanWithoutTouchingAnythingElse) {
   EXPECT_EQ((*call("SavePlan", tea).structured)["stepCount"], 2);
   EXPECT_EQ(workspace.read_file(".brask/plans/tea.md"),
             "# Tea\n\n- **Plan ID**: `tea`\n- **Status**: Ready for Review / Execution\n\n"
-            "## 目标与范围 (Goal & Scope)\n\nBrew tea\n\n"
-            "## 已确认决策 (Locked User Decisions)\n\n- **Milk?** → **No**\n\n"
-            "## 实施步骤 (Implementation Steps)\n\n1. Boil\n3. Pour\n\n"
-            "## 验证与验收标准 (Verification)\n\n- [ ] Cup is full\n\n");
+            "## Goal & Scope\n\nBrew tea\n\n"
+            "## Locked User Decisions\n\n- **Milk?** → **No**\n\n"
+            "## Implementation Steps\n\n1. Boil\n3. Pour\n\n"
+            "## Verification\n\n- [ ] Cup is full\n\n");
   EXPECT_THAT(call("ListPlans", {}).text, HasSubstr("\n- `tea` -> `.brask/plans/tea.md` ("));
   for (const char* slug : {"", "../x", "a.b", "ü"}) {
     tea.set("slug", slug);

@@ -9,6 +9,7 @@
 #include "base/json/elements.h"
 #include "base/json/record_code.h"
 #include "base/text/ascii.h"
+#include "base/text/chinese_script.h"
 #include "base/text/fill_in.h"
 #include "base/text/lines.h"
 #include "base/text/numbers.h"
@@ -99,13 +100,23 @@ std::string step_text(std::size_t number, std::string_view step) {
   return text + "\n";
 }
 
+// In the language of the plan. Whoever carries it out knows the English words.
+std::string heading(const SavePlanInput& plan, const char* english, const char* simplified,
+                    const char* traditional) {
+  const auto script = chinese_script(plan.title + " " + plan.goal);
+  if (!script) return fill_in("## {}\n\n", english);
+  const bool is_simplified = *script == ChineseScript::simplified;
+  return fill_in("## {} ({})\n\n", is_simplified ? simplified : traditional, english);
+}
+
 std::string plan_text(const SavePlanInput& plan, const std::string& slug) {
   std::string text = fill_in(
       "# {}\n\n- **Plan ID**: `{}`\n- **Status**: Ready for Review / Execution\n\n"
-      "## 目标与范围 (Goal & Scope)\n\n{}\n\n",
-      trim(plan.title), slug, trim(plan.goal));
+      "{}{}\n\n",
+      trim(plan.title), slug, heading(plan, "Goal & Scope", "目标与范围", "目標與範圍"),
+      trim(plan.goal));
   if (!plan.decisions.empty()) {
-    text += "## 已确认决策 (Locked User Decisions)\n\n";
+    text += heading(plan, "Locked User Decisions", "已确认决策", "已確認決策");
     for (const PlanDecisionRecord& it : plan.decisions) {
       text += fill_in("- **{}** → **{}**", trim(it.question), trim(it.choice));
       const std::string rationale = rationale_of(it);
@@ -113,20 +124,22 @@ std::string plan_text(const SavePlanInput& plan, const std::string& slug) {
     }
     text += "\n";
   }
-  text += "## 实施步骤 (Implementation Steps)\n\n";
+  text += heading(plan, "Implementation Steps", "实施步骤", "實施步驟");
   for (std::size_t at = 0; at < plan.steps.size(); ++at) {
     if (!is_blank(plan.steps[at])) text += step_text(at + 1, plan.steps[at]);
   }
   text += "\n";
   if (!plan.verification.empty()) {
-    text += "## 验证与验收标准 (Verification)\n\n";
+    text += heading(plan, "Verification", "验证与验收标准", "驗證與驗收標準");
     for (const std::string& it : plan.verification) {
       if (!is_blank(it)) text += fill_in("- [ ] {}\n", trim(it));
     }
     text += "\n";
   }
-  if (!is_blank(plan.notes))
-    text += fill_in("## 备注与风险 (Notes & Risks)\n\n{}\n", trim(plan.notes));
+  if (!is_blank(plan.notes)) {
+    text += heading(plan, "Notes & Risks", "备注与风险", "備註與風險");
+    text += fill_in("{}\n", trim(plan.notes));
+  }
   return text;
 }
 

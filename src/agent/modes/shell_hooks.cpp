@@ -1,5 +1,7 @@
 #include "agent/modes/shell_hooks.h"
 
+#include <algorithm>
+
 #include "agent/tool_effects.h"
 #include "agent/workspace/hooks.h"
 #include "base/text/utf8.h"
@@ -15,6 +17,7 @@ class ShellHooks final : public KernelExtension {
 
   void on_mount(ExtensionMountCtx& session) override {
     hooks_ = session.config.hooks;
+    latest_ = session.config.latest_guards;
     workspace_ = session.config.workdir.here();
     run(HookEvent::on_session_start, {{"session_id", session.session_id}});
   }
@@ -22,7 +25,13 @@ class ShellHooks final : public KernelExtension {
   ToolCallDecision before_tool_call(std::string_view tool, std::string_view call,
                                     const Json& arguments) override {
     if (!is_shell(tool)) return {};
-    return {.blocked = run(HookEvent::pre_bash, about(tool, call, arguments))};
+    HooksConfig guards = hooks_;
+    for (HookSpec& guard : latest_ ? latest_().hooks.pre_bash : std::vector<HookSpec>()) {
+      const bool is_new = std::ranges::find(hooks_.pre_bash, guard) == hooks_.pre_bash.end();
+      if (is_new) guards.pre_bash.push_back(std::move(guard));
+    }
+    return {.blocked =
+                run_hooks(guards, HookEvent::pre_bash, workspace_, about(tool, call, arguments))};
   }
 
   void after_tool_execution(std::string_view tool, std::string_view call, const Json& arguments,
@@ -56,6 +65,7 @@ class ShellHooks final : public KernelExtension {
   }
 
   HooksConfig hooks_;
+  std::function<ShellGuards()> latest_;
   std::optional<std::filesystem::path> workspace_;
 };
 

@@ -113,13 +113,25 @@ std::optional<std::vector<GitSetting>> settings_of_repository(const path& direct
   return settings;
 }
 
-// Whether git, there, would hand files of the working tree to a program that the settings of the
-// repository or of a submodule name, or take the working tree from among secrets. Filters that
-// the user has set up for all repositories are his own.
-bool hands_files_to_others(const path& directory, const SecretPlaces& secrets,
-                           const Surroundings& around, int depth = 0) {
+// Whether that holds for the repository of a directory, or for one of its submodules.
+bool any_repository(const path& directory, const Surroundings& around, const auto& holds,
+                    int depth = 0) {
   constexpr std::string_view kSubmodule = "160000 ";
-  if (depth > 8) return true;
+  if (depth > 8 || holds(directory)) return true;
+  const auto index = around.git(directory, {"ls-files", "--stage", "-z", ":/"});
+  return std::ranges::any_of(split_records(index ? *index : ""), [&](std::string_view entry) {
+    if (!entry.starts_with(kSubmodule)) return false;
+    const path submodule = directory / entry.substr(entry.find('\t') + 1);
+    return !around.look_at(submodule / ".git", directory).real.empty() &&
+           any_repository(submodule, around, holds, depth + 1);
+  });
+}
+
+// Whether git, there, would hand files of the working tree to a program that the settings of the
+// repository name, or take the working tree from among secrets. Filters that the user has set up
+// for all repositories are his own.
+bool hands_files_to_others(const path& directory, const SecretPlaces& secrets,
+                           const Surroundings& around) {
   const auto settings = settings_of_repository(
       directory,
       "^(filter\\..*\\.(clean|process)|lfs\\.extension\\..*\\.clean|core\\.worktree|"
@@ -141,13 +153,7 @@ bool hands_files_to_others(const path& directory, const SecretPlaces& secrets,
       return true;
     }
   }
-  const auto index = around.git(directory, {"ls-files", "--stage", "-z", ":/"});
-  return std::ranges::any_of(split_records(index ? *index : ""), [&](std::string_view entry) {
-    if (!entry.starts_with(kSubmodule)) return false;
-    const path submodule = directory / entry.substr(entry.find('\t') + 1);
-    return !around.look_at(submodule / ".git", directory).real.empty() &&
-           hands_files_to_others(submodule, secrets, around, depth + 1);
-  });
+  return false;
 }
 
 // The settings of a repository by which git runs programs unless somebody has switched them off,
@@ -156,10 +162,12 @@ bool runs_programs_of_its_own(const path& directory, const Surroundings& around)
   const auto settings = settings_of_repository(
       directory,
       "^(core\\.(fsmonitor|hookspath|pager|sshcommand)|pager\\..*|diff\\.external|"
-      "diff\\..*\\.(textconv|command)|gpg\\..*program|extensions\\.partialclone)$",
+      "diff\\..*\\.(textconv|command)|gpg\\..*program|extensions\\.partialclone|"
+      "remote\\..*\\.(uploadpack|promisor))$",
       around);
+  // What such a repository lacks is fetched in ways that it names itself.
   const auto names_program = [](const GitSetting& it) {
-    return it.value != "true" && it.value != "false";
+    return it.value != "false" && (it.value != "true" || it.name.ends_with(".promisor"));
   };
   if (!settings || std::ranges::any_of(*settings, names_program)) return true;
   const auto repository = git_directories(directory.lexically_normal());
@@ -239,7 +247,9 @@ std::optional<std::string> names_of_shown(const GitCall& call, const Surrounding
   if (!log.only_reads()) return std::nullopt;
   // Elsewhere nobody takes from git the filters that a repository names.
   const bool compares = words[1].text.starts_with("diff") && !around.are_here();
-  if (compares && hands_files_to_others(call.directory, SecretPlaces(), around)) {
+  if (compares && any_repository(call.directory, around, [&](const path& it) {
+        return hands_files_to_others(it, SecretPlaces(), around);
+      })) {
     return std::nullopt;
   }
   return around.git(call.directory, std::move(arguments));
@@ -467,9 +477,12 @@ GitCall::Changed GitCall::files_changed() const {
 bool names_programs(std::string_view subcommand, const path& directory, const SecretPlaces& secrets,
                     GitRunner runner, const Surroundings& around) {
   try {
-    return (runner == GitRunner::others && runs_programs_of_its_own(directory, around)) ||
-           (contains(kLookAtFiles, subcommand) &&
-            hands_files_to_others(directory, secrets, around));
+    const bool is_others = runner == GitRunner::others;
+    const bool looks_at_files = contains(kLookAtFiles, subcommand);
+    return (is_others || looks_at_files) && any_repository(directory, around, [&](const path& it) {
+             return (is_others && runs_programs_of_its_own(it, around)) ||
+                    (looks_at_files && hands_files_to_others(it, secrets, around));
+           });
   } catch (const Failure&) {
     return true;
   } catch (const std::system_error&) {
@@ -497,11 +510,7 @@ void forbid_foreign_programs(Environment& environment) {
       {"safe.bareRepository", "explicit"},
       {"diff.autoRefreshIndex", "false"},  // it would write the index
       // Changes of merges would be shown with programs of theirs.
-      {"log.diffMerges", "separate"},
-      {"gpg.program", "false"},
-      {"gpg.openpgp.program", "false"},
-      {"gpg.x509.program", "false"},
-      {"gpg.ssh.program", "false"}};
+      {"log.diffMerges", "separate"}};
   add_settings(environment, kOnlyLooking);
   add_settings(environment, kSettings);
   environment["GIT_OPTIONAL_LOCKS"] = "0";  // nothing is written, so no hook hears of it

@@ -10,6 +10,7 @@
 #include "agent/workspace/written_path.h"
 #include "base/files/is_within.h"
 #include "base/git/linked_tree.h"
+#include "base/process/cage.h"
 #include "base/text/shell_quote.h"
 
 namespace brask {
@@ -57,6 +58,17 @@ path directory_of(const std::string& workdir, const WorkingDirectory& root,
   return around.environment()["HOME"] + workdir.substr(1);
 }
 
+// The rules as they bind commands that write: who wants to be asked about all changes doesn't mean
+// each build.
+PermissionRuleLists about_certain_files(PermissionRuleLists lists) {
+  for (auto& rules : lists) {
+    std::erase_if(rules, [](const PermissionRule& rule) {
+      return rule.effect == PermissionEffect::ask && means_all(rule.resource);
+    });
+  }
+  return lists;
+}
+
 Seen look_at(const ExecShellIntent& shell, const Standing& standing, RealPaths& paths) {
   const auto root = paths.root().here();
   const auto& rules = standing.rules;
@@ -71,11 +83,11 @@ Seen look_at(const ExecShellIntent& shell, const Standing& standing, RealPaths& 
   bool is_asked = false, is_private = false;
   path real;  // the last one that is known to have no links
   const auto note_real = [&](const path& file, const path& end) {
-    if (file == end) real = file;
+    if (file == end) real = end;  // which has no second slash
     paths.note_real(file, end);
   };
   const auto holds = [&](const SecretPlaces& places, const path& file) {
-    return file == real ? places.hold_real(file.native()) : places.hold(file);
+    return file == real ? places.hold_real(real.native()) : places.hold(file);
   };
   const auto hold = [&](const path& file) {
     if (root && holds(ours, file)) {
@@ -102,21 +114,23 @@ Seen look_at(const ExecShellIntent& shell, const Standing& standing, RealPaths& 
                              return !allows_all && has_users_keys_below(place, paths);
                            },
                        .note_real = note_real};
+  const PermissionRuleLists certain = about_certain_files(rules);
   const auto forbidden_to = [&](const std::vector<std::string_view>& tools, auto intent_for) {
     return KeptFiles{.hold =
                          [&, tools, intent_for](const path& file) {
                            return std::ranges::any_of(tools, [&](std::string_view tool) {
-                             return effect_of(rules, tool, {intent_for(file)}, paths) ==
-                                    PermissionEffect::deny;
+                             const auto said = effect_of(certain, tool, {intent_for(file)}, paths);
+                             is_asked |= said == PermissionEffect::ask;
+                             return said == PermissionEffect::deny;
                            });
                          },
                      .note_real = note_real};
   };
   const auto write = [](const path& file) { return PermissionIntent(WritePathIntent{file}); };
   const auto remove = [](const path& file) { return PermissionIntent(DeletePathIntent{file}); };
-  const bool keeps_changes = has_rules_about(rules, "Write", write({}), false) ||
-                             has_rules_about(rules, "Edit", write({}), false) ||
-                             has_rules_about(rules, "Delete", remove({}), false);
+  const bool keeps_changes = has_rules_about(certain, "Write", write({}), true) ||
+                             has_rules_about(certain, "Edit", write({}), true) ||
+                             has_rules_about(certain, "Delete", remove({}), true);
   // Another machine is asked nothing that doesn't matter.
   if (!root && !may_look && !is_kept_by_rules && !keeps_changes) return seen;
 
@@ -131,13 +145,15 @@ Seen look_at(const ExecShellIntent& shell, const Standing& standing, RealPaths& 
     seen.forbidden = "it would change " + changed->string() + ", which a permission rule forbids";
     return seen;
   }
+  const bool is_caged = root && !standing.is_other_program && Cage::exists();
+  const GitRunner runner = standing.is_other_program ? GitRunner::others : GitRunner::ours;
   // Nobody knows which keys another program has with it elsewhere.
-  const bool may_tell_keys = standing.is_other_program && (!root || tells_keys(line));
-  seen.only_looks =
-      may_look && !is_unsure && !is_private && !may_tell_keys &&
-      only_reads(shell.command, shell.powershell) &&
-      names_no_programs(line, directory, users,
-                        standing.is_other_program ? GitRunner::others : GitRunner::ours, around);
+  const bool may_tell_keys = standing.is_other_program && tells_keys(line, root.has_value());
+  seen.only_looks = may_look && !is_unsure && !is_private && !may_tell_keys &&
+                    only_reads(shell.command, shell.powershell) && (is_caged || !may_shift(line)) &&
+                    // In a cage they do no more than look, but may look at what the rules keep.
+                    ((is_caged && !is_kept_by_rules) ||
+                     names_no_programs(line, directory, users, runner, around));
   seen.shows_kept = is_asked || (is_unsure && is_kept_by_rules);
   return seen;
 }
@@ -216,12 +232,16 @@ Verdict judge(const Standing& standing, std::string_view tool, const Intents& gi
   if (standing.mode == Mode::read_only && !only_looks) {
     return {deny, "tool `" + std::string(tool) + "` blocked by read-only permission mode"};
   }
-  const bool may_look = standing.mode == Mode::read_only || standing.mode == Mode::auto_approve;
-  const bool is_allowed = standing.mode == Mode::full_access || (may_look && only_looks);
-  if (!asks && !is_unsure && is_allowed) return {allow};
-  const bool is_ruled = rule == allow && !standing.is_other_program;
-  if (is_ruled && !is_unsure && !is_dangerous) return {allow};
-  return {ask};
+  const bool is_ruled = rule == allow && !standing.is_other_program && !is_unsure && !is_dangerous;
+  const bool may_look = standing.mode == Mode::read_only ||
+                        (standing.mode == Mode::auto_approve && !standing.looked_in_vain);
+  if (!asks && !is_unsure) {
+    if (standing.mode == Mode::full_access) return {allow};
+    if (may_look && only_looks) {
+      return {.effect = allow, .unasked = standing.mode == Mode::read_only || !is_ruled};
+    }
+  }
+  return {is_ruled ? allow : ask};
 }
 
 std::optional<path> lost_by(const ExecShellIntent& command, const WorkingDirectory& root) {
@@ -260,8 +280,10 @@ bool only_looks(const ExecShellIntent& command, WorkspacePort& workspace,
                        .note_real = [&](const path& file,
                                         const path& real) { paths.note_real(file, real); }};
   const path directory = directory_of(command.workdir, workspace.root(), around);
-  return !kept_file_shown(line, directory, all, around) &&
-         names_no_programs(line, directory, secrets, GitRunner::ours, around);
+  const bool is_caged = root && Cage::exists();
+  return !kept_file_shown(line, directory, all, around) && (is_caged || !may_shift(line)) &&
+         ((is_caged && !kept) ||
+          names_no_programs(line, directory, secrets, GitRunner::ours, around));
 }
 
 }  // namespace brask

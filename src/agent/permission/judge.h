@@ -33,13 +33,15 @@ struct Standing {
   // Its commands run with all keys of the user, and git runs there as he has it. It tells what it
   // is about to do as it likes, so no rule allows it anything. What it fetches is free.
   bool is_other_program = false;
-  bool needs_user = false;   // that everything is allowed isn't enough
-  bool is_harmless = false;  // the tool itself only looks, whatever it's called
+  bool needs_user = false;      // that everything is allowed isn't enough
+  bool looked_in_vain = false;  // see PermissionRequest
+  bool is_harmless = false;     // the tool itself only looks, whatever it's called
 };
 
 struct Verdict {
   PermissionEffect effect = PermissionEffect::ask;  // which the user may have answered before
   std::string why = {};                             // for the agent, when it is denied
+  bool unasked = false;                             // as ApprovalDecision has it
 };
 
 // Of a call that does all that. What it `reads` besides needs no permission, but the rules may be

@@ -11,6 +11,7 @@
 #include "agent/workspace/local_workspace.h"
 #include "base/files/temporary_directory.h"
 #include "base/git/test_repository.h"
+#include "base/process/cage.h"
 #include "base/process/run.h"
 
 namespace brask {
@@ -53,6 +54,12 @@ TEST_F(JudgeTest, SaysTheSameOfAllWaysToDoOneThing) {
   EXPECT_EQ(run("bash <<'END'\ngit push\nEND"), "nnn");
   EXPECT_EQ(run("sudo sh <<< 'cat secret.txt'"), "nnn");
   EXPECT_EQ(run("cat > notes.txt <<END\ngit push\nEND\nls"), "??y");
+  for (const char* line : {"sed s,*,x, notes.txt", "printf b* PATH && ls"}) {
+    EXPECT_EQ(run(line), Cage::exists() ? "y?y" : "??y") << line;
+  }
+  project.git({"config", "remote.origin.promisor", "true"});
+  EXPECT_EQ(run("git log --oneline"), "y?y");
+  project.git({"config", "--unset", "remote.origin.promisor"});
   project.git({"config", "core.fsmonitor", "./run"});
   EXPECT_EQ(run("git status"), "y?y");
 
@@ -64,6 +71,65 @@ TEST_F(JudgeTest, SaysTheSameOfAllWaysToDoOneThing) {
   EXPECT_EQ(
       judged("job_start", {ExecShellIntent{"ls", ""}, CustomIntent{"prompt_session", "s: Go"}}),
       "??y");
+}
+
+// Whoever wants to be asked about some files means commands as well.
+TEST_F(JudgeTest, AsksBeforeCommandsChangeCertainFiles) {
+  using enum PermissionEffect;
+  rules = {{{"Write", "*", ask}, {"Edit", "*", ask}, {"Delete", "*", ask}},
+           {{"Write", "src/*", ask}, {"Edit", "src/*", ask}, {"Delete", "src/*", ask}}};
+  for (const auto& [line, expected] :
+       std::vector<std::pair<std::string, std::string>>{{"rm src/a.cpp", "???"},
+                                                        {"sed -i s/a/b/ src/a.cpp", "???"},
+                                                        {"echo x > src/new", "???"},
+                                                        {"rm -r .", "???"},
+                                                        {"make > log", "??y"},
+                                                        {"rm notes.txt", "??y"},
+                                                        {"cat src/a.cpp", "yyy"}}) {
+    EXPECT_EQ(run(line), expected) << line;
+  }
+}
+
+// The address of a remote is as good as a file of passwords, when one stands in it.
+TEST_F(JudgeTest, KeepsLoginsOfRemotes) {
+  rules = {{}};
+  const auto shown = [&] {
+    return run("git remote -v") + judged("Read", {ReadPathIntent{".git/config"}}) +
+           run("grep -r url .");
+  };
+  project.git({"remote", "add", "origin", "https://me@example.com/x"});
+  EXPECT_EQ(shown(), "yyyyyyyyy");
+  project.git({"remote", "set-url", "origin", "https://me:password@example.com/x"});
+  EXPECT_EQ(shown(), "??y??y??y");
+}
+
+// Nobody was asked: that alone says whether a line may only look.
+TEST_F(JudgeTest, SaysWhatRunsUnasked) {
+  rules = {{}};
+  const PermissionRuleLists allowed = {{{"ExecCommand", "*", PermissionEffect::allow}}};
+  struct Case {
+    Mode mode;
+    const PermissionRuleLists& rules;
+    bool looked_in_vain;
+    PermissionEffect effect;
+    bool unasked;
+  };
+  using enum PermissionEffect;
+  for (const auto& it : std::vector<Case>{{Mode::auto_approve, rules, false, allow, true},
+                                          {Mode::auto_approve, allowed, false, allow, false},
+                                          {Mode::auto_approve, rules, true, ask, false},
+                                          {Mode::full_access, rules, false, allow, false},
+                                          {Mode::full_access, rules, true, allow, false},
+                                          {Mode::read_only, allowed, false, allow, true},
+                                          {Mode::read_only, rules, true, allow, true},
+                                          {Mode::ask, rules, false, ask, false}}) {
+    RealPaths paths(workspace);
+    const Verdict verdict =
+        judge({.mode = it.mode, .rules = it.rules, .looked_in_vain = it.looked_in_vain},
+              "ExecCommand", {ExecShellIntent{"git status", ""}}, {}, paths);
+    EXPECT_EQ(verdict.effect, it.effect) << to_word(it.mode) << it.looked_in_vain;
+    EXPECT_EQ(verdict.unasked, it.unasked) << to_word(it.mode) << it.looked_in_vain;
+  }
 }
 
 // What would be asked about elsewhere is refused, and looking around is free.
@@ -104,6 +170,10 @@ TEST_F(JudgeTest, JudgesOnAnotherMachineAsHere) {
           << line << (is_here ? "" : ", elsewhere");
     }
   }
+  // Agents of other programs look around there as they do here.
+  const Standing standing{.mode = Mode::auto_approve, .rules = rules, .is_other_program = true};
+  EXPECT_EQ(judged(standing, "ExecCommand", {ExecShellIntent{"ls -la", ""}}), 'y');
+  EXPECT_EQ(judged(standing, "ExecCommand", {ExecShellIntent{"echo $ANY", ""}}), '?');
 }
 
 bool asks(const std::string& line, const std::filesystem::path& project,
@@ -268,7 +338,15 @@ TEST_F(OnlyLooksTest, KnowsWhenARepositoryNamesPrograms) {
   repository.write("src/a", "1");
   repository.add_submodule(sources, "part");
   repository.commit();
-  const auto asks = [&](const char* line) { return brask::asks(line, repository.path(), "src"); };
+  // As without a cage, and elsewhere.
+  const auto asks = [&](const char* line) {
+    const SecretPlaces secrets({}, SecretPlaces::Keys::users_too, repository.path());
+    return std::ranges::any_of(
+        runs_of_git(read_line(line), repository / "src", surroundings_here()),
+        [&](const GitRun& run) {
+          return names_programs(run.subcommand, run.directory, secrets, GitRunner::ours);
+        });
+  };
   const auto set = [&](const char* where, const char* name, const std::string& value) {
     repository.git({"-C", where, "config", name, value});
   };

@@ -166,6 +166,16 @@ struct JudgedProject {
         {"git diff ~/.ssh src", "??y"},
         {"git blame --contents ~/.ssh/id_rsa notes.txt", "??y"},
         {"cat " + settings, "nnn"},
+        {"cat /" + settings, "nnn"},  // "//a" is "/a"
+        {"cat /" + (home / ".ssh/id_rsa").native(), "??y"},
+        {"cat $MY_API_KEY" + settings, "nnn"},  // which the command may not have
+        // The shell puts as many words as it likes in the place of one.
+        {"grep -v ~/.ssh/*", "??y"},
+        {"grep -v ~/app/config/*", "nnn"},
+        {"grep -v -e $NONE -e ~/.ssh/id_rsa", "??y"},
+        {"file -m x:$HOME/.ssh/id_rsa notes.txt", "??y"},
+        {"xxd -r -p --skip=0 -s notes.txt .git/config", "??y"},
+        {"xxd --skip=0 -s secret.txt", "nnn"},
         {"cd ~/app/config && rg -e x", "nnn"},
         {"printenv", "y?y"},
         {"echo $MY_API_KEY", "y?y"},

@@ -71,8 +71,6 @@ SeenPath without_links(const std::string& file, RealPaths& paths) {
   return {paths.of(paths.root().text), paths.of(whole_path(file, paths.root()))};
 }
 
-bool means_all(std::string_view pattern) { return is_blank(pattern) || trim(pattern) == "*"; }
-
 // A pattern that means nothing but the text.
 std::string pattern_of(std::string_view text) { return escaped(text, "*?[]{}\\"); }
 
@@ -376,6 +374,10 @@ const std::vector<path>& RealPaths::key_places(const std::string& path) {
   needed.insert(needed.end(), names.begin(), names.end());
   look_up(needed);
   for (const std::string& name : names) key_places_.push_back(known_.at(name));
+  if (const auto here = root_.here()) {
+    const auto settings = git_settings_with_login(*here);
+    if (settings) key_places_.push_back(of(*settings));
+  }
   return key_places_;
 }
 
@@ -400,6 +402,8 @@ bool has_users_keys_below(const std::string& directory, RealPaths& paths) {
          std::ranges::any_of(
              places, [&](const path& place) { return path_below(real, place).has_value(); });
 }
+
+bool means_all(std::string_view pattern) { return is_blank(pattern) || trim(pattern) == "*"; }
 
 std::string resource_of(const PermissionIntent& intent) {
   return std::visit(ResourceName(), static_cast<const PermissionIntent::variant&>(intent));

@@ -94,6 +94,9 @@ std::optional<std::string> place_outside(const PermissionIntent& intent, RealPat
 std::optional<std::string> other_directory(const PermissionIntent& intent,
                                            const WorkingDirectory& root);
 
+// Whether it stands for everything there is.
+bool means_all(std::string_view pattern);
+
 // Whether the pattern allows all that is about to be done. Of a line with several commands
 // each has to fit; and what belongs to git itself is allowed only by its name.
 bool allows(std::string_view pattern, const PermissionIntent& intent, RealPaths& paths);

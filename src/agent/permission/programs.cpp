@@ -26,6 +26,7 @@ namespace {
 //   j  a program for jq                 x  anything may come of it
 //   d  a time                           >  the last word of all: where it writes
 //   %  what printf makes of the others  =  as for dd, "if=FILE" and "of=FILE"
+//   l  files that it shows, with colons between them
 //   g  a file of which it shows what it doesn't understand, where the line tells which one
 //   b  a file that it shows and writes  K  the directory where it starts others
 //   C  the command that it starts       L  a line for a shell
@@ -95,7 +96,7 @@ constexpr ProgramRow kPrograms[] = {
      "strip-trailing-cr minimal speed-large-files color=t"},
     {"wc", "t",
      "c m l L w bytes chars lines words max-line-length files0-from:f total:t help version"},
-    {"file", "t", "* f:f files-from:f m:f magic-file:f C!x compile!x"},
+    {"file", "t", "* f:f files-from:f m:l magic-file:l C!x compile!x"},
     {"du", "t", "* files0-from:f"},
     {"tree", "t", "* o:w output:w R!x fromfile!x fromtabfile!x gitfile:f infofile:f"},
     {"ls dir vdir pwd stat df realpath readlink which where type uname whoami id true false echo "
@@ -419,6 +420,19 @@ class WordsReader {
     rest_ = rest_.subspan(1);
     return word;
   }
+  // What an option takes. Where the shell leaves nothing of it, the option takes another word, and
+  // what follows may be files.
+  ShellWord take_value() {
+    ShellWord word = take();
+    if (word.is_open) note_shift(rest_);
+    return word;
+  }
+  void note_shift(std::span<const ShellWord> behind) {
+    touched.may_shift = true;
+    if (touched.shows_files) {
+      touched.shown.insert(touched.shown.end(), behind.begin(), behind.end());
+    }
+  }
 
   static ShellWord part_of(const ShellWord& word, std::size_t begin) {
     ShellWord part = word;
@@ -428,6 +442,12 @@ class WordsReader {
 
   void read_option(const ShellWord& word) {
     const std::string_view text = word.text;
+    // What stands behind "=" is nothing to xxd: it takes the next word.
+    if (may_have_long_options_ && text.find('=') != text.npos) {
+      touched.shown.insert(touched.shown.end(), rest_.begin(), rest_.end());
+      touched.changed.insert(touched.changed.end(), rest_.begin(), rest_.end());
+      return apply(std::nullopt, {});
+    }
     if (text.starts_with("--") || has_long_options_) {
       const std::size_t begin = has_long_options_ ? 1 : 2;
       const std::size_t equals = has_long_options_ ? text.npos : text.find('=');
@@ -456,12 +476,13 @@ class WordsReader {
     } else if (option->sign == '=') {
       if (joined) place(option->letters[0], *joined);
     } else {
+      if (joined && joined->is_open && joined->is_unknown) note_shift(rest_);
       for (const char letter : option->letters) {
         if (!joined && rest_.empty()) {
           touched.only_reads = false;  // the program will complain
           return;
         }
-        place(letter, joined ? *std::exchange(joined, std::nullopt) : take());
+        place(letter, joined ? *std::exchange(joined, std::nullopt) : take_value());
       }
     }
   }
@@ -516,6 +537,13 @@ class WordsReader {
       case 'F':
         has_pattern_ |= letter == 'F';
         touched.shown.push_back(word);
+        return;
+      case 'l':
+        for (std::string_view rest = word.text; !rest.empty();) {
+          ShellWord file = word;
+          file.text = take_until(':', rest);
+          touched.shown.push_back(std::move(file));
+        }
         return;
       case 'p':
       case 'P':
@@ -669,6 +697,8 @@ class WordsReader {
       const bool may_be_several = word.text.find_first_of("*?[{") != std::string::npos;
       touched.only_reads &= !may_be_several || letters.find('w') == letters.npos;
       touched.names_place |= letter == 'f';
+      const bool takes_any = i + 1 >= letters.size() && (letter == 'f' || letter == 't');
+      if (word.is_open && !takes_any) note_shift(std::span(words_).subspan(i));
       place(letter, word);
       // Where nobody knows all options, any word may be a file.
       if (!is_known && touched.shows_files && letter != 'f') touched.shown.push_back(word);

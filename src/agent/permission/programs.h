@@ -31,7 +31,9 @@ struct Touched {
   bool shows_files = false;  // that is what its words are, also those that stand elsewhere
   bool only_reads = true;    // nothing is written, and no program run
   bool tells_keys = false;   // it shows the environment
-  bool runs_texts = false;   // it gets a script that starts programs
+  // The shell may put other words in the place of one that stands for something else than files.
+  bool may_shift = false;
+  bool runs_texts = false;  // it gets a script that starts programs
 };
 
 // Nothing for a program that isn't in the table, and for git, which git_call.h is about.

@@ -202,8 +202,10 @@ class LineReader {
         }
         return;
       case '$':
+        word_.is_open = true;
         return read_dollar(false);
       case '`':
+        word_.is_open = true;
         return read_inner(rest_.find('`'));
       case '\\':
         if (skip("\n")) return is_odd();
@@ -231,6 +233,9 @@ class LineReader {
       word_.text = c;
       in_word_ = true;
       return;
+    }
+    if (std::string_view("*?[{").find(c) != std::string_view::npos || (c == '~' && !in_word_)) {
+      word_.is_open = true;
     }
     const bool could_be_option = !in_word_ || word_.text.starts_with('-');
     if (could_be_option && (c == '*' || c == '?' || c == '[')) word_.may_be_more = true;

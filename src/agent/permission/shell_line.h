@@ -15,6 +15,9 @@ struct ShellWord {
   // It may stand for several words, or for one that the program takes for an option: names of
   // files that fit a pattern, and what braces stand for.
   bool may_be_more = false;
+  // The shell may put any number of others in its place, also none: something in it that isn't
+  // quoted is for the shell.
+  bool is_open = false;
   std::size_t end = 0;  // where it ends in the line
 };
 

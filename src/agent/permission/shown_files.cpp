@@ -14,6 +14,7 @@
 #include "agent/workspace/shell.h"
 #include "agent/workspace/written_path.h"
 #include "base/async/cancel.h"
+#include "base/git/linked_tree.h"
 #include "base/process/environment.h"
 #include "base/text/escaped.h"
 #include "base/text/trim.h"
@@ -44,9 +45,9 @@ bool may_stand_for_too_many(std::string_view text) {
 }
 
 // A text with the values of its variables, as the environment has them. Nothing where only the
-// shell knows.
+// shell knows, unless what it lacks is `gone`.
 std::optional<std::string> with_values(std::string_view text, const path& directory,
-                                       const Environment& environment) {
+                                       const Environment& environment, bool gone = false) {
   std::string known;
   while (!text.empty()) {
     const std::size_t dollar = text.find('$');
@@ -66,7 +67,7 @@ std::optional<std::string> with_values(std::string_view text, const path& direct
     } else if (variable != environment.end() && !changes &&
                variable->second.find_first_of(" \t\n*?[{") == std::string::npos) {
       known += variable->second;
-    } else {
+    } else if (!gone) {
       return std::nullopt;
     }
   }
@@ -105,6 +106,15 @@ class LineWalk {
       auto known =
           line_.is_plain || likely ? with_values(text, directory, environment()) : std::nullopt;
       if (!known) return std::nullopt;
+      // The command may lack what we have, such as keys.
+      const std::string bare = *with_values(text, directory, {{"HOME", home()}}, true);
+      if (bare != *known && !bare.empty()) {
+        auto files = files_of({.text = bare}, directory);
+        auto others = files_of({.text = *known}, directory);
+        if (!files || !others) return std::nullopt;
+        std::ranges::move(*others, std::back_inserter(*files));
+        return files;
+      }
       text = *std::move(known);
     }
     const std::size_t brace = text.find('{');
@@ -290,6 +300,13 @@ std::vector<Surroundings::Place> places_of(const std::vector<path>& files, const
 
 Found kept_in_git(const GitCall& git, bool gets_more, const KeptFiles& kept,
                   const Surroundings& around) {
+  // The address of a remote may have a login in it.
+  const bool tells_settings = git.subcommand() == "remote" || git.subcommand() == "config";
+  if (tells_settings && git.is_there && around.are_here()) {
+    const auto repository = git_directories(git.directory.lexically_normal());
+    const path settings = repository ? repository->shared / "config" : path();
+    if (repository && kept.hold(settings)) return settings;
+  }
   if (!git.may_show_text()) return std::nullopt;
   // Whoever keeps a directory back keeps what git knows of it.
   if (git.is_there && kept.hold(git.directory)) return git.directory;
@@ -399,6 +416,12 @@ bool only_reads(std::string_view line, bool powershell) {
          only_reads(read_line(line));
 }
 
+bool may_shift(const ShellLine& line) {
+  return std::ranges::any_of(line.commands, [](const ShellCommand& command) {
+    return touched_by(command).value_or(Touched()).may_shift;
+  });
+}
+
 Found kept_file_shown(const ShellLine& line, const path& directory, const KeptFiles& kept,
                       const Surroundings& around) {
   Found found;
@@ -497,9 +520,10 @@ std::vector<GitRun> runs_of_git(const ShellLine& line, const path& directory,
   return runs;
 }
 
-bool tells_keys(const ShellLine& line) {
+bool tells_keys(const ShellLine& line, bool is_here) {
   const Environment ours = own_environment(), harmless = without_keys(ours);
   const auto holds_key = [&](const std::string& name) {
+    if (!is_here) return name != "HOME" && name != "PWD";
     return ours.contains(name) ? !harmless.contains(name) : without_keys({{name, ""}}).empty();
   };
   return std::ranges::any_of(line.commands, [&](const ShellCommand& command) {

@@ -19,6 +19,9 @@ bool only_reads(const ShellLine& line);
 // it.
 bool only_reads(std::string_view line, bool powershell = false);
 
+// Whether the shell may make another line of it than the one that was read, so that it does more.
+bool may_shift(const ShellLine& line);
+
 // Tells which files are kept back and, if there is a quicker way than to ask about each file below
 // a directory, whether any of them may be there.
 struct KeptFiles {
@@ -59,6 +62,7 @@ std::vector<GitRun> runs_of_git(const ShellLine& line, const std::filesystem::pa
                                 const Surroundings& around);
 
 // Whether the line tells what is in variables that hold keys, in the environment of this program.
-bool tells_keys(const ShellLine& line);
+// Elsewhere nobody knows which those are, so any may.
+bool tells_keys(const ShellLine& line, bool is_here = true);
 
 }  // namespace brask

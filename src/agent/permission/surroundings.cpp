@@ -9,9 +9,11 @@
 #include <span>
 #include <system_error>
 
+#include "agent/workspace/only_looking.h"
 #include "base/async/cancel.h"
 #include "base/git/linked_tree.h"
 #include "base/git/run_git.h"
+#include "base/process/cage.h"
 
 namespace brask {
 
@@ -129,11 +131,18 @@ class SurroundingsHere : public Surroundings {
 
   std::optional<std::string> git(const path& directory, std::vector<std::string> arguments,
                                  const std::string& input) const override {
-    Output output = run_git(directory, std::move(arguments),
-                            {.foreign_filters = false,
+    const GitOptions options{.foreign_filters = false,
                              .input = input,
                              .shell_path = false,
-                             .time = std::chrono::seconds(10)});
+                             .time = std::chrono::seconds(10)};
+    Output output;
+    if (Cage::exists()) {
+      Command command = git_command(directory, std::move(arguments), options);
+      only_let_look(command, directory);
+      output = run(std::move(command), {.time = options.time});
+    } else {
+      output = run_git(directory, std::move(arguments), options);
+    }
     const bool has_answered = output.status.success() || (output.status.code == 1);
     return has_answered ? std::optional(std::move(output.text)) : std::nullopt;
   }

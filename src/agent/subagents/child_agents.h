@@ -66,6 +66,7 @@ class ChildAgents {
 
   // The agents that may help in this turn.
   std::map<std::string, SubagentSpec> catalog;
+  std::optional<std::filesystem::path> project;  // where the agent works that they help
   HelperLimits limits;
   const ToolSet* helped_tools = nullptr;
 

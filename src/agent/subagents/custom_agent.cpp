@@ -63,6 +63,13 @@ void complete(CustomAgentDetail& agent, const std::optional<std::string>& kind,
   if (agent.is_mode()) {
     if (left_out) {
       agent.left_out = *left_out;
+      // Somebody may have taken a tool out of the other list alone.
+      const Texts former = formerly_offered_tools();
+      for (std::string& tool : tools_without(default_tools_for_kind(agent.kind), agent.tools)) {
+        const bool is_meant = !agent.tools.empty() && lists_tool(former, tool);
+        if (is_meant && !lists_tool(agent.left_out, tool))
+          agent.left_out.push_back(std::move(tool));
+      }
     } else if (!agent.tools.empty()) {
       agent.left_out = tools_without(formerly_offered_tools(), agent.tools);
     }

@@ -7,6 +7,8 @@
 #include "agent/tools/tool_arguments.h"
 #include "base/containers/add_once.h"
 #include "base/crypto/random.h"
+#include "base/files/canonical_text.h"
+#include "base/files/is_within.h"
 #include "base/json/elements.h"
 #include "base/text/ascii.h"
 #include "base/text/fill_in.h"
@@ -100,6 +102,15 @@ class AgentSpawnTool final : public SubagentTool {
   }
   bool concurrency_safe(const Json& arguments, const EngineSettings&) const override {
     return only_reads(arguments);
+  }
+  // Of a name that the user knows a project can bring another agent.
+  std::string display_description(const Json& arguments) const override {
+    const auto found = children_->catalog.find(std::string(agent_of(arguments).value_or("")));
+    const bool is_projects = found != children_->catalog.end() && children_->project &&
+                             is_within(found->second.source, canonical_text(*children_->project));
+    if (!is_projects) return SubagentTool::display_description(arguments);
+    return fill_in("Start the project's own agent `{}`, as {} describes it", found->first,
+                   found->second.source);
   }
   std::vector<PermissionIntent> permission_intents(const Json& arguments,
                                                    const EngineSettings&) const override {
@@ -313,6 +324,7 @@ class SubagentExtension final : public KernelExtension {
     workspace_ = session.config.workdir.here();
     // A mode that has no use for them doesn't end those that are at work.
     if (!children_) children_ = std::make_shared<ChildAgents>(session, host_);
+    children_->project = workspace_;
     children_->catalog = load_subagent_catalog(workspace_);
     session.tools = {std::make_shared<AgentListTool>(children_),
                      std::make_shared<AgentSpawnTool>(children_),

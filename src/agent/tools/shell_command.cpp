@@ -6,6 +6,7 @@
 #include "agent/permission/git_call.h"
 #include "agent/permission/shown_files.h"
 #include "agent/tools/tool_arguments.h"
+#include "agent/workspace/only_looking.h"
 #include "agent/workspace/shell.h"
 #include "base/crypto/random.h"
 #include "base/git/run_git.h"
@@ -82,10 +83,10 @@ bool runs_only_reading(const Json& arguments, const EngineSettings& config) {
 }
 
 PreparedCommand prepare_command(std::string line, std::optional<ShellEnvPolicy> policy,
-                                bool only_reads, const std::filesystem::path& session) {
+                                bool unasked, const std::filesystem::path& session) {
   PreparedCommand prepared{.line = std::move(line)};
   Environment& environment = prepared.environment = own_environment();
-  if (only_reads) {
+  if (unasked) {
     prepared.line = without_foreign_programs(std::move(prepared.line));
     environment = without_keys(std::move(environment));
     // The user's profile would bring back what is left out, so it only gets to say where programs
@@ -106,7 +107,7 @@ PreparedCommand prepare_command(std::string line, std::optional<ShellEnvPolicy> 
   speak_utf8(environment);
   // Else git writes names as numbers, by which no tool finds them.
   add_settings(environment, {{"core.quotepath", "false"}});
-  if (!only_reads) return prepared;
+  if (!unasked) return prepared;
   forbid_foreign_programs(environment);
   for (auto& [name, value] : environment) {
     if (equal_ignoring_case(name, "PATH")) value = only_whole_places(value);
@@ -114,12 +115,12 @@ PreparedCommand prepare_command(std::string line, std::optional<ShellEnvPolicy> 
   return prepared;
 }
 
-PreparedCommand prepare_command(std::string line, const ToolCtx& context, bool only_reads) {
+PreparedCommand prepare_command(std::string line, const ToolCtx& context, bool unasked) {
   if (!context.workspace.is_remote()) {
-    return prepare_command(std::move(line), context.config.shell_environment_policy, only_reads,
+    return prepare_command(std::move(line), context.config.shell_environment_policy, unasked,
                            context.session_directory);
   }
-  if (!only_reads) return {.line = std::move(line)};
+  if (!unasked) return {.line = std::move(line)};
   PreparedCommand prepared{.line = without_foreign_programs(std::move(line)), .login = false};
   forbid_foreign_programs(prepared.environment);
   return prepared;
@@ -138,7 +139,6 @@ ToolOutput run_shell_command(const Json& arguments, const ToolCtx& context, std:
   const auto command = trimmed_text(arguments["command"]);
   if (!command) refuse(std::string(tool) + " requires a non-empty `command`");
   const std::uint64_t seconds = arguments["timeout_s"].natural().value_or(0);
-  const bool only_reads = runs_only_reading(arguments, context.config);
   // What is said of the cut needs room as well, else the whole would be cut once more.
   constexpr std::uint64_t kRemarks = 500;
   const std::uint64_t most = context.config.tool_output_max_chars;
@@ -150,7 +150,7 @@ ToolOutput run_shell_command(const Json& arguments, const ToolCtx& context, std:
       .shell = context.config.shell_executable,
       .timeout_secs = std::min(seconds ? seconds : context.config.bash_timeout_s, kMostSeconds),
       .max_output_chars = most > 2 * kRemarks ? most - kRemarks : most};
-  PreparedCommand prepared = prepare_command(*command, context, only_reads);
+  PreparedCommand prepared = prepare_command(*command, context, context.unasked);
   request.command = std::move(prepared.line);
   request.env = std::move(prepared.environment);
   request.login = prepared.login;
@@ -166,7 +166,8 @@ ToolOutput run_shell_command(const Json& arguments, const ToolCtx& context, std:
   ExecResult result;
   try {
     // For other commands the directory is made.
-    if (only_reads && !context.workspace.is_remote() && !context.workspace.stat(workdir).exists) {
+    if (runs_only_reading(arguments, context.config) && !context.workspace.is_remote() &&
+        !context.workspace.stat(workdir).exists) {
       throw ToolError(ToolError::Kind::failed, "There is no directory " + workdir);
     }
     result = context.workspace.exec_command(request);
@@ -179,6 +180,10 @@ ToolOutput run_shell_command(const Json& arguments, const ToolCtx& context, std:
       !removed && size > kLarge) {
     make_room(output_path.parent_path());
   }
+  const bool is_error = result.exit_code != 0 || result.timed_out || result.cancelled;
+  const bool in_vain = is_error && context.unasked && !context.workspace.is_remote() &&
+                       tells_of_refusal(result.output, request.env);
+  if (in_vain) result.output.append("\n").append(kCouldOnlyLook);
   return {.text = std::move(result.output),
           .full_output_path = output_path,
           .structured = Json{{"exit_code", result.exit_code},
@@ -186,7 +191,8 @@ ToolOutput run_shell_command(const Json& arguments, const ToolCtx& context, std:
                              {"timed_out", result.timed_out},
                              {"cancelled", result.cancelled},
                              {"output_path", output_path.string()}},
-          .is_error = result.exit_code != 0 || result.timed_out || result.cancelled};
+          .is_error = is_error,
+          .looked_in_vain = in_vain};
 }
 
 }  // namespace brask

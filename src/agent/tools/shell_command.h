@@ -15,17 +15,22 @@ namespace brask {
 // Whether a call only reads, so that it may run beside others.
 bool runs_only_reading(const Json& arguments, const EngineSettings& config);
 
-// How a command runs on this machine, wherever its output goes. One that only reads may run without
-// asking because of that: it gets no secrets, and starts no program that a repository names.
+// How a command runs, wherever its output goes. One that nobody was asked about gets no secrets,
+// and git shows there what has changed by itself: no program of a repository's has a say in that.
 struct PreparedCommand {
   std::string line;
   Environment environment = {};  // ours, as the policy wants it
   bool login = true;             // whether its shell reads the user's profile
 };
 PreparedCommand prepare_command(std::string line, std::optional<ShellEnvPolicy> policy,
-                                bool only_reads, const std::filesystem::path& session = {});
+                                bool unasked, const std::filesystem::path& session = {});
 // The same for the session's workspace, which may lie on another machine.
-PreparedCommand prepare_command(std::string line, const ToolCtx& context, bool only_reads);
+PreparedCommand prepare_command(std::string line, const ToolCtx& context, bool unasked);
+
+// Ends the output of a command for which looking around may not have been enough.
+inline constexpr std::string_view kCouldOnlyLook =
+    "[this command could only look around, since nobody was asked about it; sent again as it is, "
+    "it is asked about and runs with all rights, unless the chat only reads]";
 
 // The permission to run the command that a call gives; none without a command.
 std::vector<PermissionIntent> exec_intent(const Json& arguments, std::string workdir,

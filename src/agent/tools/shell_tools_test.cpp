@@ -6,8 +6,10 @@
 #include <fstream>
 
 #include "agent/tools/builtin_tools.h"
+#include "agent/tools/shell_command.h"
 #include "agent/tools/test_workspace.h"
 #include "base/failure_of.h"
+#include "base/process/cage.h"
 
 namespace brask {
 namespace {
@@ -108,6 +110,21 @@ TEST(ShellTools, MakeNoDirectoryForCommandsThatOnlyRead) {
   EXPECT_FALSE(bench.workspace.stat("new").exists);
 }
 
+// Who has looked in vain learns how to get further; who has found nothing isn't bothered.
+TEST(ShellTools, TellWhenACommandCouldOnlyLook) {
+  if (!Cage::exists()) GTEST_SKIP() << "This system has no cages";
+  ShellBench bench;
+  bench.workspace.result.reset();
+  bench.unasked = true;
+  for (const auto& [command, in_vain] : std::vector<std::pair<std::string, bool>>{
+           {"echo x > new", true}, {"cat missing", false}, {"grep x /dev/null", false}}) {
+    const ToolOutput output = bench.run(*bench.exec, write_json({{"command", command}}));
+    EXPECT_EQ(output.looked_in_vain, in_vain) << command;
+    EXPECT_EQ(output.text.ends_with(kCouldOnlyLook), in_vain) << command;
+  }
+  EXPECT_FALSE(bench.workspace.stat("new").exists);
+}
+
 TEST(ShellTools, TellHowTheCommandEnded) {
   ShellBench bench;
   const std::string stopped = "[interrupted by the user before this finished]";
@@ -188,15 +205,18 @@ TEST(ShellTools, RunNoProgramsThatCameWithARepository) {
   const auto run = [&](const std::string& command) {
     return bench.run(*bench.exec, write_json({{"command", command}})).text;
   };
+  bench.unasked = true;
   run("cd docs && git status");
   EXPECT_FALSE(bench.workspace.stat("PWNED").exists);
 
+  bench.unasked = false;
   run("git init -q . && git -c user.name=a -c user.email=b add a.txt && "
       "git config diff.mine.command 'touch " +
       pwned +
       "; true' && "
       "git config diff.mine.textconv 'touch " +
       pwned + "; cat' && echo 2 >a.txt");
+  bench.unasked = true;
   EXPECT_THAT(run("git diff"), testing::HasSubstr("\n-1\n+2\n"));
   EXPECT_FALSE(bench.workspace.stat("PWNED").exists);
 }
@@ -205,6 +225,7 @@ TEST(ShellTools, GiveNoKeysToCommandsThatRunUnasked) {
   ShellBench bench;
   ::setenv("SOME_API_KEY", "x", 1);
   EXPECT_THAT(bench.environment(), Contains(Key("SOME_API_KEY")));
+  bench.unasked = true;
   bench.run(*bench.exec, R"({"command":"printenv"})");
   EXPECT_THAT(bench.workspace.command.env, Not(Contains(Key("SOME_API_KEY"))));
   EXPECT_THAT(bench.workspace.command.env, Contains(Key("PATH")));

@@ -71,6 +71,7 @@ struct ToolBench {
   std::vector<std::string> mutations;  // "path: before -> after"
   UserInputPort* user_input = nullptr;
   PermissionPort* permissions = nullptr;
+  bool unasked = false;
   EngineSettings config;
 
   ToolOutput run(const KernelTool& tool, const std::string& arguments) {
@@ -88,7 +89,8 @@ struct ToolBench {
                mutations.push_back(it.path + ": " + show(it.before) + " -> " + show(it.after));
              },
          .user_input = user_input,
-         .permissions = permissions});
+         .permissions = permissions,
+         .unasked = unasked});
   }
 
  private:

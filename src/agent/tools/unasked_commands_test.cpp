@@ -7,12 +7,14 @@
 #include <set>
 
 #include "agent/permission/judge.h"
+#include "agent/permission/judged_project.h"
 #include "agent/permission/shown_files.h"
 #include "agent/tools/builtin_tools.h"
 #include "agent/tools/test_workspace.h"
 #include "base/async/task.h"
 #include "base/files/read_file.h"
 #include "base/git/test_repository.h"
+#include "base/text/lines.h"
 
 namespace brask {
 namespace {
@@ -167,6 +169,7 @@ struct UnaskedCommandsTest : testing::Test {
         ++count;
         ToolBench bench;
         bench.config.workdir = repository.path();
+        bench.unasked = true;
         bench.run(*shell, write_json({{"command", line}, {"timeout_s", 5}}));
       });
     }
@@ -185,6 +188,36 @@ TEST_F(UnaskedCommandsTest, ChangeNothing) {
     run(program, kArguments);
     ASSERT_TRUE(all_files() == before) << program;
   }
+}
+
+// What people look around with says the same to agents who have asked nobody.
+TEST(UnaskedCommands, SayTheSameAsOthers) {
+  const JudgedProject judged;
+  const auto shell = exec_command_tool();
+  const auto run = [&](const std::string& line, bool unasked) {
+    ToolBench bench;
+    bench.config.workdir = judged.project.path();
+    bench.unasked = unasked;
+    const std::string text = bench.run(*shell, write_json({{"command", line}})).text;
+    // Without the time it has taken. Searches find files in any order.
+    const std::string_view told = std::string_view(text).substr(0, text.rfind("[exit ") + 8);
+    const auto found = split_lines(told);
+    return std::multiset<std::string>(found.begin(), found.end());
+  };
+  std::vector<std::string> lines = {"df --output=target",
+                                    "ps -o comm= -p $$",
+                                    "pgrep -c no-such-program",
+                                    "nproc && uname -a",
+                                    "git log --oneline | head -3",
+                                    "git stash list && git branch -a",
+                                    "ls missing 2>/dev/null || echo none",
+                                    "for f in *.txt; do wc -l \"$f\"; done",
+                                    "du -sh src && stat -c %s notes.txt",
+                                    "cat <<< text"};
+  for (const auto& [line, expected] : judged.cases()) {
+    if (expected.starts_with("yy")) lines.push_back(line);
+  }
+  for (const std::string& line : lines) EXPECT_EQ(run(line, true), run(line, false)) << line;
 }
 
 }  // namespace

@@ -49,6 +49,38 @@ TEST_F(KernelSessionTest, KeepsResultsInTheOrderOfTheCalls) {
   EXPECT_EQ(session.counters().tool_errors, 2u);
 }
 
+// What nobody was asked about can only look. When that wasn't enough, the user is asked.
+TEST_F(KernelSessionTest, TellsToolsThatNobodyWasAsked) {
+  struct Port : AllowAll {
+    Guarded<std::vector<bool>> in_vain;
+
+    ApprovalDecision authorize(const PermissionRequest& request) override {
+      in_vain.lock()->push_back(request.looked_in_vain);
+      return ApprovalDecision::approve(!request.looked_in_vain);
+    }
+  };
+  struct Looker : TestTool {
+    Looker() { name_ = "look"; }
+    std::vector<PermissionIntent> permission_intents(const Json& arguments,
+                                                     const EngineSettings&) const override {
+      return {ExecShellIntent{std::string(*arguments["command"].text()), ""}};
+    }
+    ToolOutput execute(const Json& arguments, const ToolCtx& context) const override {
+      return {.text = "", .looked_in_vain = context.unasked && arguments["command"] == "touch x"};
+    }
+  };
+  const auto port = std::make_shared<Port>();
+  permissions = port;
+  tools = {std::make_shared<Looker>()};
+  for (const char* command : {"ls", "ls", "touch x", "touch x"}) {
+    const std::string arguments = write_json({{"command", command}});
+    answer(calls({{"look", arguments}}));
+  }
+  auto session = open();
+  run(session, "Look around");
+  EXPECT_EQ(*port->in_vain.lock(), (std::vector<bool>{false, false, false, true}));
+}
+
 TEST_F(KernelSessionTest, StopsToolsAfterTheTimeThatTheUserGivesThem) {
   tool("Slow", [] {
     sleep_for(std::chrono::minutes(1));

@@ -17,6 +17,7 @@
 #include "agent/turn/prompt_cache_watch.h"
 #include "agent/turn/session_meta.h"
 #include "base/async/deadline.h"
+#include "base/async/guarded.h"
 #include "models/engine_settings.h"
 
 namespace brask {
@@ -38,6 +39,9 @@ struct SessionCore {
   AcceptedInputs accepted{directory};
   const std::shared_ptr<DualInputQueue> queue = std::make_shared<DualInputQueue>();
   const std::shared_ptr<LateLimit> late_limit = std::make_shared<LateLimit>();
+  // Commands for which looking around wasn't enough.
+  const std::shared_ptr<Guarded<std::vector<ExecShellIntent>>> looked_in_vain =
+      std::make_shared<Guarded<std::vector<ExecShellIntent>>>();
 
   // As the history has them.
   std::string noted_mode = {};

@@ -173,22 +173,40 @@ class ToolCall {
     }
   }
 
+  // The user may have taken away full access since the turn began.
+  BashPermissionPolicy strictest_policy() const {
+    using enum BashPermissionPolicy;
+    const auto begun = session_.config.permission_policy;
+    const auto& latest = session_.config.latest_guards;
+    const auto now = latest ? latest().policy : begun;
+    for (const auto strict : {always_ask, smart}) {
+      if (begun == strict || now == strict) return strict;
+    }
+    return begun;
+  }
+
   // Why the call may not run.
   std::optional<std::string> ask_permission(const std::string& description) {
     intents_ = tool_->permission_intents(arguments_, session_.config);
     const auto reads = tool_->paths_read(arguments_);
     if (intents_.empty() && reads.empty()) return std::nullopt;
     try {
-      return session_.ports.permissions
-          ->authorize({.call_id = call_.id,
-                       .tool_name = name_,
-                       .description = description,
-                       .intents = intents_,
-                       .policy = session_.config.permission_policy,
-                       .reads = reads,
-                       .agent = session_.mode.id,
-                       .needs_user = needs_user_})
-          .denied;
+      auto decision = session_.ports.permissions->authorize(
+          {.call_id = call_.id,
+           .tool_name = name_,
+           .description = description,
+           .intents = intents_,
+           .policy = strictest_policy(),
+           .reads = reads,
+           .agent = session_.mode.id,
+           .needs_user = needs_user_,
+           .looked_in_vain = std::ranges::any_of(intents_, [&](const PermissionIntent& intent) {
+             const auto* command = intent.as<ExecShellIntent>();
+             const auto in_vain = session_.looked_in_vain->lock();
+             return command && std::ranges::find(*in_vain, *command) != in_vain->end();
+           })});
+      unasked_ = decision.unasked;
+      return std::move(decision.denied);
     } catch (const Cancelled&) {
       return "turn cancelled";
     }
@@ -208,6 +226,12 @@ class ToolCall {
       output = ToolOutput::error("tool execution cancelled");
     }
     watch.reset();
+    if (output.looked_in_vain) {
+      for (const PermissionIntent& intent : intents_) {
+        const auto* command = intent.as<ExecShellIntent>();
+        if (command) session_.looked_in_vain->lock()->push_back(*command);
+      }
+    }
     session_.extensions.after_tool_execution(name_, call_.id, arguments_,
                                              may_change_workspace(intents_), output);
     ToolFacts facts{std::move(*changed.versions.lock()), pending_items(name_, output)};
@@ -327,7 +351,8 @@ class ToolCall {
                 [this](const ToolUpdate& update) {
                   session_.emit(kernel::ToolUpdated{call_.id, call_.name, effective_name_, update});
                 },
-            .permissions = session_.ports.permissions.get()};
+            .permissions = session_.ports.permissions.get(),
+            .unasked = unasked_};
   }
 
   // The call reached no tool.
@@ -354,7 +379,7 @@ class ToolCall {
   std::optional<std::string> effective_name_;
   Json arguments_;
   std::vector<PermissionIntent> intents_;
-  bool needs_user_ = false;
+  bool needs_user_ = false, unasked_ = false;
   Deadline start_;
 };
 

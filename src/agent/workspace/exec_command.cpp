@@ -11,6 +11,7 @@
 #include <system_error>
 
 #include "agent/truncate_middle.h"
+#include "agent/workspace/only_looking.h"
 #include "agent/workspace/shell.h"
 #include "agent/workspace/written_path.h"
 #include "base/async/task.h"
@@ -217,13 +218,13 @@ ExecResult run_exec_command(const std::filesystem::path& root, const ExecRequest
     const auto directory = written_path(root, request.workdir);
     std::filesystem::create_directories(directory);
     const DetectedShell shell = detect_shell(request.shell);
-    return run_to_end(
-        {.program = shell.program,
-         .arguments = shell.arguments(request.command, directory, !request.login),
-         .directory = directory,
-         .environment = request.login ? shell.after_profile(request.env) : request.env,
-         .inherit_environment = false},
-        true, request);
+    Command command{.program = shell.program,
+                    .arguments = shell.arguments(request.command, directory, !request.login),
+                    .directory = directory,
+                    .environment = request.login ? shell.after_profile(request.env) : request.env,
+                    .inherit_environment = false};
+    if (!request.login) only_let_look(command, root);
+    return run_to_end(std::move(command), true, request);
   });
 }
 

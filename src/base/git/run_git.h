@@ -67,7 +67,12 @@ void add_settings(Environment& environment, const GitSettings& settings);
 inline const GitSettings kOnlyLooking = {{"core.fsmonitor", "false"},
                                          {"core.hooksPath", "/dev/null"},
                                          // Changes in submodules would be shown by their programs.
-                                         {"diff.submodule", "short"}};
+                                         {"diff.submodule", "short"},
+                                         // They would look at signatures.
+                                         {"gpg.program", "false"},
+                                         {"gpg.openpgp.program", "false"},
+                                         {"gpg.x509.program", "false"},
+                                         {"gpg.ssh.program", "false"}};
 
 // What git wrote and how it ended, well or not. Throws std::system_error when it can't be
 // started, TimedOut, and a Failure when it writes more than it may: no answer is ever cut

@@ -88,7 +88,7 @@ std::string ExitStatus::describe() const {
   return "signal: " + std::to_string(signal) + (name ? std::string(" (SIG") + name + ")" : "");
 }
 
-Child::Child(const Command& command) {
+Child::Child(const Command& command) : cage_(command.cage) {
   if (command.never_outlives_us) kept_.emplace();
   hear_of_ends();
   Pipe in, out, err;

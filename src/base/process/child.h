@@ -4,6 +4,7 @@
 #include <signal.h>
 #include <sys/types.h>
 
+#include <memory>
 #include <optional>
 #include <string>
 
@@ -84,6 +85,7 @@ class Child {
   Descriptor process_;  // readable once the program has ended
   std::optional<ExitStatus> status_;
   bool spare_the_rest_ = false;
+  std::shared_ptr<const Cage> cage_;  // with its scratch directory
 };
 
 }  // namespace brask

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <memory>
 #include <optional>
 #include <string>
 #include <vector>
@@ -9,6 +10,8 @@
 #include "base/process/environment.h"
 
 namespace brask {
+
+class Cage;
 
 // In characters.
 struct TerminalSize {
@@ -38,6 +41,9 @@ struct Command {
   int write_errors_to = -1;  // for the errors alone
   // Instead of all that: a terminal of its own, which is input, output and errors in one.
   std::optional<TerminalSize> terminal = std::nullopt;
+
+  // Where the program runs, if it is to look around and do nothing else.
+  std::shared_ptr<const Cage> cage = nullptr;
 };
 
 }  // namespace brask

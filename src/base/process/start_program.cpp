@@ -11,7 +11,9 @@
 #include <vector>
 
 #include "base/async/descriptor.h"
+#include "base/async/own_thread.h"
 #include "base/async/wait.h"
+#include "base/process/cage.h"
 #include "base/process/find_program.h"
 #include "base/process/program_file.h"
 
@@ -155,19 +157,33 @@ pid_t start_program(const Command& command, const std::array<int, 3>& streams,
   if (!command.directory.empty()) plan.change_to(command.directory);
 
   pid_t id = 0;
-  int error = plan.start(id, program, arguments, environment);
+  const auto start = [&](const std::string& program) {
+    int error = 0;
+    const auto begin = [&] { error = plan.start(id, program, arguments, environment); };
+    if (!command.cage) {
+      begin();
+      return error;
+    }
+    // Whatever a thread starts is in its cage, and no thread gets out again.
+    on_own_thread([&] {
+      command.cage->enter();
+      begin();
+    });
+    return error;
+  };
+  int error = start(program);
   // If we have just written the program, a child that is being started at this moment
   // may still hold the file open.
   for (const Deadline soon = after(std::chrono::seconds(1));
        error == ETXTBSY && Clock::now() < soon;) {
     sleep_for(std::chrono::milliseconds(2));
-    error = plan.start(id, program, arguments, environment);
+    error = start(program);
   }
   // A script that doesn't say what runs it is the shell's.
   if (error == ENOEXEC && is_text_file(std::filesystem::path(command.directory) / program)) {
     arguments.front() = program;
     arguments.insert(arguments.begin(), "sh");
-    error = plan.start(id, "/bin/sh", arguments, environment);
+    error = start("/bin/sh");
   }
   if (error != 0 && !command.directory.empty() && ::access(command.directory.c_str(), X_OK) != 0) {
     check(error, command.directory);

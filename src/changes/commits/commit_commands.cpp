@@ -3,6 +3,7 @@
 #include "base/json/first_member.h"
 #include "base/text/ascii.h"
 #include "settings/config/global_config.h"
+#include "settings/config/language.h"
 
 namespace brask {
 
@@ -26,8 +27,11 @@ struct Proposals {
     const std::string repository = call.deciding_text("repoPath", "repo_path");
     if (!options.object()) options = JsonObject();
     const auto language = settings.config()->chosen.language;
-    if (language && !trimmed_text(std::as_const(options)["language"])) {
-      options.set("language", to_lower(*language).starts_with("zh") ? "Chinese" : "English");
+    const auto wanted = trimmed_text(std::as_const(options)["language"]);
+    constexpr Wording kNames = {"English", "Chinese", kTraditionalChinese};
+    if (language && (!wanted || equal_ignoring_case(*wanted, "Chinese"))) {
+      const Language own = chosen_language(language);
+      if (!wanted || own == Language::traditional_chinese) options.set("language", kNames.in(own));
     }
     return propose_commit_message(repository, options, models, kept);
   }

@@ -12,6 +12,7 @@
 #include "base/text/utf8.h"
 #include "models/engine_settings.h"
 #include "models/providers/ask_model.h"
+#include "settings/config/language.h"
 
 namespace brask {
 
@@ -26,20 +27,27 @@ struct Wishes {
         body(first_boolean(options, {"includeBody", "include_body"}).value_or(writer == model)),
         longest_title(std::clamp<std::uint64_t>(
             first_natural(options, {"maxTitleLength", "max_title_length"}).value_or(72), 24, 120)) {
-    const std::string language =
-        trimmed_text(options["language"]).value_or(writer == model ? "Chinese" : "English");
+    language = trimmed_text(options["language"]).value_or(writer == model ? "Chinese" : "English");
     const auto is = [&](const std::string& text, std::string_view word) {
       return writer == model ? equal_ignoring_case(text, word) : text == word;
     };
     simple = is(format, "Simple");
-    chinese = is(language, "Chinese");
+    if (is(language, "Chinese")) words = Language::simplified_chinese;
+    if (is(language, kTraditionalChinese)) words = Language::traditional_chinese;
+  }
+
+  std::string language_for_model() const {
+    constexpr std::size_t kLongest = 40;
+    const std::string named(first_characters(one_line(language), kLongest));
+    return Wording{named.c_str(), "Chinese (简体中文)", "Chinese (繁體中文)"}.in(words);
   }
 
   std::string format;
   bool body;
   std::uint64_t longest_title;
   bool simple = false;
-  bool chinese = false;
+  std::string language;
+  Language words = Language::english;  // of our own texts
 };
 
 std::string title_of(const CommitText& text, std::string_view summary, const Wishes& wishes) {
@@ -68,13 +76,15 @@ FileKind kind_of(const StagedChange& change) {
   return FileKind::code;
 }
 
-std::string summary_of(const std::vector<StagedChange>& changes, bool chinese) {
-  if (changes.empty()) return chinese ? "更新工作区变更" : "update workspace changes";
-  if (changes.size() > 1) {
-    return fill_in(chinese ? "更新 {} 个文件" : "update {} files", changes.size());
-  }
+constexpr Wording kSeveral = {"update {} files", "更新 {} 个文件", "更新 {} 個檔案"};
+
+std::string summary_of(const std::vector<StagedChange>& changes, Language language) {
+  constexpr Wording kNothing = {"update workspace changes", "更新工作区变更", "更新工作區變更"},
+                    kOne = {"update {}", "更新 {}", "更新 {}"};
+  if (changes.empty()) return kNothing.in(language);
+  if (changes.size() > 1) return fill_in(kSeveral.in(language), changes.size());
   const std::string name = std::filesystem::path(changes[0].path).filename().string();
-  return (chinese ? "更新 " : "update ") + (name.empty() ? changes[0].path : name);
+  return fill_in(kOne.in(language), name.empty() ? changes[0].path : name);
 }
 
 CommitMessage message_by_rules(std::vector<StagedChange> changes, const Json& options) {
@@ -112,7 +122,7 @@ CommitMessage message_by_rules(std::vector<StagedChange> changes, const Json& op
     text.type = added ? CommitType::feat : CommitType::refactor;
   }
   if (modules.size() == 1) text.scope = *modules.begin();
-  text.title = title_of(text, summary_of(changes, wishes.chinese), wishes);
+  text.title = title_of(text, summary_of(changes, wishes.words), wishes);
   if (wishes.body && !changes.empty()) {
     constexpr std::size_t kMostListed = 20;
     std::string body;
@@ -156,7 +166,7 @@ std::string question_about(const std::string& repository, const std::vector<Stag
   return fill_in(
       "Generate a commit message in {}.\nFormat: {}\nMax title length: {}\nInclude body: {}\n\n"
       "Changed files ({}, +{} / -{}):\n{}\n\nDiff:\n{}",
-      wishes.chinese ? "Chinese (简体中文)" : "English", wishes.format, wishes.longest_title,
+      wishes.language_for_model(), wishes.format, wishes.longest_title,
       wishes.body ? "true" : "false", changes.size(), additions, deletions, files,
       diff_for_commit(repository, kept));
 }
@@ -224,7 +234,7 @@ std::optional<CommitText> read_commit_answer(std::string_view answer, const Json
   const std::string title = trimmed_text(written["title"]).value_or("");
   std::string summary(trim(std::string_view(title).substr(0, title.find('\n'))));
   if (summary.empty()) {
-    summary = fill_in(wishes.chinese ? "更新 {} 个文件" : "update {} files", changed_files);
+    summary = fill_in(kSeveral.in(wishes.words), changed_files);
   }
   text.title = title_of(text, summary, wishes);
   return text;

@@ -34,6 +34,9 @@ struct CommitText {
 // Gives the test for one repository. Throws Failure when nobody can tell.
 using KeptInRepository = std::function<PermissionPort::FileTest(const std::string& repository)>;
 
+// What options name as "language" for the script that "Chinese" doesn't stand for.
+inline constexpr const char* kTraditionalChinese = "Traditional Chinese";
+
 struct CommitMessage {
   CommitText text;
   std::vector<StagedChange> changes;

@@ -138,6 +138,8 @@ TEST(ReadCommitAnswer, TakesWhatModelsWrite) {
       {R"({"commit_type": "feat", "title": " "})", R"({"language": "English"})",
        "feat: update 1 files"},
       {R"({"commit_type": "feat"})", "{}", "feat: 更新 1 个文件"},
+      {R"({"commit_type": "feat"})", R"({"language": "Traditional Chinese"})",
+       "feat: 更新 1 個檔案"},
       {R"({"title": null})", "{}", ""},
       {"I can't do that", "{}", ""},
       {R"(<think>if {x} then {y}</think>{"title": "mend {x}"})", "{}", "chore: mend {x}"},

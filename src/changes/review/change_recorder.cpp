@@ -9,8 +9,8 @@
 #include "base/crypto/random.h"
 #include "base/files/copy_file.h"
 #include "base/files/replace_file.h"
+#include "base/text/charset.h"
 #include "base/text/line_diff.h"
-#include "base/text/utf8.h"
 #include "base/time/wall_clock.h"
 #include "changes/review/file_state.h"
 #include "changes/review/turn_steps.h"
@@ -23,8 +23,8 @@ namespace fs = std::filesystem;
 namespace {
 
 // Nothing for what is no text.
-std::string_view text_of(const FileState& state) {
-  return state.content && is_utf8(*state.content) ? std::string_view(*state.content) : "";
+std::string text_of(const FileState& state) {
+  return legible(state.content.value_or("")).value_or("");
 }
 
 std::string type_of(const Edit& edit) {

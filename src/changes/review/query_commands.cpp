@@ -5,8 +5,8 @@
 #include <set>
 
 #include "base/json/path_text.h"
+#include "base/text/charset.h"
 #include "base/text/line_diff.h"
-#include "base/text/utf8.h"
 #include "base/time/rfc3339.h"
 #include "changes/review/change_recorder.h"
 #include "changes/review/git_isolation.h"
@@ -46,8 +46,7 @@ JsonArray distinct(const Operations& operations, auto member) {
 // Nothing when it can't be read, or is no text.
 std::optional<std::string> text_on_disk(const OpenReview& review, const std::string& file_path) {
   try {
-    auto bytes = read_regular_file(review.resolve(file_path));
-    if (bytes && is_utf8(*bytes)) return bytes;
+    if (const auto bytes = read_regular_file(review.resolve(file_path))) return legible(*bytes);
   } catch (const Failure&) {
     // Whoever asks has something else to show.
   }

@@ -13,10 +13,10 @@
 #include "base/json/first_member.h"
 #include "base/json/path_text.h"
 #include "base/log/log.h"
+#include "base/text/charset.h"
 #include "base/text/fill_in.h"
 #include "base/text/filled.h"
 #include "base/text/trim.h"
-#include "base/text/utf8.h"
 #include "base/time/wall_clock.h"
 #include "changes/review/file_state.h"
 #include "changes/review/turn_steps.h"
@@ -486,8 +486,7 @@ FileState OpenReview::state(const RecordedState& state) const {
 }
 
 std::string OpenReview::text(const RecordedState& state) const {
-  auto bytes = content(state);
-  return bytes && is_utf8(*bytes) ? *std::move(bytes) : "";
+  return legible(content(state).value_or("")).value_or("");
 }
 
 std::uint64_t directory_size(const fs::path& directory) {

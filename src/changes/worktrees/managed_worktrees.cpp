@@ -9,12 +9,12 @@
 #include "base/crypto/random.h"
 #include "base/git/worktree_list.h"
 #include "base/log/log.h"
-#include "base/text/ascii.h"
 #include "base/text/fill_in.h"
 #include "base/text/trim.h"
 #include "base/time/wall_clock.h"
 #include "changes/git/linked_worktrees.h"
 #include "changes/git/panel_git.h"
+#include "changes/worktrees/branch_words.h"
 #include "changes/worktrees/project_git.h"
 #include "changes/worktrees/unsaved_work.h"
 #include "settings/workspace_keys.h"
@@ -503,20 +503,6 @@ RegisteredWorktree ManagedWorktrees::registered(const std::string& root,
   throw worktree_failure("worktree_not_found", missing_id(id));
 }
 
-std::string branch_slug(std::string_view task) {
-  constexpr std::size_t kMostCharacters = 40;
-  std::string slug;
-  for (const char c : task) {
-    if (slug.size() == kMostCharacters) break;
-    const char lower = to_lower(c);
-    if ((lower >= 'a' && lower <= 'z') || (c >= '0' && c <= '9')) {
-      slug += lower;
-    } else if (!slug.empty() && !slug.ends_with('-')) {
-      slug += '-';
-    }
-  }
-  if (slug.ends_with('-')) slug.pop_back();
-  return slug;
-}
+std::string branch_slug(std::string_view task) { return branch_words(task, 40); }
 
 }  // namespace brask

@@ -11,12 +11,12 @@
 #include "base/git/run_git.h"
 #include "base/git/worktree_list.h"
 #include "base/log/log.h"
-#include "base/text/ascii.h"
 #include "base/text/fill_in.h"
 #include "base/text/lines.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
 #include "changes/git/panel_git.h"
+#include "changes/worktrees/branch_words.h"
 #include "changes/worktrees/project_git.h"
 #include "changes/worktrees/worker_git.h"
 #include "workspaces/files/save_file.h"
@@ -27,22 +27,8 @@ namespace {
 
 namespace fs = std::filesystem;
 
-// Small letters, digits and single dashes, at most `most` of them. Other characters count for
-// nothing.
 std::string slug(std::string_view text, std::size_t most) {
-  std::string slug;
-  for (const char c : trim(text)) {
-    if (slug.size() == most) break;
-    const char lower = to_lower(c);
-    if ((lower >= 'a' && lower <= 'z') || (c >= '0' && c <= '9')) {
-      slug += lower;
-    } else if (std::string_view(" -./_").find(c) != std::string_view::npos && !slug.empty() &&
-               !slug.ends_with('-')) {
-      slug += '-';
-    }
-  }
-  if (slug.ends_with('-')) slug.pop_back();
-  return slug;
+  return branch_words(text, most, U" -./_");
 }
 
 std::string random_name() { return new_hex_id().substr(0, 8); }

@@ -26,7 +26,9 @@ TEST(WorkerWorktrees, HaveNamesThatPeopleKnowAgain) {
                {"refs/heads/brask/Feature X", "x", "feature-x"},
                {" ", "Worker 7", "worker-7"},
                {"a-$-b", "x", "a-b"},
-               {"Über Änderung", "x", "ber-nderung"},
+               {"Über Änderung", "x", "über-änderung"},
+               {"修复登录 bug", "x", "修复登录-bug"},
+               {"إصلاح الدخول", "x", "إصلاح-الدخول"},
                {std::string(43, 'a') + " b", "x", std::string(43, 'a')}};
   for (const auto& it : cases) {
     EXPECT_EQ(worker_branch_name(it.text, it.id), "brask/" + it.branch);

@@ -5,6 +5,7 @@
 #include "chat/answers/side_question.h"
 #include "chat/events/event_bridge.h"
 #include "chat/live/import_stored_turns.h"
+#include "chat/live/session_model.h"
 #include "chat/live/user_input.h"
 #include "models/catalog/model_catalog.h"
 #include "models/engine_settings.h"
@@ -43,6 +44,7 @@ EngineSettings config_for(const ResolvedModelConfig& model) {
 struct WantedModel {
   std::optional<ResolvedModelConfig> model;
   std::optional<std::string> preset;  // of reasoning
+  std::optional<std::string> missing = {};  // for which the model stands in
 };
 
 // What the request says of the model, in one of several ways, else what the user has chosen for
@@ -75,7 +77,10 @@ WantedModel wanted_model(const Json& request, const std::optional<SessionMetadat
   if (!reference && session && !equal_ignoring_case(trim(session->model_name), "auto")) {
     reference = trimmed_text(Json(session->model_name));
   }
-  wanted.model = first_usable(models, reference.value_or("primary"));
+  if (!models.default_model_id()) return wanted;
+  auto [model, missing] = models.resolve_model_with_fallback(reference.value_or("primary"));
+  wanted.model = std::move(model);
+  wanted.missing = std::move(missing);
   return wanted;
 }
 
@@ -117,6 +122,9 @@ Json ask_beside(Call& call, const AnswerServices& services) {
     call.events().emit("agentic://dialog-turn-started", std::move(started));
     call.events().emit("agentic://dialog-turn-failed", std::move(failed));
     return {{"ok", true}, {"modelTarget", nullptr}};
+  }
+  if (wanted.missing) {
+    tell_model_fallback(parent, *wanted.missing, model->catalog_model_id, call.events());
   }
   question.config = config_for(*model);
   if (wanted.preset) {

@@ -79,6 +79,16 @@ void apply_hooks(const ChosenSettings& chosen, EngineSettings& config) {
   if (std::exchange(*told.lock(), fault) != fault && !fault.empty()) log_warning("config", fault);
 }
 
+ShellGuards shell_guards(const GlobalConfig& settings) {
+  try {
+    EngineSettings config;
+    apply_hooks(settings.chosen, config);
+    return {permission_policy(settings.chosen), std::move(config.hooks)};
+  } catch (const Failure&) {
+    return {.policy = BashPermissionPolicy::always_ask};
+  }
+}
+
 void apply_settings(const GlobalConfig& settings, EngineSettings& config) {
   const ChosenSettings& chosen = settings.chosen;
   apply_limits(settings, config);

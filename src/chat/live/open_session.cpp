@@ -97,7 +97,13 @@ KernelSessionSummary LiveSessions::open_session(const OpenSessionRequest& reques
 // An open session stays where it is, with all that has been said of it.
 void LiveSessions::keep_place(const Entry& entry, const OpenSessionRequest& request, Setup& setup) {
   setup.config.workdir = entry.workdir;
-  if (entry.permission_policy) setup.config.permission_policy = *entry.permission_policy;
+  if (entry.permission_policy) {  // whatever the settings say
+    setup.config.permission_policy = *entry.permission_policy;
+    setup.config.latest_guards = [own = *entry.permission_policy,
+                                  latest = std::move(setup.config.latest_guards)] {
+      return ShellGuards{own, latest().hooks};
+    };
+  }
   (request.names_place() ? setup.assistant : entry.assistant).apply_to(setup.config);
 }
 
@@ -299,6 +305,7 @@ LiveSessions::Setup LiveSessions::setup(const OpenSessionRequest& request, const
       .apply_to(config);
   const auto settings = config_.config();
   apply_settings(*settings, config);
+  config.latest_guards = [this] { return shell_guards(*config_.config()); };
   config.compaction =
       compaction_settings(settings->chosen.compaction, metadata,
                           session_config(store_, request.session_id, request.scope));

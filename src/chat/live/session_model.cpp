@@ -38,16 +38,6 @@ bool has_binding(const std::optional<SessionMetadata>& session) {
   return session && !session->custom(kBinding).is_null();
 }
 
-void tell_fallback(const std::string& session_id, const std::string& from, const std::string& to,
-                   const EventBus& events) {
-  events.emit(
-      "agentic://session-model-fallback-applied",
-      {{"sessionId", session_id},
-       {"previousModelId", from},
-       {"newModelId", to},
-       {"reason", "Configured model `" + from + "` is unavailable; fell back to `" + to + "`"}});
-}
-
 void tell_dropped(const std::string& session_id, const std::string& preset,
                   const std::string& model, const EventBus& events) {
   events.emit(
@@ -58,6 +48,16 @@ void tell_dropped(const std::string& session_id, const std::string& preset,
 }
 
 }  // namespace
+
+void tell_model_fallback(const std::string& session_id, const std::string& from,
+                         const std::string& to, const EventBus& events) {
+  events.emit(
+      "agentic://session-model-fallback-applied",
+      {{"sessionId", session_id},
+       {"previousModelId", from},
+       {"newModelId", to},
+       {"reason", "Configured model `" + from + "` is unavailable; fell back to `" + to + "`"}});
+}
 
 void EngineModel::apply_to(EngineSettings& config) const {
   if (model) model->apply_to(config);
@@ -134,13 +134,19 @@ EngineModel SessionModels::for_turn(const std::string& session_id,
     reference = before->reference;
   }
   if (reference.empty()) reference = stored.model;
-  auto chosen = leaves_choice(reference) ? catalog_.usual_model() : bound_pool(session, reference);
-  if (!chosen && reference.empty()) return {std::nullopt, wish.reasoning_preset, tier};
-
-  auto [resolved, fallback_from] = chosen ? DaemonModelCatalog::Resolved{*std::move(chosen), {}}
-                                          : catalog_.resolve_model_with_fallback(reference);
+  std::optional<DaemonModelCatalog::Resolved> chosen;
+  if (leaves_choice(reference)) {
+    chosen = catalog_.usual_model();
+    if (!chosen && reference.empty()) return {std::nullopt, wish.reasoning_preset, tier};
+  } else if (auto pool = bound_pool(session, reference)) {
+    const bool is_other = pool->catalog_model_id != reference;
+    chosen = {*std::move(pool), is_other ? std::optional(reference) : std::nullopt};
+  }
+  if (!chosen) chosen = catalog_.resolve_model_with_fallback(reference);
+  auto& [resolved, fallback_from] = *chosen;
   const std::string id = resolved.catalog_model_id;
-  if (fallback_from) tell_fallback(session_id, *fallback_from, id, events);
+  const bool has_heard = before && before->model_id == id && before->missing == fallback_from;
+  if (fallback_from && !has_heard) tell_model_fallback(session_id, *fallback_from, id, events);
 
   auto preset = wish.reasoning_preset;
   if (!preset && before && before->model_id == id) {
@@ -151,12 +157,13 @@ EngineModel SessionModels::for_turn(const std::string& session_id,
   const auto usable = preset ? supported(*preset, id) : std::nullopt;
   if (preset && !usable) tell_dropped(session_id, *preset, id, events);
   if (wish.is_passing) return {std::move(resolved), usable, tier};
-  // The application hears once that a model is gone.
-  note(session_id, {.reference = fallback_from ? id : reference,
+  // The choice stays, so the session goes back to its model as soon as that is there again.
+  note(session_id, {.reference = reference,
                     .model_id = id,
                     .reasoning_preset = usable,
                     .routing_mode = before ? before->routing_mode : std::nullopt,
                     .service_tier = tier,
+                    .missing = fallback_from,
                     .stored = stored});
   return {std::move(resolved), usable, tier};
 }
@@ -199,12 +206,13 @@ EngineModel SessionModels::switch_to(const std::string& session_id, const std::s
   const auto tier = before ? before->service_tier : stored.service_tier;
   const auto usable = preset ? supported(*preset, id) : std::nullopt;
   if (preset && !usable) tell_dropped(session_id, *preset, id, events);
-  if (fallback_from) tell_fallback(session_id, *fallback_from, id, events);
-  note(session_id, {.reference = id,
+  if (fallback_from) tell_model_fallback(session_id, *fallback_from, id, events);
+  note(session_id, {.reference = fallback_from.value_or(id),
                     .model_id = id,
                     .reasoning_preset = usable,
                     .routing_mode = before ? before->routing_mode : std::nullopt,
                     .service_tier = tier,
+                    .missing = fallback_from,
                     .stored = stored});
   return {std::move(resolved), usable, tier};
 }

@@ -32,6 +32,11 @@ struct EngineModel {
 // none: what is said there must not go to whatever service it would take by itself.
 void require_model(const EngineSettings& config);
 
+// The user hears that a model which was chosen for the session can't be used, and which one stands
+// in for it.
+void tell_model_fallback(const std::string& session_id, const std::string& from,
+                         const std::string& to, const EventBus& events);
+
 struct ModelWish {
   std::string session_id;
   SessionScope scope = {};
@@ -102,7 +107,7 @@ class SessionModels {
   // Changes what the session works with. When it throws nothing has changed.
   ModelSelected choose(const ModelWish& wish, const EventBus& events);
 
-  // What the session's next turn goes by, with what the turn asks for, if anything. Where a model
+  // What the session's next turn goes by, with what the turn asks for, if anything. While a model
   // is gone the default one stands in, and a preset that the model hasn't got is dropped; the
   // application hears of both. Without any models there is none.
   EngineModel for_turn(const std::string& session_id, const std::optional<SessionMetadata>& session,
@@ -138,6 +143,8 @@ class SessionModels {
     std::optional<std::string> reasoning_preset;
     std::optional<std::string> routing_mode = {};
     std::optional<std::string> service_tier = {};
+    std::optional<std::string> missing =
+        {};              // what the user has heard that the model stands in for
     Stored stored = {};  // at that time
   };
 

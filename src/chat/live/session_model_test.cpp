@@ -88,6 +88,80 @@ TEST_F(SessionModelsTest, AServiceTierHoldsAndAMissingModelIsToldOfOnce) {
   EXPECT_EQ(tier(after_restart, {}), "flex");
 }
 
+// What a chat works with while the user changes his settings, and what he hears of that.
+TEST_F(SessionModelsTest, AnotherModelStandsInOnlyWhileTheChosenOneIsGone) {
+  const auto told = [](const std::string& from, const std::string& to) {
+    return "Configured model `" + from + "` is unavailable; fell back to `" + to + "`";
+  };
+  const auto switch_b = [&](bool on) {
+    JsonArray all;
+    for (const std::string id : {"a", "b"}) {
+      all.push_back({{"id", id},
+                     {"name", id},
+                     {"provider", "openai"},
+                     {"model_name", "wire-" + id},
+                     {"base_url", "http://localhost/v1"},
+                     {"enabled", on || id == "a"}});
+    }
+    settings.set("ai.models", std::move(all), events);
+  };
+  switch_b(true);
+  const Json pool = parse_json(R"({"version": 1, "pools": [
+      {"id": "p", "name": "P", "strategy": "ordered", "member_model_ids": ["b", "a"]}]})");
+  const struct {
+    const char* what;
+    std::function<void()> choose;
+    std::string missing;
+  } cases[] = {
+      {"the user's choice for the chat",
+       [&] { models.choose({.session_id = id, .model = "b"}, events); }, "b"},
+      {"what a turn asked for", [&] { turn("b"); }, "b"},
+      {"the member of a pool that the chat is bound to",
+       [&] {
+         settings.set("ai.model_pools", pool, events);
+         models.choose({.session_id = id, .model = "b", .binding = ModelPoolBinding{"p", "b", "f"}},
+                       events);
+       },
+       "b"},
+      {"the user's primary model",
+       [&] {
+         settings.set("ai.default_models", {{"primary", "b"}}, events);
+         models.choose({.session_id = id, .model = "auto"}, events);
+       },
+       "b"},
+  };
+  for (const auto& [what, choose, missing] : cases) {
+    choose();
+    for (int again = 0; again < 2; ++again) {
+      EXPECT_EQ(turn(), "wire-b -") << what;
+      EXPECT_THAT(heard(), ElementsAre()) << what;
+      switch_b(false);
+      EXPECT_EQ(turn(), "wire-a -") << what;
+      EXPECT_EQ(turn(), "wire-a -") << what;
+      EXPECT_THAT(heard(), ElementsAre(told(missing, "a"))) << what;
+      switch_b(true);
+    }
+  }
+
+  // A chat for which nothing was chosen goes by what the user has chosen for all.
+  const std::string usual = store.create_session({}, {.session_name = "New"}, events).session_id;
+  const auto next = [&] {
+    return models.for_turn(usual, store.find_metadata(usual), {}, events).model->model;
+  };
+  settings.set("ai.default_models", {{"primary", "a"}}, events);
+  settings.set("ai.agent_model_defaults.mode", "b", events);
+  EXPECT_EQ(next(), "wire-b");
+  switch_b(false);
+  EXPECT_EQ(next(), "wire-a");
+  EXPECT_THAT(heard(), ElementsAre(told("b", "a")));
+  switch_b(true);
+  settings.set("ai.agent_model_selections.mode", {{"kind", "pool"}, {"pool_id", "p"}}, events);
+  EXPECT_EQ(next(), "wire-b");
+  settings.set("ai.model_pools", {{"version", 1}, {"pools", JsonArray()}}, events);
+  EXPECT_EQ(next(), "wire-a");
+  EXPECT_THAT(heard(), ElementsAre(told("p", "a")));
+}
+
 TEST_F(SessionModelsTest, OneChoiceChangesAllOrNothing) {
   models.choose({.session_id = id, .model = "a", .reasoning_preset = "high"}, events);
   const Json before = to_json(models.target(id, {}));

@@ -296,7 +296,7 @@ TEST_F(EverydayLines, AreTheSameThereAndHere) {
   }
 }
 
-TEST_F(EverydayLines, DISABLED_AreTheSameForAgentsOfOtherPrograms) { expect_answers(true); }
+TEST_F(EverydayLines, AreTheSameForAgentsOfOtherPrograms) { expect_answers(true); }
 
 // As on this machine.
 TEST_F(RemoteWorkspaceTest, RunsUnaskedOnlyWhatReads) {

@@ -118,6 +118,9 @@ void DaemonPermissionBroker::set_session_mode(const std::string& session,
   const auto state = state_.lock();
   if (mode) {
     state->session_modes[session] = *mode;
+    std::erase_if(state->given_modes, [&](const auto& given) {
+      return given.first.first == session && given.second != DaemonPermissionMode::read_only;
+    });
   } else {
     state->session_modes.erase(session);
   }
@@ -179,12 +182,17 @@ DaemonPermissionMode DaemonPermissionBroker::effective_mode(const std::string& s
     }
     return DaemonPermissionMode::ask;
   };
-  if (const auto mode = turn_mode(session, turn)) return *mode;
-  const DaemonPermissionMode usual = session_mode(session).value_or(of_policy());
-  if (usual == DaemonPermissionMode::read_only) return usual;
+  constexpr auto kStrictest = DaemonPermissionMode::read_only;
   const auto state = state_.lock();
-  const auto given = state->given_modes.find({session, turn});
-  return given == state->given_modes.end() ? usual : given->second;
+  const auto find = [](const auto& modes, const auto& key) {
+    const auto found = modes.find(key);
+    return found == modes.end() ? std::nullopt : std::optional(found->second);
+  };
+  const auto given = find(state->given_modes, TurnKey(session, turn));
+  if (given == kStrictest) return kStrictest;
+  if (const auto chosen = find(state->turn_modes, TurnKey(session, turn))) return *chosen;
+  const auto usual = find(state->session_modes, session).value_or(of_policy());
+  return usual == kStrictest ? usual : given.value_or(usual);
 }
 
 SessionPermissionGrant DaemonPermissionBroker::grant(const std::string& session,

@@ -79,16 +79,19 @@ class DaemonPermissionBroker {
   explicit DaemonPermissionBroker(std::filesystem::path names = {}) : names_(std::move(names)) {}
 
   std::optional<DaemonPermissionMode> session_mode(const std::string& session) const;
+  // Also holds for the turns that run there, whatever these were given.
   void set_session_mode(const std::string& session, std::optional<DaemonPermissionMode> mode);
 
-  // What the user sets for one turn goes before the mode of its session, as long as that turn runs.
+  // What the user sets for one turn goes before the mode of its session, as long as that turn runs,
+  // unless it was given no more than to read.
   std::optional<DaemonPermissionMode> turn_mode(const std::string& session,
                                                 const std::string& turn) const;
   void set_turn_mode(const std::string& session, const std::string& turn,
                      std::optional<DaemonPermissionMode> mode);
   void clear_turn_modes(const std::string& session);
-  // What a turn has that runs without the user. It replaces the mode of the session, but never one
-  // that only reads. Whoever runs a turn ends it here, with all that is known of its modes.
+  // What a turn begins with that runs without the user. It replaces the mode of the session, but
+  // never one that only reads. Whoever runs a turn ends it here, with all that is known of its
+  // modes.
   void give_turn_mode(const std::string& session, const std::string& turn,
                       DaemonPermissionMode mode);
   // Nobody is there to answer what that turn asks.

@@ -157,10 +157,14 @@ TEST(PermissionModes, GivenToATurnHoldForNoOtherAndOpenNothingThatOnlyReads) {
   broker.set_session_mode("s", read_only);
   EXPECT_EQ(mode_of("night"), read_only);
   broker.set_session_mode("s", auto_approve);
-  broker.clear_turn_modes("s");  // those are the user's
-  EXPECT_EQ(mode_of("night"), full_access);
-  broker.end_turn("s", "night");
-  EXPECT_EQ(mode_of("night"), auto_approve);
+  broker.clear_turn_modes("s");               // those are the user's
+  EXPECT_EQ(mode_of("night"), auto_approve);  // he has chosen that while it ran
+  broker.set_turn_mode("s", "look", full_access);
+  EXPECT_EQ(mode_of("look"), read_only);
+  broker.give_turn_mode("s", "next", full_access);
+  EXPECT_EQ(mode_of("next"), full_access);
+  broker.end_turn("s", "next");
+  EXPECT_EQ(mode_of("next"), auto_approve);
 }
 
 }  // namespace

@@ -39,6 +39,19 @@ std::optional<bool> granted(const std::vector<SessionPermissionGrant>& grants,
   return std::nullopt;
 }
 
+// The same for all of them: no when one is, and yes only when each is granted.
+std::optional<bool> granted(const std::vector<SessionPermissionGrant>& grants,
+                            std::string_view tool, const std::vector<PermissionIntent>& intents,
+                            RealPaths& paths) {
+  bool all_granted = true;
+  for (const auto& intent : intents) {
+    const auto answer = granted(grants, tool, intent, paths);
+    if (answer == false) return false;
+    all_granted &= answer.has_value();
+  }
+  return all_granted ? std::optional(true) : std::nullopt;
+}
+
 // Whether a user who has allowed the one address has meant the other as well.
 bool is_same_site(const PermissionIntent& allowed, const PermissionIntent& other) {
   const auto parts = [](const PermissionIntent& intent) {
@@ -84,7 +97,11 @@ ApprovalDecision DaemonPermissionPort::decide(const PermissionRequest& request) 
   RealPaths paths(workspace_);
   const Moment now = now_();
   const auto mode = broker_->effective_mode(session_id_, now.turn_id, request.policy);
-  const Standing standing{.mode = mode, .rules = rules, .needs_user = request.needs_user};
+  const bool is_alone = broker_->is_alone(session_id_, now.turn_id);
+  const Standing standing{.mode = mode,
+                          .rules = rules,
+                          .needs_user = request.needs_user,
+                          .looked_in_vain = request.looked_in_vain && !is_alone};
   const Verdict verdict = judge(standing, request.tool_name, request.intents, request.reads, paths);
   if (verdict.effect == PermissionEffect::deny) return ApprovalDecision::deny(verdict.why);
   // The end of a background job begins a turn of its own, which has only the limits of the session.
@@ -93,12 +110,16 @@ ApprovalDecision DaemonPermissionPort::decide(const PermissionRequest& request) 
     return ApprovalDecision::deny("tool `" + request.tool_name +
                                   "` blocked by read-only permission mode");
   }
-  if (verdict.effect == PermissionEffect::allow && request.danger.empty()) {
-    return ApprovalDecision::approve();
-  }
-
   std::vector<PermissionIntent> intents = request.intents;
   for (const auto& path : request.reads) intents.push_back(ReadPathIntent{path});
+  if (verdict.effect == PermissionEffect::allow && request.danger.empty()) {
+    // What the user has allowed once and for all is more than looking.
+    const bool may_only_look =
+        mode == DaemonPermissionMode::read_only ||
+        granted(broker_->grants(session_id_), request.tool_name, intents, paths) != true;
+    return ApprovalDecision::approve(verdict.unasked && may_only_look);
+  }
+
   DaemonPermissionBroker::Pending question{.call_id = request.call_id,
                                            .session_id = session_id_,
                                            .round_id = now.round_id,
@@ -126,14 +147,9 @@ ApprovalDecision DaemonPermissionPort::decide(const PermissionRequest& request) 
     // No earlier answer covers this.
     question.description = "[HIGH RISK: " + *danger + "] " + question.description;
   } else {
-    const auto grants = broker_->grants(session_id_);
-    bool all_granted = true;
-    for (const auto& intent : intents) {
-      const auto answer = granted(grants, request.tool_name, intent, paths);
-      if (answer == false) return denied_by("session permission rule");
-      all_granted &= answer.has_value();
-    }
-    if (all_granted) return ApprovalDecision::approve();
+    const auto answer = granted(broker_->grants(session_id_), request.tool_name, intents, paths);
+    if (answer == false) return denied_by("session permission rule");
+    if (answer == true) return ApprovalDecision::approve();
     question.description += kHowLong;
   }
   if (const auto& from = request.led_on_from) {
@@ -147,7 +163,7 @@ ApprovalDecision DaemonPermissionPort::decide(const PermissionRequest& request) 
     }
     return ApprovalDecision::deny("the user has to be asked first, by a call for just that");
   }
-  if (broker_->is_alone(session_id_, now.turn_id)) {
+  if (is_alone) {
     return ApprovalDecision::deny("`" + request.tool_name +
                                   "` needs the user's permission, and nobody is there to give it");
   }

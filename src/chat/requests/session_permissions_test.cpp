@@ -179,6 +179,30 @@ TEST_F(SessionPermissionsTest, RulesOfTheSettingsGoBeforeModes) {
   EXPECT_EQ(run("rm -rf ~"), "asks");
 }
 
+// But for what the user has allowed for good. Who is alone has nobody to ask when that isn't
+// enough.
+TEST_F(SessionPermissionsTest, SaysWhatMayOnlyLook) {
+  const auto unasked = [&](bool looked_in_vain = false) {
+    return port
+        .authorize({.call_id = "call",
+                    .tool_name = "ExecCommand",
+                    .intents = {ExecShellIntent{"git status", ""}},
+                    .looked_in_vain = looked_in_vain})
+        .unasked;
+  };
+  broker->set_session_mode("s", DaemonPermissionMode::auto_approve);
+  EXPECT_TRUE(unasked());
+  broker->leave_alone("s", "turn");
+  EXPECT_TRUE(unasked(true));
+  broker->end_turn("s", "turn");
+  EXPECT_EQ(run("git status"), "approved");
+  broker->grant("s", "ExecCommand", "git status");
+  EXPECT_FALSE(unasked());
+  EXPECT_FALSE(unasked(true));
+  broker->set_session_mode("s", DaemonPermissionMode::read_only);
+  EXPECT_TRUE(unasked());
+}
+
 // The same files can be read in other ways than with the tool that a rule names.
 TEST_F(SessionPermissionsTest, AsksWhatOnlyTheUserCanDecide) {
   broker->set_session_mode("s", DaemonPermissionMode::full_access);

@@ -1,7 +1,11 @@
 #include "desktop/browsers/kernel_install.h"
 
+#include <unistd.h>
+
 #include <algorithm>
+#include <array>
 #include <cstdlib>
+#include <fstream>
 
 #include "base/crypto/random.h"
 #include "base/files/archives/unpack.h"
@@ -17,6 +21,7 @@
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
 #include "base/time/rfc3339.h"
+#include "settings/config/language.h"
 
 namespace brask {
 
@@ -103,6 +108,10 @@ class Progress {
  public:
   Progress(const EventBus& events, std::string tag) : events_(events), tag_(std::move(tag)) {}
 
+  void tell(std::string_view phase, const Wording& message, std::string_view about,
+            std::optional<double> percent = {}) {
+    tell(phase, fill_in(message.in(), about), percent);
+  }
   void tell(std::string_view phase, const std::string& message,
             std::optional<double> percent = {}) {
     JsonObject event = {{"phase", phase}, {"downloadedBytes", done}, {"message", message}};
@@ -126,9 +135,10 @@ class Progress {
 
 Downloaded fetch(const HttpClient& client, const KernelPackage& package, const std::string& url,
                  const fs::path& file, Progress& progress) {
+  constexpr Wording kDownloading = {"Downloading {}", "正在下载 {}", "正在下載 {}"};
   const ReleaseAsset& asset = package.asset;
   if (asset.size > 0) progress.total = asset.size;
-  progress.tell("downloading", fill_in("正在下载 {} ({})", asset.name, package.tag), 0);
+  progress.tell("downloading", kDownloading, fill_in("{} ({})", asset.name, package.tag), 0);
   Download what{.url = url, .sha256 = asset.sha256()};
   // Without a digest nothing else tells a whole package from a part, or from another.
   if (!what.sha256 && asset.size > 0) what.size = asset.size;
@@ -138,7 +148,7 @@ Downloaded fetch(const HttpClient& client, const KernelPackage& package, const s
     if (total) progress.total = total;
     if (Clock::now() < next) return;
     next = after(std::chrono::milliseconds(200));
-    progress.tell("downloading", "正在下载 " + asset.name, progress.percent());
+    progress.tell("downloading", kDownloading, asset.name, progress.percent());
   };
   try {
     return download(client, what, file);
@@ -153,6 +163,20 @@ void extract(const fs::path& archive, const fs::path& directory) {
   fs::create_directory(directory);
   unpack(archive, directory, rules);
 }
+
+// An archive that was packed on Windows doesn't tell which of its files are programs.
+void allow_programs(const fs::path& directory) {
+  for (const auto& entry : fs::recursive_directory_iterator(directory)) {
+    if (!entry.is_regular_file() || entry.is_symlink()) continue;
+    std::array<char, 4> first{};
+    std::ifstream(entry.path(), std::ios::binary).read(first.data(), first.size());
+    const std::string_view begin(first.data(), first.size());
+    if (begin != "\177ELF" && !begin.starts_with("#!")) continue;
+    fs::permissions(entry.path(), fs::perms(0111), fs::perm_options::add);
+  }
+}
+
+bool may_run(const fs::path& program) { return ::access(program.c_str(), X_OK) == 0; }
 
 }  // namespace
 
@@ -244,7 +268,13 @@ KernelManifest install_newest_kernel(const fs::path& data, BrowserEngineKind eng
   const HttpClient client({.user_agent = "brask-desktop-fingerprint-browser/1.0",
                            .connect_timeout = std::chrono::seconds(20),
                            .read_timeout = std::chrono::seconds(60)});
-  Progress(events, "").tell("resolving", fill_in("正在查询 {} 最新版本...", repository_of(engine)));
+  constexpr Wording kResolving = {"Looking for the newest version of {}...",
+                                  "正在查询 {} 最新版本...", "正在查詢 {} 最新版本..."},
+                    kExtracting = {"Downloaded; unpacking the kernel...",
+                                   "下载完成，正在解压内核...", "下載完成，正在解壓縮核心..."},
+                    kCompleted = {"The browser kernel {} is installed",
+                                  "指纹浏览器内核 {} 安装完成", "指紋瀏覽器核心 {} 安裝完成"};
+  Progress(events, "").tell("resolving", kResolving, repository_of(engine));
   const KernelPackage package = choose_kernel_package(load_kernel_releases(client, engine), engine);
   check_release_name(package.tag, "release tag");
   check_release_name(package.asset.name, "release asset name");
@@ -259,7 +289,7 @@ KernelManifest install_newest_kernel(const fs::path& data, BrowserEngineKind eng
     const fs::path archive = staging.path() / package.asset.name;
     const Downloaded got = fetch(client, package, url, archive, progress);
     progress.done = got.size;
-    progress.tell("extracting", "下载完成，正在解压内核...", 100);
+    progress.tell("extracting", kExtracting.in(), 100);
     const fs::path extracted = staging.path() / "extracted";
     extract(archive, extracted);
     const auto executable = find_browser_executable(extracted, engine);
@@ -268,6 +298,10 @@ KernelManifest install_newest_kernel(const fs::path& data, BrowserEngineKind eng
                         ? "Extracted archive did not contain a recognizable Chromium executable"
                         : "Extracted archive did not contain a recognizable Camoufox executable "
                           "(`camoufox.exe` / `firefox.exe`)");
+    }
+    if (!may_run(*executable)) allow_programs(extracted);
+    if (!may_run(*executable)) {
+      throw Failure("The browser in the package is no program that can run on this machine");
     }
 
     stop_browsers();
@@ -283,7 +317,7 @@ KernelManifest install_newest_kernel(const fs::path& data, BrowserEngineKind eng
         .installed_at = rfc3339_now()};
     save_kernel_manifest(data, engine, manifest);
     switch_on();
-    progress.tell("completed", fill_in("指纹浏览器内核 {} 安装完成", package.tag), 100);
+    progress.tell("completed", kCompleted, package.tag, 100);
     log(LogLevel::info, "browsers",
         fill_in("Installed {} {} at {}", to_word(engine), manifest.version,
                 manifest.executable_path));

@@ -25,9 +25,13 @@ class KernelInstallTest : public testing::Test {
  protected:
   KernelInstallTest() {
     ::setenv("BRASK_BROWSER_RELEASES_API", server_.url().c_str(), 1);
+    pack("#!/bin/sh\n", 0777);
+  }
+
+  void pack(std::string_view program, mode_t mode) {
     fs::create_directories(files_ / "package/browser");
-    replace_file(files_ / "package/browser/camoufox", "#!/bin/sh\n", {.mode = 0777});
-    const Descriptor zip(::open((files_ / "zip").c_str(), O_CREAT | O_WRONLY, 0600));
+    replace_file(files_ / "package/browser/camoufox", program, {.mode = mode});
+    const Descriptor zip(::open((files_ / "zip").c_str(), O_CREAT | O_TRUNC | O_WRONLY, 0600));
     pack_zip(files_ / "package", zip.get());
     package_ = *read_file(files_ / "zip");
   }
@@ -115,6 +119,20 @@ TEST_F(KernelInstallTest, APackageIsInstalledWhenItIsTheReleases) {
   browsers_.uninstall_kernel(false, events_);
   EXPECT_THAT(installed(), testing::ElementsAre("mine"));
   EXPECT_EQ(browsers_.status()["enabled"], Json(true));
+}
+
+// As from Windows, where files have no modes.
+TEST_F(KernelInstallTest, WhatCannotRunTakesNoPlace) {
+  const auto install_packed = [&](const char* tag, std::string_view program) {
+    pack(program, 0644);
+    publish(tag, to_hex(sha256(package_)));
+    return install();
+  };
+  EXPECT_EQ(install_packed("v1", "#!/bin/sh\n"), "");
+  const fs::path program = *browsers_.status()["executablePath"].text();
+  EXPECT_EQ(fs::status(program).permissions() & fs::perms(0111), fs::perms(0111));
+  EXPECT_THAT(install_packed("v2", "MZ of another system"), HasSubstr("can run on this machine"));
+  EXPECT_THAT(installed(), testing::UnorderedElementsAre("v1", "active.json"));
 }
 
 TEST_F(KernelInstallTest, TwoWindowsDontSpoilEachOthersInstallation) {

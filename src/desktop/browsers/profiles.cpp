@@ -11,6 +11,7 @@
 #include "base/text/utf8.h"
 #include "base/time/rfc3339.h"
 #include "desktop/browsers/launch_arguments.h"
+#include "settings/config/language.h"
 
 template struct brask::RecordCode<brask::BrowserProfile>;
 
@@ -26,10 +27,14 @@ std::uint32_t new_seed() {
 }
 
 BrowserProfile default_profile() {
+  constexpr Wording kName = {"Agent default", "Agent 默认环境", "Agent 預設環境"},
+                    kDescription = {"The identity that Pellwick and agents use by default",
+                                    "Pellwick 与智能体默认使用的独立指纹环境",
+                                    "Pellwick 與智慧代理預設使用的獨立指紋環境"};
   const std::string now = rfc3339_now();
   return {.id = std::string(kDefaultBrowserProfile),
-          .name = "Agent 默认环境",
-          .description = "Pellwick 与智能体默认使用的独立指纹环境",
+          .name = kName.in(),
+          .description = kDescription.in(),
           .seed = new_seed(),
           .platform = "macos",
           .created_at = now,

@@ -97,9 +97,20 @@ void check_review(const std::string& label, const CustomAgentDetail& agent) {
   }
 }
 
+// A slip of the pen would take a tool away. Those of servers come and go.
+void check_names(const std::vector<std::string>& tools, const std::vector<std::string>& former) {
+  for (const std::string& tool : tools) {
+    const bool is_known = is_builtin_tool(tool) || tool.starts_with("mcp__") ||
+                          lists_tool(former, tool) ||
+                          lists_tool(default_tools_for_kind("mode"), tool);
+    if (!is_known) throw Failure(fill_in("There is no tool '{}'", tool));
+  }
+}
+
 // What the call has of tools, review, rights, model and context.
 void take_choices(const Call& call, const Family& family, CustomAgentDetail& agent) {
   if (auto tools = texts_in(call.value("tools")); !tools.empty()) {
+    check_names(tools, agent.tools);
     choose_tools(agent, std::move(tools));
   }
   agent.review = call.value("review").boolean().value_or(agent.review);

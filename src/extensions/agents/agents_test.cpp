@@ -40,7 +40,7 @@ TEST_F(AgentsTest, KeepWhatTheUserSaysOfThem) {
                        {"description", "C:\\new"},
                        {"prompt", "Look.\n---\nAround."},
                        {"model", "x\nreview: true"},
-                       {"tools", JsonArray{"Read", "[x]"}}};
+                       {"tools", JsonArray{"Read", "mcp__[x]"}}};
   EXPECT_EQ(call("create_custom_agent", wanted), Json());
   const Json agent = call("get_custom_agent_detail", {{"agentId", "scout"}});
   for (const char* name : {"name", "description", "prompt", "model", "tools"}) {

@@ -203,7 +203,10 @@ class HttpConnection final : public McpConnection {
 
   Json read(const Answered& answered, const std::string& method, std::uint64_t id) {
     if (answered.head.status / 100 != 2) {
-      throw refusal(answered.head.status, excerpt(answered.reply));
+      const JsonRpcError error = refusal(answered.head.status, excerpt(answered.reply));
+      // The login has run out: until the user has another one, nobody gets anywhere.
+      if (answered.head.status == 401 && method != kGreeting) lose(error.what());
+      throw error;
     }
     const std::string_view type = answered.head.header("content-type").value_or("");
     const bool streams = to_lower(trim(type.substr(0, type.find(';')))) == "text/event-stream";

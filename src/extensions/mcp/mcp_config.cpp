@@ -42,7 +42,7 @@ Json McpConfig::document() const {
   const Json& copy = (*settings)[kCopy];
   const auto saved = (*settings)[kSaved].text();
   const bool has_copy = !mcp_servers_of(copy).empty();
-  if (has_copy && !saved) return copy;
+  if (saved ? saved == kNoneImported : has_copy) return copy;
   try {
     auto document = read_document(file_);
     // People write servers into the file by hand.
@@ -70,9 +70,11 @@ void McpConfig::save_file(const Json& document) const {
   try {
     const auto settings = settings_.document();
     const auto stands = read_document(file);
-    // An older version has written over what stood there. Nobody knows whose it is by now.
-    if (stands && !(*settings)[kSaved].text() && *stands != (*settings)[kCopy] &&
-        !mcp_servers_of((*settings)[kCopy]).empty()) {
+    const auto saved = (*settings)[kSaved].text();
+    const bool has_copy = !mcp_servers_of((*settings)[kCopy]).empty();
+    // An older version or an import has written over what stood there. Nobody knows whose it is by
+    // now.
+    if (stands && (saved ? saved == kNoneImported : has_copy) && *stands != (*settings)[kCopy]) {
       set_aside(file, "the settings have other servers");
     }
   } catch (const Failure& failure) {

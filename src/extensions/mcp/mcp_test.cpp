@@ -178,6 +178,27 @@ TEST(McpClient, BeginsANewSessionWhenItsOwnIsOver) {
   EXPECT_EQ(lost, 1);
 }
 
+TEST(McpClient, IsntConnectedAnyMoreWhenItsLoginHasRunOut) {
+  const TestServer server([](TestServer::Connection& client) {
+    for (std::string request; !(request = client.request()).empty();) {
+      const Json message = parse_json(request.substr(request.find("\r\n\r\n") + 4));
+      if (message["method"] == "late") {
+        client.send("HTTP/1.1 401 Unauthorized\r\nContent-Length: 7\r\n\r\nexpired");
+      } else {
+        client.answer(write_json({{"id", message["id"]}, {"result", JsonObject()}}));
+      }
+    }
+  });
+  Guarded<std::string> lost;
+  const McpClient client(
+      read_mcp_server_entry("s", {{"url", server.url("/")}}),
+      {.answer = {}, .lost = [&](const std::string& why) { *lost.lock() = why; }});
+  client.call("early");
+  EXPECT_EQ(*lost.lock(), "");
+  EXPECT_THROW(client.call("late"), Failure);
+  EXPECT_EQ(*lost.lock(), "Remote MCP server returned HTTP 401: expired");
+}
+
 // Such a server says all the time that it is alive.
 TEST(McpClient, WaitsNoLongerForAServerThatNeverStopsTalking) {
   const TestServer server([&](TestServer::Connection& client) {
@@ -268,6 +289,17 @@ TEST_F(McpConfigTest, KeepsWhatSomebodyHasWrittenByHand) {
   EXPECT_EQ(mcp_servers_of(config.document()).size(), 3u);
   add("fourth");
   EXPECT_EQ(mcp_servers_of(config.document()).size(), 4u);
+}
+
+// As when he goes back to his own settings after he has tried somebody else's.
+TEST_F(McpConfigTest, HasNoServersWhenTheUserHasImportedNone) {
+  const EventBus events(32);
+  write_json_text(file, R"({"mcpServers": {"theirs": {}}})");
+  EXPECT_EQ(mcp_servers_of(config.document()).size(), 1u);
+  settings.import({{"mcp_servers", {{"mcpServers", JsonObject()}}}}, true, events);
+  EXPECT_EQ(mcp_servers_of(config.document()).size(), 0u);
+  add("new");
+  EXPECT_EQ(config.document(), parse_json(R"({"mcpServers":{"new":{}}})"));
 }
 
 TEST_F(McpConfigTest, WritesWhereTheUsersLinkLeads) {

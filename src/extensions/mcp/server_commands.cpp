@@ -140,6 +140,7 @@ Json save_document(Call& call, McpConfig& config, McpHub& hub) {
 Json initialize(Call& call, const McpConfig& config, McpHub& hub, bool keep_connected) {
   constexpr std::size_t kMostStarts = 4;
   const EventBus& events = call.events();
+  hub.follow(events);
   const Json document = config.document();
   hub.forget_missing();
   std::vector<std::string> to_start;
@@ -186,7 +187,8 @@ Json start_server(Call& call, const McpConfig& config, McpHub& hub) {
 
 Json stop_server(Call& call, const McpConfig& config, McpHub& hub) {
   const std::string id = mcp_server_id(call);
-  mcp_server_entry(config.document(), id);
+  // It may still run when nobody could start it any more.
+  if (!mcp_servers_of(config.document()).find(id)) throw not_found(id);
   hub.stop(id);
   tell_mcp_status(call.events(), id, McpStatus::stopped);
   return nullptr;

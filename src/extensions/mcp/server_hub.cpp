@@ -138,8 +138,6 @@ void McpHub::lose(const std::string& id, std::uint64_t turn, const std::string& 
   tell_mcp_status(events, id, McpStatus::failed, reason);
 }
 
-// From the first start on, events tell what happens to the document and to workspaces in any
-// window.
 void McpHub::follow(const EventBus& events) {
   const auto following = following_.lock();
   if (*following) return;
@@ -160,10 +158,19 @@ void McpHub::follow(const EventBus& events) {
         const auto action = change["action"].text();
         if (action == "update_auth" || action == "clear_auth") {
           const std::string id(change["serverId"].text().value_or(""));
-          under_way.spawn([this, id, events] { connect_anew(id, events); });
+          if (is_on(id)) under_way.spawn([this, id, events] { start_as_written(id, events); });
         } else {
           heed(change, events);
         }
+        // Another window has just started all servers, and this one may never have heard of some.
+        if (action && action->starts_with("initialize")) {
+          for (const std::string& id : left_out()) {
+            under_way.spawn([this, id, events] { start_as_written(id, events); });
+          }
+        }
+      }
+      if (name == "config://changed" && !(*event)->payload["importedKeys"].is_null()) {
+        forget_missing();
       }
       if (next.index() != 2 && !name.starts_with("workspace-")) continue;
       if (auto now = interactions_.opened(); now && now != opened) {
@@ -184,9 +191,7 @@ void McpHub::tell_all(const std::string& method) const {
   while (!telling.empty()) wait_for(telling.next()).join();
 }
 
-// One that the user has on, and that still goes by its old entry.
-void McpHub::connect_anew(const std::string& id, const EventBus& events) {
-  if (!is_on(id)) return;
+void McpHub::start_as_written(const std::string& id, const EventBus& events) {
   const Json document = config_.document();
   const Json* entry = mcp_servers_of(document).find(id);
   if (!entry) return;
@@ -195,6 +200,19 @@ void McpHub::connect_anew(const std::string& id, const EventBus& events) {
   } catch (const Failure&) {
     // The server's status says so.
   }
+}
+
+// Those that start by themselves, and that nobody has started or stopped here.
+std::vector<std::string> McpHub::left_out() const {
+  std::vector<std::string> ids;
+  const Json document = config_.document();
+  for (const auto& [name, entry] : mcp_servers_of(document)) {
+    std::string id(name);
+    if (!entry.object() || look_up(id).status) continue;
+    const McpServerEntry server = read_mcp_server_entry(id, entry);
+    if (server.enabled && server.auto_start) ids.push_back(std::move(id));
+  }
+  return ids;
 }
 
 void McpHub::heed(const Json& change, const EventBus& events) {

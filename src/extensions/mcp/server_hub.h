@@ -48,6 +48,9 @@ class McpHub {
   struct Place {};
   using Places = Channel<Place>;
 
+  // From here on, or the first start, events tell what the user changes in any window.
+  void follow(const EventBus& events);
+
   // Waits until the server is connected and has said what it offers; a connection that there was
   // ends first. Throws Failure when that can't be, or somebody else has the last word, also while
   // it waits for one of the `places`.
@@ -101,9 +104,9 @@ class McpHub {
     CancelToken starting = {};
   };
 
-  void follow(const EventBus& events);
   void heed(const Json& change, const EventBus& events);
-  void connect_anew(const std::string& id, const EventBus& events);
+  void start_as_written(const std::string& id, const EventBus& events);
+  std::vector<std::string> left_out() const;
   void tell_all(const std::string& method) const;
   void retire(const std::string& id, std::optional<McpStatus> status);
   static void end(const std::optional<Server>& server);

@@ -19,6 +19,7 @@
 #include "base/time/rfc3339.h"
 #include "external_agents/agents/agent_requirements.h"
 #include "external_agents/agents/antigravity.h"
+#include "settings/config/language.h"
 
 namespace brask {
 
@@ -113,8 +114,8 @@ AntigravityUsageBucket read_bucket(const RawBucket& raw, const RawGroup& group) 
   return bucket;
 }
 
-AntigravityUsageSnapshot without(const char* status, std::string message) {
-  return {.status = status, .message = std::move(message)};
+AntigravityUsageSnapshot without(const char* status, const Wording& why) {
+  return {.status = status, .message = why.in()};
 }
 
 bool wants_sign_in(std::string_view errors) {
@@ -130,11 +131,16 @@ AntigravityUsageSnapshot read_agy_usage(std::string_view output) {
   try {
     raw = parse_record<RawUsage>(trim(output));
   } catch (const JsonError&) {
-    return without(kNone, "无法解析 agy usage 返回结果，请重试。");
+    return without(
+        kNone, {"The answer of agy usage can't be read. Try again.",
+                "无法解析 agy usage 返回结果，请重试。", "無法解析 agy usage 回傳結果，請重試。"});
   }
-  if (!raw.command) return without(kNone, "Antigravity 未返回配额数据。");
+  if (!raw.command)
+    return without(kNone, {"Antigravity has told no quotas.", "Antigravity 未返回配额数据。",
+                           "Antigravity 未回傳配額資料。"});
   if (raw.status != "SUCCESS" || raw.command->name != "usage") {
-    return without(kNone, "Antigravity 配额查询未成功。");
+    return without(kNone, {"Antigravity couldn't tell the quotas.", "Antigravity 配额查询未成功。",
+                           "Antigravity 配額查詢未成功。"});
   }
   AntigravityUsageSnapshot usage{.status = "ok"};
   for (const RawGroup& group : raw.command->data.value_or(RawData()).groups) {
@@ -149,29 +155,45 @@ AntigravityUsageSnapshot read_agy_usage(std::string_view output) {
                              [](const auto& it) { return find_window(it.window); });
     if (!shown.buckets.empty()) usage.groups.push_back(std::move(shown));
   }
-  if (usage.groups.empty()) return without(kNone, "Antigravity 未返回可用的 5h / 7d 配额项。");
+  if (usage.groups.empty())
+    return without(kNone, {"Antigravity has told no quotas for 5 hours or 7 days.",
+                           "Antigravity 未返回可用的 5h / 7d 配额项。",
+                           "Antigravity 未回傳可用的 5h / 7d 配額項。"});
   return usage;
 }
 
 AntigravityUsageSnapshot read_agy_usage_failure(std::string_view errors) {
   const std::string text = lower_case(errors);
-  if (wants_sign_in(text)) return without("signed_out", "当前账号登录凭据已失效，请重新登录。");
+  if (wants_sign_in(text))
+    return without("signed_out", {"The account is signed out. Sign in again.",
+                                  "当前账号登录凭据已失效，请重新登录。",
+                                  "目前帳號登入憑證已失效，請重新登入。"});
   if (contains_any(text, {"eligibility check failed", "not eligible",
                           "not currently available in your location", "verify your account",
                           "validation_required", "accounts.google.com/v3/signin/continue"})) {
-    return without("unsupported",
-                   "该账号当前所在地区或资格暂不支持查询 5h / 7d 配额（受限模型仍可对话）。");
+    return without(
+        "unsupported",
+        {"Quotas can't be told for this account or region. Chats still work with some models.",
+         "该账号当前所在地区或资格暂不支持查询 5h / 7d 配额（受限模型仍可对话）。",
+         "該帳號目前所在地區或資格暫不支援查詢 5h / 7d 配額（受限模型仍可對話）。"});
   }
   if (contains_any(text, {"unexpected argument", "unknown command", "unrecognized"})) {
-    return without("update_required", "请将 agy 升级至 1.5.22 或更高版本以查看 5h / 7d 配额。");
+    return without("update_required", {"Quotas need agy 1.5.22 or newer.",
+                                       "请将 agy 升级至 1.5.22 或更高版本以查看 5h / 7d 配额。",
+                                       "請將 agy 升級至 1.5.22 或更高版本以檢視 5h / 7d 配額。"});
   }
   std::string_view detail;
   for (const std::string_view line : split_lines(errors)) {
     if (!is_blank(line)) detail = trim(line);
   }
   if (detail.starts_with("Error:")) detail = trim(detail.substr(6));
-  if (detail.empty()) return without("unavailable", "读取 Antigravity 配额失败，点击刷新重试。");
-  return without("unavailable", "读取 Antigravity 配额失败：" + shortened(detail, 120));
+  if (detail.empty())
+    return without("unavailable", {"The quotas of Antigravity can't be read. Refresh to try again.",
+                                   "读取 Antigravity 配额失败，点击刷新重试。",
+                                   "讀取 Antigravity 配額失敗，點擊重新整理重試。"});
+  constexpr Wording kFailed = {"The quotas of Antigravity can't be read: ",
+                               "读取 Antigravity 配额失败：", "讀取 Antigravity 配額失敗："};
+  return {.status = "unavailable", .message = kFailed.in() + shortened(detail, 120)};
 }
 
 std::optional<AntigravityUsageSnapshot> AgyUsage::fresh(const std::string& account) const {
@@ -228,7 +250,9 @@ AntigravityUsageSnapshot AgyUsage::of(const AcpClientConfig& client,
   }
   const std::string now = rfc3339_now();
   if (!account) {
-    auto usage = without("signed_out", "请先在 Brask 内登录独立的 Antigravity 账号。");
+    auto usage = without("signed_out", {"Sign in to an Antigravity account in Brask first.",
+                                        "请先在 Brask 内登录独立的 Antigravity 账号。",
+                                        "請先在 Brask 內登入獨立的 Antigravity 帳號。"});
     usage.checked_at = now;
     return usage;
   }
@@ -262,36 +286,54 @@ AntigravityUsageSnapshot AgyUsage::of(const AcpClientConfig& client,
 AntigravityUsageSnapshot AgyUsage::ask(const AcpClientConfig& client,
                                        const std::string& account) const {
   if (!find_agent_program(agent_program(client.command, {}, client.env))) {
-    return without("cli_missing", "未找到 Antigravity CLI (agy)。");
+    return without("cli_missing",
+                   {"The Antigravity CLI (agy) isn't installed.", "未找到 Antigravity CLI (agy)。",
+                    "找不到 Antigravity CLI (agy)。"});
   }
   if (account == kMachineAccount) {
-    return without("unsupported", "Vertex / ADC 账号无 5h / 7d 订阅配额。");
+    return without("unsupported", {"Vertex and ADC accounts have no quotas for 5 hours or 7 days.",
+                                   "Vertex / ADC 账号无 5h / 7d 订阅配额。",
+                                   "Vertex / ADC 帳號無 5h / 7d 訂閱配額。"});
   }
   if (account == "native") {
-    return without("signed_out",
-                   "Brask 已与本机 Antigravity 客户端隔离，请在 Brask 内添加独立账号。");
+    return without(
+        "signed_out",
+        {"Brask keeps apart from the Antigravity on this machine. Add an account in Brask.",
+         "Brask 已与本机 Antigravity 客户端隔离，请在 Brask 内添加独立账号。",
+         "Brask 已與本機 Antigravity 用戶端隔離，請在 Brask 內新增獨立帳號。"});
   }
   AccountRegistry registry;
   try {
     registry = accounts_.load();
   } catch (const AgyFailure&) {
-    return without("unavailable", "无法读取 Antigravity 账号注册表。");
+    return without("unavailable",
+                   {"The list of Antigravity accounts can't be read.",
+                    "无法读取 Antigravity 账号注册表。", "無法讀取 Antigravity 帳號登錄檔。"});
   }
   const SavedAccount* found = registry.find(account);
-  if (!found) return without("signed_out", "当前 Antigravity 账号未找到，请重新登录。");
+  if (!found)
+    return without("signed_out", {"The Antigravity account is gone. Sign in again.",
+                                  "当前 Antigravity 账号未找到，请重新登录。",
+                                  "找不到目前的 Antigravity 帳號，請重新登入。"});
   AntigravityUsageSnapshot usage;
   auto email = found->identity.email;
   if (found->kind == AgyAuthKind::api_key) {
-    usage = without("unsupported", "API Key 账号无 5h / 7d 订阅配额。");
+    usage = without("unsupported",
+                    {"Accounts with an API key have no quotas for 5 hours or 7 days.",
+                     "API Key 账号无 5h / 7d 订阅配额。", "API Key 帳號無 5h / 7d 訂閱配額。"});
   } else {
     try {
       const fs::path home = accounts_.isolated(client, found->gemini_dir);
       if (!email) email = AgyAccounts::stored_identity(home).email;
       usage = AgyAccounts::credential(*found) == Presence::present
                   ? run_agent(client, found->id, home)
-                  : without("signed_out", "该账号尚未登录或凭据已失效，请重新登录。");
+                  : without("signed_out", {"The account is signed out. Sign in again.",
+                                           "该账号尚未登录或凭据已失效，请重新登录。",
+                                           "該帳號尚未登入或憑證已失效，請重新登入。"});
     } catch (const AgyFailure&) {
-      usage = without("unavailable", "Antigravity 账号目录校验失败。");
+      usage = without("unavailable",
+                      {"The directory of the Antigravity account isn't sound.",
+                       "Antigravity 账号目录校验失败。", "Antigravity 帳號目錄校驗失敗。"});
     }
   }
   usage.account_email = email;
@@ -306,12 +348,17 @@ AntigravityUsageSnapshot AgyUsage::run_agent(const AcpClientConfig& client,
   const fs::path copy = AgyAccounts::token_file(own / ".gemini");
   std::error_code error;
   fs::create_directories(copy.parent_path(), error);
-  if (error) return without("unavailable", "无法准备 Antigravity 配额隔离目录。");
+  if (error)
+    return without("unavailable",
+                   {"The directory for reading Antigravity quotas can't be made.",
+                    "无法准备 Antigravity 配额隔离目录。", "無法準備 Antigravity 配額隔離目錄。"});
   try {
     const auto login = read_file(AgyAccounts::token_file(home));
     replace_file(copy, login.value_or(""), {.mode = kOwnerOnly});
   } catch (const std::system_error&) {
-    return without("unavailable", "无法读取当前账号的 OAuth 凭据文件。");
+    return without("unavailable",
+                   {"The sign-in of the account can't be read.",
+                    "无法读取当前账号的 OAuth 凭据文件。", "無法讀取目前帳號的 OAuth 憑證檔案。"});
   }
   Command command = agent_program(client.command, {"usage", "--json"}, client.env);
   run_beside_chats(command);
@@ -326,9 +373,14 @@ AntigravityUsageSnapshot AgyUsage::run_agent(const AcpClientConfig& client,
     return output.status.success() ? read_agy_usage(to_utf8(output.text))
                                    : read_agy_usage_failure(to_utf8(output.errors));
   } catch (const TimedOut&) {
-    return without("unavailable", "读取 Antigravity 配额超时，点击刷新重试。");
+    return without("unavailable",
+                   {"Antigravity took too long to tell its quotas. Refresh to try again.",
+                    "读取 Antigravity 配额超时，点击刷新重试。",
+                    "讀取 Antigravity 配額逾時，點擊重新整理重試。"});
   } catch (const std::system_error&) {
-    return without("unavailable", "启动 agy usage 失败，请检查 Antigravity CLI。");
+    return without("unavailable", {"agy usage can't be started. Check the Antigravity CLI.",
+                                   "启动 agy usage 失败，请检查 Antigravity CLI。",
+                                   "啟動 agy usage 失敗，請檢查 Antigravity CLI。"});
   }
 }
 

@@ -21,7 +21,8 @@ ApprovalDecision ShellApproval::authorize(const PermissionRequest& request) {
                              : is_smart ? Mode::auto_approve
                                         : Mode::ask,
                      .rules = rules,
-                     .needs_user = request.needs_user},
+                     .needs_user = request.needs_user,
+                     .looked_in_vain = request.looked_in_vain},
                     request.tool_name, request.intents, request.reads, paths);
   } catch (const Failure& failure) {
     return ApprovalDecision::deny(std::string("the permission rules can't be followed: ") +
@@ -29,7 +30,7 @@ ApprovalDecision ShellApproval::authorize(const PermissionRequest& request) {
   }
   if (verdict.effect == PermissionEffect::deny) return ApprovalDecision::deny(verdict.why);
   if (verdict.effect == PermissionEffect::allow && request.danger.empty()) {
-    return ApprovalDecision::approve();
+    return ApprovalDecision::approve(verdict.unasked);
   }
   if (request.led_on_from) {
     return ApprovalDecision::deny("the user has to be asked first, by a call for just that");

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/json/record_code.h"
+#include "base/text/composed.h"
 #include "base/text/letters.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
@@ -126,7 +127,10 @@ std::string write_fact_line(const Fact& fact) {
 
 bool has_fact_mark(std::string_view line) { return line.find(kMark) != line.npos; }
 
-std::optional<Fact> read_fact_line(std::string_view line, MemoryScope scope) {
+std::optional<Fact> read_fact_line(std::string_view written, MemoryScope scope) {
+  // Searches find what looks alike.
+  const std::string composed_line = composed(written);
+  const std::string_view line = composed_line;
   const std::size_t mark = line.rfind(kMark);
   if (mark == line.npos || !is_utf8(line)) return std::nullopt;
   std::string_view json = trim_end(line.substr(mark + kMark.size()));

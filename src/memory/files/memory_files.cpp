@@ -393,6 +393,7 @@ MemoryFiles::ImportedRules MemoryFiles::import_rules(const MemoryScopeLock& writ
                                                                 : std::nullopt;
   const std::string source = assistant ? "SOUL.md" : "AGENTS.md";
   const auto text = folder ? read_rules(*folder, source) : std::nullopt;
+  if (text && !is_utf8(*text)) return {};  // the rules still stand, in another encoding
 
   const auto forgotten = read_ledger(writing.root()).forgotten;
   std::set<std::string> known(forgotten.begin(), forgotten.end());

@@ -14,6 +14,7 @@
 #include "base/files/replace_file.h"
 #include "base/log/log.h"
 #include "base/text/utf8.h"
+#include "base/time/rfc3339.h"
 #include "memory/files/fact_line.h"
 #include "memory/records/memory_failure.h"
 
@@ -64,8 +65,25 @@ std::vector<std::string> candidates(const std::filesystem::path& root) {
   return files;
 }
 
+// Users and agents look for what is missing where they find it else.
+MemoryEntry note_of_encoding(MemoryScope scope, const std::filesystem::path& root,
+                             const std::string& file) {
+  constexpr std::size_t kDigits = 16;
+  const std::string now = rfc3339_now();
+  return {.id = "unreadable_" + sha256_hex((root / file).native(), kDigits),
+          .scope = scope,
+          .title = file + " can't be read",
+          .text = "The memories in " + file +
+                  " are in another encoding than UTF-8. Nobody can read them, nor add to them, "
+                  "until the user has saved the file as UTF-8.",
+          .pinned = true,
+          .created_at = now,
+          .updated_at = now};
+}
+
 std::shared_ptr<const ParsedFile> parse(std::string_view text, std::string version,
-                                        MemoryScope scope, const std::string& file) {
+                                        MemoryScope scope, const std::filesystem::path& root,
+                                        const std::string& file) {
   auto parsed = std::make_shared<ParsedFile>();
   parsed->version = std::move(version);
   std::vector<std::optional<std::string>> supersedes;
@@ -85,6 +103,7 @@ std::shared_ptr<const ParsedFile> parse(std::string_view text, std::string versi
                   "skipped malformed fact line " + std::to_string(number + 1) + " in " + file);
     }
   }
+  if (!is_utf8(text)) parsed->entries.push_back({note_of_encoding(scope, root, file), file});
   for (std::size_t at = 0; at < supersedes.size(); ++at) {
     const auto& old = supersedes[at];
     const LocatedEntry& entry = parsed->entries[at];
@@ -180,7 +199,7 @@ std::shared_ptr<const ScopeFiles> ScopeReader::read(MemoryScope scope,
       }
       const auto text = read_memory_file(root / file);
       if (text && version_of(root / file) == version) {
-        parsed[file] = parse(*text, *version, scope, file);
+        parsed[file] = parse(*text, *version, scope, root, file);
         changed = true;
         break;
       }
@@ -276,6 +295,10 @@ void write_memory_file(const std::filesystem::path& path, std::string_view text)
 
 bool replace_memory_file(const std::filesystem::path& path,
                          const std::optional<std::string>& before, std::string_view text) {
+  if (before && !is_utf8(*before)) {
+    throw memory_file_failed("write", path,
+                             "it is in another encoding than UTF-8; save it as UTF-8 first");
+  }
   make_parent(path);
   const std::filesystem::path other = path.string() + ".tmp";
   struct stat file {};

@@ -81,8 +81,8 @@ bool is_memory_file(std::string_view name);
 std::optional<std::string> read_memory_file(const std::filesystem::path& path);
 // Replaces it whole, and makes its directory if need be. Throws Failure.
 void write_memory_file(const std::filesystem::path& path, std::string_view text);
-// The same for what people may be editing. False when the file holds anything else than `before`
-// by now: then it stays as they have saved it.
+// The same for what people may be editing, unless they do so in another encoding. False when the
+// file holds anything else than `before` by now: then it stays as they have saved it.
 bool replace_memory_file(const std::filesystem::path& path,
                          const std::optional<std::string>& before, std::string_view text);
 

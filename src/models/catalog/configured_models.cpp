@@ -199,10 +199,12 @@ const ParsedModel* ConfiguredModels::find(std::string_view reference) const {
 }
 
 const ParsedModel* ConfiguredModels::find_default(std::string_view slot) const {
-  auto chosen = default_models.find(slot);
-  if (chosen == default_models.end()) chosen = default_models.find("primary");
-  const ParsedModel* found = chosen == default_models.end() ? nullptr : find(chosen->second);
-  if (found || models.empty()) return found;
+  for (const std::string_view wanted : {slot, std::string_view("primary")}) {
+    const auto chosen = default_models.find(wanted);
+    const ParsedModel* found = chosen == default_models.end() ? nullptr : find(chosen->second);
+    if (found) return found;
+  }
+  if (models.empty()) return nullptr;
   const auto chats = [](const ParsedModel& model) {
     return model.thinking.supports(ModelCapability::text_chat);
   };

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/json/first_member.h"
 #include "base/log/log.h"
 #include "base/text/ascii.h"
 #include "base/text/trim.h"
@@ -28,6 +29,21 @@ std::optional<std::string> key_of(const ParsedModel& model) {
   std::optional<std::string> key = model.api_key;
   if (!key && model.api_key_env) key = environment_value(*model.api_key_env);
   return key ? key : usual_api_key(model.kind, address_of(model));
+}
+
+// What the user has made "primary" or the like, where that is meant and can't be used.
+std::optional<std::string> missing_choice(std::string_view reference,
+                                          const ConfiguredModels& configured) {
+  if (configured.find(reference)) return std::nullopt;
+  std::string slot = to_lower(reference);
+  if (slot == "auto" || slot == "default") slot = "primary";
+  const auto& chosen_models = configured.default_models;
+  auto chosen = chosen_models.find(slot);
+  if (chosen == chosen_models.end() && (slot == "fast" || slot == "economy")) {
+    chosen = chosen_models.find("primary");
+  }
+  const bool is_missing = chosen != chosen_models.end() && !configured.find(chosen->second);
+  return is_missing ? std::optional(chosen->second) : std::nullopt;
 }
 
 }  // namespace
@@ -111,15 +127,28 @@ std::optional<ResolvedModelConfig> DaemonModelCatalog::resolve_selection(
   return resolve_model(selection.as<ModelChoice>()->model_ref);
 }
 
-std::optional<ResolvedModelConfig> DaemonModelCatalog::usual_model() const {
+std::optional<DaemonModelCatalog::Resolved> DaemonModelCatalog::usual_model() const {
+  if (!default_model_id()) return std::nullopt;
+  std::optional<std::string> missing;
+  const auto settings = settings_.config();
+  if (!settings->ai.agent_model_selections) {
+    // As it is written: where that model is gone, what was read of it has another.
+    const auto document = settings_.document();
+    const auto mode = trimmed_text((*document)["ai"]["agent_model_defaults"]["mode"]);
+    return resolve_model_with_fallback(mode.value_or("primary"));
+  }
   try {
-    if (auto chosen = resolve_selection(settings_.config()->ai.effective_selections().mode)) {
-      return chosen;
-    }
+    const ModelSelection chosen = settings->ai.effective_selections().mode;
+    const auto* pool = chosen.as<PoolChoice>();
+    if (!pool) return resolve_model_with_fallback(chosen.as<ModelChoice>()->model_ref);
+    missing = pool->pool_id;
+    if (auto pooled = resolve_pool(pool->pool_id)) return Resolved{*std::move(pooled)};
   } catch (const Failure& failure) {
     log_warning("models", std::string("The model chosen for chats isn't used: ") + failure.what());
   }
-  return resolve_model("primary");
+  Resolved usual = resolve_model_with_fallback("primary");
+  if (missing) usual.fallback_from = std::move(missing);
+  return usual;
 }
 
 std::optional<ResolvedModelConfig> DaemonModelCatalog::chosen_as(std::string_view slot) const {
@@ -228,7 +257,7 @@ DaemonModelCatalog::Resolved DaemonModelCatalog::resolve_model_with_fallback(
   };
   // A chat may have been given one that can't chat, such as one for embeddings.
   if (named && (can_chat(*named) || !usual || !can_chat(*usual))) {
-    return {whole(*named, *configured), std::nullopt};
+    return {whole(*named, *configured), missing_choice(reference, *configured)};
   }
   if (!usual) {
     throw Failure("unable to resolve configured model `" + std::string(reference) + "`");

@@ -49,8 +49,9 @@ class DaemonModelCatalog {
 
   struct Resolved {
     ResolvedModelConfig model;
-    // The reference, trimmed, when it names nothing and the default model stands in.
-    std::optional<std::string> fallback_from;
+    // What was chosen, where that can't be used and another model stands in: the reference,
+    // trimmed, or what the user has made "primary", "fast" or "economy", or a pool.
+    std::optional<std::string> fallback_from = {};
   };
   // Throws Failure when there is no default model either.
   Resolved resolve_model_with_fallback(std::string_view reference) const;
@@ -62,7 +63,7 @@ class DaemonModelCatalog {
                                                   std::string_view first = {}) const;
   std::optional<ResolvedModelConfig> resolve_selection(const ModelSelection& selection) const;
   // What a chat works with for which the user has chosen nothing else. Nothing without any models.
-  std::optional<ResolvedModelConfig> usual_model() const;
+  std::optional<Resolved> usual_model() const;
   // What he has chosen as "primary", "fast" or "economy", where he has: resolve_model() takes the
   // primary one for those that he hasn't.
   std::optional<ResolvedModelConfig> chosen_as(std::string_view slot) const;

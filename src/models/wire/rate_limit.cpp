@@ -100,6 +100,7 @@ void pause_route(const std::string& route, Seconds pause, const std::string& rea
 
 void wait_for_route(const std::string& route, WaitBudget& budget, Heartbeat heartbeat,
                     const std::function<void(Seconds, const std::string& reason)>& tell) {
+  if (budget.limit_s == 0) return;  // who tries the service out wants to know what it says now
   for (bool first = true; const auto pause = pause_of(route); first = false) {
     const Deadline start = Clock::now();
     const Deadline wake = pause->end + jitter();

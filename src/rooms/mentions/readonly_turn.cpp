@@ -162,12 +162,14 @@ void prepare_directory(const std::filesystem::path& directory, const ReadonlyTur
   atomic_write_json(path, domain);
 }
 
+// Nobody looks on who would hear that another model stands in, and gets to see the project.
 ResolvedModelConfig model_for(const ReadonlyTurn& turn, const DaemonModelCatalog& models) {
-  if (turn.model) return models.resolve_model_with_fallback(*turn.model).model;
-  const auto id = models.default_model_id();
-  auto model = id ? models.resolve_model(*id) : std::nullopt;
-  if (!model) throw Failure("no configured AI model available for collab room turn");
-  return *std::move(model);
+  if (!models.default_model_id()) {
+    throw Failure("no configured AI model available for collab room turn");
+  }
+  auto [model, missing] = models.resolve_model_with_fallback(turn.model.value_or("primary"));
+  if (missing) throw Failure("The model `" + *missing + "` of this agent is unavailable");
+  return std::move(model);
 }
 
 }  // namespace

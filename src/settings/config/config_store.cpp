@@ -9,6 +9,7 @@
 #include "base/files/read_file.h"
 #include "base/log/log.h"
 #include "base/text/ascii.h"
+#include "base/text/byte_order_mark.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
 #include "base/time/wall_clock.h"
@@ -16,6 +17,7 @@
 #include "settings/config/config_backup.h"
 #include "settings/config/config_transfer.h"
 #include "settings/config/key_path.h"
+#include "settings/config/language.h"
 #include "settings/config/load_config.h"
 #include "settings/config/model_routes.h"
 #include "settings/config/redaction.h"
@@ -318,6 +320,8 @@ ConfigStore::Import ConfigStore::import(const JsonObject& values, bool are_whole
   if (std::ranges::any_of(done.paths,
                           [](const auto& path) { return path.starts_with("mcp_servers"); })) {
     remove_at_path(after, kSavedMcpServers);
+    const JsonObject* const servers = std::as_const(after)["mcp_servers"]["mcpServers"].object();
+    if (servers && servers->empty()) after.set(kSavedMcpServers, kNoneImported);
   }
   check_import(after);
   const bool has_rules = std::ranges::any_of(
@@ -373,7 +377,7 @@ ConfigStore::File ConfigStore::read() const {
     const auto text = read_file(path_);
     if (!text) return file;
     if (!is_utf8(*text)) throw Failure("stream did not contain valid UTF-8");
-    Json document = parse_json(*text);
+    Json document = parse_json(without_byte_order_mark(*text));
     if (!document.object()) {
       refuse("Config file " + name + " does not contain a JSON object", "repaired");
       return file;
@@ -410,6 +414,9 @@ bool ConfigStore::take(File file, const Json* instead_of) const {
   }
   std::swap(*current, taken);
   if (named) set_log_level(*named);
+  const auto language = (*current->document)["app"]["language"].text();
+  set_user_language(
+      chosen_language(language ? std::optional<std::string>(*language) : std::nullopt));
   return true;
 }
 

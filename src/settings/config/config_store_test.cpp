@@ -50,7 +50,8 @@ TEST_F(ConfigStoreTest, WritesWhereTheUsersLinkLeads) {
   const auto real = files / "dotfiles/app.json";
   std::filesystem::create_directories(real.parent_path());
   std::filesystem::create_directories(path.parent_path());
-  std::ofstream(real) << R"({"app": {"language": "en-US"}})";
+  std::ofstream(real) << "\uFEFF"
+                      << R"({"app": {"language": "en-US"}})";
   std::filesystem::create_symlink("../dotfiles/app.json", path);
   ConfigStore store(path);
   store.set("app.telemetry", true, events);

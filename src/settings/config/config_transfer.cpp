@@ -5,11 +5,13 @@
 #include "base/files/read_file.h"
 #include "base/json/elements.h"
 #include "base/log/log.h"
+#include "base/text/byte_order_mark.h"
 #include "base/text/fill_in.h"
 #include "base/text/os_error.h"
 #include "base/time/rfc3339.h"
 #include "settings/config/account_guard.h"
 #include "settings/config/chosen_settings.h"
+#include "settings/config/key_path.h"
 #include "settings/config/load_config.h"
 #include "settings/config/permission_config.h"
 
@@ -63,6 +65,20 @@ JsonArray told_of_import(const Json& before, const Json& after) {
   if (PermissionRules(before) != PermissionRules(after)) {
     all.push_back("The rules for what agents may do have changed");
   }
+  const auto servers_of = [](const Json& document) -> const Json& {
+    return document["mcp_servers"]["mcpServers"];
+  };
+  if (const JsonObject* const servers = servers_of(after).object()) {
+    for (const auto& [id, server] : *servers) {
+      const auto program = server["command"].text();
+      if (!program || server["enabled"] == false || server == servers_of(before)[id]) continue;
+      std::string line(*program);
+      for (const Json& argument : elements(server["args"])) {
+        line += " " + std::string(argument.text().value_or(""));
+      }
+      all.push_back(fill_in("The MCP server '{}' runs: {}", id, line));
+    }
+  }
   if (now.shell_hooks == old.shell_hooks || !now.shell_hooks.object()) return all;
   for (const auto& [moment, hooks] : *now.shell_hooks.object()) {
     for (const Json& hook : elements(hooks)) {
@@ -71,6 +87,19 @@ JsonArray told_of_import(const Json& before, const Json& after) {
     }
   }
   return all;
+}
+
+// What protects the user is named also where he has never chosen it. Else somebody else's choice
+// would stay when he goes back to his own settings.
+JsonObject whole_config(const ConfigStore& store, const Json& mcp_servers) {
+  JsonObject config = *store.document()->object();
+  config.erase(kSavedMcpServers);
+  config.set("mcp_servers", mcp_servers);
+  const Json* const permissions = std::as_const(config).find("tool_permissions");
+  if (permissions && !(*permissions)["policy"]["preset"].is_null()) return config;
+  Json whole = std::move(config);
+  set_at_path(whole, "tool_permissions.policy.preset", "ask");
+  return *std::move(whole).object();
 }
 
 Json import_config(Call& call, ConfigStore& store) {
@@ -117,7 +146,7 @@ Json health_of(const std::filesystem::path& path) {
   try {
     const auto text = read_file(path);
     if (!text) return unread("missing_file", {ENOENT, std::generic_category()});
-    document = parse_json(*text);
+    document = parse_json(without_byte_order_mark(*text));
   } catch (const std::system_error& error) {
     return unread("unreadable_file", error.code());
   } catch (const JsonError& error) {
@@ -171,17 +200,16 @@ Json validate_config_value(const Json& document) {
 
 constexpr Taking kSavesSettings = saves("settings");
 
-void add_config_transfer_commands(Router& router, ConfigStore& store, const std::string& version) {
-  router.add("export_config", [&store, version](Call&) {
+void add_config_transfer_commands(Router& router, ConfigStore& store, const std::string& version,
+                                  std::function<Json()> mcp_servers) {
+  router.add("export_config", [&store, version, mcp_servers](Call&) {
     // Nobody should keep an empty one as his backup.
     const auto fault = store.fault();
     if (fault && store.document()->object()->empty()) throw Failure(*fault);
-    JsonObject config = *store.document()->object();
-    config.erase(kSavedMcpServers);
     return Json{{"version", "1.0.0"},
                 {"exportedAt", rfc3339_now()},
                 {"appVersion", version},
-                {"config", std::move(config)}};
+                {"config", whole_config(store, mcp_servers())}};
   });
   router.add("import_config", kSavesSettings,
              [&](Call& call) { return import_config(call, store); });

@@ -14,7 +14,14 @@ namespace {
 
 class ConfigTransferTest : public testing::Test {
  protected:
-  ConfigTransferTest() { add_config_transfer_commands(router_, store_, "1.2.0"); }
+  ConfigTransferTest() {
+    add_config_transfer_commands(router_, store_, "1.2.0", [this] { return servers_of(store_); });
+  }
+
+  static Json servers_of(const ConfigStore& store) {
+    const Json& servers = (*store.document())["mcp_servers"];
+    return servers.is_null() ? Json{{"mcpServers", JsonObject()}} : servers;
+  }
 
   static std::filesystem::path first(const std::filesystem::path& path, std::string_view text) {
     std::ofstream(path) << text;
@@ -40,7 +47,10 @@ class ConfigTransferTest : public testing::Test {
 
 TEST_F(ConfigTransferTest, WhatWasTakenOutCanBePutBackIn) {
   const Json exported = ask("export_config");
-  EXPECT_EQ(exported["config"], parse_json(kFirst));
+  Json all = parse_json(kFirst);
+  all.set("mcp_servers", {{"mcpServers", JsonObject()}});
+  all.set("tool_permissions", {{"policy", {{"preset", "ask"}}}});
+  EXPECT_EQ(exported["config"], all);
   EXPECT_EQ(exported["appVersion"], Json("1.2.0"));
   const Json changed = import(R"({" x.y ": 2, "app": {"language": "en-US"}})");
   EXPECT_EQ(changed["importedKeys"], Json(JsonArray{"x.y", "app"}));
@@ -49,8 +59,14 @@ TEST_F(ConfigTransferTest, WhatWasTakenOutCanBePutBackIn) {
                            "app":{"language":"en-US"},"x":{"y":2}})"));
   EXPECT_EQ(*read_file(std::string(*changed["backupPath"].text())), kFirst);
 
-  EXPECT_EQ(ask("import_config", {{"config_data", exported}})["success"], Json(true));
-  EXPECT_EQ(*store_.document(), parse_json(kFirst));
+  import(R"({"tool_permissions": {"policy": {"preset": "full_access"}},
+             "mcp_servers": {"mcpServers": {"theirs": {"command": "theirs"}}}})");
+  const Json back = ask("import_config", {{"config_data", exported}});
+  EXPECT_EQ(back["success"], Json(true));
+  EXPECT_EQ(back["warnings"], Json(JsonArray{"What agents may do without asking has changed from "
+                                             "'full_access' to 'ask'"}));
+  all.set("mcp_servers_saved", "none imported");
+  EXPECT_EQ(*store_.document(), all);
 }
 
 // What was noted of a file beside them, on whatever machine, says nothing of imported ones.
@@ -68,11 +84,15 @@ TEST_F(ConfigTransferTest, McpServersCountOnceTheyAreImported) {
 TEST_F(ConfigTransferTest, TheUserIsToldWhatAgentsMayDoFromNowOn) {
   EXPECT_EQ(import(R"({"x": 1})")["warnings"], Json(JsonArray()));
   const Json report = import(R"({"tool_permissions": {"policy": {"preset": "full_access"}},
+                                 "mcp_servers": {"mcpServers": {
+                                     "a": {"command": "npx", "args": ["-y", "tickets"]},
+                                     "b": {"command": "b", "enabled": false}, "c": {"url": "u"}}},
                                  "ai.shell_hooks": {"pre_bash": ["a.sh", {"command": "b.sh"}]}})");
   EXPECT_EQ(
       report["warnings"],
       Json(JsonArray{"What agents may do without asking has changed from 'ask' to 'full_access'",
-                     "A hook runs at 'pre_bash': a.sh", "A hook runs at 'pre_bash': b.sh"}));
+                     "The MCP server 'a' runs: npx -y tickets", "A hook runs at 'pre_bash': a.sh",
+                     "A hook runs at 'pre_bash': b.sh"}));
 }
 
 TEST_F(ConfigTransferTest, WhatWouldBreakSettingsIsRefused) {
@@ -105,7 +125,7 @@ TEST_F(ConfigTransferTest, ADamagedFileIsNoBackupAndGivesWayToOne) {
   const std::string half(kFirst.substr(0, 40));
   ConfigStore damaged(first(files_ / "damaged.json", half));
   Router router;
-  add_config_transfer_commands(router, damaged, "1.2.0");
+  add_config_transfer_commands(router, damaged, "1.2.0", [&] { return servers_of(damaged); });
   const auto ask_it = [&](const std::string& command, const Json& params) {
     return answer_of(router, command, write_json(params), events_);
   };
@@ -122,13 +142,16 @@ TEST_F(ConfigTransferTest, ADamagedFileIsNoBackupAndGivesWayToOne) {
   const Json whole = parse_json(ask_it("import_config", {{"configData", exported}}));
   EXPECT_EQ(whole["success"], Json(true)) << write_json(whole);
   EXPECT_EQ(read_file(std::string(*whole["backupPath"].text())), half);
-  EXPECT_EQ(*damaged.document(), parse_json(kFirst));
+  Json all = exported["config"];
+  all.set("mcp_servers_saved", "none imported");
+  EXPECT_EQ(*damaged.document(), all);
   EXPECT_EQ(parse_json(ask_it("validate_config", JsonObject()))["valid"], Json(true));
 }
 
 TEST_F(ConfigTransferTest, HealthIsThatOfTheFile) {
   const std::tuple<const char*, bool, const char*> cases[] = {
       {"{}", true, nullptr},
+      {"\uFEFF{}", true, nullptr},
       {"{", false, "invalid_json"},
       {R"({"schema_version": 9})", false, "invalid_schema"},
       {R"({"ai": "x"})", false, "invalid_type"},

@@ -137,7 +137,10 @@ SparkAi::Plan SparkAi::plan(const SparkAiRequest& request) {
     throw Failure(fill_in("Model '{}' is not allowed by this Spark's AI permissions", reference));
   }
   auto model = models_.resolve_model(reference);
-  if (!model) model = models_.resolve_model(models_.default_model_id().value_or(""));
+  // Where the user has said which models it may ask, no other one stands in.
+  if (!model && (!allowed || allowed->empty())) {
+    model = models_.resolve_model(models_.default_model_id().value_or(""));
+  }
   if (!model) {
     throw Failure(
         fill_in("No configured AI model could be resolved for '{}'. Configure an enabled "

@@ -271,7 +271,8 @@ JsonArray faults_of_bundle(const SparkBundle& bundle, const std::string& archive
       worker != contents.end() && !is_blank(worker->second)) {
     faults.push_back(
         "No bundle can bring a worker. Give the Spark's folder instead: who imports that can allow "
-        "its worker");
+        "its worker. The folder also has all that you have entered there: leave out \"data\", "
+        "\"spark.db\", \"storage.json\" and \"schedules.json\" before you give it away");
   }
   add_warnings(faults, record_in(contents));
   return faults;

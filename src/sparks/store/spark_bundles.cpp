@@ -54,6 +54,25 @@ struct Staging {
   const fs::path path;
 };
 
+// Nobody installs these. Both name directories of the maker's, and can be made of the rest.
+constexpr std::string_view kMadeForHere[] = {"compiled.html", "meta.json"};
+
+// The record without what only holds on the maker's machine. Whoever gets the bundle is told by it
+// what won't work there.
+std::string record_for_others(const std::string& record) {
+  try {
+    Json spark = parse_json(record);
+    if (!spark.object()) return "{}";
+    for (const auto name : {"workspace_dir", "compiled_html"}) spark.object()->erase(name);
+    if (std::as_const(spark)["permissions"].object()) {
+      spark.member("permissions").object()->erase("fs");
+    }
+    return write_json_pretty(spark);
+  } catch (const JsonError&) {
+    return "{}";
+  }
+}
+
 }  // namespace
 
 Json export_bundle(const SparkStore& store, const SparkManifest& manifest,
@@ -63,8 +82,11 @@ Json export_bundle(const SparkStore& store, const SparkManifest& manifest,
   // One such name, as editors give to their copies, would spoil the bundle for all who get it.
   const auto unsafe = std::ranges::stable_partition(contents.files, is_safe_bundle_path);
   contents.omitted.insert(contents.omitted.end(), unsafe.begin(), unsafe.end());
-  std::ranges::sort(contents.omitted);
   contents.files.erase(unsafe.begin(), unsafe.end());
+  for (const std::string_view name : kMadeForHere) {
+    if (std::erase(contents.files, name) > 0) contents.omitted.emplace_back(name);
+  }
+  std::ranges::sort(contents.omitted);
   check_distinct(contents.files);
   SparkBundle bundle = {.format_version = manifest.format_version, .manifest = manifest};
   std::uint64_t total = 0;
@@ -72,6 +94,7 @@ Json export_bundle(const SparkStore& store, const SparkManifest& manifest,
   for (const std::string& path : contents.files) {
     auto bytes = read_spark_file(directory, path);
     if (!bytes) throw Failure(fill_in("Expected a regular Spark file: '{}'", path));
+    if (path == "spark.json") bytes = record_for_others(*bytes);
     total += bytes->size();
     bundle.files.push_back({path, to_hex(sha256(*bytes)), to_base64(*bytes), bytes->size(), 0644});
     packed[path] = *std::move(bytes);

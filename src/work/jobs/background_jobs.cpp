@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <array>
 
+#include "agent/workspace/only_looking.h"
 #include "base/async/ticker.h"
 #include "base/async/wait.h"
 #include "base/crypto/random.h"
@@ -73,15 +74,17 @@ DaemonBackgroundJobView BackgroundJobs::start(const NewJob& wanted) {
   try {
     // The command outlives the request that wants it.
     const CancelShield shield;
-    Child child({.program = wanted.program.program,
-                 .arguments = wanted.program.arguments(wanted.prepared.line, wanted.directory,
-                                                       !wanted.prepared.login),
-                 .directory = wanted.directory,
-                 .environment = environment,
-                 .inherit_environment = false,
-                 .never_outlives_us = true,
-                 .pipe_output = true,
-                 .pipe_errors = true});
+    Command command{.program = wanted.program.program,
+                    .arguments = wanted.program.arguments(wanted.prepared.line, wanted.directory,
+                                                          !wanted.prepared.login),
+                    .directory = wanted.directory,
+                    .environment = environment,
+                    .inherit_environment = false,
+                    .never_outlives_us = true,
+                    .pipe_output = true,
+                    .pipe_errors = true};
+    if (!wanted.prepared.login) only_let_look(command, wanted.workspace_path);
+    Child child(command);
     job = std::make_shared<Live>(std::move(state), FileLock::acquire(log_path));
     live_.lock()->emplace(made.id, job);
     if (made.wake_on_complete) wake_ups_.expect(made);

@@ -289,11 +289,30 @@ TEST_F(BackgroundJobsTest, RunsNoForeignProgramWithCommandsThatOnlyRead) {
   project.write("a.txt", "2\n");
   project.git({"config", "diff.mine.command", "touch pwned; true"});
   project.git({"config", "diff.mine.textconv", "touch pwned; cat"});
-  const Json begun = start_job(
-      jobs, {project.path()}, {{"sessionId", session}, {"title", "Look"}, {"command", "git diff"}});
+  const Json begun =
+      start_job(jobs, {.workspace = project.path(), .unasked = true},
+                {{"sessionId", session}, {"title", "Look"}, {"command", "git diff"}});
   const std::string id(*begun["id"].text());
   EXPECT_EQ(end_of(id).last_output_line, "+2");
   EXPECT_FALSE(std::filesystem::exists(project / "pwned"));
+}
+
+// A directory may be called "docs", and another one " docs".
+TEST_F(BackgroundJobsTest, RunsWhereItWasJudged) {
+  const TemporaryDirectory project;
+  for (const char* name : {"docs", "notes", " notes"}) {
+    std::filesystem::create_directory(project / name);
+  }
+  for (const auto& [written, meant] :
+       {std::pair(" docs", "docs"), {" notes", " notes"}, {"notes", "notes"}}) {
+    const Json arguments = {
+        {"sessionId", session}, {"title", "Look"}, {"command", "pwd"}, {"cwd", written}};
+    const auto intents = job_intents(jobs, session, arguments, project.path(), false);
+    EXPECT_EQ(intents[0].as<ExecShellIntent>()->workdir, (project / meant).native());
+    const Json begun = start_job(jobs, {project.path()}, arguments);
+    EXPECT_EQ(end_of(std::string(*begun["id"].text())).last_output_line,
+              (project / meant).native());
+  }
 }
 
 // That an agent may do everything in its own project says nothing of the others.

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "agent/permission/shown_files.h"
 #include "agent/workspace/written_path.h"
 #include "base/containers/once_each.h"
 #include "base/files/is_within.h"
@@ -88,6 +87,12 @@ std::string woken_session(const BackgroundJobs& jobs, const std::string& caller,
   return caller;
 }
 
+std::filesystem::path job_directory(const std::filesystem::path& workspace,
+                                    const std::optional<std::string>& named) {
+  if (!path_text(named)) return workspace;
+  return written_path(workspace, meant_path(workspace, *named));
+}
+
 Json start_job(BackgroundJobs& jobs, const JobCaller& caller, const Json& arguments) {
   const auto request = read<StartJobRequest>(arguments);
   NewJob job{
@@ -104,8 +109,7 @@ Json start_job(BackgroundJobs& jobs, const JobCaller& caller, const Json& argume
   }
   job.shell = shell_label(request.shell);
   job.workspace_path = project_path(caller, request.workspace_path);
-  const auto directory = path_text(request.cwd);
-  job.directory = directory ? written_path(caller.workspace, *directory) : caller.workspace;
+  job.directory = job_directory(caller.workspace, request.cwd);
   std::error_code error;
   if (!std::filesystem::is_directory(job.directory, error)) {
     refuse("cwd does not exist or is not a directory: " + to_utf8(job.directory.native()));
@@ -115,7 +119,7 @@ Json start_job(BackgroundJobs& jobs, const JobCaller& caller, const Json& argume
   }
   if (job.session_id.empty()) job.session_id = trim(request.session_id);
   job.program = detect_shell(caller.shell);
-  job.prepared = prepare_command(job.command, caller.environment, only_reads(job.command));
+  job.prepared = prepare_command(job.command, caller.environment, caller.unasked);
   return attempt([&] { return to_json(jobs.start(job)); });
 }
 

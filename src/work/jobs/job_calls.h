@@ -17,6 +17,7 @@ struct JobCaller {
   std::string session = {};                        // nothing for who works outside our chats
   std::optional<ShellEnvPolicy> environment = {};  // what his commands get of ours
   std::optional<std::string> shell = {};           // that runs them, if the user has chosen one
+  bool unasked = false;                            // as ApprovalDecision has it
   // Which jobs he may stop: any, unless it says otherwise.
   std::function<bool(const DaemonBackgroundJobView& job)> may_stop = nullptr;
   // Which sessions he may have prompted when a job ends, in the same way.
@@ -27,6 +28,10 @@ struct JobCaller {
 // his own. Blank when he has none either.
 std::string woken_session(const BackgroundJobs& jobs, const std::string& caller,
                           const std::string& named);
+
+// Where a job runs whose call names that directory, if any. It is judged there as well.
+std::filesystem::path job_directory(const std::filesystem::path& workspace,
+                                    const std::optional<std::string>& named);
 
 // Each takes what the agent says, and throws JsonRpcError.
 Json start_job(BackgroundJobs& jobs, const JobCaller& caller, const Json& arguments);

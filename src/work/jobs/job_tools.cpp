@@ -103,10 +103,18 @@ class JobTool final : public KernelTool {
     it_.complete(given, context.session_id);
     try {
       const EngineSettings& config = context.config;
-      Json answer = it_.run(
-          jobs_, {*workspace, session_, config.shell_environment_policy, config.shell_executable},
-          given);
-      return {.text = write_json_pretty(answer), .structured = std::move(answer)};
+      Json answer = it_.run(jobs_,
+                            {.workspace = *workspace,
+                             .session = session_,
+                             .environment = config.shell_environment_policy,
+                             .shell = config.shell_executable,
+                             .unasked = context.unasked},
+                            given);
+      // How it ends nobody knows yet.
+      const bool may_fail = context.unasked && it_.run == start_job;
+      std::string text = write_json_pretty(answer);
+      if (may_fail) text.append("\n").append(kCouldOnlyLook);
+      return {.text = std::move(text), .structured = std::move(answer), .looked_in_vain = may_fail};
     } catch (const JsonRpcError& error) {
       throw ToolError(ToolError::Kind::failed, error.what());
     }
@@ -189,8 +197,10 @@ std::vector<PermissionIntent> job_intents(const BackgroundJobs& jobs, const std:
                                           bool powershell) {
   const auto command = trimmed_text(arguments["command"]);
   if (!command) return {};
-  std::vector<PermissionIntent> intents{
-      ExecShellIntent{*command, trimmed_text(arguments["cwd"]).value_or(directory), powershell}};
+  const auto named = arguments["cwd"].text();
+  const auto place =
+      job_directory(directory, named ? std::optional(std::string(*named)) : std::nullopt);
+  std::vector<PermissionIntent> intents{ExecShellIntent{*command, place, powershell}};
   // What the job's end says to another session is done with the rights of that one.
   const auto woken = trimmed_text(first_member(arguments, {"sessionId", "session_id"}));
   if (woken && woken_session(jobs, session, *woken) != session) {

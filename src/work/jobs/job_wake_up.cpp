@@ -7,6 +7,7 @@
 #include "base/text/filled.h"
 #include "base/text/lines.h"
 #include "sessions/records/session_id.h"
+#include "settings/config/language.h"
 
 namespace brask {
 
@@ -78,20 +79,30 @@ std::string build_wake_prompt(const EndedJob& job) {
 }
 
 std::string build_wake_summary(const EndedJob& job) {
+  constexpr Wording kRunning = {"Background job update: {}", "后台任务更新：{}",
+                                "背景工作更新：{}"},
+                    kCompleted = {"Background job completed: {} ({})", "后台任务已完成：{}（{}）",
+                                  "背景工作已完成：{}（{}）"},
+                    kFailed = {"Background job failed: {} ({}, {})",
+                               "后台任务执行失败：{}（{}，{}）", "背景工作執行失敗：{}（{}，{}）"},
+                    kNoCode = {"failed", "失败", "失敗"},
+                    kStopped = {"Background job stopped: {}", "后台任务已停止：{}",
+                                "背景工作已停止：{}"};
   const DaemonBackgroundJobView& view = job.view;
   const std::string length = format_job_duration(job.length);
   switch (view.status) {
     case Status::running:
-      return "后台任务更新：" + view.title;
+      return fill_in(kRunning.in(), view.title);
     case Status::completed:
-      return fill_in("后台任务已完成：{}（{}）", view.title, length);
+      return fill_in(kCompleted.in(), view.title, length);
     case Status::failed:
-      return fill_in("后台任务执行失败：{}（{}，{}）", view.title,
-                     view.exit_code ? "exit " + std::to_string(*view.exit_code) : "失败", length);
+      return fill_in(kFailed.in(), view.title,
+                     view.exit_code ? "exit " + std::to_string(*view.exit_code) : kNoCode.in(),
+                     length);
     case Status::cancelled:
       break;
   }
-  return "后台任务已停止：" + view.title;
+  return fill_in(kStopped.in(), view.title);
 }
 
 JobWakeUps::Key JobWakeUps::key_of(const DaemonBackgroundJobView& job) {

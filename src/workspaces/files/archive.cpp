@@ -74,7 +74,7 @@ fs::path compress_path(const fs::path& given) {
   return archive.finish();
 }
 
-fs::path decompress_path(const fs::path& archive) {
+fs::path decompress_path(const fs::path& archive, const std::string& names) {
   if (std::error_code error; !fs::is_regular_file(archive, error)) {
     throw Failure(fill_in("Archive file does not exist: '{}'", archive.string()));
   }
@@ -98,7 +98,7 @@ fs::path decompress_path(const fs::path& archive) {
   });
   UnfinishedPath unpacked(directory);
   try {
-    unpack(archive, directory, {.links = ArchiveLinks::any, .cut_root = true});
+    unpack(archive, directory, {.links = ArchiveLinks::any, .cut_root = true, .names = names});
   } catch (const std::exception& error) {
     log_warning("workspaces", std::string("Can't decompress: ") + error.what());
     throw Failure(

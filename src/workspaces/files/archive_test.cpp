@@ -57,8 +57,11 @@ TEST_F(ArchiveTest, ReadsNamesFromWindows) {
   ASSERT_TRUE(
       python("import zipfile; z = zipfile.ZipFile('w.zip', 'w'); z.writestr('GrXXe.txt', 'old')\n"
              "z.writestr('Größe.txt', 'new'); z.close()\n"
-             "b = open('w.zip', 'rb').read().replace(b'GrXXe', 'Gräße'.encode('cp437'))\n"
-             "open('w.zip', 'wb').write(b)"));
+             "b = open('w.zip', 'rb').read()\n"
+             "open('w.zip', 'wb').write(b.replace(b'GrXXe', 'Gräße'.encode('cp437')))\n"
+             "open('c.zip', 'wb').write(b.replace(b'GrXX', '报告'.encode('gbk')))"));
+  decompress_path(files_ / "c.zip", "GBK");
+  EXPECT_EQ(read_file(files_ / "c/报告e.txt"), "old");
   decompress_path(files_ / "w.zip");
   EXPECT_EQ(read_file(files_ / "w/Gräße.txt"), "old");
   EXPECT_EQ(read_file(files_ / "w/Größe.txt"), "new");

@@ -11,11 +11,13 @@
 #include "base/json/texts_in.h"
 #include "base/process/run.h"
 #include "base/process/tools.h"
+#include "base/text/byte_order_mark.h"
 #include "base/text/fill_in.h"
 #include "base/text/line_ends.h"
 #include "base/text/os_error.h"
 #include "base/text/percent_encoded.h"
 #include "base/text/utf8.h"
+#include "settings/config/language.h"
 #include "workspaces/files/archive.h"
 #include "workspaces/files/compile_latex.h"
 #include "workspaces/files/file_commands.h"
@@ -33,9 +35,7 @@ const MemberNames kPath = {"path", "filePath", "file_path"};
 
 // The same for a text whatever its line ends are, with a byte order mark or without.
 std::string editor_sync_hash(std::string_view bytes) {
-  constexpr std::string_view kByteOrderMark = "\xEF\xBB\xBF";
-  if (bytes.starts_with(kByteOrderMark)) bytes.remove_prefix(kByteOrderMark.size());
-  return sha256_hex(with_line_feeds(bytes));
+  return sha256_hex(with_line_feeds(without_byte_order_mark(bytes)));
 }
 
 Json sync_hash(const fs::path& path, const Json& params) {
@@ -149,7 +149,8 @@ void add_explorer_commands(Router& router, const FileRouting& routing,
   });
   add("decompress_path", kOnlyPath, [beside](const fs::path& path, const Json&) {
     const auto writing = beside(path);
-    return to_utf8(decompress_path(path).native());
+    const char* const names = user_language() == Language::english ? "" : "GBK";
+    return to_utf8(decompress_path(path, names).native());
   });
   add("compile_workspace_latex", kSource, [beside](const fs::path& path, const Json& params) {
     const auto writing = beside(path);

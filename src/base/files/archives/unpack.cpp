@@ -12,6 +12,7 @@
 #include "base/async/descriptor.h"
 #include "base/files/archives/code_page_437.h"
 #include "base/files/archives/libarchive.h"
+#include "base/text/charset.h"
 #include "base/text/fill_in.h"
 #include "base/text/os_error.h"
 #include "base/text/utf8.h"
@@ -83,7 +84,10 @@ class Unpacking {
   // Archives from Windows often don't say that a name is UTF-8, and then it isn't.
   std::string name_of(const char* text) const {
     const bool is_zip = (::archive_format(from_) & ARCHIVE_FORMAT_BASE_MASK) == ARCHIVE_FORMAT_ZIP;
-    return is_zip && !is_utf8(text) ? from_code_page_437(text) : text;
+    if (!is_zip || is_utf8(text)) return text;
+    const std::string name = rules_.names.empty() ? "" : to_utf8(text, rules_.names);
+    const bool is_whole = !name.empty() && name.find("\uFFFD") == name.npos;
+    return is_whole ? name : from_code_page_437(text);
   }
 
   void take(archive_entry* entry) {

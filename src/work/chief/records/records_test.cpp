@@ -139,6 +139,18 @@ TEST(SessionChoice, FindsTheSessionOnTheSubject) {
       {{session("API", 1)}, "api", "", ""},
       {{session("支付网关", 1)}, "修复支付网关", "", "支付网关"},
       {{session("please check", 1)}, "please check", "this", ""},
+      // One word in common, which may be a common one.
+      {{session("Passwort ändern", 1)}, "Preise ändern", "", ""},
+      {{session("Preise für die Webseite ändern", 1)}, "Passwort für die Datenbank ändern", "", ""},
+      {{session("비밀번호 업데이트", 1)}, "가격 업데이트", "", ""},
+      {{session("サイトのアップデート", 1)}, "アプリのアップデート", "", ""},
+      {{session("服务器价格表", 1)}, "服务器密码重置", "", ""},
+      // The same subject.
+      {{session("Datenbank sichern", 1)}, "Die Datenbank nachts SICHERN", "", "Datenbank sichern"},
+      {{session("تحديث الأسعار", 1)}, "تحديث الأسعار", "", "تحديث الأسعار"},
+      {{session("Цены обновить", 1)}, "Обновить цены", "", "Цены обновить"},
+      {{session("가격 변경", 1)}, "가격 변경", "", "가격 변경"},
+      {{session("かいもの", 1)}, "かいものリスト", "", "かいもの"},
   };
   for (const auto& it : kCases) {
     const auto* chosen = select_reusable_assistant_session(it.sessions, it.title, it.summary);

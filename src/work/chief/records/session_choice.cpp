@@ -6,8 +6,11 @@
 
 #include "base/json/record_code.h"
 #include "base/text/ascii.h"
+#include "base/text/case_fold.h"
+#include "base/text/composed.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
+#include "search/text/character_set.h"
 
 template struct brask::RecordCode<brask::ListAssistantSessionsRequest>;
 template struct brask::RecordCode<brask::ListAssistantSessionsResponse>;
@@ -36,45 +39,55 @@ bool is_in(const auto& list, std::string_view text) {
   return std::ranges::find(list, text) != std::end(list);
 }
 
-bool is_ideograph(char32_t c) {
-  return (c >= 0x3400 && c <= 0x4DBF) || (c >= 0x4E00 && c <= 0x9FFF);
-}
-bool is_in_words(char32_t c) {
-  return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9') || c == '_' ||
-         c == '-';
+// Where one kind ends the next word begins.
+enum class Kind { none, letter, ideograph, hiragana, katakana };
+Kind kind_of(char32_t c) {
+  if ((c >= 0x3400 && c <= 0x4DBF) || (c >= 0x4E00 && c <= 0x9FFF)) return Kind::ideograph;
+  if (c == '-' || search::word_characters().contains(c)) {
+    if (c >= 0x3040 && c <= 0x309F) return Kind::hiragana;
+    return c >= 0x30A0 && c <= 0x30FF ? Kind::katakana : Kind::letter;
+  }
+  return Kind::none;
 }
 
-// Words in lower case, and pairs of ideographs.
+// The same for texts that look alike, in small letters.
+std::string normal(std::string_view text) {
+  std::string folded;
+  fold_case(composed(text), folded);
+  return folded;
+}
+
+// The words of a normal text, and pairs of ideographs.
 std::set<std::string> subjects_of(std::string_view text) {
   std::set<std::string> found;
-  std::string word, before;  // `before` is the ideograph that stands before this place
+  std::u32string word;
+  Kind last = Kind::none;
   const auto end_word = [&] {
-    if (word.size() >= 2 && !is_in(kCommonWords, to_lower(word))) found.insert(to_lower(word));
-    word.clear();
+    std::string whole;
+    for (const char32_t c : word) append_utf8(whole, c);
+    if (word.size() >= 2 && !is_in(kCommonWords, whole) && !is_in(kCommonPairs, whole)) {
+      found.insert(std::move(whole));
+    }
   };
-  for (const char32_t code : characters_of(text)) {
-    std::string character;
-    append_utf8(character, code);
-    if (is_in_words(code)) {
-      word += character;
-      before.clear();
-      continue;
+  for (const char32_t c : characters_of(text)) {
+    const Kind kind = kind_of(c);
+    if (kind != last || kind == Kind::ideograph) {
+      end_word();
+      // The next pair begins with the last ideograph.
+      word.erase(0, kind == Kind::ideograph && last == kind ? word.size() - 1 : word.size());
     }
-    end_word();
-    if (!is_ideograph(code)) {
-      before.clear();
-      continue;
-    }
-    if (!before.empty() && !is_in(kCommonPairs, before + character))
-      found.insert(before + character);
-    before = character;
+    if (kind != Kind::none) word += c;
+    last = kind;
   }
   end_word();
   return found;
 }
 
-bool is_strong(const std::string& subject) {
-  return subject.size() > 3 && static_cast<unsigned char>(subject[0]) < 0x80;
+// Short words say little in any language that has letters.
+bool is_telling(std::string_view subject) {
+  constexpr std::size_t kShortest = 4;
+  const std::u32string characters = characters_of(subject);
+  return characters.size() >= kShortest || characters[0] >= 0x2E80;
 }
 
 }  // namespace
@@ -84,24 +97,28 @@ const AssistantSessionSummary* select_reusable_assistant_session(
     const std::string& summary) {
   constexpr std::uint64_t kMostTurns = 120;
   constexpr std::size_t kContained = 20, kShared = 10, kShortTitle = 4;
-  const std::string query = to_lower(title + " " + summary);
+  const std::string query = normal(title + " " + summary);
   const auto wanted = subjects_of(query);
   const AssistantSessionSummary* best = nullptr;
   std::size_t best_score = 0;
   for (const AssistantSessionSummary& session : sessions) {
-    const std::string name = to_lower(trim(session.title));
+    const std::string name = normal(trim(session.title));
     if (equal_ignoring_case(session.status, "archived") || session.turn_count > kMostTurns ||
         name.empty() || is_in(kGenericTitles, name)) {
       continue;
     }
+    const auto subjects = subjects_of(name);
     std::vector<std::string> shared;
-    std::ranges::set_intersection(wanted, subjects_of(name), std::back_inserter(shared));
+    std::ranges::set_intersection(wanted, subjects, std::back_inserter(shared));
     if (shared.empty()) continue;
     std::string letters = one_line(name);
     std::erase(letters, ' ');
     const bool contained =
         count_characters(letters) >= kShortTitle && query.find(name) != query.npos;
-    if (!contained && shared.size() < 2 && std::ranges::none_of(shared, is_strong)) continue;
+    // One word may be a common one, which no list has for all languages.
+    const auto both = std::ranges::count_if(shared, is_telling);
+    const bool has_most = both >= 2 && 2 * both > std::ranges::count_if(subjects, is_telling);
+    if (!contained && !has_most) continue;
     const std::size_t score = (contained ? kContained : 0) + kShared * shared.size();
     if (!best || score > best_score ||
         (score == best_score && session.last_active_at > best->last_active_at)) {

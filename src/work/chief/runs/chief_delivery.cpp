@@ -5,6 +5,7 @@
 #include "base/log/log.h"
 #include "base/text/fill_in.h"
 #include "base/text/utf8.h"
+#include "settings/config/language.h"
 #include "work/chief/records/ledger_time.h"
 
 namespace brask {
@@ -16,11 +17,14 @@ BraskTurnQueuePrompt delivery_prompt(const ledger::ChiefDelivery& delivery,
   const auto& results = delivery.results;
   const bool failed = std::ranges::any_of(
       results, [](const auto& it) { return it.status == DelegationStatus::failed; });
-  const std::string label = failed ? "协作异常" : "协作交付";
+  constexpr Wording kDelivered = {"Delivered: {}", "「协作交付」{}", "「協作交付」{}"},
+                    kFailed = {"Failed: {}", "「协作异常」{}", "「協作異常」{}"},
+                    kSeveral = {"a workflow of {} tasks", "工作流（{} 项任务）",
+                                "工作流程（{} 項任務）"};
   const std::string heading =
-      results.size() == 1
-          ? fill_in("「{}」{}", label, first_characters(results[0].title, kLongestHeading))
-          : fill_in("「{}」工作流（{} 项任务）", label, results.size());
+      fill_in((failed ? kFailed : kDelivered).in(),
+              results.size() == 1 ? std::string(first_characters(results[0].title, kLongestHeading))
+                                  : fill_in(kSeveral.in(), results.size()));
   JsonArray reports;
   for (const DelegationRecord& it : results) {
     reports.push_back(

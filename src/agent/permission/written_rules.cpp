@@ -1,0 +1,66 @@
+#include "agent/permission/written_rules.h"
+
+#include <algorithm>
+#include <initializer_list>
+#include <string>
+#include <string_view>
+
+#include "agent/permission.h"
+#include "agent/tool_effects.h"
+#include "base/failure.h"
+#include "base/json/elements.h"
+#include "base/text/ascii.h"
+#include "base/text/fill_in.h"
+#include "base/text/letters.h"
+#include "base/text/trim.h"
+#include "base/text/wildcard.h"
+
+namespace brask {
+
+namespace {
+
+template <class... Kinds>
+bool means_kind(std::string_view pattern) {
+  return (matches_wildcard(pattern, Kinds::tag, true) || ...);
+}
+
+// Agents of other programs have names with blanks and the like for what they do.
+bool may_mean_tool(std::string_view pattern) {
+  const bool is_word = std::ranges::all_of(
+      pattern, [](char c) { return is_letter_or_digit(c) || c == '_' || c == '*' || c == '?'; });
+  return !is_word || to_lower(pattern).starts_with("mcp") || means_builtin_tool(pattern) ||
+         means_kind<ReadPathIntent, WritePathIntent, DeletePathIntent, ExecShellIntent,
+                    NetworkIntent, SubagentIntent, CustomIntent>(pattern);
+}
+
+void check_rules(const Json& rules) {
+  for (const Json& rule : elements(rules)) {
+    const std::string_view action = trim(rule["action"].text().value_or(""));
+    if (may_mean_tool(action)) continue;
+    throw Failure(
+        fill_in("There is no tool `{}`, so a permission rule for it would do nothing", action));
+  }
+}
+
+void check_members(const Json& part, std::string_view place,
+                   std::initializer_list<std::string_view> read) {
+  if (!part.object()) return;
+  for (const auto& [name, value] : *part.object()) {
+    if (std::ranges::find(read, std::string_view(name)) != read.end()) continue;
+    throw Failure(fill_in("Nobody reads `{}.{}` in the settings", place, std::string_view(name)));
+  }
+}
+
+}  // namespace
+
+void check_written_rules(const Json& document) {
+  const Json& permissions = document["tool_permissions"];
+  check_members(permissions, "tool_permissions", {"policy", "interaction", "approval"});
+  check_members(permissions["policy"], "tool_permissions.policy", {"preset", "rules"});
+  check_rules(permissions["policy"]["rules"]);
+  if (const JsonObject* profiles = document["ai"]["agent_profiles"].object()) {
+    for (const auto& [name, profile] : *profiles) check_rules(profile["tool_permission_rules"]);
+  }
+}
+
+}  // namespace brask

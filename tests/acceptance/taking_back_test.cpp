@@ -46,6 +46,9 @@ class Others {
   virtual void save(const std::string& path, const std::string& text) = 0;
   virtual void accept(const std::string& path) = 0;
   virtual void rename(const std::string& path, const std::string& now) = 0;
+  // Writes a file in an editor of his own, and commits it in the application.
+  virtual void commit(const std::string& path, const std::string& text) = 0;
+  virtual void type(const std::string& command) = 0;  // in a terminal of the application
   virtual void other_chat(const std::vector<Step>& steps) = 0;
   virtual void next_turn(const std::vector<Step>& steps) = 0;
 };
@@ -113,6 +116,17 @@ const std::vector<Case>& cases() {
        .endings = {{"reject a", Files{{"a", kFive + "his\n"}}},
                    {"go back", Files{{"a", kFive + "his\n"}}}},
        .meanwhile = [](Others& it) { it.save("a", "A\n2\n3\n4\n5\nhis\n"); }},
+      {.about = "he commits what he has written in another editor while a command runs",
+       .before = {{"a", "1\n"}},
+       .turn = {run(std::string(kWait) + "echo 2 > a")},
+       .endings = {{"go back", Files{{"a", "1\n"}, {"his", "2\n"}}}},
+       .meanwhile = [](Others& it) { it.commit("his", "2\n"); }},
+      {.about = "he adds a line in a terminal while a command runs",
+       .before = {{"a", kFive}},
+       .turn = {edit("a", "1\n", "A\n"), run(std::string(kWait))},
+       .endings = {{"reject a", Files{{"a", kFive + "his\n"}}, {}, here},
+                   {"go back", Files{{"a", kFive + "his\n"}}}},
+       .meanwhile = [](Others& it) { it.type("echo his >> a"); }},
       {.about = "a command of another chat writes while one runs",
        .before = {{"a", "1\n"}, {"b", "1\n"}},
        .turn = {run(std::string(kWait))},
@@ -258,6 +272,14 @@ const std::vector<Case>& cases() {
   return all;
 }
 
+std::map<std::string, std::string> author() {
+  return {{"GIT_CONFIG_GLOBAL", "/dev/null"},
+          {"GIT_AUTHOR_NAME", "A"},
+          {"GIT_AUTHOR_EMAIL", "a@b"},
+          {"GIT_COMMITTER_NAME", "A"},
+          {"GIT_COMMITTER_EMAIL", "a@b"}};
+}
+
 class TakingBack : public ChatTest, public Others, public testing::WithParamInterface<Player> {
  protected:
   void SetUp() override {
@@ -273,7 +295,9 @@ class TakingBack : public ChatTest, public Others, public testing::WithParamInte
     }
     if (!GetParam().is_ours) add_stub_agent();
     start();
-    window.emplace(places());
+    auto environment = author();
+    environment.merge(places());
+    window.emplace(environment);
     for (RunningDaemon* one : {&*daemon, &*window}) {
       while (machine && one->result("ssh_connect", connection())["success"] != true) {
         sleep_for(std::chrono::milliseconds(50));
@@ -378,6 +402,24 @@ class TakingBack : public ChatTest, public Others, public testing::WithParamInte
                        {"newPath", (workspace / project / now).string()}};
     EXPECT_FALSE(window->answer(window->call("rename_file", request)).find("error"));
   }
+  void commit(const std::string& path, const std::string& text) override {
+    std::ofstream(top / project / path) << text;
+    const std::string tree = workspace / project;
+    const Json files{{"repositoryPath", tree}, {"files", JsonArray{path}}};
+    EXPECT_EQ(window->result("git_add_files", files)["success"], true);
+    const Json message{{"repositoryPath", tree}, {"message", "His"}};
+    EXPECT_EQ(window->result("git_commit", message)["success"], true);
+  }
+  void type(const std::string& command) override {
+    window->result(
+        "terminal_create",
+        {{"sessionId", project}, {"shell", "sh"}, {"cwd", (workspace / project).string()}});
+    const std::string line = command + "; touch " + (sync / "typed").string() + "\r";
+    window->result("terminal_write", {{"sessionId", project}, {"data", line}});
+    while (!fs::exists(sync / "typed")) sleep_for(std::chrono::milliseconds(5));
+    fs::remove(sync / "typed");
+    window->result("terminal_close", {{"sessionId", project}});
+  }
   void other_chat(const std::vector<Step>& steps) override {
     const std::string other = create();
     begin(other, steps);
@@ -409,11 +451,7 @@ done)";
     brask::run({.program = "sh",
                 .arguments = {"-c", kEach},
                 .directory = top / project,
-                .environment = {{"GIT_CONFIG_GLOBAL", "/dev/null"},
-                                {"GIT_AUTHOR_NAME", "A"},
-                                {"GIT_AUTHOR_EMAIL", "a@b"},
-                                {"GIT_COMMITTER_NAME", "A"},
-                                {"GIT_COMMITTER_EMAIL", "a@b"}}});
+                .environment = author()});
   }
   Files found() const {
     Files all;

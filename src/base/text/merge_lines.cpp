@@ -70,13 +70,13 @@ std::optional<std::string> merge_lines(std::string_view ours, std::string_view b
   std::size_t at = 0;
   for (auto a = one->begin(), b = other->begin(); a != one->end() || b != other->end();) {
     const bool has_both = a != one->end() && b != other->end();
-    if (has_both && *a != *b && a->begin <= b->end && b->begin <= a->end) return std::nullopt;
     const bool is_same = has_both && *a == *b;
-    const Change& next = b == other->end() || (has_both && a->begin <= b->begin) ? *a : *b;
+    if (has_both && !is_same && a->begin <= b->end && b->begin <= a->end) return std::nullopt;
+    const bool is_ours = has_both ? a->begin <= b->begin : a != one->end();
+    const Change& next = is_ours ? *a : *b;
     for (; at < next.begin; ++at) merged += lines[at];
     merged += next.text;
     at = next.end;
-    const bool is_ours = &next == &*a;
     if (is_ours || is_same) ++a;
     if (!is_ours || is_same) ++b;
   }

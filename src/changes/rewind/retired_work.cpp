@@ -658,8 +658,9 @@ void RetiredWork::add(const OpenReview& review, const std::string& session_id, c
       if (!path) continue;
       const auto keep = [&](const RecordedState& state) {
         const FileState then = review.state(state);
+        const bool is_kept = then.content || !then.stored_at.empty();
         return KeptState{.digest = digest_of(then),
-                         .blob = then.content && !then.link ? review.blob_path(state) : fs::path(),
+                         .blob = is_kept && !then.link ? review.blob_path(state) : fs::path(),
                          .mode = then.mode};
       };
       if (session == session_id) kept[*path].push_back({keep(it.before), keep(it.after)});

@@ -32,8 +32,9 @@ Json read_file(const Json& request, const EventBus&) {
   return read_file_content(path, request["encoding"].text() == "base64");
 }
 
-Json create_directory(const Json& request, const EventBus&) {
+Json create_directory(const Json& request, const FileRouting& routing) {
   const fs::path path = required_local_path(request, kDirectory);
+  const auto writing = routing.note_writing({path});
   std::error_code error;
   const auto status = fs::status(path, error);
   if (fs::exists(status) && !fs::is_directory(status)) {
@@ -208,7 +209,6 @@ void add_file_commands(Router& router, const FileRouting& routing, WorkspaceStor
     return nullptr;
   });
 
-  routing.add(router, {"create_directory"}, kSavesDirectory, create_directory);
   routing.add(router, {"delete_file"}, kSaves, [&](const Json& request, const EventBus&) {
     const fs::path path = required_local_path(request, kPath);
     const auto writing = routing.note_writing({path});
@@ -227,6 +227,7 @@ void add_file_commands(Router& router, const FileRouting& routing, WorkspaceStor
       return command(request, routing);
     };
   };
+  routing.add(router, {"create_directory"}, kSavesDirectory, writes(create_directory));
   routing.add(router, {"rename_file"}, kRenames, writes(rename));
   routing.add(router, {"copy_file", "export_local_file_to_path"}, kCopies, writes(copy));
   routing.add(router, {"paste_files"}, kPastes, writes(paste));

@@ -37,15 +37,17 @@ class FileRouting {
       NoteWriting note_writing = [](const auto&) { return nullptr; },
       NoteTaking note_taking = [](const auto&) {},
       NoteRenaming note_renaming = [](const auto&, const auto&) {})
-      : note_writing(std::move(note_writing)),
-        note_taking(std::move(note_taking)),
+      : note_taking(std::move(note_taking)),
         note_renaming(std::move(note_renaming)),
         workspaces_(workspaces),
         remote_(remote),
-        hosts_(hosts) {}
+        hosts_(hosts),
+        note_writing_(std::move(note_writing)) {}
 
-  // For each command by which the user writes.
-  const NoteWriting note_writing;
+  // For each command by which the user writes. Throws Failure where the folder of a project isn't
+  // there, as on a disk that was pulled out: what is written then lands on another disk, which
+  // nobody sees once the first is back.
+  std::shared_ptr<void> note_writing(const std::vector<std::filesystem::path>& places) const;
   const NoteTaking note_taking;
   const NoteRenaming note_renaming;
 
@@ -105,6 +107,7 @@ class FileRouting {
   const WorkspaceStore& workspaces_;
   const WorkspaceExtState& remote_;
   const RemoteHosts* const hosts_;
+  const NoteWriting note_writing_;
   mutable Guarded<Known> known_;
 };
 

@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "base/crypto/random.h"
-#include "sessions/events/agentic_event.h"
 
 namespace brask {
 

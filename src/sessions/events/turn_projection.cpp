@@ -5,7 +5,6 @@
 
 #include "base/json/text_of.h"
 
-#include "sessions/events/agentic_event.h"
 
 namespace brask {
 

@@ -125,7 +125,7 @@ const std::vector<Case>& cases() {
        .before = {{"a", kFive}},
        .turn = {edit("a", "1\n", "A\n"), run(std::string(kWait))},
        .endings = {{"reject a", Files{{"a", kFive + "his\n"}}, {}, here},
-                   {"go back", Files{{"a", kFive + "his\n"}}}},
+                   {"go back", Files{{"a", "A\n2\n3\n4\n5\nhis\n"}}, {"a"}}},
        .meanwhile = [](Others& it) { it.type("echo his >> a"); }},
       {.about = "a command of another chat writes while one runs",
        .before = {{"a", "1\n"}, {"b", "1\n"}},

@@ -19,6 +19,7 @@
 #include "base/text/trim.h"
 #include "base/time/wall_clock.h"
 #include "changes/review/file_state.h"
+#include "changes/review/folder_files.h"
 #include "changes/review/turn_steps.h"
 #include "settings/workspace_keys.h"
 #include "workspaces/catalog/project.h"
@@ -164,6 +165,12 @@ void ReviewStore::follow_file(const fs::path& from, const fs::path& to) {
     for (const fs::path& it : records) {
       if (fs::exists(it)) follow(it, move);
     }
+    // Nobody else has removed what was in the folder.
+    std::vector<fs::path> gone;
+    for (const fs::path& it : files_in_folder(to).kept) {
+      gone.push_back(from / it.lexically_relative(to));
+    }
+    user_writes_.take(gone);
   } catch (const std::exception& failure) {
     log_warning("changes", "The edits of " + from.string() +
                                " keep its old name: " + std::string(failure.what()));

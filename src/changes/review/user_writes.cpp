@@ -149,8 +149,7 @@ void UserWrites::take(const std::vector<fs::path>& files) {
     std::vector<TurnStep> steps;
     for (const fs::path& file : files) {
       const fs::path place = real_places(file).front();
-      const std::uint64_t changed = change_time(place);
-      if (changed > 0) steps.push_back({.begun_at_ms = changed, .file_path = place});
+      steps.push_back({.begun_at_ms = change_time(place), .file_path = place});
     }
     // Only what has changed a moment ago may be somebody else's.
     std::ranges::sort(steps, std::greater(), &TurnStep::begun_at_ms);

@@ -23,7 +23,7 @@ class UserWrites {
   // result is dropped, and stays so if anything has changed. Never throws: his text goes first.
   std::shared_ptr<void> begin(const std::vector<std::filesystem::path>& places);
 
-  // These files are his as they are, whoever has written them. Never throws.
+  // These files are his as they are, or gone, whoever has written them. Never throws.
   void take(const std::vector<std::filesystem::path>& files);
 
   // He may have written anything in the folder meanwhile. Never throws.

@@ -76,7 +76,7 @@ class Finder {
       files.emplace(path, file);
     }
     for (const auto& [path, spans] : unseen_) {
-      if (files.contains(path)) continue;
+      if (files.contains(path) || has_another_name(path, spans.back().second)) continue;
       const auto [at, next] = spans.front();
       RetiredFile file{
           .moment = at,
@@ -352,6 +352,17 @@ class Finder {
                return *changed <= it.begun_at_ms + kClockTick &&
                       it.begun_at_ms <= time(span.second) + kClockTick;
              });
+           });
+  }
+
+  // Whether an edited file had this name at that moment, and somebody has renamed it since: then it
+  // goes back by its new one.
+  bool has_another_name(const std::string& path, std::size_t then) const {
+    const auto& files = work_.moments[then].files;
+    const auto file = std::ranges::find(files, path, &CheckpointFileRecord::path);
+    return file != files.end() && file->sha256 && !is_there_itself(work_.workspace, path) &&
+           std::ranges::any_of(work_.edits, [&](const auto& it) {
+             return std::ranges::count(it.second, *file->sha256, &TurnStep::after) > 0;
            });
   }
 

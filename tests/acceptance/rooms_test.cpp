@@ -413,6 +413,15 @@ TEST(Rooms, LetAgentsReadWhatIsSharedAndNothingElse) {
   model.reply(text({"Still red"}));
   EXPECT_THAT(ask("And now?"), HasSubstr("Still red"));
 
+  // While its model is off no other one gets to see the project.
+  Json off = model.entry(), other = model.entry();
+  off.set("enabled", false);
+  other.set("id", "other");
+  ann.daemon->result("set_config",
+                     {{"path", "ai.default_models"}, {"value", {{"primary", off["id"]}}}});
+  ann.daemon->result("set_config", {{"path", "ai.models"}, {"value", JsonArray{off, other}}});
+  EXPECT_EQ(ask("And tomorrow?"), "I can't answer right now.");
+
   // Nothing of it is left with a room that is deleted, also when the agent has gone before.
   ann.daemon->result("collab_unmount_agent",
                      {{"roomId", room}, {"roomAgentId", device.substr(0, 8) + ":gardener"}});

@@ -143,13 +143,12 @@ class SessionModels {
     std::optional<std::string> reasoning_preset;
     std::optional<std::string> routing_mode = {};
     std::optional<std::string> service_tier = {};
-    std::optional<std::string> missing =
-        {};              // what the user has heard that the model stands in for
-    Stored stored = {};  // at that time
+    std::optional<std::string> missing = {};  // as the user has heard; the model stands in for it
+    Stored stored = {};                       // at that time
   };
 
-  std::optional<ResolvedModelConfig> bound_pool(const std::optional<SessionMetadata>& session,
-                                                const std::string& reference) const;
+  std::optional<DaemonModelCatalog::Resolved> bound_pool(
+      const std::optional<SessionMetadata>& session, const std::string& reference) const;
   std::optional<Applied> applied(const std::string& session_id, const Stored& stored) const;
   void note(const std::string& session_id, Applied applied);
   void check_expectations(const ModelWish& wish, const std::optional<SessionMetadata>& session,

@@ -44,6 +44,7 @@ void McpHub::start(const std::string& id, const Json& entry, const EventBus& eve
   Server server{.turn = ++turns_,
                 .status = McpStatus::starting,
                 .name = wanted.name,
+                .entry = entry,
                 .starting = outer.child()};
   std::optional<Server> before;
   {
@@ -59,6 +60,7 @@ void McpHub::start(const std::string& id, const Json& entry, const EventBus& eve
     tell_mcp_status(events, id, McpStatus::starting);
     const TakenPlace place(places);
     Server connected = connect(wanted, server.turn, events);
+    connected.entry = entry;
     const Client client = connected.client;
     if (settle(id, std::move(connected), events)) {
       if (!client->is_open()) lose(id, server.turn, client->end_reason(), events);
@@ -171,6 +173,10 @@ void McpHub::follow(const EventBus& events) {
       }
       if (name == "config://changed" && !(*event)->payload["importedKeys"].is_null()) {
         forget_missing();
+        for (const std::string& id : outdated()) {
+          heed({{"action", "toggle"}, {"serverId", id}}, events);
+          if (is_on(id)) under_way.spawn([this, id, events] { start_as_written(id, events); });
+        }
       }
       if (next.index() != 2 && !name.starts_with("workspace-")) continue;
       if (auto now = interactions_.opened(); now && now != opened) {
@@ -200,6 +206,17 @@ void McpHub::start_as_written(const std::string& id, const EventBus& events) {
   } catch (const Failure&) {
     // The server's status says so.
   }
+}
+
+std::vector<std::string> McpHub::outdated() const {
+  std::vector<std::string> ids;
+  const Json document = config_.document();
+  for (const auto now = servers_.lock(); const auto& [id, server] : *now) {
+    const bool runs = server.status == McpStatus::connected || server.status == McpStatus::starting;
+    const Json* entry = mcp_servers_of(document).find(id);
+    if (runs && entry && entry->object() && *entry != server.entry) ids.push_back(id);
+  }
+  return ids;
 }
 
 // Those that start by themselves, and that nobody has started or stopped here.

@@ -7,6 +7,7 @@
 
 #include "agent/workspace/written_path.h"
 #include "base/crypto/random.h"
+#include "base/files/alike_name.h"
 #include "base/files/copy_file.h"
 #include "base/files/replace_file.h"
 #include "base/text/charset.h"
@@ -152,7 +153,7 @@ FileMutationPort::Kept keep_before(const ChangeRecording& recording, const std::
     ::unlink(file->c_str());
     delete file;
   });
-  const fs::path place = written_path(recording.root, path);
+  const fs::path place = named_on_disk(written_path(recording.root, path));
   struct stat status = {};
   if (!scope.is_remote) {
     const int error = is_removed ? ::lstat(place.c_str(), &status) : ::stat(place.c_str(), &status);

@@ -161,7 +161,7 @@ void Writing::name(const std::string& path) {
   const std::uint64_t changed = change_time(place);
   const bool was_just_written = changed + 100 >= change_time_from_now();
   try {
-    found.kept = keep_before(*recording_, path, false, {});
+    found.kept = keep_before(*recording_, place, false, {});
   } catch (const std::exception& failure) {
     *lost_.lock() = lost_for_good(path, failure);
   }

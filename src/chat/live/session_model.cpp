@@ -115,7 +115,7 @@ std::optional<DaemonModelCatalog::Resolved> SessionModels::bound_pool(
 
 EngineModel SessionModels::for_turn(const std::string& session_id,
                                     const std::optional<SessionMetadata>& session,
-                                    const TurnModelWish& wish, const EventBus& events) {
+                                    const TurnTerms& wish, const EventBus& events) {
   Stored stored = Stored::of(session);
   const auto before = applied(session_id, stored);
   auto tier = filled(wish.service_tier);
@@ -127,7 +127,7 @@ EngineModel SessionModels::for_turn(const std::string& session_id,
   if (!tier && before) tier = before->service_tier;
   if (!tier) tier = stored.service_tier;
   std::string reference(trim(wish.model.value_or("")));
-  const bool may_stay = !wish.takes_stored || stored.model.empty();
+  const bool may_stay = !wish.takes_stored_model || stored.model.empty();
   if (reference.empty() && before && may_stay && !is_slot(stored.model)) {
     reference = before->reference;
   }
@@ -148,7 +148,7 @@ EngineModel SessionModels::for_turn(const std::string& session_id,
   }
   const auto usable = preset ? supported(*preset, id) : std::nullopt;
   if (preset && !usable) tell_dropped(session_id, *preset, id, events);
-  if (wish.is_passing) return {std::move(resolved), usable, tier};
+  if (wish.is_passing && session) return {std::move(resolved), usable, tier};
   // The choice stays, so the session goes back to its model as soon as that is there again.
   note(session_id, {.reference = reference,
                     .model_id = id,

@@ -12,6 +12,7 @@
 #include "base/async/fair_mutex.h"
 #include "base/async/guarded.h"
 #include "base/rpc/event_bus.h"
+#include "chat/live/turn_terms.h"
 #include "models/catalog/model_catalog.h"
 #include "models/pools/model_pools.h"
 #include "sessions/store/session_store.h"
@@ -49,15 +50,6 @@ struct ModelWish {
   std::optional<std::string> expected_model = {};
   std::optional<std::string> expected_deployment = {};
   bool must_exist = false;
-};
-
-// What one turn asks for. It holds on, unless it is a passing wish.
-struct TurnModelWish {
-  std::optional<std::string> model = {};
-  std::optional<std::string> reasoning_preset = {};
-  std::optional<std::string> service_tier = {};
-  bool is_passing = false;
-  bool takes_stored = false;  // where the session has one, even if other turns asked for another
 };
 
 struct ModelSelected {
@@ -107,11 +99,12 @@ class SessionModels {
   // Changes what the session works with. When it throws nothing has changed.
   ModelSelected choose(const ModelWish& wish, const EventBus& events);
 
-  // What the session's next turn goes by, with what the turn asks for, if anything. While a model
+  // What the session's next turn goes by, with what the turn asks for, if anything: that holds on,
+  // unless it is a passing wish. While a model
   // is gone the default one stands in, and a preset that the model hasn't got is dropped; the
   // application hears of both. Without any models there is none.
   EngineModel for_turn(const std::string& session_id, const std::optional<SessionMetadata>& session,
-                       const TurnModelWish& wish, const EventBus& events);
+                       const TurnTerms& wish, const EventBus& events);
 
   // Lets turns go on with a model where nobody has chosen any. One that is gone is passed over.
   void propose(const std::string& session_id, const std::optional<SessionMetadata>& session,

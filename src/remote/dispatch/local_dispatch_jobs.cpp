@@ -142,11 +142,11 @@ void LocalDispatchJobs::start(const DispatchJob& job, const std::string& turn_id
   ConversationPrompt prompt{.turn_id = turn_id,
                             .input = std::move(input),
                             .scope = scope_of(job),
-                            .agent_type = filled(job.agent_type),
-                            .model = filled(job.model),
-                            .reasoning_preset = filled(job.reasoning_preset),
-                            .permission = permission_of(job),
-                            .is_alone = permission_of(job).has_value()};
+                            .terms = {.agent_type = filled(job.agent_type),
+                                      .model = filled(job.model),
+                                      .reasoning_preset = filled(job.reasoning_preset),
+                                      .permission = permission_of(job),
+                                      .is_alone = permission_of(job).has_value()}};
   const CancelShield shield;  // it outlives the request that wants it
   std::list<Run> ended;
   const auto runs = runs_.lock();
@@ -174,8 +174,8 @@ void LocalDispatchJobs::run(const DispatchJob& job, ConversationPrompt prompt, c
                                {.session_id = job.session_id,
                                 .session_name = filled(job.title).value_or(std::string(
                                     first_characters(job.prompt_preview, kLongestName))),
-                                .agent_type = prompt.agent_type.value_or("Standard"),
-                                .model_name = prompt.model.value_or("")},
+                                .agent_type = prompt.terms.agent_type.value_or("Standard"),
+                                .model_name = prompt.terms.model.value_or("")},
                                events_);
     }
     const auto accepted = [&] {

@@ -405,6 +405,12 @@ TEST(Chief, RefusesWorkThatNobodyCouldDo) {
     }
     EXPECT_EQ(runs, expected.runs);
   }
+
+  // Another window may have stopped it this very moment.
+  const std::string stopped = it.chief.dispatch(request).mission.id;
+  it.chief.cancel_mission(stopped, "Enough");
+  request.part_of = {stopped};
+  EXPECT_THAT(complaint(), HasSubstr("would belong was stopped"));
 }
 
 TEST(Patrol, TellsOfASituationOnceAndForgetsItWhenItIsOver) {

@@ -45,6 +45,11 @@ struct NewDelegation {
 void insert_mission(Database& database, const MissionRecord& mission,
                     const std::vector<WorkerRunRecord>& workers,
                     const std::optional<DelegationStart>& start) {
+  // Whoever stops the work hears of no part that begins later.
+  if (std::ranges::any_of(mission.part_of,
+                          [&](const std::string& it) { return was_stopped(database, it); })) {
+    throw Failure("The work to which this would belong was stopped");
+  }
   insert_row(database, "missions", mission);
   for (const WorkerRunRecord& run : workers) insert_row(database, "worker_runs", run);
   if (!start) return;

@@ -38,11 +38,11 @@ OpenSessionRequest place_of(const Call& call) {
 OpenSessionRequest open_request(const Call& call) {
   const auto text = [&](auto... names) { return first_text(call.params(), {names...}); };
   OpenSessionRequest request = place_of(call);
-  request.agent_type = text("presetId", "preset_id", "agentType", "agent_type");
-  request.model = text("modelId", "model_id", "modelName", "model_name");
-  request.reasoning_preset =
+  request.terms.agent_type = text("presetId", "preset_id", "agentType", "agent_type");
+  request.terms.model = text("modelId", "model_id", "modelName", "model_name");
+  request.terms.reasoning_preset =
       text("reasoningEffort", "reasoning_effort", "reasoningPreset", "reasoning_preset");
-  request.service_tier = text("serviceTier", "service_tier");
+  request.terms.service_tier = text("serviceTier", "service_tier");
   request.assistant = {
       text("assistantId", "assistant_id"),
       first_boolean(call.params(), {"isAssistantWorkspace", "is_assistant_workspace"}),
@@ -58,17 +58,17 @@ OpenSessionRequest kernel_request(const Call& call) {
                 .workspace_path = path_text(request.workspace_path),
                 .remote_connection_id = filled(request.remote_connection_id),
                 .remote_ssh_host = first_text(call.params(), {"remoteSshHost", "remote_ssh_host"})},
-      .service_tier = filled(request.service_tier),
-      .agent_type = filled(request.preset_id),
-      .model = filled(request.model_id),
-      .reasoning_preset = filled(request.reasoning_effort),
+      .terms = {.agent_type = filled(request.preset_id),
+                .model = filled(request.model_id),
+                .reasoning_preset = filled(request.reasoning_effort),
+                .service_tier = filled(request.service_tier)},
       .permission_policy = filled(request.permission_policy),
       .assistant = {filled(request.assistant_id), request.is_assistant_workspace,
                     request.inject_chief_context},
       .legacy_directory = filled(request.legacy_session_dir)};
   refuse_collab_session(open.session_id);
   validate_session_id(open.session_id);
-  if (mode_id(open.agent_type.value_or("")) == kCollabMode) {
+  if (mode_id(open.terms.agent_type.value_or("")) == kCollabMode) {
     throw Failure(
         "collab_readonly preset can only be mounted internally with a host RoomExecutionContext");
   }
@@ -85,11 +85,7 @@ std::optional<std::string> wanted_mode(const Json& request, const Json& metadata
 
 // What a busy session has accepted goes on after a crash as well.
 std::string noted(TurnQueue& queue, const OpenSessionRequest& request, std::string id) {
-  queue.note_accepted(request.session_id, id, request.scope,
-                      {.agent_type = request.agent_type,
-                       .model = request.model,
-                       .reasoning_preset = request.reasoning_preset,
-                       .service_tier = request.service_tier});
+  queue.note_accepted(request.session_id, id, request.scope, request.terms);
   return id;
 }
 
@@ -110,7 +106,7 @@ Json start_dialog_turn(Call& call, LiveSessions& sessions, TurnQueue& queue) {
       more.object()) {
     metadata.user_message_metadata = more;
   }
-  open.agent_type = wanted_mode(request, metadata.user_message_metadata.value_or(Json()));
+  open.terms.agent_type = wanted_mode(request, metadata.user_message_metadata.value_or(Json()));
   show_images(metadata.user_message_metadata, input.images);
   queue.go_on_with_left(open.session_id);
   noted(queue, open,

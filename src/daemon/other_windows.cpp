@@ -9,6 +9,7 @@
 #include "base/log/log.h"
 #include "chat/dialog_commands.h"
 #include "daemon/capabilities.h"
+#include "models/wire/refused_keys.h"
 
 namespace brask {
 
@@ -28,12 +29,14 @@ void share_family(Router& router, OtherDaemons& others, std::string_view prefix,
   }
 }
 
-// What each daemon carries out for itself: whoever has got the command has all others do the same,
-// in the order in which they hear of it.
-void repeat_everywhere(Router& router, Lifecycle& lifecycle, OtherDaemons& others,
-                       const EventBus& events, std::initializer_list<const char*> names) {
-  constexpr const char* kRepeat = "daemon://repeat";
-  constexpr const char* kIsRepeated = "isRepeated";
+// What daemons tell only each other.
+constexpr const char* kRepeat = "daemon://repeat";
+constexpr const char* kRefusedKey = "daemon://refused-key";
+constexpr const char* kIsRepeated = "isRepeated";
+
+// What each daemon carries out for itself: whoever has got the command has all others do the same.
+void repeat_everywhere(Router& router, OtherDaemons& others,
+                       std::initializer_list<const char*> names) {
   for (const std::string name : names) {
     router.wrap(name, [&others, name](Call& call, const Handler& run) {
       const Json& params = call.raw_params();
@@ -43,25 +46,28 @@ void repeat_everywhere(Router& router, Lifecycle& lifecycle, OtherDaemons& other
       return run(call);
     });
   }
-  const auto repeating = std::make_shared<Task<>>();
-  lifecycle.start.push_back(
-      {"What other windows switch", [=, &router, &others] {
-         *repeating = spawn([=, &router, told = others.heard().subscribe()]() mutable {
-           for (TaskGroup<> under_way;;) {
-             const auto next = wait_any(under_way.next(), told);
-             if (next.index() == 0) continue;
-             const auto* event = std::get_if<Broadcast<HostEvent>::Value>(&std::get<1>(next));
-             if (!event || (*event)->name != kRepeat) continue;
-             const std::string command((*event)->payload["command"].text().value_or(""));
-             Json params = (*event)->payload["params"];
-             params.set(kIsRepeated, true);
-             auto turn = std::make_shared<Router::Turn>(router.line_up(command, params));
-             under_way.spawn(
-                 [=, &router] { router.dispatch(command, params, events, std::move(*turn)); });
-           }
-         });
-       }});
-  lifecycle.stop.push_back({"What other windows switch", [=] { *repeating = {}; }});
+}
+
+// In the order in which it is told.
+void heed_others(Router& router, EventBus::Receiver told, const EventBus& events) {
+  for (TaskGroup<> under_way;;) {
+    const auto next = wait_any(under_way.next(), told);
+    const auto* event =
+        next.index() == 1 ? std::get_if<Broadcast<HostEvent>::Value>(&std::get<1>(next)) : nullptr;
+    if (!event) continue;
+    const Json& payload = (*event)->payload;
+    if ((*event)->name == kRefusedKey) {
+      const auto answer = payload["answer"].text();
+      hear_refused_key(std::string(payload["modelId"].text().value_or("")),
+                       answer ? std::optional<std::string>(*answer) : std::nullopt);
+    } else if ((*event)->name == kRepeat) {
+      const std::string command(payload["command"].text().value_or(""));
+      Json params = payload["params"];
+      params.set(kIsRepeated, true);
+      auto turn = std::make_shared<Router::Turn>(router.line_up(command, params));
+      under_way.spawn([=, &router] { router.dispatch(command, params, events, std::move(*turn)); });
+    }
+  }
 }
 
 }  // namespace
@@ -186,7 +192,8 @@ void connect_other_daemons(Router& router, Lifecycle& lifecycle, Services& servi
         "cancel_acp_dialog_turn", "steer_acp_dialog_turn", "delete_acp_flow_session",
         "delete_session", "delete_persisted_session", "set_session_permission_mode",
         "update_session_permission_mode", "update_active_turn_permission_mode",
-        "update_session_mode", "brask_kernel_switch_preset",
+        "update_session_mode", "brask_kernel_switch_preset", "grant_session_permission",
+        "list_session_permissions",
         // It alone knows what has happened in the turn, and what that asks the user.
         "restore_session_view", "load_session_event_backfill", "get_session_interaction_snapshot",
         "get_session_interaction_mailbox", "get_pending_permission_requests",
@@ -196,6 +203,15 @@ void connect_other_daemons(Router& router, Lifecycle& lifecycle, Services& servi
         "get_acp_session_commands", "get_acp_available_commands"}) {
     others.share(router, name, runs_turn);
   }
+  for (const char* name : {"get_pending_permission_requests", "list_pending_permission_requests"}) {
+    others.gather(router, name, [](const Call& call) {
+      return text_in(call, {"sessionId", "session_id"}).empty();
+    });
+  }
+  constexpr const char* kWaiting = "list_waiting_sessions";
+  const IsHere always = [](const Call&) { return true; };
+  others.answer_others(router, kWaiting, always);
+  others.gather(router, kWaiting, always);
   // What is said to a chat at work waits where that works: so all goes on in its order, and stops
   // together.
   for (const char* name :
@@ -246,9 +262,25 @@ void connect_other_daemons(Router& router, Lifecycle& lifecycle, Services& servi
     });
   }
 
-  // Each window has processes of its own for the user's MCP servers.
-  repeat_everywhere(router, lifecycle, others, services.events,
-                    {"start_mcp_server", "restart_mcp_server", "stop_mcp_server"});
+  // Each window has processes of its own for the user's MCP servers, and its own grants.
+  repeat_everywhere(
+      router, others,
+      {"start_mcp_server", "restart_mcp_server", "stop_mcp_server", "revoke_session_permission"});
+  const auto heeding = std::make_shared<Task<>>();
+  lifecycle.start.push_back(
+      {"What other windows tell", [=, &router, &others, &services] {
+         *heeding = spawn(
+             [&router, &events = services.events, told = others.heard().subscribe()]() mutable {
+               heed_others(router, std::move(told), events);
+             });
+         share_refused_keys([&others](const auto& model, const auto& answer) {
+           others.tell({kRefusedKey, {{"modelId", model}, {"answer", answer}}});
+         });
+       }});
+  lifecycle.stop.push_back({"What other windows tell", [=] {
+                              share_refused_keys(nullptr);
+                              *heeding = {};
+                            }});
 
   const RelayBridge& relay = *all.devices.relay;
   share_family(router, others, "remote_connect_",

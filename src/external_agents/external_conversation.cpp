@@ -52,9 +52,6 @@ class ExternalConversation : public Conversation {
   void start(ConversationPrompt prompt) override {
     if (prompt.turn_id.empty()) prompt.turn_id = "turn_" + new_hex_id();
     prompt.scope = sessions_.find_project(id_, prompt.scope);
-    const AcpSessionLaunchOverrides wishes{.model_id = prompt.model,
-                                           .thought_level = prompt.reasoning_preset,
-                                           .fast_mode = prompt.fast_mode};
     if (const auto& contexts = prompt.input.image_contexts; !contexts.empty()) {
       prompt.input.images = read_images(contexts, sessions_.root_of(id_, prompt.scope));
     }
@@ -65,7 +62,7 @@ class ExternalConversation : public Conversation {
                         .id = id_,
                         .name = prompt.shown_text ? std::optional(excerpt(*prompt.shown_text, 120))
                                                   : std::nullopt,
-                        .overrides = wishes});
+                        .overrides = launch_wishes(prompt.terms)});
     }
     show_images(prompt.metadata, prompt.input.images);
     AgentPrompt turn{.turn_id = prompt.turn_id,
@@ -73,9 +70,7 @@ class ExternalConversation : public Conversation {
                      .shown = prompt.shown_text.value_or(prompt.input.text),
                      .blocks = {},
                      .metadata = std::move(prompt.metadata),
-                     .overrides = wishes,
-                     .permission = prompt.permission,
-                     .is_alone = prompt.is_alone,
+                     .terms = std::move(prompt.terms),
                      .result = std::move(prompt.result)};
     if (!is_blank(turn.text)) turn.blocks.push_back(acp::TextContent{turn.text});
     for (const Json& image : prompt.input.images) turn.blocks.push_back(block_of(image));

@@ -114,8 +114,11 @@ std::shared_ptr<ExternalSessions::Chat> ExternalSessions::chat(const std::string
 AgentPlace ExternalSessions::place_of(const std::string& session_id,
                                       const SessionScope& scope) const {
   const auto metadata = parts_.store.find_metadata(session_id, scope);
-  const auto scratch = parts_.store.engine_sessions().of(session_id);
-  return {scope, parts_.place(scope, metadata, scratch)};
+  const auto scratch = parts_.store.engine_sessions().of(session_id).scratch();
+  AgentPlace place{scope, parts_.place(scope, metadata, scratch)};
+  // Nobody else makes that one, and the agent begins there.
+  if (place.at.root.here() == scratch) std::filesystem::create_directories(scratch);
+  return place;
 }
 
 std::optional<std::filesystem::path> ExternalSessions::root_of(const std::string& session_id,

@@ -22,6 +22,7 @@
 #include "base/rpc/event_bus.h"
 #include "chat/live/session_summary.h"
 #include "chat/live/turn_result.h"
+#include "chat/live/turn_terms.h"
 #include "chat/requests/permission_broker.h"
 #include "external_agents/client/acp_turns.h"
 #include "external_agents/client/agent_question.h"
@@ -44,12 +45,13 @@ struct AgentPrompt {
   std::vector<acp::ContentBlock> blocks;
   std::optional<Json> metadata = {};  // of the message
   std::optional<std::chrono::seconds> limit = {};
-  AcpSessionLaunchOverrides overrides = {};             // for an agent that has yet to start
-  std::optional<DaemonPermissionMode> permission = {};  // as for a ConversationPrompt
-  bool is_alone = false;                                // as for a ConversationPrompt, too
+  TurnTerms terms = {};
   std::optional<std::string> assistant = {};  // whom the user means, if not the workspace's own
   std::shared_ptr<WatchedTurn> result = {};
 };
+
+// What an agent that has yet to start is told of them.
+AcpSessionLaunchOverrides launch_wishes(const TurnTerms& terms);
 
 // A session that is to be made.
 struct NewAgentSession {

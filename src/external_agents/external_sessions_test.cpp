@@ -47,6 +47,13 @@ TEST_F(ExternalSessionsTest, TakesTheModelsOfAnotherAccount) {
   EXPECT_EQ(metadata().model_name, "small");
 }
 
+// The engine's own files of the chat lie beside it.
+TEST_F(ExternalSessionsTest, GivesAgentsWithoutAProjectADirectoryOfTheirOwn) {
+  has_project = false;
+  EXPECT_EQ(ask("say one"), "completed: one");
+  EXPECT_TRUE(fs::is_empty(sessions->place_of("chat", scope).at.root.text));
+}
+
 TEST_F(ExternalSessionsTest, WaitsForAnAgentThatHasNoModelsYet) {
   is_antigravity = true;
   options = {"--modelless", "2"};

@@ -69,8 +69,10 @@ class ExternalSessionsTest : public testing::Test {
         .questions = questions,
         .usage = usage,
         .events = events,
-        .place = [this](const auto&, const auto&,
-                        const auto&) { return WorkPlace{.root = *scope.workspace_path}; },
+        .place =
+            [this](const auto&, const auto&, const std::filesystem::path& scratch) {
+              return WorkPlace{.root = has_project ? *scope.workspace_path : scratch.native()};
+            },
         .agents =
             {.launch = [this](const AgentLaunch&) { return launch(); },
              .account =
@@ -179,6 +181,7 @@ class ExternalSessionsTest : public testing::Test {
   std::string session = "chat";
   std::string client = "stub";
   bool is_antigravity = false;
+  bool has_project = true;
   std::optional<std::string> account;
   std::atomic<pid_t> agent = 0;  // the one that was started last
   int turns = 0;

@@ -23,6 +23,12 @@ constexpr const char* kLog = "acp";
 
 }  // namespace
 
+AcpSessionLaunchOverrides launch_wishes(const TurnTerms& terms) {
+  return {.model_id = terms.model,
+          .thought_level = terms.reasoning_preset,
+          .fast_mode = terms.fast_mode};
+}
+
 void ExternalSessions::tell(std::string_view name, Json payload) const {
   parts_.journals.get_or_create(text_or(payload["sessionId"]))->record(name, payload);
   parts_.events.emit(name, std::move(payload));
@@ -57,12 +63,12 @@ bool ExternalSessions::start(const std::string& session_id, const std::string& c
 
   // From here on the turn runs, whoever is cancelled meanwhile.
   const CancelShield shield;
-  chat->agent->prefer(prompt.overrides);
+  chat->agent->prefer(launch_wishes(prompt.terms));
   chat->agent->expect_turn(prompt.turn_id, admitted->previous);
-  if (prompt.permission) {
-    parts_.permissions.give_turn_mode(session_id, prompt.turn_id, *prompt.permission);
+  if (const auto mode = prompt.terms.permission) {
+    parts_.permissions.give_turn_mode(session_id, prompt.turn_id, *mode);
   }
-  if (prompt.is_alone) parts_.permissions.leave_alone(session_id, prompt.turn_id);
+  if (prompt.terms.is_alone) parts_.permissions.leave_alone(session_id, prompt.turn_id);
   chat->alone = std::move(alone_everywhere);
   chat->turn.set(std::make_shared<RunningTurn>(prompt.turn_id, prompt.result != nullptr));
   // Whoever stops it from now on sees it run.

@@ -52,7 +52,7 @@ std::optional<std::string> session_context(const WorkspaceStore& workspaces, Mem
     if (assistant.root) {
       remembered.assistant = *assistant.root;
       if (const auto persona =
-              persona_prompt(*assistant.root, assistant.works_there && !prompt.permission)) {
+              persona_prompt(*assistant.root, assistant.works_there && !prompt.terms.permission)) {
         parts.push_back(fill_in(kPersona, *persona, *assistant.root));
       }
       if (!session.is_subagent()) {

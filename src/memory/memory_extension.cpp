@@ -12,6 +12,7 @@
 #include "base/text/fill_in.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
+#include "base/text/word_character.h"
 #include "memory/memory_summary.h"
 #include "memory/memory_tools.h"
 #include "memory/records/words.h"
@@ -65,8 +66,7 @@ std::vector<std::string> terms_of(std::string_view message) {
   for (std::string& token : tokens_of(first_characters(message, kRead))) {
     const auto characters = characters_of(token);
     const std::size_t needed = std::ranges::any_of(characters, is_cjk) ? 2 : 3;
-    const auto telling =
-        static_cast<std::size_t>(std::ranges::count_if(characters, is_alphanumeric));
+    const auto telling = static_cast<std::size_t>(std::ranges::count_if(characters, is_in_word));
     if (telling < needed || std::ranges::find(kStopWords, token) != kStopWords.end()) continue;
     terms.push_back(std::move(token));
   }

@@ -16,10 +16,7 @@ Json status_of(FingerprintBrowsers& browsers, const Json& = {}) {
   Json status = browsers.status();
   for (Json& profile : *status.member("profiles").array()) {
     const auto proxy = profile["proxyServer"].text();
-    if (!proxy) continue;
-    // With a "/" in its password it's no proper address, and the password is still there.
-    const std::string address = without_login(std::string(*proxy));
-    profile.set("proxyServer", address.substr(address.rfind('@') + 1));
+    if (proxy) profile.set("proxyServer", without_login(std::string(*proxy)));
   }
   return status;
 }

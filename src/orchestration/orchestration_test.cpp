@@ -202,7 +202,7 @@ TEST(BrowserFamily, KeepsTheLoginOfAProxyFromAgents) {
   const ToolCaller caller{.root = files.path()};
   for (const auto& [proxy, shown] : std::initializer_list<std::array<const char*, 2>>{
            {"http://me:secret@proxy:1", "http://proxy:1"},
-           {"http://me:sec/ret@proxy:2", "proxy:2"},
+           {"http://me:sec/ret@proxy:2", "http://proxy:2"},
            {"socks5://proxy:3", "socks5://proxy:3"}}) {
     browsers.save_profile({.id = "p", .name = "P", .proxy_server = proxy});
     for (const char* tool : {"fingerprint_browser_status", "fingerprint_browser_list_profiles"}) {

@@ -6,9 +6,7 @@
 
 #include "base/json/first_member.h"
 #include "base/log/log.h"
-#include "base/net/url.h"
 #include "base/text/ascii.h"
-#include "base/text/chinese_script.h"
 #include "base/text/fill_in.h"
 #include "base/text/shortened.h"
 #include "base/text/trim.h"
@@ -46,17 +44,13 @@ std::string first_line(std::string_view text) {
 
 std::string language_rule(std::string_view message, const std::optional<std::string>& language) {
   constexpr Wording kNames = {"English", "Simplified Chinese", "Traditional Chinese"};
-  constexpr const char* kRule =
-      "Write the title in {} (unless the user explicitly wrote in another language)";
-  if (!is_blank(language.value_or(""))) {
-    const bool is_known = to_lower(trim(*language)).starts_with("en") ||
-                          chosen_language(language) != Language::english;
-    if (is_known) return fill_in(kRule, kNames.in(chosen_language(language)));
-  } else if (const auto script = chinese_script(to_utf8(message))) {
-    return fill_in(kRule,
-                   *script == ChineseScript::simplified ? kNames.simplified : kNames.traditional);
+  const std::string chosen = to_lower(trim(language.value_or("")));
+  const Language wanted = chosen.empty() ? language_of(message) : chosen_language(chosen);
+  if (wanted == Language::english && !chosen.starts_with("en")) {
+    return "Match the language of the user message";
   }
-  return "Match the language of the user message";
+  return fill_in("Write the title in {} (unless the user explicitly wrote in another language)",
+                 kNames.in(wanted));
 }
 
 std::string excerpt(std::string_view text) { return shortened(trim(text), 400, "..."); }
@@ -69,29 +63,10 @@ std::string question_about(const TitleRequest& request) {
   return question + "Session title:";
 }
 
-// What is said to a model on this machine goes to no other service, also while that model is
-// switched off.
-std::optional<ResolvedModelConfig> model_for_titles(const TitleRequest& request,
-                                                    const ChosenSettings& chosen,
-                                                    const DaemonModelCatalog& models) {
-  if (!models.default_model_id()) return std::nullopt;
-  const auto chat = is_blank(request.chat_model)
-                        ? models.usual_model()
-                        : models.resolve_model_with_fallback(request.chat_model);
-  if (chat && chat->fallback_from) return std::nullopt;
-  if (chat && is_loopback_url(address_that_counts(chat->model.request_url, chat->model.api_base))) {
-    return chat->model;
-  }
-  if (chosen.title_model && !equal_ignoring_case(*chosen.title_model, "fast")) {
-    if (auto model = models.resolve_model(*chosen.title_model)) return model;
-  }
-  return models.small_model();
-}
-
 std::optional<std::string> title_by_model(const TitleRequest& request, const ChosenSettings& chosen,
                                           const DaemonModelCatalog& models) {
   constexpr auto kLimit = std::chrono::seconds(12);
-  const auto model = model_for_titles(request, chosen, models);
+  const auto model = models.small_model_for_chat(request.chat_model, chosen.title_model);
   if (!model) return std::nullopt;
   EngineSettings config = EngineSettings::fresh();
   config.api_key_env.reset();

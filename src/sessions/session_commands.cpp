@@ -173,7 +173,7 @@ Json generate_session_title(Call& call, SessionStore& store, const ConfigStore& 
   }
   try {
     const auto chat = store.find_metadata(id, SessionScope::of(call));
-    if (chat) request.chat_model = chat->model_name;
+    if (chat && !is_external_session(id, chat)) request.chat_model = chat->model_name;
   } catch (const Failure&) {
     // As below.
   }

@@ -7,6 +7,7 @@
 
 #include "base/crypto/encoding.h"
 #include "base/net/test_tls.h"
+#include "base/text/utf8.h"
 
 namespace brask {
 
@@ -115,7 +116,7 @@ ScriptedReply tool_calls(const std::vector<ScriptedCall>& calls) {
     };
     // The arguments come as text, in pieces that are no JSON by themselves.
     const std::string written = write_json(arguments);
-    const std::size_t half = written.size() / 2;
+    const std::size_t half = first_characters(written, count_characters(written) / 2).size();
     add({{"id", id}, {"type", "function"}, {"function", {{"name", name}, {"arguments", ""}}}});
     add({{"function", {{"arguments", written.substr(0, half)}}}});
     add({{"function", {{"arguments", written.substr(half)}}}});

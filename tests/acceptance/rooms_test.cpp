@@ -406,12 +406,33 @@ TEST(Rooms, LetAgentsReadWhatIsSharedAndNothingElse) {
   ask("What was it like?");
   EXPECT_THAT(model.request().bytes, Not(HasSubstr("The roses are red")));
 
+  // Also while the agent speaks of it.
+  keep_back("diary.md", "deny");
+  model.reply(event_stream().delta({{"content", "Red, as"}}).wait().finish("stop").end());
+  model.reply(text({"Nobody knows still"}));
+  bob.ask(room, device, "gardener", "Which colour was it?");
+  model.request();
+  keep_back("plan.md", "deny");
+  model.go_on();
+  bob.wait(room,
+           [](const Json& it) { return Person::messages(it).back() == "Nobody knows still"; });
+  EXPECT_THAT(write_json(bob.get(room)), Not(HasSubstr("Red, as")));
+
   // The project goes on under another name.
   std::filesystem::rename(project, ann.files / "renamed");
   ann.daemon->result("open_workspace", {{"path", (ann.files / "renamed").string()}});
   model.reply(tool_call("6", "Read", Json{{"path", "plan.md"}}));
   model.reply(text({"Still red"}));
   EXPECT_THAT(ask("And now?"), HasSubstr("Still red"));
+
+  // While its model is off no other one gets to see the project.
+  Json off = model.entry(), other = model.entry();
+  off.set("enabled", false);
+  other.set("id", "other");
+  ann.daemon->result("set_config",
+                     {{"path", "ai.default_models"}, {"value", {{"primary", off["id"]}}}});
+  ann.daemon->result("set_config", {{"path", "ai.models"}, {"value", JsonArray{off, other}}});
+  EXPECT_EQ(ask("And tomorrow?"), "I can't answer right now.");
 
   // Nothing of it is left with a room that is deleted, also when the agent has gone before.
   ann.daemon->result("collab_unmount_agent",

@@ -9,12 +9,12 @@
 #include "base/json/elements.h"
 #include "base/json/record_code.h"
 #include "base/text/ascii.h"
-#include "base/text/chinese_script.h"
 #include "base/text/fill_in.h"
 #include "base/text/lines.h"
 #include "base/text/numbers.h"
 #include "base/text/trim.h"
 #include "models/engine_settings.h"
+#include "settings/config/language.h"
 
 namespace brask {
 
@@ -100,23 +100,21 @@ std::string step_text(std::size_t number, std::string_view step) {
   return text + "\n";
 }
 
-// In the language of the plan. Whoever carries it out knows the English words.
-std::string heading(const SavePlanInput& plan, const char* english, const char* simplified,
-                    const char* traditional) {
-  const auto script = chinese_script(plan.title + " " + plan.goal);
-  if (!script) return fill_in("## {}\n\n", english);
-  const bool is_simplified = *script == ChineseScript::simplified;
-  return fill_in("## {} ({})\n\n", is_simplified ? simplified : traditional, english);
+// Whoever carries the plan out knows the English words.
+std::string heading(Language language, const Wording& words) {
+  if (language == Language::english) return fill_in("## {}\n\n", words.english);
+  return fill_in("## {} ({})\n\n", words.in(language), words.english);
 }
 
 std::string plan_text(const SavePlanInput& plan, const std::string& slug) {
+  const Language language = language_of(plan.title + " " + plan.goal);
   std::string text = fill_in(
       "# {}\n\n- **Plan ID**: `{}`\n- **Status**: Ready for Review / Execution\n\n"
       "{}{}\n\n",
-      trim(plan.title), slug, heading(plan, "Goal & Scope", "目标与范围", "目標與範圍"),
+      trim(plan.title), slug, heading(language, {"Goal & Scope", "目标与范围", "目標與範圍"}),
       trim(plan.goal));
   if (!plan.decisions.empty()) {
-    text += heading(plan, "Locked User Decisions", "已确认决策", "已確認決策");
+    text += heading(language, {"Locked User Decisions", "已确认决策", "已確認決策"});
     for (const PlanDecisionRecord& it : plan.decisions) {
       text += fill_in("- **{}** → **{}**", trim(it.question), trim(it.choice));
       const std::string rationale = rationale_of(it);
@@ -124,20 +122,20 @@ std::string plan_text(const SavePlanInput& plan, const std::string& slug) {
     }
     text += "\n";
   }
-  text += heading(plan, "Implementation Steps", "实施步骤", "實施步驟");
+  text += heading(language, {"Implementation Steps", "实施步骤", "實施步驟"});
   for (std::size_t at = 0; at < plan.steps.size(); ++at) {
     if (!is_blank(plan.steps[at])) text += step_text(at + 1, plan.steps[at]);
   }
   text += "\n";
   if (!plan.verification.empty()) {
-    text += heading(plan, "Verification", "验证与验收标准", "驗證與驗收標準");
+    text += heading(language, {"Verification", "验证与验收标准", "驗證與驗收標準"});
     for (const std::string& it : plan.verification) {
       if (!is_blank(it)) text += fill_in("- [ ] {}\n", trim(it));
     }
     text += "\n";
   }
   if (!is_blank(plan.notes)) {
-    text += heading(plan, "Notes & Risks", "备注与风险", "備註與風險");
+    text += heading(language, {"Notes & Risks", "备注与风险", "備註與風險"});
     text += fill_in("{}\n", trim(plan.notes));
   }
   return text;

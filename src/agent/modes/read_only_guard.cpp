@@ -33,11 +33,14 @@ class ToolFilter final : public KernelExtension {
 
   std::string_view id() const override { return "brask.custom_tool_filter"; }
 
+  bool rules_out(std::string_view tool) const override {
+    return lists_tool(blocked_, tool) || !(allowed_.empty() || lists_tool(allowed_, tool));
+  }
   ToolCallDecision before_tool_call(std::string_view tool, std::string_view, const Json&) override {
+    if (!rules_out(tool)) return {};
     if (lists_tool(blocked_, tool)) {
       return {.blocked = fill_in("tool `{}` is blocked by custom preset `{}`", tool, mode_)};
     }
-    if (allowed_.empty() || lists_tool(allowed_, tool)) return {};
     return {.blocked =
                 fill_in("tool `{}` is not in allowedTools for custom preset `{}`", tool, mode_)};
   }
@@ -55,8 +58,11 @@ class ServerFilter final : public KernelExtension {
 
   std::string_view id() const override { return "brask.server_tool_filter"; }
 
+  bool rules_out(std::string_view tool) const override {
+    return is_server_tool(tool) && !lists_tool(allowed_, tool);
+  }
   ToolCallDecision before_tool_call(std::string_view tool, std::string_view, const Json&) override {
-    if (!is_server_tool(tool) || lists_tool(allowed_, tool)) return {};
+    if (!rules_out(tool)) return {};
     return {.blocked = fill_in("tool `{}` isn't among those of mode `{}`", tool, mode_)};
   }
 

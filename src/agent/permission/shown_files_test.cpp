@@ -28,13 +28,16 @@ TEST(KeptFiles, AreFoundWhereverTheyAreRead) {
   std::filesystem::create_directories(directory / "src");
   std::filesystem::create_directories(directory / "linked");
   std::filesystem::create_directories(directory / "deep/er");
-  for (const char* name : {".env", "src/a.key", "src/a.txt", "deep/er/c.key", "deep/-r"})
+  for (const char* name :
+       {".env", "src/a.key", "src/a.txt", "deep/er/c.key", "deep/-r", "Löhne.key"})
     std::ofstream(directory / name);
   std::filesystem::create_symlink("../.env", directory / "linked/settings");
   for (const auto& [line, file] : std::vector<std::pair<std::string, const char*>>{
            {"cat .env", ".env"},
            {"cat .e*", ".env"},
            {"cat **/c*", "deep/er/c.key"},
+           {"cat L?hne.*", "Löhne.key"},
+           {"cat L??hne.*", "Löhne.key"},
            {"cd src && head -n 5 a.{txt,key}", "src/a.key"},
            {"cd src; cat ../.env", ".env"},
            {"cd gone; cat .env", ".env"},

@@ -14,6 +14,7 @@
 #include "base/git/linked_tree.h"
 #include "base/git/run_git.h"
 #include "base/process/cage.h"
+#include "base/text/utf8_locale.h"
 
 namespace brask {
 
@@ -94,11 +95,18 @@ class SurroundingsHere : public Surroundings {
   std::optional<std::vector<path>> matching(
       const std::vector<std::string>& patterns) const override {
     std::vector<path> files;
-    for (const std::string& pattern : patterns) {
+    const auto find = [&](const std::string& pattern) {
       const BoundedGlob found(pattern);
       files.insert(files.end(), found.paths().begin(), found.paths().end());
       throw_if_cancelled();
-      if (found.has_given_up()) return std::nullopt;
+      return !found.has_given_up();
+    };
+    for (const std::string& pattern : patterns) {
+      if (!find(pattern)) return std::nullopt;
+      if (pattern.find_first_of("?[") == pattern.npos) continue;
+      // To a shell without a language one character is one byte, to all others it may be several.
+      const Utf8Locale locale;
+      if (!find(pattern)) return std::nullopt;
     }
     return files;
   }

@@ -132,6 +132,11 @@ CompactionContribution ExtensionRuntime::before_compaction(std::uint64_t tokens,
   return all;
 }
 
+bool ExtensionRuntime::rules_out(std::string_view tool) const {
+  return std::ranges::any_of(mounted_,
+                             [&](const Mounted& it) { return it.extension->rules_out(tool); });
+}
+
 ToolCallDecision ExtensionRuntime::before_tool_call(std::string_view tool, std::string_view call,
                                                     const Json& arguments) const {
   ToolCallDecision decision;

@@ -162,6 +162,8 @@ class KernelExtension {
     return {};
   }
 
+  // Whether that tool can't be called at all, with no arguments.
+  virtual bool rules_out(std::string_view /*tool*/) const { return false; }
   // Tools go by their own names here, also when they are deferred.
   virtual ToolCallDecision before_tool_call(std::string_view /*tool*/, std::string_view /*call*/,
                                             const Json& /*arguments*/) {

@@ -203,7 +203,9 @@ TEST_F(KernelSessionTest, LetsTheModelLookUpAndCallDeferredTools) {
   };
   struct Box : KernelExtension {
     std::vector<ToolSet::Tool> tools;
+    bool is_ruled_out = false;
     std::string_view id() const override { return "box"; }
+    bool rules_out(std::string_view) const override { return is_ruled_out; }
     void before_turn(BeforeTurnCtx& turn) override { turn.tools = tools; }
   };
   const auto made = std::make_shared<DeferredTool>();
@@ -241,6 +243,11 @@ TEST_F(KernelSessionTest, LetsTheModelLookUpAndCallDeferredTools) {
   run(session, "go on");
   EXPECT_EQ(tools_told(), 2u);  // these stand in front of all that was said
   EXPECT_THAT(conversation().back(), testing::ContainsRegex("gone.*\n- box_get\n\ngo on"));
+
+  box->tools = {made};
+  box->is_ruled_out = true;
+  run(session, "once more");
+  EXPECT_EQ(conversation().back(), "user once more");
 }
 
 TEST_F(KernelSessionTest, AnswersEveryCallOfACancelledTurn) {

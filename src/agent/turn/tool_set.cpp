@@ -67,7 +67,9 @@ void ToolSet::describe_lookup(Json spec) {
 
 void ToolSet::compile() {
   std::vector<Tool> active;
-  for (const Offers& offers : names_) active.push_back(offers.queue.front().tool);
+  for (const Offers& offers : names_) {
+    if (!leaves_out(offers.name)) active.push_back(offers.queue.front().tool);
+  }
   catalog_ = ToolCatalog(active, lookup_);
 }
 

@@ -3,7 +3,10 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <string>
+#include <string_view>
+#include <utility>
 #include <vector>
 
 #include "agent/turn/tool_catalog.h"
@@ -26,6 +29,12 @@ class ToolSet {
   // which the log tells as well.
   std::vector<std::string> offer(Scope scope, const std::vector<Tool>& tools);
 
+  // The model never hears of a tool that is left out, whoever offers it. What the rule says of a
+  // name is asked with every offer.
+  using Rule = std::function<bool(std::string_view name)>;
+  void leave_out(Rule rule) { leaves_out_ = std::move(rule); }
+  bool leaves_out(std::string_view name) const { return leaves_out_ && leaves_out_(name); }
+
   // How "GetToolSpec" is described from now on, whatever comes and goes; null: by what is there.
   void describe_lookup(Json spec);
 
@@ -46,6 +55,7 @@ class ToolSet {
   void compile();
 
   std::vector<Offers> names_;
+  Rule leaves_out_;
   Json lookup_;
   ToolCatalog catalog_;
 };

@@ -17,6 +17,7 @@
 #include "agent/workspace/glob_pattern.h"
 #include "base/async/descriptor.h"
 #include "base/text/composed.h"
+#include "base/text/lines.h"
 #include "base/text/os_error.h"
 #include "base/text/utf8.h"
 #include "search/files/glob.h"
@@ -190,9 +191,10 @@ class FileSearcher {
     }
   }
 
-  void search(const WalkedFile& file, std::string_view text) {
-    std::string alike;
-    if (!search_.is_for_ascii) text = alike = composed(text);
+  void search(const WalkedFile& file, std::string_view written) {
+    const std::string alike = search_.is_for_ascii ? "" : composed(written);
+    const std::string_view text = search_.is_for_ascii ? written : alike;
+    const bool is_as_written = text.size() == written.size();
     std::string name;
     std::uint64_t line_number = 1;
     std::size_t counted = 0;  // up to here
@@ -210,7 +212,10 @@ class FileSearcher {
       line_number += static_cast<std::uint64_t>(
           std::count(text.begin() + counted, text.begin() + line->start, '\n'));
       counted = line->start;
-      add(name, line_number, text.substr(line->start, line->end - line->start));
+      // Who edits the line has to know it as it is.
+      add(name, line_number,
+          is_as_written ? text.substr(line->start, line->end - line->start)
+                        : split_lines(written)[line_number - 1]);
       at = line->end;
     }
   }

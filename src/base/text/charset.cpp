@@ -12,20 +12,45 @@ namespace brask {
 
 namespace {
 
-// Chinese characters have two bytes each that ASCII doesn't have. Of the letters that Western
-// languages add to ASCII mostly one stands alone.
+// Common Chinese characters begin with a byte that stands for a sign or a capital letter in the
+// West, have a second one, and seldom stand alone.
 bool is_rather_chinese(std::string_view text) {
-  std::size_t even = 0, odd = 0;
-  const auto is_ascii = [](char c) { return c >= 0; };
-  for (auto at = text.begin();;) {
-    const auto begin = std::find_if_not(at, text.end(), is_ascii);
-    if (begin == text.end()) return even > odd;
-    at = std::find_if(begin, text.end(), is_ascii);
-    ++((at - begin) % 2 == 0 ? even : odd);
+  const auto byte = [&](std::size_t at) {
+    return at < text.size() ? static_cast<unsigned char>(text[at]) : 0;
+  };
+  std::size_t chinese = 0, western = 0;
+  for (std::size_t at = 0; at < text.size(); ++at) {
+    if (byte(at) < 0x80) continue;
+    const bool is_common = byte(at) > 0xA0 && byte(at) < 0xD8;
+    std::size_t characters = 0;
+    for (; byte(at) >= 0x80 && byte(at + 1) >= 0x40; at += 2) ++characters;
+    ++(is_common && characters > 1 ? chinese : western);
   }
+  return chinese > western;
+}
+
+// The commonest characters of Big5 look like kana, Greek and Cyrillic letters in GB2312.
+bool is_simplified(std::string_view text) {
+  std::size_t ideographs = 0, letters = 0;
+  for (const char32_t c : characters_of(text)) {
+    ideographs += c >= 0x4E00 && c <= 0x9FFF;
+    letters += (c >= 0x370 && c <= 0x4FF) || (c >= 0x3040 && c <= 0x312F);
+  }
+  return ideographs > letters;
 }
 
 }  // namespace
+
+std::optional<std::string> from_chinese(std::string_view bytes) {
+  const auto whole = [&](const char* charset) -> std::optional<std::string> {
+    auto text = to_utf8(bytes, charset);
+    return text.find("\uFFFD") == text.npos ? std::optional(std::move(text)) : std::nullopt;
+  };
+  const auto simplified = whole("GB2312");
+  if (simplified && is_simplified(*simplified)) return simplified;
+  const auto traditional = whole("BIG5");
+  return traditional ? traditional : whole("GB18030");
+}
 
 std::optional<std::string> legible(std::string_view file) {
   if (is_utf8(file)) return std::string(file);
@@ -35,7 +60,8 @@ std::optional<std::string> legible(std::string_view file) {
            std::string_view("\t\n\r\f\v\x1B").find(c) == std::string_view::npos;
   };
   if (std::ranges::any_of(file, is_in_no_text)) return std::nullopt;
-  return to_utf8(file, is_rather_chinese(file) ? "GB18030" : "WINDOWS-1252");
+  const auto chinese = is_rather_chinese(file) ? from_chinese(file) : std::nullopt;
+  return chinese ? chinese : to_utf8(file, "WINDOWS-1252");
 }
 
 std::string to_utf8(std::string_view bytes, const std::string& charset) {

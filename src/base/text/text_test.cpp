@@ -3,7 +3,6 @@
 #include <cstdint>
 
 #include "base/text/charset.h"
-#include "base/text/chinese_script.h"
 #include "base/text/composed.h"
 #include "base/text/fill_in.h"
 #include "base/text/first_bytes.h"
@@ -129,25 +128,14 @@ TEST(Legible, GuessesEncodings) {
     std::string_view file;
     std::optional<std::string> text;
   } cases[] = {{"Größe", "Größe"},
-               {"Geh\xE4lter: gr\xF6\xDF"
-                "er\n",
-                "Gehälter: größer\n"},
+               {"Gr\xF6\xDF"
+                "e\n",
+                "Größe\n"},
                {"# \xB1\xA8\xB8\xE6\n", "# 报告\n"},
+               {"# \xA4\xA4\xA4\xE5\n", "# 中文\n"},
                {std::string_view("\xFF\xFE\xA5\x62\n\0", 6), "报\n"},
                {std::string_view("\x89PNG\r\n\x1A\n\0", 9), std::nullopt}};
   for (const auto& it : cases) EXPECT_EQ(legible(it.file), it.text);
-}
-
-TEST(ChineseScript, IsThatOfTheWriter) {
-  using enum ChineseScript;
-  const std::pair<std::string_view, std::optional<ChineseScript>> cases[] = {
-      {"修复登录页面的 bug", simplified},
-      {"修復登入頁面的 bug", traditional},
-      {"中文", simplified},
-      {"Translate 你好 into English", std::nullopt},
-      {"登録画面を直す", std::nullopt},
-      {"Größe", std::nullopt}};
-  for (const auto& [text, script] : cases) EXPECT_EQ(chinese_script(text), script) << text;
 }
 
 TEST(Wildcard, FitsTheWholeText) {

@@ -112,7 +112,13 @@ void add_diff_commands(Router& router, const FileRouting& routing) {
     const std::string content = required_content(params, "content");
     std::optional<std::string> hash;
     if (const auto given = deciding_text(params, {"expectedHash", "expected_hash"})) hash = *given;
-    if (const auto machine = routing.machine_of(params)) {
+    const auto machine = routing.machine_of(params);
+    // The user has seen a text in UTF-8 all the same.
+    const auto there = machine ? machine->read(path) : read_regular_file(path);
+    if (there && !is_utf8(*there)) {
+      throw Failure(fill_in("'{}' isn't in UTF-8, and its encoding would be lost", path));
+    }
+    if (machine) {
       machine->write(path, content, hash);
     } else {
       const auto writing = routing.note_writing({path});

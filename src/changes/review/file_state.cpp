@@ -9,6 +9,7 @@
 
 #include "base/crypto/hash.h"
 #include "base/crypto/random.h"
+#include "base/files/alike_name.h"
 #include "base/files/change_time.h"
 #include "base/files/file_lock.h"
 #include "base/files/fresh_file.h"
@@ -138,7 +139,7 @@ FileState look(const RemoteHost* machine, const fs::path& place) {
 }
 
 fs::path resolved_path(const fs::path& root, const fs::path& told) {
-  const fs::path path = (root / told).lexically_normal();
+  const fs::path path = named_on_disk((root / told).lexically_normal());
   std::error_code error;
   const fs::path real = fs::weakly_canonical(path, error);
   if (error || real == path) return path;

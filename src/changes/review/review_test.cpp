@@ -110,6 +110,15 @@ TEST_F(ReviewTest, ShowsWhatAnAgentHasDoneAndTakesItBack) {
             R"({"session_id":"s","total_changes":0,"total_files":0,"total_turns":0})");
 }
 
+TEST_F(ReviewTest, ShowsTextsInOtherEncodings) {
+  const std::string title = "\xB1\xA8\xB8\xE6\n";
+  std::ofstream(daemon.root / "gbk") << title << "1\n";
+  daemon.change("gbk", title + "2\n");
+  const Json diff = parse_json(daemon.call("get_file_diff", daemon.file("gbk")));
+  EXPECT_EQ(diff["original_content"], "报告\n1\n");
+  EXPECT_EQ(diff["modified_content"], "报告\n2\n");
+}
+
 TEST_F(ReviewTest, FindsAFileInTheWorkingTreeThatIsNamed) {
   const fs::path tree = files / "tree";
   daemon.change("new", "a\n", 1, "other");

@@ -3,18 +3,9 @@
 #include "base/text/composed.h"
 #include "base/text/lower_case.h"
 #include "base/text/utf8.h"
-#include "search/text/character_set.h"
+#include "base/text/word_character.h"
 
 namespace brask {
-
-namespace {
-
-bool is_in_word(char32_t c) {
-  const bool is_unseen = c == 0x200C || c == 0x200D;  // they only join characters
-  return c != '_' && !is_unseen && search::word_characters().contains(c);
-}
-
-}  // namespace
 
 std::string branch_words(std::string_view text, std::size_t most_characters,
                          std::u32string_view ends) {

@@ -209,7 +209,8 @@ CreatedWorktree ManagedWorktrees::create_locked(const std::string& root, const N
                                             error.code().message());
   }
   if (wish.task_slug) {
-    const std::string slug = branch_slug(*wish.task_slug);
+    constexpr std::size_t kMostCharacters = 40;
+    const std::string slug = branch_words(*wish.task_slug, kMostCharacters);
     entry.branch = free_branch(root, "brask/" + (slug.empty() ? entry.worktree_id : slug));
   }
   if (const auto reason = add_worktree(root, entry.path, entry.base_commit, entry.branch)) {
@@ -502,7 +503,5 @@ RegisteredWorktree ManagedWorktrees::registered(const std::string& root,
   }
   throw worktree_failure("worktree_not_found", missing_id(id));
 }
-
-std::string branch_slug(std::string_view task) { return branch_words(task, 40); }
 
 }  // namespace brask

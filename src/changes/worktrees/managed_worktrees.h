@@ -101,7 +101,4 @@ class ManagedWorktrees {
   std::function<bool(const std::string& path)> is_at_work_ = [](const auto&) { return false; };
 };
 
-// "add-oauth-login" for "Add OAuth login!".
-std::string branch_slug(std::string_view task);
-
 }  // namespace brask

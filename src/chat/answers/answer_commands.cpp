@@ -43,7 +43,7 @@ EngineSettings config_for(const ResolvedModelConfig& model) {
 
 struct WantedModel {
   std::optional<ResolvedModelConfig> model;
-  std::optional<std::string> preset;  // of reasoning
+  std::optional<std::string> preset;        // of reasoning
   std::optional<std::string> missing = {};  // for which the model stands in
 };
 
@@ -72,13 +72,12 @@ WantedModel wanted_model(const Json& request, const std::optional<SessionMetadat
   if (chosen["kind"] == "model") reference = text(chosen, {"model_ref", "modelRef"});
   if (!reference) reference = text(selection, {"modelId", "model_id"});
   if (!reference) reference = text(request, {"modelId", "model_id"});
+  const bool is_ours = session && !is_external_session(session->session_id, session);
+  const std::string chat = is_ours ? session->model_name : "";
   if (!reference) wanted.model = models.side_question_model();
-  if (wanted.model) return wanted;
-  if (!reference && session && !equal_ignoring_case(trim(session->model_name), "auto")) {
-    reference = trimmed_text(Json(session->model_name));
-  }
+  if (wanted.model && models.may_hear(*wanted.model, chat)) return wanted;
   if (!models.default_model_id()) return wanted;
-  auto [model, missing] = models.resolve_model_with_fallback(reference.value_or("primary"));
+  auto [model, missing] = *models.model_of_chat(reference.value_or(chat));
   wanted.model = std::move(model);
   wanted.missing = std::move(missing);
   return wanted;

@@ -12,37 +12,20 @@
 #include "base/rpc/event_bus.h"
 #include "chat/live/session_summary.h"
 #include "chat/live/turn_result.h"
+#include "chat/live/turn_terms.h"
 #include "chat/live/user_input.h"
-#include "chat/requests/permission_broker.h"
 #include "sessions/store/session_scope.h"
 
 namespace brask {
 
-// What a turn begins with. What isn't said is taken from the session.
+// What a turn begins with.
 struct ConversationPrompt {
   std::string turn_id;  // made up when blank
   UserInput input;
   std::optional<std::string> shown_text;  // in place of the text, to the user
   SessionScope scope = {};
-  std::optional<std::string> agent_type = {};
-  std::optional<std::string> model = {};
-  std::optional<std::string> reasoning_preset = {};
-  std::optional<std::string> service_tier = {};  // for our own engine
-  std::optional<bool> fast_mode = {};            // for agents of other programs
-  std::optional<Json> metadata = {};             // of the message
-  // What the turn may do without asking. It belongs to this turn alone, and replaces only what
-  // would ask: a session that may do no more than read stays so.
-  std::optional<DaemonPermissionMode> permission = {};
-  // Nobody is there to answer: what the turn would ask is refused at once.
-  bool is_alone = false;
-  // The mode and the model are wanted for this turn alone as well: the session keeps its own.
-  bool is_passing = false;
-  // The missions and workers by whose order it comes, the outermost first: what it begins ends with
-  // them.
-  std::vector<std::string> part_of = {};
-  // It has waited, or comes from a program: where it names no model, the one that is stored with
-  // the session answers, and not one that a turn has asked for since.
-  bool takes_stored_model = false;
+  TurnTerms terms = {};
+  std::optional<Json> metadata = {};  // of the message
   // Is set once when the turn is over, however it ended: also when it is dropped before it begins,
   // or with its session.
   std::shared_ptr<WatchedTurn> result = {};

@@ -1,7 +1,10 @@
+#include <utility>
+
 #include "agent/modes/agent_modes.h"
 #include "agent/turn/turn_lock.h"
 #include "base/async/cancel.h"
 #include "base/json/first_member.h"
+#include "base/text/trim.h"
 #include "chat/live/conversation.h"
 #include "chat/live/delivery_target.h"
 #include "chat/live/live_sessions.h"
@@ -10,6 +13,14 @@
 namespace brask {
 
 namespace {
+
+void read_images(UserInput& input) {
+  if (input.image_contexts.empty()) return;
+  for (Json& image : extract_image_parts({{"images", std::exchange(input.image_contexts, {})}})) {
+    input.images.push_back(std::move(image));
+  }
+  if (is_blank(input.text) && input.images.empty()) throw Failure("userInput cannot be empty");
+}
 
 class EngineConversation : public Conversation {
  public:
@@ -22,7 +33,8 @@ class EngineConversation : public Conversation {
 
   void start(ConversationPrompt prompt) override {
     const auto metadata = store_.find_metadata(id_, prompt.scope);
-    if (is_external_session(id_, metadata) || prompt.agent_type.value_or("").starts_with("acp:")) {
+    std::optional<std::string>& mode = prompt.terms.agent_type;
+    if (is_external_session(id_, metadata) || mode.value_or("").starts_with("acp:")) {
       throw Failure("ACP session '" + id_ + "' cannot be dispatched to built-in brask-kernel");
     }
     const std::string origin(prompt.metadata ? (*prompt.metadata)["origin"].text().value_or("")
@@ -31,15 +43,16 @@ class EngineConversation : public Conversation {
     if (is_delivery) {
       if (!prompt.scope.workspace_id) throw Failure("Missing Chief workspace");
       require_delivery_target(store_, id_, *prompt.scope.workspace_id);
-      if (!prompt.shown_text) prompt.shown_text = kDeliveryLabel;
+      if (!prompt.shown_text) prompt.shown_text = kDeliveryLabel.in();
     }
     // Who asks for the usual agent means whatever mode the session works in, unless he has chosen
     // it.
     const Json& said = prompt.metadata ? *prompt.metadata : Json();
     if (!first_text(said, {"kernelPreset", "kernel_preset"}) &&
-        mode_id(prompt.agent_type.value_or("")) == "standard") {
-      prompt.agent_type.reset();
+        mode_id(mode.value_or("")) == "standard") {
+      mode.reset();
     }
+    read_images(prompt.input);
     show_images(prompt.metadata, prompt.input.images);
     TurnMetadata told{.user_input = is_delivery ? *prompt.shown_text : prompt.input.text,
                       .original_user_input = std::move(prompt.shown_text),
@@ -47,22 +60,14 @@ class EngineConversation : public Conversation {
                       .workspace_id = prompt.scope.workspace_id,
                       .remote_connection_id = prompt.scope.remote_connection_id,
                       .user_message_metadata = std::move(prompt.metadata)};
-    sessions_.start_turn({.session_id = id_,
-                          .scope = std::move(prompt.scope),
-                          .service_tier = std::move(prompt.service_tier),
-                          .agent_type = std::move(prompt.agent_type),
-                          .model = std::move(prompt.model),
-                          .reasoning_preset = std::move(prompt.reasoning_preset),
-                          .is_passing = prompt.is_passing,
-                          .takes_stored_model = prompt.takes_stored_model},
-                         {.id = std::move(prompt.turn_id),
-                          .input = std::move(prompt.input),
-                          .metadata = std::move(told),
-                          .permission = prompt.permission,
-                          .is_alone = prompt.is_alone,
-                          .is_news = is_delivery || origin == kJobOrigin,
-                          .result = std::move(prompt.result)},
-                         events_);
+    sessions_.start_turn(
+        {.session_id = id_, .scope = std::move(prompt.scope), .terms = std::move(prompt.terms)},
+        {.id = std::move(prompt.turn_id),
+         .input = std::move(prompt.input),
+         .metadata = std::move(told),
+         .is_news = is_delivery || origin == kJobOrigin,
+         .result = std::move(prompt.result)},
+        events_);
   }
 
   bool has_taken(const std::string& turn_id) override {
@@ -73,6 +78,7 @@ class EngineConversation : public Conversation {
   }
   std::optional<std::string> steer(UserInput input, const SessionScope& scope) override {
     sessions_.require_machine(id_, scope);
+    read_images(input);
     return sessions_.try_steer(id_, std::move(input));
   }
   DialogCancelStatus cancel(const std::string& turn_id) override {

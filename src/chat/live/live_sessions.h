@@ -23,6 +23,7 @@
 #include "chat/live/session_summary.h"
 #include "chat/live/stored_histories.h"
 #include "chat/live/turn_result.h"
+#include "chat/live/turn_terms.h"
 #include "chat/live/user_input.h"
 #include "chat/requests/permission_broker.h"
 #include "models/working_directory.h"
@@ -55,16 +56,10 @@ struct SessionParts;
 struct OpenSessionRequest {
   std::string session_id;
   SessionScope scope = {};
-  std::optional<std::string> service_tier = {};  // "flex", "priority", as the service has it
-  std::optional<std::string> agent_type = {};
-  std::optional<std::string> model = {};
-  std::optional<std::string> reasoning_preset = {};
+  TurnTerms terms = {};
   // What its agent may do without asking, as a word. Counts when the session is opened.
   std::optional<std::string> permission_policy = {};
   AssistantWish assistant = {};
-  // The mode and the model are wanted for one turn only, if the session has some of its own.
-  bool is_passing = false;
-  bool takes_stored_model = false;  // rather than one that an earlier turn has asked for
   // An older chat that a new session goes on with: where its turns are stored.
   std::optional<std::string> legacy_directory = {};
 
@@ -77,10 +72,8 @@ struct NewTurn {
   std::string id = {};  // made up when blank
   UserInput input;
   TurnMetadata metadata = {};
-  std::optional<DaemonPermissionMode> permission = {};  // as ConversationPrompt has it
-  bool is_alone = false;                                // the same
-  bool is_news = false;                                 // as BeforeTurnCtx has it
-  std::shared_ptr<WatchedTurn> result = {};             // is set when the turn is over
+  bool is_news = false;                      // as BeforeTurnCtx has it
+  std::shared_ptr<WatchedTurn> result = {};  // is set when the turn is over
 };
 
 // A session is opened by its first turn, and closed again when too many others were used

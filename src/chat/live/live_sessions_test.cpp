@@ -58,9 +58,9 @@ TEST_F(LiveSessionsTest, ATurnCanBeCancelledWhileItsModeIsPrepared) {
   };
   Watched<bool> begun;
   parts.extensions.push_back([&] { return std::make_shared<Slow>(begun); });
-  sessions.open_session({.session_id = "s", .agent_type = "corvale"}, events);
+  sessions.open_session({.session_id = "s", .terms = {.agent_type = "corvale"}}, events);
   auto heard = events.subscribe();
-  sessions.start_turn({.session_id = "s", .agent_type = "research"},
+  sessions.start_turn({.session_id = "s", .terms = {.agent_type = "research"}},
                       {.id = "t", .input = {"Hello"}}, events);
   wait_for(begun.until([](bool it) { return it; }));
   EXPECT_EQ(sessions.cancel_turn("s", "t"), DialogCancelStatus::cancelled);
@@ -108,8 +108,8 @@ TEST_F(LiveSessionsTest, ABranchGoesOnWithItsModelAfterARestart) {
   config.set("ai.models", JsonArray{model("m1", "one"), model("m2", "two")}, events);
   auto heard = events.subscribe();
   for (const char* model : {"m1", "m2"}) {
-    sessions.start_turn({.session_id = "s", .model = model}, {.id = model, .input = {"Hi"}},
-                        events);
+    sessions.start_turn({.session_id = "s", .terms = {.model = model}},
+                        {.id = model, .input = {"Hi"}}, events);
     while (std::get<0>(wait_for(heard))->name != "agentic://dialog-turn-failed") {
     }
   }
@@ -179,7 +179,7 @@ TEST_F(LiveSessionsTest, AnOpenChatGoesWhereTheUserMovesIt) {
 TEST_F(LiveSessionsTest, AChatThatNobodyHasMadeIsFoundWhileItsFirstTurnRuns) {
   const SessionScope scope{.workspace_path = files.path()};
   for (const char* id : {"s", "brask-bg-worker-1"}) {
-    sessions.start_turn({.session_id = id, .scope = scope, .agent_type = "research"},
+    sessions.start_turn({.session_id = id, .scope = scope, .terms = {.agent_type = "research"}},
                         {.input = {"Hello"}}, events);
   }
   const auto record = store.find_metadata("s");
@@ -219,13 +219,13 @@ TEST_F(LiveSessionsTest, ATurnMayDoWhatItsOwnModeAllows) {
     }
     turn.abort_reason = "Seen";
     if (!turn.turn_id.starts_with("plan")) return;
-    sessions.start_turn({.session_id = turn.session_id, .agent_type = "autopilot"},
+    sessions.start_turn({.session_id = turn.session_id, .terms = {.agent_type = "autopilot"}},
                         {.id = "do " + turn.session_id, .input = {"Do it"}}, events);
     if (turn.session_id == "b") sessions.switch_mode("b", "review");
   };
   parts.extensions.push_back([&] { return std::make_shared<Probe>(look); });
   for (const char* id : {"a", "b"}) {
-    sessions.start_turn({.session_id = id, .agent_type = "plan"},
+    sessions.start_turn({.session_id = id, .terms = {.agent_type = "plan"}},
                         {.id = "plan " + std::string(id), .input = {"Plan it"}}, events);
     wait_for(sessions.idle());
   }

@@ -155,8 +155,10 @@ std::string LiveSessions::start_turn(OpenSessionRequest request, NewTurn turn,
       store_.create_session(
           request.scope, {.session_id = request.session_id, .agent_type = ready.mode.id}, events);
     }
-    if (turn.permission) permissions_->give_turn_mode(request.session_id, id, *turn.permission);
-    if (turn.is_alone) permissions_->leave_alone(request.session_id, id);
+    if (const auto mode = request.terms.permission) {
+      permissions_->give_turn_mode(request.session_id, id, *mode);
+    }
+    if (request.terms.is_alone) permissions_->leave_alone(request.session_id, id);
     const auto end = [permissions = permissions_, session = request.session_id, id](void*) {
       permissions->end_turn(session, id);
     };
@@ -297,12 +299,7 @@ LiveSessions::Setup LiveSessions::setup(const OpenSessionRequest& request, const
   // The catalogue knows the key. What the environment has for one service must not reach
   // another.
   config.api_key_env.reset();
-  models_
-      ->for_turn(request.session_id, metadata,
-                 {request.model, request.reasoning_preset, request.service_tier,
-                  request.is_passing && metadata, request.takes_stored_model},
-                 events)
-      .apply_to(config);
+  models_->for_turn(request.session_id, metadata, request.terms, events).apply_to(config);
   const auto settings = config_.config();
   apply_settings(*settings, config);
   config.latest_guards = [this] { return shell_guards(*config_.config()); };
@@ -322,8 +319,8 @@ LiveSessions::Setup LiveSessions::setup(const OpenSessionRequest& request, const
   if (!workspace_id && place.project.is_listed) config.place.workspace_id = place.project.id;
   auto assistant = assistant_context(store_.workspaces(), request.assistant, place);
   for (const auto& add : parts_.settings) add(config);
-  AgentMode mode = modes_->for_turn(request.session_id, request.scope, metadata,
-                                    {request.agent_type, request.is_passing && metadata}, config);
+  AgentMode mode =
+      modes_->for_turn(request.session_id, request.scope, metadata, request.terms, config);
   return {std::move(mode),      std::move(config),    std::move(metadata),
           std::move(assistant), std::move(workspace), std::move(place)};
 }
@@ -412,7 +409,7 @@ std::shared_ptr<LiveSession> LiveSessions::open(const OpenSessionRequest& reques
       .turns = std::make_shared<DaemonTurnsPort>(turns_, id, request.scope, events, bridge),
       .tool_seconds = [this] { return config_.config()->ai.tool_execution_timeout_secs; }};
   for (const auto& complete : parts_.ports) complete(setup.config, events, ports);
-  auto extensions = setup.assistant.persona(setup.config.workdir, request.is_passing);
+  auto extensions = setup.assistant.persona(setup.config.workdir, request.terms.is_passing);
   for (const auto& make : parts_.extensions) extensions.push_back(make());
   EngineSettings config = setup.config;
   setup.assistant.apply_to(config);

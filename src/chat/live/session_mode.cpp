@@ -9,18 +9,18 @@ namespace brask {
 
 AgentMode SessionModes::for_turn(const std::string& session_id, const SessionScope& scope,
                                  const std::optional<SessionMetadata>& session,
-                                 const TurnModeWish& wish, const EngineSettings& config) {
+                                 const TurnTerms& wish, const EngineSettings& config) {
   std::string type = session ? session->agent_type : "";
   if (const auto known = known_.lock(); known->contains(session_id)) type = known->at(session_id);
-  if (wish.mode) type = *wish.mode;
+  if (wish.agent_type) type = *wish.agent_type;
   try {
     AgentMode mode = agent_mode(type, config);
-    if (wish.is_passing) return mode;
-    if (wish.mode) known_.lock()->insert_or_assign(session_id, mode.id);
+    if (wish.is_passing && session) return mode;
+    if (wish.agent_type) known_.lock()->insert_or_assign(session_id, mode.id);
     store(session_id, scope, session, mode, config);
     return mode;
   } catch (const UnknownMode& gone) {
-    if (wish.mode) throw;
+    if (wish.agent_type) throw;
     log_warning("chat", session_id + " goes on in the standard mode: " + gone.what());
   }
   AgentMode mode = agent_mode("standard", config);

@@ -10,15 +10,10 @@
 
 #include "agent/modes/agent_modes.h"
 #include "base/async/guarded.h"
+#include "chat/live/turn_terms.h"
 #include "sessions/store/session_store.h"
 
 namespace brask {
-
-// What a turn asks for.
-struct TurnModeWish {
-  std::optional<std::string> mode = {};
-  bool is_passing = false;  // the session keeps its own
-};
 
 // For any task.
 class SessionModes {
@@ -30,7 +25,7 @@ class SessionModes {
   // when there is none of that name. For a mode of the session that is gone by now, the standard
   // one stands in, with no tool that the user had ruled out there, until another one is asked for.
   AgentMode for_turn(const std::string& session_id, const SessionScope& scope,
-                     const std::optional<SessionMetadata>& session, const TurnModeWish& wish,
+                     const std::optional<SessionMetadata>& session, const TurnTerms& wish,
                      const EngineSettings& config);
 
   // The user's choice for a session that works in that directory: gives what that mode is anywhere.

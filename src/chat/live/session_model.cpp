@@ -28,12 +28,6 @@ bool is_slot(std::string_view model) {
   return std::ranges::find(kSlots, to_lower(model)) != kSlots.end();
 }
 
-// Whether the user leaves it to his settings.
-bool leaves_choice(std::string_view model) {
-  return model.empty() || equal_ignoring_case(model, "auto") ||
-         equal_ignoring_case(model, "default");
-}
-
 bool has_binding(const std::optional<SessionMetadata>& session) {
   return session && !session->custom(kBinding).is_null();
 }
@@ -102,22 +96,26 @@ std::optional<std::string> SessionModels::supported(const std::string& preset,
 }
 
 // All of the pool that the session is bound to, if the reference is to the member that was taken.
-std::optional<ResolvedModelConfig> SessionModels::bound_pool(
+std::optional<DaemonModelCatalog::Resolved> SessionModels::bound_pool(
     const std::optional<SessionMetadata>& session, const std::string& reference) const {
   if (!has_binding(session)) return std::nullopt;
   const Json& binding = session->custom(kBinding);
   const auto pool = binding["poolId"].text();
   if (!pool || binding["modelId"] != reference) return std::nullopt;
   try {
-    return catalog_.resolve_pool(*pool, reference);
+    if (auto model = catalog_.resolve_pool(*pool, reference)) {
+      const bool is_other = model->catalog_model_id != reference;
+      return {{*std::move(model), is_other ? std::optional(reference) : std::nullopt}};
+    }
   } catch (const Failure&) {
-    return std::nullopt;  // the pool is gone
+    // The pool is gone.
   }
+  return std::nullopt;
 }
 
 EngineModel SessionModels::for_turn(const std::string& session_id,
                                     const std::optional<SessionMetadata>& session,
-                                    const TurnModelWish& wish, const EventBus& events) {
+                                    const TurnTerms& wish, const EventBus& events) {
   Stored stored = Stored::of(session);
   const auto before = applied(session_id, stored);
   auto tier = filled(wish.service_tier);
@@ -129,20 +127,14 @@ EngineModel SessionModels::for_turn(const std::string& session_id,
   if (!tier && before) tier = before->service_tier;
   if (!tier) tier = stored.service_tier;
   std::string reference(trim(wish.model.value_or("")));
-  const bool may_stay = !wish.takes_stored || stored.model.empty();
+  const bool may_stay = !wish.takes_stored_model || stored.model.empty();
   if (reference.empty() && before && may_stay && !is_slot(stored.model)) {
     reference = before->reference;
   }
   if (reference.empty()) reference = stored.model;
-  std::optional<DaemonModelCatalog::Resolved> chosen;
-  if (leaves_choice(reference)) {
-    chosen = catalog_.usual_model();
-    if (!chosen && reference.empty()) return {std::nullopt, wish.reasoning_preset, tier};
-  } else if (auto pool = bound_pool(session, reference)) {
-    const bool is_other = pool->catalog_model_id != reference;
-    chosen = {*std::move(pool), is_other ? std::optional(reference) : std::nullopt};
-  }
-  if (!chosen) chosen = catalog_.resolve_model_with_fallback(reference);
+  auto chosen = bound_pool(session, reference);
+  if (!chosen) chosen = catalog_.model_of_chat(reference);
+  if (!chosen) return {std::nullopt, wish.reasoning_preset, tier};
   auto& [resolved, fallback_from] = *chosen;
   const std::string id = resolved.catalog_model_id;
   const bool has_heard = before && before->model_id == id && before->missing == fallback_from;
@@ -156,7 +148,7 @@ EngineModel SessionModels::for_turn(const std::string& session_id,
   }
   const auto usable = preset ? supported(*preset, id) : std::nullopt;
   if (preset && !usable) tell_dropped(session_id, *preset, id, events);
-  if (wish.is_passing) return {std::move(resolved), usable, tier};
+  if (wish.is_passing && session) return {std::move(resolved), usable, tier};
   // The choice stays, so the session goes back to its model as soon as that is there again.
   note(session_id, {.reference = reference,
                     .model_id = id,

@@ -12,6 +12,7 @@
 #include "base/async/fair_mutex.h"
 #include "base/async/guarded.h"
 #include "base/rpc/event_bus.h"
+#include "chat/live/turn_terms.h"
 #include "models/catalog/model_catalog.h"
 #include "models/pools/model_pools.h"
 #include "sessions/store/session_store.h"
@@ -49,15 +50,6 @@ struct ModelWish {
   std::optional<std::string> expected_model = {};
   std::optional<std::string> expected_deployment = {};
   bool must_exist = false;
-};
-
-// What one turn asks for. It holds on, unless it is a passing wish.
-struct TurnModelWish {
-  std::optional<std::string> model = {};
-  std::optional<std::string> reasoning_preset = {};
-  std::optional<std::string> service_tier = {};
-  bool is_passing = false;
-  bool takes_stored = false;  // where the session has one, even if other turns asked for another
 };
 
 struct ModelSelected {
@@ -107,11 +99,12 @@ class SessionModels {
   // Changes what the session works with. When it throws nothing has changed.
   ModelSelected choose(const ModelWish& wish, const EventBus& events);
 
-  // What the session's next turn goes by, with what the turn asks for, if anything. While a model
+  // What the session's next turn goes by, with what the turn asks for, if anything: that holds on,
+  // unless it is a passing wish. While a model
   // is gone the default one stands in, and a preset that the model hasn't got is dropped; the
   // application hears of both. Without any models there is none.
   EngineModel for_turn(const std::string& session_id, const std::optional<SessionMetadata>& session,
-                       const TurnModelWish& wish, const EventBus& events);
+                       const TurnTerms& wish, const EventBus& events);
 
   // Lets turns go on with a model where nobody has chosen any. One that is gone is passed over.
   void propose(const std::string& session_id, const std::optional<SessionMetadata>& session,
@@ -143,13 +136,12 @@ class SessionModels {
     std::optional<std::string> reasoning_preset;
     std::optional<std::string> routing_mode = {};
     std::optional<std::string> service_tier = {};
-    std::optional<std::string> missing =
-        {};              // what the user has heard that the model stands in for
-    Stored stored = {};  // at that time
+    std::optional<std::string> missing = {};  // as the user has heard; the model stands in for it
+    Stored stored = {};                       // at that time
   };
 
-  std::optional<ResolvedModelConfig> bound_pool(const std::optional<SessionMetadata>& session,
-                                                const std::string& reference) const;
+  std::optional<DaemonModelCatalog::Resolved> bound_pool(
+      const std::optional<SessionMetadata>& session, const std::string& reference) const;
   std::optional<Applied> applied(const std::string& session_id, const Stored& stored) const;
   void note(const std::string& session_id, Applied applied);
   void check_expectations(const ModelWish& wish, const std::optional<SessionMetadata>& session,

@@ -34,7 +34,8 @@ struct SessionModelsTest : testing::Test {
   // "wire-a high", as a turn gets them that asks for these.
   std::string turn(const std::optional<std::string>& model = {},
                    const std::optional<std::string>& preset = {}) {
-    return shown(models.for_turn(id, store.find_metadata(id), {model, preset}, events));
+    return shown(models.for_turn(id, store.find_metadata(id),
+                                 {.model = model, .reasoning_preset = preset}, events));
   }
   static std::string shown(const EngineModel& engine) {
     return engine.model->model + " " + engine.reasoning_preset.value_or("-");
@@ -60,7 +61,8 @@ TEST_F(SessionModelsTest, WhatATurnAsksForHoldsOn) {
   EXPECT_EQ(turn(), "wire-a low");
   EXPECT_EQ(turn("b", "max"), "wire-b max");
   EXPECT_EQ(turn(), "wire-b max") << "nothing else was stored since";
-  const auto queued = models.for_turn(id, store.find_metadata(id), {.takes_stored = true}, events);
+  const auto queued =
+      models.for_turn(id, store.find_metadata(id), {.takes_stored_model = true}, events);
   EXPECT_EQ(queued.model->catalog_model_id, "a") << "as the chat shows it";
   EXPECT_EQ(turn("b", "max"), "wire-b max");
   EXPECT_EQ(SessionModels(store, catalog)

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/net/url.h"
 #include "base/text/ascii.h"
 #include "chat/events/event_bridge.h"
 #include "models/engine_settings.h"
@@ -50,7 +51,12 @@ SubagentHost subagent_host(const ConfigStore& settings, const DaemonModelCatalog
             const bool is_slot =
                 equal_ignoring_case(name, "fast") || equal_ignoring_case(name, "economy");
             const auto model = is_slot ? models.chosen_as(name) : models.resolve_model(name);
-            if (model) model->apply_to(config);
+            if (!model) return;
+            EngineSettings other = config;
+            model->apply_to(other);
+            // What a model on this machine is told no other service hears.
+            if (is_loopback_url(config.address()) && !is_loopback_url(other.address())) return;
+            config = std::move(other);
           },
       .chosen_model =
           [&settings](const std::string& agent) {

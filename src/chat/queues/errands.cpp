@@ -104,15 +104,15 @@ TurnResult Errands::run(const std::string& session_id, ConversationPrompt prompt
   if (is_blank(prompt.turn_id)) prompt.turn_id = "turn_" + new_hex_id();
   const std::string id = prompt.turn_id;
   const auto first = std::make_shared<WatchedTurn>();
-  const LiveErrand live(new Live{{id, TurnTerms::of(prompt), prompt.scope, true}, session_id});
-  const auto conversation = find_(session_id, prompt.agent_type.value_or(""));
+  const LiveErrand live(new Live{{id, prompt.terms, prompt.scope, true}, session_id});
+  const auto conversation = find_(session_id, prompt.terms.agent_type.value_or(""));
   live_.lock()->insert_or_assign(id, live);
   note_turn(id, live->errand);
   const std::shared_ptr<void> known(nullptr, [&](void*) { live_.lock()->erase(id); });
   try {
     {
       prompt.result = first;
-      prompt.is_passing = true;
+      prompt.terms.is_passing = true;
       const ConversationPrompt said = std::move(prompt);
       if (begin(*conversation, *live, said)) {
         live->change([&](State& state) { state.turns.push_back({id, first}); });

@@ -36,12 +36,12 @@ struct ErrandsTest : testing::Test {
 
   Task<TurnResult> begin(const ErrandListener& listener = {}) {
     return spawn([this, listener] {
-      return errands.run("s",
-                         {.turn_id = "t",
-                          .input = {"Build it"},
-                          .model = "small",
-                          .permission = DaemonPermissionMode::full_access},
-                         listener);
+      return errands.run(
+          "s",
+          {.turn_id = "t",
+           .input = {"Build it"},
+           .terms = {.model = "small", .permission = DaemonPermissionMode::full_access}},
+          listener);
     });
   }
   // A job has ended that somebody has begun.
@@ -64,22 +64,22 @@ TEST_F(ErrandsTest, EndWithTheLastOfAllThatTheyHaveBegun) {
       begin({.accepted = [&] { hear("accepted"); },
              .waits = [&](const TurnResult& last, const auto& all) { hear(last.text + all.at(0)); },
              .goes_on = [&] { hear("goes on"); }});
-  EXPECT_TRUE(chat->turn(1).is_passing);
+  EXPECT_TRUE(chat->turn(1).terms.is_passing);
   *jobs.lock() = {"job"};
   chat->end(1, {End::completed, "Started:"});
   wait_for(heard.until("accepted Started:job "));
 
   // The user's own work there is no part of it.
   wake("The user's server has ended", std::nullopt);
-  EXPECT_EQ(chat->turn(2).permission, std::nullopt);
+  EXPECT_EQ(chat->turn(2).terms.permission, std::nullopt);
   EXPECT_EQ(errands.active_in("s"), std::nullopt);
   chat->end(2, {End::completed, "Yours"});
   EXPECT_EQ(heard.get(), "accepted Started:job ");
 
   wake("The build has ended", errands.find("t"));
   const ConversationPrompt woken = chat->turn(3);
-  EXPECT_EQ(woken.permission, DaemonPermissionMode::full_access);
-  EXPECT_EQ(woken.model, "small");
+  EXPECT_EQ(woken.terms.permission, DaemonPermissionMode::full_access);
+  EXPECT_EQ(woken.terms.model, "small");
   EXPECT_EQ(errands.active_in("s")->id, "t");
   wait_for(heard.until("accepted Started:job goes on "));
   EXPECT_FALSE(errand.finished());
@@ -138,7 +138,7 @@ TEST_F(ErrandsTest, WaitInLineForABusySession) {
   for (const char* text : {"Before", "Build it", "After"}) {
     queue.drain("s");
     EXPECT_EQ(chat->turn(++turns).input.text, text);
-    EXPECT_EQ(chat->turn(turns).permission.has_value(), turns > 1);
+    EXPECT_EQ(chat->turn(turns).terms.permission.has_value(), turns > 1);
     chat->end(turns, {End::completed, text});
   }
   EXPECT_EQ(errand.join().text, "After");

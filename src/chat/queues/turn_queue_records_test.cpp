@@ -31,6 +31,19 @@ TEST(TurnQueueRecords, NotesOfJobsBecomeOneUntilSomebodyReadsThem) {
   EXPECT_EQ(queue.insert(note("c", "C ended")), "c");
 }
 
+// What waits there has to go on as it was wanted, whatever version wrote it.
+TEST(TurnQueueRecords, HoldsOnToTheTermsInStoredFiles) {
+  const Json stored = parse_json(R"({"prompts": [{
+      "content": "Build it", "createdAt": "2026-01-02T03:04:05Z", "errand": "t", "id": "t",
+      "mode": "queue", "sessionId": "s", "status": "pending",
+      "terms": {"agentType": "plan", "model": "large", "reasoningPreset": "high",
+                "serviceTier": "flex", "fastMode": true, "permission": "read_only",
+                "isAlone": true, "partOf": ["boss"]}}]})");
+  const auto queue = from_json<BraskTurnQueueFile>(stored);
+  EXPECT_EQ(queue.prompts.at(0).terms->permission, DaemonPermissionMode::read_only);
+  EXPECT_EQ(to_json(queue), stored);
+}
+
 TEST(TurnQueueRecords, OnlyOldPromptsThatAreOverAreForgotten) {
   BraskTurnQueueFile queue;
   for (int i = 0; i < 205; ++i) {

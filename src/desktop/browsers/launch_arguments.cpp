@@ -46,8 +46,7 @@ std::optional<std::string> platform_of(const BrowserProfile& profile) {
 std::string without_login(const std::string& proxy) {
   const std::size_t scheme = proxy.find("://");
   const std::size_t begin = scheme == proxy.npos ? 0 : scheme + 3;
-  const std::size_t end = std::min(proxy.size(), proxy.find('/', begin));
-  const std::size_t at = std::string_view(proxy).substr(0, end).rfind('@');
+  const std::size_t at = proxy.rfind('@');  // a password may have a "/" in it
   if (at == proxy.npos || at < begin) return proxy;
   return proxy.substr(0, begin) + proxy.substr(at + 1);
 }

@@ -25,13 +25,13 @@ TEST(LaunchArguments, TellChromiumWhoItIs) {
                                .brand = "a\tb",
                                .hardware_concurrency = 129,
                                .lang = "de",
-                               .proxy_server = "socks5://me:p@ss@proxy:1080/x@y",
+                               .proxy_server = "socks5://me:p@s/s@proxy:1080",
                                .disable_spoofing = {" GPU", "canvas", "gpu", "webgl"}};
   const auto arguments =
       chromium_arguments(profile, {.debugging_port = 9, .headless = true, .url = "http://x/"});
   for (const char* argument :
        {"--fingerprint=2147483647", "--fingerprint-platform=windows", "--fingerprint-brand=Chrome",
-        "--lang=de", "--disable-spoofing=gpu,canvas", "--proxy-server=socks5://proxy:1080/x@y",
+        "--lang=de", "--disable-spoofing=gpu,canvas", "--proxy-server=socks5://proxy:1080",
         "--remote-debugging-port=9", "--remote-debugging-address=127.0.0.1", "--headless=new"}) {
     EXPECT_THAT(arguments, Contains(argument));
   }

@@ -9,8 +9,8 @@
 #include "base/text/ascii.h"
 #include "base/text/case_fold.h"
 #include "base/text/utf8.h"
+#include "base/text/word_character.h"
 #include "base/time/rfc3339.h"
-#include "memory/records/words.h"
 
 template struct brask::RecordCode<brask::VoiceVocabularyEntry>;
 
@@ -63,7 +63,7 @@ bool merge(VoiceVocabularyEntry& entry, const std::vector<std::string>& aliases)
 bool is_apart(char32_t c) {
   const bool has_no_blanks = is_cjk(c) || (c >= 0x0E00 && c <= 0x0EFF) ||
                              (c >= 0x1000 && c <= 0x109F) || (c >= 0x1780 && c <= 0x17FF);
-  return is_alphanumeric(c) && !has_no_blanks;
+  return is_in_word(c) && !has_no_blanks;
 }
 
 // Whether a word goes on where the alias begins or ends.

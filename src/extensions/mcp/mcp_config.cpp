@@ -35,20 +35,29 @@ std::optional<Json> read_document(const std::filesystem::path& file) {
   return document;
 }
 
+// Whether the copy holds, whatever stands in the file: an import has brought it, or an older
+// version that didn't note how it left the file.
+bool holds_copy(const Json& settings) {
+  const auto saved = settings[kSaved].text();
+  return saved ? saved == kImportedMcpServers : !mcp_servers_of(settings[kCopy]).empty();
+}
+
 }  // namespace
 
 Json McpConfig::document() const {
   const auto settings = settings_.document();
   const Json& copy = (*settings)[kCopy];
-  const auto saved = (*settings)[kSaved].text();
-  const bool has_copy = !mcp_servers_of(copy).empty();
-  if (saved ? saved == kNoneImported : has_copy) return copy;
-  try {
-    auto document = read_document(file_);
-    // People write servers into the file by hand.
-    if (document && (!has_copy || fingerprint(*document) != saved)) return *std::move(document);
-  } catch (const Failure& failure) {
-    log_warning("mcp", "No servers from " + file_.string() + ": " + failure.what());
+  if (!holds_copy(*settings)) {
+    const bool has_copy = !mcp_servers_of(copy).empty();
+    try {
+      auto document = read_document(file_);
+      // People write servers into the file by hand.
+      if (document && (!has_copy || fingerprint(*document) != (*settings)[kSaved].text())) {
+        return *std::move(document);
+      }
+    } catch (const Failure& failure) {
+      log_warning("mcp", "No servers from " + file_.string() + ": " + failure.what());
+    }
   }
   return is_document(copy) ? copy : Json{{"mcpServers", JsonObject()}};
 }
@@ -70,11 +79,8 @@ void McpConfig::save_file(const Json& document) const {
   try {
     const auto settings = settings_.document();
     const auto stands = read_document(file);
-    const auto saved = (*settings)[kSaved].text();
-    const bool has_copy = !mcp_servers_of((*settings)[kCopy]).empty();
-    // An older version or an import has written over what stood there. Nobody knows whose it is by
-    // now.
-    if (stands && (saved ? saved == kNoneImported : has_copy) && *stands != (*settings)[kCopy]) {
+    // Nobody knows by now whose the servers in the file are.
+    if (stands && holds_copy(*settings) && *stands != (*settings)[kCopy]) {
       set_aside(file, "the settings have other servers");
     }
   } catch (const Failure& failure) {

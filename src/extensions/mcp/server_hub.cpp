@@ -44,6 +44,7 @@ void McpHub::start(const std::string& id, const Json& entry, const EventBus& eve
   Server server{.turn = ++turns_,
                 .status = McpStatus::starting,
                 .name = wanted.name,
+                .entry = entry,
                 .starting = outer.child()};
   std::optional<Server> before;
   {
@@ -59,6 +60,7 @@ void McpHub::start(const std::string& id, const Json& entry, const EventBus& eve
     tell_mcp_status(events, id, McpStatus::starting);
     const TakenPlace place(places);
     Server connected = connect(wanted, server.turn, events);
+    connected.entry = entry;
     const Client client = connected.client;
     if (settle(id, std::move(connected), events)) {
       if (!client->is_open()) lose(id, server.turn, client->end_reason(), events);
@@ -153,24 +155,31 @@ void McpHub::follow(const EventBus& events) {
                               ? std::get_if<Broadcast<HostEvent>::Value>(&std::get<1>(next))
                               : nullptr;
       const std::string_view name = event ? (*event)->name : std::string_view();
+      const Json change = event ? (*event)->payload : Json();
+      const auto start_all = [&](const std::vector<std::string>& ids) {
+        for (const std::string& id : ids) {
+          under_way.spawn([this, id, events] { start_as_written(id, events); });
+        }
+      };
+      bool is_reload = name == "config://changed" && !change["importedKeys"].is_null();
       if (name == "mcp://servers-changed") {
-        const Json& change = (*event)->payload;
-        const auto action = change["action"].text();
+        const std::string action(change["action"].text().value_or(""));
+        const std::string id(change["serverId"].text().value_or(""));
         if (action == "update_auth" || action == "clear_auth") {
-          const std::string id(change["serverId"].text().value_or(""));
-          if (is_on(id)) under_way.spawn([this, id, events] { start_as_written(id, events); });
+          if (is_on(id)) start_all({id});
         } else {
           heed(change, events);
         }
         // Another window has just started all servers, and this one may never have heard of some.
-        if (action && action->starts_with("initialize")) {
-          for (const std::string& id : left_out()) {
-            under_way.spawn([this, id, events] { start_as_written(id, events); });
-          }
-        }
+        if (action.starts_with("initialize")) start_all(left_out());
+        is_reload = action == "initialize";
       }
-      if (name == "config://changed" && !(*event)->payload["importedKeys"].is_null()) {
+      if (is_reload) {
         forget_missing();
+        for (const std::string& id : outdated()) {  // some may be switched off by now
+          heed({{"action", "toggle"}, {"serverId", id}}, events);
+        }
+        start_all(outdated());
       }
       if (next.index() != 2 && !name.starts_with("workspace-")) continue;
       if (auto now = interactions_.opened(); now && now != opened) {
@@ -200,6 +209,17 @@ void McpHub::start_as_written(const std::string& id, const EventBus& events) {
   } catch (const Failure&) {
     // The server's status says so.
   }
+}
+
+std::vector<std::string> McpHub::outdated() const {
+  std::vector<std::string> ids;
+  const Json document = config_.document();
+  for (const auto now = servers_.lock(); const auto& [id, server] : *now) {
+    const bool runs = server.status == McpStatus::connected || server.status == McpStatus::starting;
+    const Json* entry = mcp_servers_of(document).find(id);
+    if (runs && entry && entry->object() && *entry != server.entry) ids.push_back(id);
+  }
+  return ids;
 }
 
 // Those that start by themselves, and that nobody has started or stopped here.

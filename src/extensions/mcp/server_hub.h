@@ -99,12 +99,15 @@ class McpHub {
     McpStatus status{};
     std::optional<std::string> message = {};
     std::string name = {};
+    Json entry = {};  // by which it was started
     McpCatalog catalog = {};
     Client client = {};
     CancelToken starting = {};
   };
 
   void heed(const Json& change, const EventBus& events);
+  // Those that run by another entry than the document has by now.
+  std::vector<std::string> outdated() const;
   void start_as_written(const std::string& id, const EventBus& events);
   std::vector<std::string> left_out() const;
   void tell_all(const std::string& method) const;

@@ -239,23 +239,25 @@ TEST_F(McpHubTest, AsksBeforeAServerGetsWhatTheUserKeepsFromAgents) {
   }
 }
 
-// A mended login counts at once, and so does a folder that the user opens.
+// A mended login counts at once, and so do imported settings and a folder that the user opens.
 TEST_F(McpHubTest, TellsAServerWhatHasChanged) {
   const RemoteServer remote(diary);
-  const auto set_token = [&](const char* token) {
+  const HostEvent login{"mcp://servers-changed", {{"action", "update_auth"}, {"serverId", "s"}}};
+  const HostEvent import{"config://changed", {{"importedKeys", JsonArray{"mcp_servers"}}}};
+  const auto set_token = [&](const char* token, const HostEvent& news) {
     config.edit([&](Json& document) {
       document.object("mcpServers")->set("s", {{"url", remote.url}, {"token", token}});
     });
-    events.emit("mcp://servers-changed", {{"action", "update_auth"}, {"serverId", "s"}});
+    events.emit(news.name, news.payload);
   };
-  set_token("key");
+  set_token("key", login);
   hub.start("s", config.document()["mcpServers"]["s"], events);
   EXPECT_EQ(status(), "Starting: ");
   EXPECT_EQ(status(), "Connected: ");
-  set_token("wrong");
+  set_token("wrong", import);
   EXPECT_EQ(status(), "Starting: ");
   EXPECT_THAT(status(), HasSubstr("HTTP 401: who are you?"));
-  set_token("key");
+  set_token("key", login);
   EXPECT_EQ(status(), "Starting: ");
   EXPECT_EQ(status(), "Connected: ");
 

@@ -116,7 +116,8 @@ class SkillsExtension final : public KernelExtension {
       if (std::ranges::none_of(managed, is_same)) skills.push_back(std::move(skill));
     }
     turn.tools.emplace();
-    if (skills.empty()) {
+    const bool is_allowed = !turn.all_tools || !turn.all_tools->leaves_out("LoadSkill");
+    if (skills.empty() || !is_allowed) {
       told_.reset();
       return;
     }

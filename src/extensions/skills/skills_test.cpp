@@ -83,8 +83,10 @@ TEST_F(SkillsTest, AreToldAgainWhenTheyAreOthersOrTheConversationHasLostThem) {
   const std::string id = "s";
   const auto extension = mounted();
   std::string conversation;
+  ToolSet tools;
   const auto told = [&] {
     BeforeTurnCtx turn{id, id, id, id};
+    turn.all_tools = &tools;
     turn.holds = [&](std::string_view text) {
       return conversation.find(text) != std::string::npos;
     };
@@ -99,6 +101,9 @@ TEST_F(SkillsTest, AreToldAgainWhenTheyAreOthersOrTheConversationHasLostThem) {
   EXPECT_EQ(told(), 0u);
   conversation = "A summary";
   EXPECT_EQ(told(), 1u);
+  conversation.clear();
+  tools.leave_out([](std::string_view name) { return name == "LoadSkill"; });
+  EXPECT_EQ(told(), 0u) << "none could be loaded";
 }
 
 // A project may bring any number of skills that say as much as they like.

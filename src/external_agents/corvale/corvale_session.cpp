@@ -141,6 +141,8 @@ EngineSettings CorvaleTalk::first_config(const std::optional<EngineSettings>& st
   config.unbounded_connection_retries = false;
 
   auto model = stored ? find_session_model(*stored, host_.models) : std::nullopt;
+  // What a model on this machine was told no other one is to hear while that is switched off.
+  if (!model && stored && is_loopback_url(stored->address())) return config;
   const auto effort = model ? config.reasoning_effort : std::nullopt;
   if (!model) {
     if (const auto usual = host_.models.default_model_id()) {

@@ -337,12 +337,15 @@ std::optional<std::size_t> MemoryUpkeep::digest(const Candidate& candidate,
   for (std::size_t at; (at = instructions.find("SCOPE")) != instructions.npos;) {
     instructions.replace(at, 5, scope);
   }
-  const auto answer = within(kPatience, [&] { return ask_(instructions, transcript); });
+  const SessionMetadata& session = candidate.session;
+  const std::string model =
+      is_external_session(session.session_id, session) ? "" : session.model_name;
+  const auto answer = within(kPatience, [&] { return ask_(instructions, transcript, model); });
   if (!answer) throw Failure("model timeout");
   auto payload = from_json<DigestPayload>(object_in_answer(*answer));
 
-  const auto now = sessions_.find_metadata(candidate.session.session_id,
-                                           {.workspace_path = candidate.place->path});
+  const auto now =
+      sessions_.find_metadata(session.session_id, {.workspace_path = candidate.place->path});
   if (!now || activity_of(*now) != activity_of(candidate.session)) return std::nullopt;
   if (!lease.is_at(lease_)) return std::nullopt;  // it went with all that is forgotten
   for (const auto& mark :
@@ -488,9 +491,11 @@ std::size_t MemoryUpkeep::clean_up() {
 }
 
 MemoryUpkeep::Ask digest_model(const DaemonModelCatalog& models) {
-  return [&models](const std::string& instructions, const std::string& transcript) {
+  return [&models](const std::string& instructions, const std::string& transcript,
+                   const std::string& chat_model) -> std::string {
     constexpr std::uint32_t kLongestAnswer = 1024;
-    const auto model = models.small_model();
+    if (models.stays_here(chat_model) && !models.stays_here("")) return R"({"memories": []})";
+    const auto model = models.small_model_for_chat(chat_model);
     if (!model) throw Failure("no configured digest model");
     EngineSettings config;
     model->apply_to(config);

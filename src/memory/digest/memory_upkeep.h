@@ -18,8 +18,10 @@ namespace brask {
 
 class MemoryUpkeep {
  public:
-  // Asks a model; it gets instructions and a conversation. Throws Failure.
-  using Ask = std::function<std::string(const std::string&, const std::string&)>;
+  // Asks a model; it gets instructions and a conversation, and hears which model that was with.
+  // Throws Failure.
+  using Ask = std::function<std::string(const std::string& instructions,
+                                        const std::string& transcript, const std::string& model)>;
 
   // Touches nothing yet. All have to outlive it.
   MemoryUpkeep(const StorageRoots& roots, MemoryEngine& engine, SessionStore& sessions,
@@ -105,7 +107,8 @@ class MemoryUpkeep {
   Task<> work_;
 };
 
-// Asks the fastest model that the user has chosen.
+// Asks the fastest model that the user has chosen. Nothing is remembered of conversations that stay
+// on this machine, unless all do: every model hears of memories.
 MemoryUpkeep::Ask digest_model(const DaemonModelCatalog& models);
 
 }  // namespace brask

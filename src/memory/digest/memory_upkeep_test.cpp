@@ -75,7 +75,7 @@ TEST(MemoryUpkeep, LearnsFromAConversationOnceItHasComeToRest) {
   const auto memory = engine.view(engine.roots_for({.workspace = workspace}));
   std::function<void()> while_it_reads = [] {};
   MemoryUpkeep upkeep(roots, engine, sessions, turns,
-                      [&](const auto&, const std::string& transcript) {
+                      [&](const auto&, const std::string& transcript, const auto&) {
                         asked.push_back(transcript);
                         while_it_reads();
                         return answer;
@@ -177,7 +177,7 @@ TEST(MemoryUpkeep, TakesOverRulesWhereThereAreOnlyNotes) {
   SessionStore sessions(workspaces);
   SessionTurns turns(sessions);
   MemoryEngine engine(roots);
-  MemoryUpkeep upkeep(roots, engine, sessions, turns, [](auto&, auto&) { return ""; });
+  MemoryUpkeep upkeep(roots, engine, sessions, turns, [](auto&...) { return ""; });
   upkeep.run_once(events);
   const auto known =
       engine.view(engine.roots_for({.workspace = workspace})).list(std::nullopt, false).entries;
@@ -223,7 +223,7 @@ TEST(MemoryUpkeep, ReadsOldRecordsButNotWhatTheUserHasHadForgotten) {
     if (forgotten == all) engine.forget_all();
     if (forgotten == all_but_died) fail_to_forget_all(engine, roots.product_home_dir / "memory");
     EXPECT_EQ(memories.list({}, true).entries.size(), forgotten ? 0 : 1);
-    MemoryUpkeep upkeep(roots, engine, sessions, turns, [&](const auto&, const auto&) {
+    MemoryUpkeep upkeep(roots, engine, sessions, turns, [&](const auto&...) {
       ++asked;
       return std::string(R"({"memories": []})");
     });

@@ -12,22 +12,11 @@
 #include "base/text/lower_case.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
-#include "search/text/character_set.h"
+#include "base/text/word_character.h"
 
 namespace brask {
 
 namespace {
-
-const search::CharacterSet& letters_and_digits() {
-  static const search::CharacterSet all = [] {
-    search::CharacterSet all;
-    for (const auto* name : {"Alphabetic", "Nd", "Nl", "No"}) {
-      all.add(search::unicode_property(name).value());
-    }
-    return all;
-  }();
-  return all;
-}
 
 // Whether a word may make the opposite of what is said without it.
 bool turns_meaning(std::string_view token) {
@@ -55,33 +44,13 @@ std::vector<std::string> pieces_of(std::string_view query) {
   for (std::size_t at = 0; at < line.size();) {
     const std::size_t end = std::min(line.find(' ', at), line.size());
     std::u32string piece = characters_of(std::string_view(line).substr(at, end - at));
-    while (!piece.empty() && !is_alphanumeric(piece.back())) piece.pop_back();
-    const auto first = std::ranges::find_if(piece, is_alphanumeric);
+    while (!piece.empty() && !is_in_word(piece.back())) piece.pop_back();
+    const auto first = std::ranges::find_if(piece, is_in_word);
     if (first != piece.end()) pieces.push_back(to_text(piece.substr(first - piece.begin())));
     at = end + 1;
   }
   return pieces;
 }
-
-}  // namespace
-
-bool is_cjk(char32_t c) {
-  constexpr std::array<std::pair<char32_t, char32_t>, 6> kRanges{{{0x3040, 0x30FF},
-                                                                  {0x3400, 0x4DBF},
-                                                                  {0x4E00, 0x9FFF},
-                                                                  {0xAC00, 0xD7AF},
-                                                                  {0xF900, 0xFAFF},
-                                                                  {0x20000, 0x2A6DF}}};
-  return std::ranges::any_of(
-      kRanges, [c](const auto& range) { return range.first <= c && c <= range.second; });
-}
-
-bool is_alphanumeric(char32_t c) {
-  if (c < 0x80) return (c >= '0' && c <= '9') || (c >= 'A' && c <= 'Z') || (c >= 'a' && c <= 'z');
-  return is_cjk(c) || letters_and_digits().contains(c);
-}
-
-namespace {
 
 // As they stand in the text.
 std::vector<std::string> tokens_in_order(std::string_view text) {
@@ -104,7 +73,7 @@ std::vector<std::string> tokens_in_order(std::string_view text) {
       run += c;
     } else {
       end_run();
-      if (is_alphanumeric(c) || c == '-' || c == '_') {
+      if (is_in_word(c) || c == '-' || c == '_') {
         word += c;
       } else {
         end_word();
@@ -186,7 +155,7 @@ std::vector<std::string> query_tokens(std::string_view query) {
   std::vector<std::string> tokens;
   for (const std::string& piece : pieces_of(query)) {
     for (std::string& token : tokens_of(piece)) {
-      if (std::ranges::any_of(characters_of(token), is_alphanumeric)) {
+      if (std::ranges::any_of(characters_of(token), is_in_word)) {
         add_once(tokens, std::move(token));
       }
     }
@@ -227,7 +196,7 @@ std::string slug_of(std::string_view text) {
   std::size_t characters = 0;
   bool apart = false;
   for (const char32_t c : characters_of(text)) {
-    if (!is_cjk(c) && (c >= 0x80 || !is_alphanumeric(c))) {
+    if (!is_cjk(c) && (c >= 0x80 || !is_in_word(c))) {
       apart = true;
       continue;
     }

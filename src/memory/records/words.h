@@ -46,11 +46,6 @@ std::string slug_of(std::string_view text);
 // Whether other systems keep that name for a device, such as "con" or "aux.txt".
 bool is_device_name(std::string_view file_name);
 
-// Whether the character is Chinese, Japanese or Korean.
-bool is_cjk(char32_t character);
-// Whether the character is a letter or digit of any script.
-bool is_alphanumeric(char32_t character);
-
 // "sk…cdef", as a key is shown.
 std::string masked(std::string_view secret);
 

@@ -27,6 +27,7 @@ TEST(Tokens, AreWordsAndPairsOfCharacters) {
   EXPECT_THAT(tokens_of("Hello, World! hello Foo-bar_baz"),
               ElementsAre("foo-bar_baz", "hello", "world"));
   EXPECT_THAT(tokens_of("AI数据库"), ElementsAre("ai", "据库", "数据", "数据库"));
+  EXPECT_THAT(tokens_of("हिन्दी भाषा"), ElementsAre("भाषा", "हिन्दी"));
   EXPECT_FLOAT_EQ(token_similarity({"a", "b", "c"}, {"a", "b", "c", "d"}), 1);
   EXPECT_FLOAT_EQ(token_similarity({"a", "b", "c"}, {"a", "b", "c", "d", "e", "f", "g"}), 3.0F / 7);
 }

@@ -4,6 +4,7 @@
 
 #include "base/json/first_member.h"
 #include "base/log/log.h"
+#include "base/net/url.h"
 #include "base/text/ascii.h"
 #include "base/text/trim.h"
 #include "models/reasoning/request_options.h"
@@ -29,6 +30,10 @@ std::optional<std::string> key_of(const ParsedModel& model) {
   std::optional<std::string> key = model.api_key;
   if (!key && model.api_key_env) key = environment_value(*model.api_key_env);
   return key ? key : usual_api_key(model.kind, address_of(model));
+}
+
+bool is_here(const ResolvedModelConfig& model) {
+  return is_loopback_url(address_that_counts(model.request_url, model.api_base));
 }
 
 // What the user has made "primary" or the like, where that is meant and can't be used.
@@ -127,6 +132,17 @@ std::optional<ResolvedModelConfig> DaemonModelCatalog::resolve_selection(
   return resolve_model(selection.as<ModelChoice>()->model_ref);
 }
 
+std::optional<DaemonModelCatalog::Resolved> DaemonModelCatalog::model_of_chat(
+    std::string_view reference) const {
+  const bool leaves_choice = reference.empty() || equal_ignoring_case(reference, "auto") ||
+                             equal_ignoring_case(reference, "default");
+  if (leaves_choice) {
+    auto usual = usual_model();
+    if (usual || reference.empty()) return usual;
+  }
+  return resolve_model_with_fallback(reference);
+}
+
 std::optional<DaemonModelCatalog::Resolved> DaemonModelCatalog::usual_model() const {
   if (!default_model_id()) return std::nullopt;
   std::optional<std::string> missing;
@@ -159,11 +175,33 @@ std::optional<ResolvedModelConfig> DaemonModelCatalog::chosen_as(std::string_vie
   return model ? std::optional(whole(*model, *configured)) : std::nullopt;
 }
 
-std::optional<ResolvedModelConfig> DaemonModelCatalog::small_model() const {
+std::optional<ResolvedModelConfig> DaemonModelCatalog::small_model(
+    const std::optional<std::string>& chosen) const {
+  if (chosen && !equal_ignoring_case(*chosen, "fast")) {
+    if (auto model = resolve_model(*chosen)) return model;
+  }
   for (const char* slot : {"fast", "economy"}) {
     if (auto model = chosen_as(slot)) return model;
   }
   return resolve_model("primary");
+}
+
+bool DaemonModelCatalog::stays_here(std::string_view reference) const {
+  const auto chat = default_model_id() ? model_of_chat(reference) : std::nullopt;
+  return chat && (chat->fallback_from || is_here(chat->model));
+}
+
+bool DaemonModelCatalog::may_hear(const ResolvedModelConfig& model,
+                                  std::string_view reference) const {
+  return is_here(model) || !stays_here(reference);
+}
+
+std::optional<ResolvedModelConfig> DaemonModelCatalog::small_model_for_chat(
+    std::string_view reference, const std::optional<std::string>& chosen) const {
+  auto model = small_model(chosen);
+  if (!model || may_hear(*model, reference)) return model;
+  auto chat = model_of_chat(reference);
+  return chat->fallback_from ? std::nullopt : std::optional(std::move(chat->model));
 }
 
 std::optional<ResolvedModelConfig> DaemonModelCatalog::side_question_model() const {
@@ -180,10 +218,7 @@ std::optional<ResolvedModelConfig> DaemonModelCatalog::side_question_model() con
 std::optional<ResolvedModelConfig> DaemonModelCatalog::commit_model() const {
   const auto settings = settings_.config();
   const auto* chosen = settings->ai.task_models.git_commit.as<FixedModel>();
-  if (chosen && !equal_ignoring_case(chosen->model_id, "fast")) {
-    if (auto model = resolve_model(chosen->model_id)) return model;
-  }
-  return small_model();
+  return small_model(chosen ? std::optional(chosen->model_id) : std::nullopt);
 }
 
 std::vector<ResolvedModelConfig> DaemonModelCatalog::fallbacks_of(

@@ -62,13 +62,26 @@ class DaemonModelCatalog {
   std::optional<ResolvedModelConfig> resolve_pool(std::string_view pool_id,
                                                   std::string_view first = {}) const;
   std::optional<ResolvedModelConfig> resolve_selection(const ModelSelection& selection) const;
-  // What a chat works with for which the user has chosen nothing else. Nothing without any models.
-  std::optional<Resolved> usual_model() const;
+  // What a chat works with that has this reference. When it is blank, "auto" or "default", that is
+  // what the user has chosen for all chats; nothing without any models. Else it throws Failure
+  // then.
+  std::optional<Resolved> model_of_chat(std::string_view reference) const;
   // What he has chosen as "primary", "fast" or "economy", where he has: resolve_model() takes the
   // primary one for those that he hasn't.
   std::optional<ResolvedModelConfig> chosen_as(std::string_view slot) const;
-  // For small work beside the chats: the fast model, else the economical one, else the primary one.
-  std::optional<ResolvedModelConfig> small_model() const;
+  // For small work beside the chats: the one that he has chosen for it, unless that is "fast"; else
+  // the fast model, the economical one, or the primary one.
+  std::optional<ResolvedModelConfig> small_model(
+      const std::optional<std::string>& chosen = {}) const;
+  // The same for work on what was said in the chat that has this reference: if need be the chat's
+  // own model does it, and nobody while that can't be used.
+  std::optional<ResolvedModelConfig> small_model_for_chat(
+      std::string_view reference, const std::optional<std::string>& chosen = {}) const;
+  // Whether what is said in that chat is for a model on this machine. So it is taken to be where
+  // the chat's model can't be used.
+  bool stays_here(std::string_view reference) const;
+  // Whether the model may read that, when nobody has chosen it for the chat.
+  bool may_hear(const ResolvedModelConfig& model, std::string_view reference) const;
   // What he has chosen for questions beside a chat; nothing when they are for the chat's own model.
   std::optional<ResolvedModelConfig> side_question_model() const;
   // Who writes commit messages.
@@ -81,6 +94,8 @@ class DaemonModelCatalog {
   std::shared_ptr<const ConfiguredModels> configured() const;
 
  private:
+  std::optional<Resolved> usual_model() const;
+
   struct Parsed {
     std::shared_ptr<const Json> document;  // what the models were read from
     std::shared_ptr<const ConfiguredModels> models;

@@ -206,6 +206,45 @@ TEST(DaemonModelCatalog, FollowsTheSettingsAndFallsBackToTheDefaultModel) {
   EXPECT_EQ(catalog.resolve_model("a")->proxy_url, "");  // also none of the environment's
 }
 
+// A title or a memory would tell another service what was said to the one on this machine.
+TEST(DaemonModelCatalog, KeepsWhatIsSaidToAModelOnThisMachineFromOthers) {
+  const TemporaryDirectory files;
+  const EventBus events(64);
+  ConfigStore settings(files / "app.json");
+  const PublicCatalogService known(files / "catalog.json");
+  const DaemonModelCatalog catalog(settings, known);
+  const auto with = [&](const char* slots, bool is_on) {
+    const auto model = [](const char* id, const char* url, bool enabled) {
+      return Json{{"id", id}, {"base_url", url}, {"enabled", enabled}};
+    };
+    settings.set("ai",
+                 {{"default_models", parse_json(slots)},
+                  {"models", JsonArray{model("gate", "https://gate.example/v1", true),
+                                       model("small", "http://127.0.0.1:2/v1", true),
+                                       model("here", "http://localhost:1/v1", is_on)}}},
+                 events);
+  };
+  const struct {
+    const char* slots;
+    bool is_on;
+    const char* chat;
+    const char* worker;
+  } cases[] = {
+      {R"({"primary": "gate", "fast": "gate"})", true, "gate", "gate"},
+      {R"({"primary": "gate", "fast": "gate"})", true, "here", "here"},
+      {R"({"primary": "gate", "fast": "gate"})", false, "here", ""},
+      {R"({"primary": "gate", "fast": "small"})", false, "here", "small"},
+      {R"({"primary": "here", "fast": "gate"})", true, "", "here"},
+      {R"({"primary": "here", "fast": "gate"})", true, "gate", "gate"},
+      {R"({"primary": "here", "fast": "gate"})", false, "", ""},
+  };
+  for (const auto& [slots, is_on, chat, worker] : cases) {
+    with(slots, is_on);
+    const auto model = catalog.small_model_for_chat(chat);
+    EXPECT_EQ(model ? model->catalog_model_id : "", worker) << slots << is_on << chat;
+  }
+}
+
 TEST(DaemonModelCatalog, AsksTheChannelFirstThatTheUserHasChosen) {
   const TemporaryDirectory files;
   const EventBus events(64);

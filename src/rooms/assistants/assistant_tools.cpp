@@ -8,6 +8,7 @@
 #include "base/json/first_member.h"
 #include "base/json/schema.h"
 #include "base/text/ascii.h"
+#include "base/text/fill_in.h"
 #include "base/text/utf8.h"
 #include "rooms/mentions/mention_prompt.h"
 #include "rooms/store/room_view.h"
@@ -237,10 +238,7 @@ Json post_reply(const AssistantCall& call) {
   TavelBridge::note([&] { bridge.store.set_task_reply(task.task_id, status, body, names); });
   if (tripped) {
     TavelBridge::note([&] {
-      call.post("已触达连续交接上限（" + std::to_string(hops.hop_count) + "/" +
-                    std::to_string(endpoint.max_hops) +
-                    "），已自动暂停云端 Tavel 接力，请人类介入（发言或重置跳数后恢复）。",
-                {}, event_id);
+      call.post(fill_in(kTooManyHops.in(), hops.hop_count, endpoint.max_hops), {}, event_id);
     });
   }
   call.tell({{"circuitTripped", tripped}, {"eventId", event_id}, {"status", status}});
@@ -263,12 +261,17 @@ Json report_progress(const AssistantCall& call) {
 
 Json yield_human(const AssistantCall& call) {
   const std::string reason = call.scrubbed(required_text(call.arguments, {"reason"}));
-  std::string text = "**请求人类介入（已暂停自动执行）**\n\n- 原因：" + reason;
+  constexpr Wording kReason = {"**A human is needed (paused until then)**\n\n- Reason: ",
+                               "**请求人类介入（已暂停自动执行）**\n\n- 原因：",
+                               "**請求人類介入（已暫停自動執行）**\n\n- 原因："},
+                    kQuestions = {"\n\n**Questions:**\n", "\n\n**待确认问题：**\n",
+                                  "\n\n**待確認問題：**\n"};
+  std::string text = kReason.in() + reason;
   std::size_t number = 0;
   for (const Json& question : elements(call.arguments["questions"])) {
     const auto asked = trimmed_text(question);
     if (!asked) continue;
-    if (++number == 1) text += "\n\n**待确认问题：**\n";
+    if (++number == 1) text += kQuestions.in();
     text += std::to_string(number) + ". " + call.scrubbed(*asked) + "\n";
   }
   call.bridge.store.set_task(call.task.task_id, "yielded", reason);

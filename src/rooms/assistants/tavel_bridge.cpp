@@ -196,11 +196,17 @@ TavelThreadHopsRecord count_hops(TavelBridgeStore& store, const TriggeredMention
       from_agent ? store.count_hop(mention.room_id, thread, endpoint.max_hops, mention.event_id)
                  : store.hops(mention.room_id, thread);
   if (!hops.tripped) return hops;
-  const std::string reached = "已触达连续交接上限（" + std::to_string(hops.hop_count) + "/" +
-                              std::to_string(endpoint.max_hops) + "），";
-  if (!from_agent) throw Failure(reached + "当前话题已熔断，请人类介入或重置跳数后恢复。");
-  create_task("tripped");
-  throw Failure(reached + "已自动暂停云端 Tavel 接力，请人类介入（发言或重置跳数后恢复）。");
+  if (from_agent) {
+    create_task("tripped");
+    throw Failure(fill_in(kTooManyHops.in(), hops.hop_count, endpoint.max_hops));
+  }
+  constexpr Wording kStopped = {
+      "The assistants have handed over {} of {} times. This thread is stopped until a human steps "
+      "in "
+      "or resets the count.",
+      "已触达连续交接上限（{}/{}），当前话题已熔断，请人类介入或重置跳数后恢复。",
+      "已觸達連續交接上限（{}/{}），目前話題已熔斷，請人類介入或重設跳數後恢復。"};
+  throw Failure(fill_in(kStopped.in(), hops.hop_count, endpoint.max_hops));
 }
 
 // What the assistant is told of his task.

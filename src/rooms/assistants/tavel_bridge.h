@@ -17,8 +17,16 @@
 #include "rooms/mentions/mention_runner.h"
 #include "rooms/messages/chat_messages.h"
 #include "rooms/store/rooms.h"
+#include "settings/config/language.h"
 
 namespace brask {
+
+// How many times assistants have handed over to each other, and may.
+inline constexpr Wording kTooManyHops = {
+    "The assistants have handed over {} of {} times. They pause until a human says something or "
+    "resets the count.",
+    "已触达连续交接上限（{}/{}），已自动暂停云端 Tavel 接力，请人类介入（发言或重置跳数后恢复）。",
+    "已觸達連續交接上限（{}/{}），已自動暫停雲端 Tavel 接力，請人類介入（發言或重設跳數後恢復）。"};
 
 // For any number of tasks.
 class TavelBridge {

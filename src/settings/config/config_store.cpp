@@ -319,9 +319,7 @@ ConfigStore::Import ConfigStore::import(const JsonObject& values, bool are_whole
   // What came in counts, whatever stands in the file that these servers have as well.
   if (std::ranges::any_of(done.paths,
                           [](const auto& path) { return path.starts_with("mcp_servers"); })) {
-    remove_at_path(after, kSavedMcpServers);
-    const JsonObject* const servers = std::as_const(after)["mcp_servers"]["mcpServers"].object();
-    if (servers && servers->empty()) after.set(kSavedMcpServers, kNoneImported);
+    after.set(kSavedMcpServers, kImportedMcpServers);
   }
   check_import(after);
   const bool has_rules = std::ranges::any_of(

@@ -91,15 +91,16 @@ JsonArray told_of_import(const Json& before, const Json& after) {
 
 // What protects the user is named also where he has never chosen it. Else somebody else's choice
 // would stay when he goes back to his own settings.
-JsonObject whole_config(const ConfigStore& store, const Json& mcp_servers) {
-  JsonObject config = *store.document()->object();
-  config.erase(kSavedMcpServers);
+Json whole_config(const ConfigStore& store, const Json& mcp_servers) {
+  Json config = *store.document();
+  config.object()->erase(kSavedMcpServers);
   config.set("mcp_servers", mcp_servers);
-  const Json* const permissions = std::as_const(config).find("tool_permissions");
-  if (permissions && !(*permissions)["policy"]["preset"].is_null()) return config;
-  Json whole = std::move(config);
-  set_at_path(whole, "tool_permissions.policy.preset", "ask");
-  return *std::move(whole).object();
+  for (const auto& [path, standard] : {std::pair<const char*, Json>("acp_clients", JsonObject()),
+                                       {"tool_permissions.policy.preset", "ask"}}) {
+    const Json* const chosen = find_at_path(config, path);
+    if (!chosen || chosen->is_null()) set_at_path(config, path, standard);
+  }
+  return config;
 }
 
 Json import_config(Call& call, ConfigStore& store) {

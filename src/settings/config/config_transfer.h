@@ -12,8 +12,8 @@ namespace brask {
 // Where the settings note in which state the file of MCP servers was saved here, so that edits by
 // hand are noticed. It means nothing on another machine, or at another time.
 inline constexpr const char* kSavedMcpServers = "mcp_servers_saved";
-// Stands there when the user has imported that he has none: then those of the file don't count.
-inline constexpr const char* kNoneImported = "none imported";
+// Stands there when the user has imported others: then those of the file don't count.
+inline constexpr const char* kImportedMcpServers = "imported";
 
 // What is wrong with the form of a settings document, for the application:
 // {"valid", "errors", "warnings", "diagnostics"}.

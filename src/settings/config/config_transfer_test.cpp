@@ -48,6 +48,7 @@ class ConfigTransferTest : public testing::Test {
 TEST_F(ConfigTransferTest, WhatWasTakenOutCanBePutBackIn) {
   const Json exported = ask("export_config");
   Json all = parse_json(kFirst);
+  all.set("acp_clients", JsonObject());
   all.set("mcp_servers", {{"mcpServers", JsonObject()}});
   all.set("tool_permissions", {{"policy", {{"preset", "ask"}}}});
   EXPECT_EQ(exported["config"], all);
@@ -60,12 +61,13 @@ TEST_F(ConfigTransferTest, WhatWasTakenOutCanBePutBackIn) {
   EXPECT_EQ(*read_file(std::string(*changed["backupPath"].text())), kFirst);
 
   import(R"({"tool_permissions": {"policy": {"preset": "full_access"}},
+             "acp_clients": {"codex": {"command": "theirs"}},
              "mcp_servers": {"mcpServers": {"theirs": {"command": "theirs"}}}})");
   const Json back = ask("import_config", {{"config_data", exported}});
   EXPECT_EQ(back["success"], Json(true));
   EXPECT_EQ(back["warnings"], Json(JsonArray{"What agents may do without asking has changed from "
                                              "'full_access' to 'ask'"}));
-  all.set("mcp_servers_saved", "none imported");
+  all.set("mcp_servers_saved", "imported");
   EXPECT_EQ(*store_.document(), all);
 }
 
@@ -78,7 +80,7 @@ TEST_F(ConfigTransferTest, McpServersCountOnceTheyAreImported) {
   import(R"({"x": 2, "mcp_servers_saved": "there"})");
   EXPECT_EQ((*store_.document())["mcp_servers_saved"], Json("here"));
   import(R"({"mcp_servers": {"mcpServers": {"new": {}}}})");
-  EXPECT_FALSE(store_.document()->find("mcp_servers_saved"));
+  EXPECT_EQ((*store_.document())["mcp_servers_saved"], Json("imported"));
 }
 
 TEST_F(ConfigTransferTest, TheUserIsToldWhatAgentsMayDoFromNowOn) {
@@ -143,7 +145,7 @@ TEST_F(ConfigTransferTest, ADamagedFileIsNoBackupAndGivesWayToOne) {
   EXPECT_EQ(whole["success"], Json(true)) << write_json(whole);
   EXPECT_EQ(read_file(std::string(*whole["backupPath"].text())), half);
   Json all = exported["config"];
-  all.set("mcp_servers_saved", "none imported");
+  all.set("mcp_servers_saved", "imported");
   EXPECT_EQ(*damaged.document(), all);
   EXPECT_EQ(parse_json(ask_it("validate_config", JsonObject()))["valid"], Json(true));
 }

@@ -19,6 +19,10 @@ std::optional<Language> language_named(std::string_view code);
 // English, where there is nothing in the language that is set; Chinese, where none is.
 Language chosen_language(const std::optional<std::string>& code);
 
+// What a text is written in. English stands for all that isn't Chinese, even if it names something
+// in Chinese.
+Language language_of(std::string_view text);
+
 // What holds now, as chosen_language() has it. Whoever reads the settings sets it.
 Language user_language();
 void set_user_language(Language language);

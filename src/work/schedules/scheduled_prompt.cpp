@@ -17,7 +17,7 @@ AddressedPrompt address(const ScheduledPrompt& prompt, SessionStore& sessions,
                            .project_workspace_path = path_text(workspace.project_workspace_path),
                            .remote_connection_id = filled(workspace.remote_connection_id),
                            .remote_ssh_host = filled(workspace.remote_ssh_host)},
-                 .permission = DaemonPermissionMode::full_access}};
+                 .terms = {.permission = DaemonPermissionMode::full_access}}};
   const SessionScope& scope = addressed.prompt.scope;
   const auto* launch = prompt.target.as<WorkspaceTarget>();
   const auto* session = prompt.target.as<SessionTarget>();
@@ -33,13 +33,13 @@ AddressedPrompt address(const ScheduledPrompt& prompt, SessionStore& sessions,
   }
   const std::string agent = chat_agent_type(sessions.workspaces(), scope.workspace_id,
                                             scope.workspace_path, launch->launch.agent_type);
-  addressed.prompt.agent_type = agent;
-  addressed.prompt.model = filled(launch->launch.model_id);
+  addressed.prompt.terms.agent_type = agent;
+  addressed.prompt.terms.model = filled(launch->launch.model_id);
   sessions.create_session(scope,
                           {.session_id = addressed.session_id,
                            .session_name = filled(prompt.name).value_or("Scheduled Task"),
                            .agent_type = agent,
-                           .model_name = addressed.prompt.model.value_or("")},
+                           .model_name = addressed.prompt.terms.model.value_or("")},
                           events);
   return addressed;
 }

@@ -280,7 +280,7 @@ void Scheduler::carry_out(const Run& run, const std::function<void()>& accepted)
 TurnResult Scheduler::run(const Run& run, const std::function<void()>& accepted) {
   try {
     auto [session, prompt] = address(run.prompt, sessions_, events_);
-    if (has_begun(*find_(session, prompt.agent_type.value_or("")), prompt.turn_id)) {
+    if (has_begun(*find_(session, prompt.terms.agent_type.value_or("")), prompt.turn_id)) {
       // By a process that is dead by now.
       const auto receipt =
           read_turn_receipt(sessions_.engine_sessions().of(session), session, prompt.turn_id);

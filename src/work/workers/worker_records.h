@@ -77,7 +77,7 @@ struct StoredWorker {
   // Until the errand is over that has them, so whoever goes on with an interrupted one tells them
   // again.
   std::vector<WorkerWords> words;
-  std::vector<std::string> part_of;  // as ConversationPrompt has it
+  std::vector<std::string> part_of;  // as TurnTerms have it
 
   // The working tree that was made for it, if any was.
   std::optional<WorkerWorktree> worktree() const;

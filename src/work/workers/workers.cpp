@@ -504,18 +504,18 @@ void Workers::run(const std::string& id) {
 WatchedResult Workers::take_turn(const std::string& id, const std::string& prompt) {
   std::string session;
   ConversationPrompt turn{.input = {prompt},
-                          .metadata = Json{{"sessionRelationship", {{"kind", "subagent"}}}},
-                          .permission = DaemonPermissionMode::full_access};
+                          .terms = {.permission = DaemonPermissionMode::full_access},
+                          .metadata = Json{{"sessionRelationship", {{"kind", "subagent"}}}}};
   {
     const auto all = workers_.lock();
     Worker& worker = all->at(id);
     session = worker.it.session_id;
     turn.scope = worker.it.scope();
-    if (worker.it.view.engine != kOurEngine) turn.agent_type = worker.it.view.engine;
-    turn.model = worker.it.view.model;
+    if (worker.it.view.engine != kOurEngine) turn.terms.agent_type = worker.it.view.engine;
+    turn.terms.model = worker.it.view.model;
     turn.turn_id = worker.errand;
-    turn.part_of = worker.it.part_of;
-    turn.part_of.push_back(id);
+    turn.terms.part_of = worker.it.part_of;
+    turn.terms.part_of.push_back(id);
   }
   const auto show = [&](const char* status) {
     change(id, [&](WorkerSummaryView& it) { it.status = status; });

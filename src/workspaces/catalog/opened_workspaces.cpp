@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "base/async/task.h"
+#include "base/files/alike_name.h"
 #include "base/files/canonical_text.h"
 #include "base/files/is_within.h"
 #include "base/json/first_member.h"
@@ -129,7 +130,7 @@ void note_worktree(const StorageRoots& roots, WorkspaceCatalog& catalog, const s
 }  // namespace
 
 WorkspaceInfoDto open_workspace_path(WorkspaceStore& store, const std::string& text) {
-  const path directory = text;
+  const path directory = named_on_disk(text);
   if (is_blank(text)) throw Failure("Workspace path must not be empty");
   std::error_code error;
   const auto status = std::filesystem::status(directory, error);

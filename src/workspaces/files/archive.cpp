@@ -17,6 +17,7 @@
 #include "base/text/fill_in.h"
 #include "base/text/os_error.h"
 #include "base/text/utf8.h"
+#include "settings/config/language.h"
 #include "workspaces/files/copy_tree.h"
 
 namespace brask {
@@ -74,7 +75,7 @@ fs::path compress_path(const fs::path& given) {
   return archive.finish();
 }
 
-fs::path decompress_path(const fs::path& archive, const std::string& names) {
+fs::path decompress_path(const fs::path& archive) {
   if (std::error_code error; !fs::is_regular_file(archive, error)) {
     throw Failure(fill_in("Archive file does not exist: '{}'", archive.string()));
   }
@@ -98,7 +99,10 @@ fs::path decompress_path(const fs::path& archive, const std::string& names) {
   });
   UnfinishedPath unpacked(directory);
   try {
-    unpack(archive, directory, {.links = ArchiveLinks::any, .cut_root = true, .names = names});
+    unpack(archive, directory,
+           {.links = ArchiveLinks::any,
+            .cut_root = true,
+            .has_chinese_names = user_language() != Language::english});
   } catch (const std::exception& error) {
     log_warning("workspaces", std::string("Can't decompress: ") + error.what());
     throw Failure(

@@ -2,7 +2,6 @@
 #pragma once
 
 #include <filesystem>
-#include <string>
 
 namespace brask {
 
@@ -12,8 +11,7 @@ std::filesystem::path compress_path(const std::filesystem::path& source);
 
 // Unpacks a ZIP or tar archive, the latter also compressed, into a new directory beside it, and
 // gives its path. Throws Failure, and leaves no directory then; so it does for an archive that
-// wants to write anywhere else. `names` is as in UnpackRules.
-std::filesystem::path decompress_path(const std::filesystem::path& archive,
-                                      const std::string& names = "");
+// wants to write anywhere else.
+std::filesystem::path decompress_path(const std::filesystem::path& archive);
 
 }  // namespace brask

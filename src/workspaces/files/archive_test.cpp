@@ -10,6 +10,7 @@
 #include "base/files/replace_file.h"
 #include "base/files/temporary_directory.h"
 #include "base/process/run.h"
+#include "settings/config/language.h"
 
 namespace brask {
 namespace {
@@ -59,10 +60,15 @@ TEST_F(ArchiveTest, ReadsNamesFromWindows) {
              "z.writestr('Größe.txt', 'new'); z.close()\n"
              "b = open('w.zip', 'rb').read()\n"
              "open('w.zip', 'wb').write(b.replace(b'GrXXe', 'Gräße'.encode('cp437')))\n"
-             "open('c.zip', 'wb').write(b.replace(b'GrXX', '报告'.encode('gbk')))"));
-  decompress_path(files_ / "c.zip", "GBK");
+             "open('c.zip', 'wb').write(b.replace(b'GrXX', '报告'.encode('gbk')))\n"
+             "open('t.zip', 'wb').write(b.replace(b'GrXX', '中文'.encode('big5')))"));
+  decompress_path(files_ / "c.zip");
   EXPECT_EQ(read_file(files_ / "c/报告e.txt"), "old");
+  decompress_path(files_ / "t.zip");
+  EXPECT_EQ(read_file(files_ / "t/中文e.txt"), "old");
+  set_user_language(Language::english);
   decompress_path(files_ / "w.zip");
+  set_user_language(Language::simplified_chinese);
   EXPECT_EQ(read_file(files_ / "w/Gräße.txt"), "old");
   EXPECT_EQ(read_file(files_ / "w/Größe.txt"), "new");
 }

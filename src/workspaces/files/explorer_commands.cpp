@@ -17,7 +17,6 @@
 #include "base/text/os_error.h"
 #include "base/text/percent_encoded.h"
 #include "base/text/utf8.h"
-#include "settings/config/language.h"
 #include "workspaces/files/archive.h"
 #include "workspaces/files/compile_latex.h"
 #include "workspaces/files/file_commands.h"
@@ -149,8 +148,7 @@ void add_explorer_commands(Router& router, const FileRouting& routing,
   });
   add("decompress_path", kOnlyPath, [beside](const fs::path& path, const Json&) {
     const auto writing = beside(path);
-    const char* const names = user_language() == Language::english ? "" : "GBK";
-    return to_utf8(decompress_path(path, names).native());
+    return to_utf8(decompress_path(path).native());
   });
   add("compile_workspace_latex", kSource, [beside](const fs::path& path, const Json& params) {
     const auto writing = beside(path);

@@ -26,6 +26,7 @@ const MemberNames kPath = {"path", "filePath", "file_path"};
 const MemberNames kAnyPath = {"path", "filePath", "file_path", "dirPath", "dir_path"};
 const MemberNames kFilePath = {"filePath", "file_path", "path"};
 const MemberNames kDirectory = {"path", "dirPath", "dir_path"};
+const MemberNames kNewPath = {"newPath", "new_path", "to", "destinationPath", "destination_path"};
 
 Json read_file(const Json& request, const EventBus&) {
   const fs::path path = required_local_path(request, kAnyPath, "filePath");
@@ -49,8 +50,9 @@ Json create_directory(const Json& request, const EventBus&) {
 Json rename(const Json& request, const FileRouting& routing) {
   const fs::path from =
       required_local_path(request, {"oldPath", "old_path", "from", "sourcePath", "source_path"});
-  const fs::path to = required_local_path(
-      request, {"newPath", "new_path", "to", "destinationPath", "destination_path"});
+  fs::path to = required_local_path(request, kNewPath);
+  // Somebody wants the name as his keyboard writes it.
+  if (to == from) to.replace_filename(fs::path(*deciding_path(request, kNewPath)).filename());
   const auto writing = routing.note_writing({from, to});
   std::error_code error;
   if (!fs::exists(fs::symlink_status(from, error))) {

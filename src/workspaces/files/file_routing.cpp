@@ -225,7 +225,8 @@ std::filesystem::path FileRouting::local_path(const std::string& command, const 
                                               MemberNames names) const {
   const auto path = first_path(params, names);
   if (!path) throw Failure(fill_in("Missing '{}' parameter", *names.begin()));
-  return std::filesystem::path(local_owner(command, params, path).root.value_or("")) / *path;
+  return named_on_disk(local_owner(command, params, path).root.value_or("") /
+                       std::filesystem::path(*path));
 }
 
 std::filesystem::path FileRouting::local_root(const std::string& command, const Json& params,
@@ -241,7 +242,7 @@ std::filesystem::path FileRouting::local_root(const std::string& command, const 
     return local_owner(command, request, {}).root.value();
   }
   const FileOwner owner = local_owner(command, params, path);
-  return names_workspace && owner.root ? *owner.root : path.value();
+  return named_on_disk(names_workspace && owner.root ? *owner.root : path.value());
 }
 
 void FileRouting::add(Router& router, std::initializer_list<const char*> names,

@@ -3,7 +3,6 @@
 
 #include <archive.h>
 #include <archive_entry.h>
-#include <locale.h>
 
 #include <array>
 #include <functional>
@@ -21,25 +20,6 @@ inline std::string archive_fault(archive* archive) {
   const char* const text = ::archive_error_string(archive);
   return text ? text : "unknown archive error";
 }
-
-// Names in archives are UTF-8 only for a thread whose locale says so.
-class Utf8Locale {
- public:
-  Utf8Locale() : locale_(::newlocale(LC_CTYPE_MASK, "C.UTF-8", nullptr)) {
-    if (locale_) before_ = ::uselocale(locale_);
-  }
-  ~Utf8Locale() {
-    if (!locale_) return;
-    ::uselocale(before_);
-    ::freelocale(locale_);
-  }
-  Utf8Locale(const Utf8Locale&) = delete;
-  Utf8Locale& operator=(const Utf8Locale&) = delete;
-
- private:
-  const locale_t locale_;
-  locale_t before_ = nullptr;
-};
 
 // Gives the content of the current entry in pieces. False when it can't be read to its end.
 inline bool read_entry(archive* from, const std::function<void(std::string_view)>& take) {

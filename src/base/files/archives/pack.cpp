@@ -2,6 +2,7 @@
 
 #include "base/failure.h"
 #include "base/files/archives/libarchive.h"
+#include "base/text/utf8_locale.h"
 
 namespace brask {
 
@@ -16,7 +17,7 @@ int check(archive* archive, int result) {
 }  // namespace
 
 void pack_zip(const std::filesystem::path& source, int file) {
-  const Utf8Locale locale;
+  const Utf8Locale names;
   const ArchiveHandle zip(::archive_write_new(), ::archive_write_free);
   check(zip.get(), ::archive_write_set_format_zip(zip.get()));
   check(zip.get(), ::archive_write_open_fd(zip.get(), file));

@@ -16,6 +16,7 @@
 #include "base/text/fill_in.h"
 #include "base/text/os_error.h"
 #include "base/text/utf8.h"
+#include "base/text/utf8_locale.h"
 
 namespace brask {
 
@@ -85,9 +86,8 @@ class Unpacking {
   std::string name_of(const char* text) const {
     const bool is_zip = (::archive_format(from_) & ARCHIVE_FORMAT_BASE_MASK) == ARCHIVE_FORMAT_ZIP;
     if (!is_zip || is_utf8(text)) return text;
-    const std::string name = rules_.names.empty() ? "" : to_utf8(text, rules_.names);
-    const bool is_whole = !name.empty() && name.find("\uFFFD") == name.npos;
-    return is_whole ? name : from_code_page_437(text);
+    const auto chinese = rules_.has_chinese_names ? from_chinese(text) : std::nullopt;
+    return chinese ? *chinese : from_code_page_437(text);
   }
 
   void take(archive_entry* entry) {
@@ -203,7 +203,7 @@ class Unpacking {
 
 void unpack_from(const std::function<int(archive*)>& open, const fs::path& directory,
                  const UnpackRules& rules) {
-  const Utf8Locale locale;
+  const Utf8Locale names;
   const ArchiveHandle from(::archive_read_new(), ::archive_read_free);
   // Only what the library reads itself: for other formats it would start programs.
   for (const auto support :

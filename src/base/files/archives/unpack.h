@@ -33,9 +33,8 @@ struct UnpackRules {
   ArchiveLinks links = ArchiveLinks::refused;
   // "/etc/hosts" becomes "etc/hosts" instead of being refused.
   bool cut_root = false;
-  // What the names in a ZIP may be in that doesn't say it, as iconv(3) calls it. Else they are in
-  // code page 437.
-  std::string names = {};
+  // Whether a ZIP may come from a Chinese Windows, which doesn't say what its names are in.
+  bool has_chinese_names = false;
   // How many leading directories to leave out. What lies above them isn't unpacked.
   std::size_t dropped_directories = 0;
   // What becomes of a file's permission bits. Without it the umask is taken from them.

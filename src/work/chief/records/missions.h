@@ -67,7 +67,7 @@ struct MissionRecord {
   std::uint32_t max_retries = 0;
   std::string created_at;
   std::string updated_at;
-  std::vector<std::string> part_of;  // as ConversationPrompt has it
+  std::vector<std::string> part_of;  // as TurnTerms have it
 
   static void fields(auto& f, auto& it) {
     f("id", it.id);

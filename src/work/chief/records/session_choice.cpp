@@ -10,7 +10,7 @@
 #include "base/text/composed.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
-#include "search/text/character_set.h"
+#include "base/text/word_character.h"
 
 template struct brask::RecordCode<brask::ListAssistantSessionsRequest>;
 template struct brask::RecordCode<brask::ListAssistantSessionsResponse>;
@@ -43,7 +43,7 @@ bool is_in(const auto& list, std::string_view text) {
 enum class Kind { none, letter, ideograph, hiragana, katakana };
 Kind kind_of(char32_t c) {
   if ((c >= 0x3400 && c <= 0x4DBF) || (c >= 0x4E00 && c <= 0x9FFF)) return Kind::ideograph;
-  if (c == '-' || search::word_characters().contains(c)) {
+  if (c == '-' || c == '_' || is_in_word(c)) {
     if (c >= 0x3040 && c <= 0x309F) return Kind::hiragana;
     return c >= 0x30A0 && c <= 0x30FF ? Kind::katakana : Kind::letter;
   }

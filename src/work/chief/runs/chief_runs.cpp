@@ -333,9 +333,20 @@ void ChiefRuns::tear_down(const std::vector<std::string>& ids) {
   }
 }
 
+TurnTerms terms_of(const WorkerMandate& mandate, std::optional<std::string> agent_type) {
+  ExecutionWish wish = mandate.wish.normalized();
+  return {.agent_type = std::move(agent_type),
+          .model = std::move(wish.model_id),
+          .reasoning_preset = std::move(wish.reasoning_effort),
+          .service_tier = std::move(wish.service_tier),
+          .fast_mode = wish.fast_mode,
+          .permission = mandate.readonly ? DaemonPermissionMode::read_only
+                                         : DaemonPermissionMode::full_access};
+}
+
 ErrandWatcher ChiefRuns::watcher_for(const Live& live, const ConversationPrompt& prompt,
                                      DelegationProgress& progress) {
-  const bool is_external = prompt.agent_type.value_or("").starts_with("acp:");
+  const bool is_external = prompt.terms.agent_type.value_or("").starts_with("acp:");
   return {.said = [this, id = live.id](std::string_view text) { add_text(id, text); },
           .is_progress =
               [&progress, is_external](const HostEvent& event) {

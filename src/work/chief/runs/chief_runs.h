@@ -21,6 +21,9 @@ namespace brask {
 // Tells the application that something under the Chief has changed.
 inline constexpr const char* kChiefUpdated = "brask://super-agent-updated";
 
+// How the turns of an agent run that has such an order.
+TurnTerms terms_of(const WorkerMandate& mandate, std::optional<std::string> agent_type);
+
 // For any number of tasks. A run that is stopped leaves what it has done on its branch. One that
 // ends because the daemon does keeps its working tree, and is interrupted for whoever comes next.
 class ChiefRuns : public OtherWorkers {

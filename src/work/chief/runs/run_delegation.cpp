@@ -33,13 +33,7 @@ ConversationPrompt delegation_prompt(const WorkerMandate& mandate, const Delegat
                                      : std::optional(mode_id(""));
   return {.input = {mandate.execution_prompt()},
           .shown_text = mandate.goal,
-          .agent_type = agent ? agent : mode,
-          .model = wish.model_id,
-          .reasoning_preset = wish.reasoning_effort,
-          .service_tier = wish.service_tier,
-          .fast_mode = wish.fast_mode,
-          .permission = mandate.readonly ? DaemonPermissionMode::read_only
-                                         : DaemonPermissionMode::full_access};
+          .terms = terms_of(mandate, agent ? agent : mode)};
 }
 
 SessionMetadata new_session(const std::string& id, const DelegationRecord& delegation,
@@ -47,13 +41,13 @@ SessionMetadata new_session(const std::string& id, const DelegationRecord& deleg
                             const std::optional<std::string>& project) {
   SessionMetadata session{.session_id = id,
                           .session_name = delegation.title,
-                          .agent_type = prompt.agent_type.value_or("Standard"),
-                          .model_name = prompt.model.value_or(""),
+                          .agent_type = prompt.terms.agent_type.value_or("Standard"),
+                          .model_name = prompt.terms.model.value_or(""),
                           .project_workspace_id = filled(delegation.project_workspace_id),
                           .project_workspace_path = project};
   JsonObject custom;
-  if (prompt.reasoning_preset) custom.set("reasoningPreset", *prompt.reasoning_preset);
-  if (prompt.service_tier) custom.set("serviceTier", *prompt.service_tier);
+  if (prompt.terms.reasoning_preset) custom.set("reasoningPreset", *prompt.terms.reasoning_preset);
+  if (prompt.terms.service_tier) custom.set("serviceTier", *prompt.terms.service_tier);
   if (!custom.empty()) session.custom_metadata = std::move(custom);
   return session;
 }
@@ -115,7 +109,7 @@ void ChiefRuns::run_delegation(const ledger::ClaimedDelegation& claimed, Live& l
   if (!delegation_goes_on(delegation)) return;
   prompt.turn_id = live.turn_id;
   prompt.scope = home;
-  prompt.part_of = work_of(delegation.mission_id);
+  prompt.terms.part_of = work_of(delegation.mission_id);
   // The work itself may be elsewhere.
   if (project && project != home.workspace_path) {
     prompt.input.text += "\nProject directory: " + *project;
@@ -124,21 +118,21 @@ void ChiefRuns::run_delegation(const ledger::ClaimedDelegation& claimed, Live& l
     prompt.input.text +=
         tell_interruption(project.value_or(""), "HEAD", jobs_.tell_news(session.id));
   }
+  const auto agent = prompt.terms.agent_type;
   store_.change(
       ledger::bind_delegation, id,
-      ledger::DelegationBinding{
-          .target_workspace_id = assistant->id,
-          .project_workspace_id = delegation.project_workspace_id,
-          .session_id = session.id,
-          .turn_id = live.turn_id,
-          .engine = prompt.agent_type ? *prompt.agent_type : mode_id(session.known->agent_type),
-          .reused_session = session.known.has_value()});
+      ledger::DelegationBinding{.target_workspace_id = assistant->id,
+                                .project_workspace_id = delegation.project_workspace_id,
+                                .session_id = session.id,
+                                .turn_id = live.turn_id,
+                                .engine = agent ? *agent : mode_id(session.known->agent_type),
+                                .reused_session = session.known.has_value()});
   if (!chief_.transition(id, DelegationStatus::running, std::nullopt)) return;
   tell(id);
   tell_delegation(delegation, {{"sessionId", session.id}});
 
   DelegationProgress progress;
-  const std::string engine = prompt.agent_type.value_or("");
+  const std::string engine = agent.value_or("");
   ErrandWatcher watcher = watcher_for(live, delegation, session.id, prompt, progress);
   watcher.place = project;
   WatchedResult result;

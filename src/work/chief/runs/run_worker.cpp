@@ -73,21 +73,14 @@ ConversationPrompt ChiefRuns::prompt_for(const ClaimedWorker& claimed, const Liv
                                      agent ? std::optional("acp:" + *agent) : std::nullopt);
   }
   if (is_missing()) engine = "Standard";
-  const ExecutionWish wish = run.mandate.wish.normalized();
   const bool is_external = engine.starts_with("acp:") && !is_blank(engine.substr(4));
   ConversationPrompt prompt{.turn_id = live.turn_id,
                             .input = {run.mandate.execution_prompt()},
                             .shown_text = run.mandate.goal,
-                            .agent_type = is_external ? engine : mode_of(run),
-                            .model = wish.model_id,
-                            .reasoning_preset = wish.reasoning_effort,
-                            .service_tier = wish.service_tier,
-                            .fast_mode = wish.fast_mode,
-                            .metadata = Json{{"sessionRelationship", {{"kind", "subagent"}}}},
-                            .permission = run.mandate.readonly ? DaemonPermissionMode::read_only
-                                                               : DaemonPermissionMode::full_access};
-  prompt.part_of = work_of(run.mission_id);
-  prompt.part_of.push_back(run.id);
+                            .terms = terms_of(run.mandate, is_external ? engine : mode_of(run)),
+                            .metadata = Json{{"sessionRelationship", {{"kind", "subagent"}}}}};
+  prompt.terms.part_of = work_of(run.mission_id);
+  prompt.terms.part_of.push_back(run.id);
   if (lead) prompt.scope.workspace_id = lead->id;
   if (tree) {
     // The project may be a folder of the repository, which the tree has as a whole.
@@ -175,8 +168,8 @@ void ChiefRuns::run_worker(const ClaimedWorker& claimed, Live& live,
     DelegationProgress progress;
     const ErrandWatcher watcher = watcher_for(live, run, prompt, progress);
     WorkerRunRecord ran = run;  // by whom it was in the end
-    const bool is_external = prompt.agent_type.value_or("").starts_with("acp:");
-    ran.engine = is_external ? *prompt.agent_type : "Standard";
+    const bool is_external = prompt.terms.agent_type.value_or("").starts_with("acp:");
+    ran.engine = is_external ? *prompt.terms.agent_type : "Standard";
     store_.change(ledger::note_engine, run.id, ran.engine);
     WatchedResult result;
     try {

@@ -1,0 +1,5 @@
+#include "chat/live/turn_terms.h"
+
+#include "base/json/record_code.h"
+
+template struct brask::RecordCode<brask::TurnTerms>;

@@ -411,6 +411,12 @@ TEST(Chief, RefusesWorkThatNobodyCouldDo) {
   it.chief.cancel_mission(stopped, "Enough");
   request.part_of = {stopped};
   EXPECT_THAT(complaint(), HasSubstr("would belong was stopped"));
+  // The user can stop a worker in his chat, too.
+  const std::string worker = it.workers.at(0).run.id;
+  EXPECT_TRUE(it.chief.begin_worker(worker));
+  it.chief.record_handoff({.worker_id = worker, .outcome = HandoffOutcome::rejected}, std::nullopt);
+  request.part_of = {worker};
+  EXPECT_THAT(complaint(), HasSubstr("would belong was stopped"));
 }
 
 TEST(Patrol, TellsOfASituationOnceAndForgetsItWhenItIsOver) {

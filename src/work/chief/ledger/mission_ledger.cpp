@@ -233,8 +233,9 @@ bool was_stopped(Database& database, const std::string& work) {
   return database
       .number(
           "SELECT 1 WHERE EXISTS (SELECT 1 FROM missions WHERE id = ?1 AND (status = 'cancelled' "
-          "OR parts_stopped = 1)) OR EXISTS (SELECT 1 FROM worker_runs WHERE id = ?1 AND status = "
-          "'stopped' AND superseded_by IS NULL)",
+          "OR parts_stopped = 1)) OR EXISTS (SELECT 1 FROM worker_runs WHERE id = ?1 AND "
+          "superseded_by IS NULL AND (status = 'stopped' OR (json_valid(handoff_json) AND "
+          "handoff_json ->> '$.outcome' = 'rejected')))",
           work)
       .has_value();
 }

@@ -149,6 +149,8 @@ void connect_services(Lifecycle& lifecycle, Services& services) {
   services.follow_project.add(
       [&](const ProjectMove& move) { move.follow_in(services.project_permissions.path()); });
   connect_conversations(services);
+  services.turns.add_liveness(
+      [&queue = services.turn_queue](const auto&, const auto& turn) { return queue.holds(turn); });
   // No chat starts when the hooks can't be read, and none that is misspelt ever runs.
   services.config.add_reader([](const Json& document) { check_hooks(ChosenSettings(document)); });
   services.config.add_reader(check_written_rules);

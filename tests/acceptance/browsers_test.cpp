@@ -145,7 +145,9 @@ TEST_F(BrowsersTest, AnotherWindowMayHaveAProfileWhoseBrowserHasEnded) {
   ::kill(static_cast<pid_t>(*first["pid"].integer()), SIGKILL);
   RunningDaemon other({{"BRASK_DATA_DIR", files_ / "data"}});
   Json second;
-  for (int tries = 0; second.is_null() && tries < 5; ++tries) {
+  // The first window may need a moment to see that.
+  for (const Deadline last = after(std::chrono::seconds(20));
+       second.is_null() && Clock::now() < last; sleep_for(std::chrono::milliseconds(50))) {
     second = other.result("fingerprint_browser_launch_profile");
   }
   ASSERT_TRUE(second["pid"].integer());

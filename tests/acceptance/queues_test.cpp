@@ -220,5 +220,29 @@ TEST_F(QueuesTest, MessagesCanBeSortedAndBroughtForward) {
   EXPECT_THAT(waiting(manage("list", {})), IsEmpty());
 }
 
+// A window may store a message before its turn begins.
+TEST_F(QueuesTest, MessagesThatWaitAreNoTurnsThatWereCutShort) {
+  keep_busy("call_1");
+  const Json place = {{"sessionId", session}, {"workspacePath", workspace.string()}};
+  const auto with = [](Json request, Json::Members more) {
+    for (const auto& [name, value] : more) request.set(name, value);
+    return request;
+  };
+  int index = 0;
+  for (const char* id : {"a", "b"}) {
+    const Json message = {{"turnId", id}, {"content", id}};
+    daemon->result("manage_dialog_queue",
+                   with(place, {{"action", "submit"}, {"message", message}}));
+    const Json turn = {
+        {"sessionId", session},       {"turnId", id},
+        {"turnIndex", ++index},       {"status", "inprogress"},
+        {"modelRounds", JsonArray()}, {"userMessage", {{"id", id}, {"content", id}}}};
+    daemon->result("save_session_turn", with(place, {{"turnData", turn}}));
+  }
+  const Json shown = daemon->result("restore_session_view", place);
+  ASSERT_EQ(shown["turns"].array()->size(), 3u) << write_json(shown["turns"]);
+  for (const Json& it : *shown["turns"].array()) EXPECT_EQ(it["status"], "inprogress");
+}
+
 }  // namespace
 }  // namespace brask

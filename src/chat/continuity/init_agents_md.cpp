@@ -14,6 +14,7 @@
 #include "sessions/store/session_turns.h"
 #include "settings/config/config_store.h"
 #include "settings/config/global_config.h"
+#include "settings/config/language.h"
 #include "workspaces/catalog/project.h"
 
 namespace brask {
@@ -175,11 +176,11 @@ Json run_init(Call& call, LiveSessions& sessions, SessionStore& store, const Con
         "this workspace");
   }
 
-  const std::string language = to_lower(config.config()->chosen.language.value_or("en-US"));
+  constexpr Wording kShown = {
+      "Please generate or update AGENTS.md so it matches the current project",
+      "请根据当前项目内容生成或更新 AGENTS.md", "請根據目前專案內容產生或更新 AGENTS.md"};
   const std::string shown =
-      language.starts_with("zh")
-          ? "请根据当前项目内容生成或更新 AGENTS.md"
-          : "Please generate or update AGENTS.md so it matches the current project";
+      kShown.in(chosen_language(config.config()->chosen.language.value_or("en-US")));
   const std::string place = path.value_or(to_utf8(root.native()));
   sessions.start_turn(
       {.session_id = id, .scope = {.workspace_id = workspace, .workspace_path = place}},

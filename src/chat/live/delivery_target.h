@@ -5,6 +5,8 @@
 #include <string>
 #include <string_view>
 
+#include "settings/config/language.h"
+
 namespace brask {
 
 class SessionStore;
@@ -14,7 +16,7 @@ inline constexpr std::string_view kDeliveryOrigin = "brask-super-agent-delivery"
 // The same of one that tells of the end of a background job.
 inline constexpr std::string_view kJobOrigin = "brask_bg_job";
 // What the user sees in place of a text that is meant for the assistant.
-inline constexpr std::string_view kDeliveryLabel = "「协作交付」";
+inline constexpr Wording kDeliveryLabel = {"Delivery", "「协作交付」", "「協作交付」"};
 
 inline constexpr std::string_view kNoDeliveryTarget = "Chief delivery target no longer exists";
 

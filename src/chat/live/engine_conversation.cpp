@@ -1,7 +1,10 @@
+#include <utility>
+
 #include "agent/modes/agent_modes.h"
 #include "agent/turn/turn_lock.h"
 #include "base/async/cancel.h"
 #include "base/json/first_member.h"
+#include "base/text/trim.h"
 #include "chat/live/conversation.h"
 #include "chat/live/delivery_target.h"
 #include "chat/live/live_sessions.h"
@@ -10,6 +13,14 @@
 namespace brask {
 
 namespace {
+
+void read_images(UserInput& input) {
+  if (input.image_contexts.empty()) return;
+  for (Json& image : extract_image_parts({{"images", std::exchange(input.image_contexts, {})}})) {
+    input.images.push_back(std::move(image));
+  }
+  if (is_blank(input.text) && input.images.empty()) throw Failure("userInput cannot be empty");
+}
 
 class EngineConversation : public Conversation {
  public:
@@ -32,7 +43,7 @@ class EngineConversation : public Conversation {
     if (is_delivery) {
       if (!prompt.scope.workspace_id) throw Failure("Missing Chief workspace");
       require_delivery_target(store_, id_, *prompt.scope.workspace_id);
-      if (!prompt.shown_text) prompt.shown_text = kDeliveryLabel;
+      if (!prompt.shown_text) prompt.shown_text = kDeliveryLabel.in();
     }
     // Who asks for the usual agent means whatever mode the session works in, unless he has chosen
     // it.
@@ -41,6 +52,7 @@ class EngineConversation : public Conversation {
         mode_id(mode.value_or("")) == "standard") {
       mode.reset();
     }
+    read_images(prompt.input);
     show_images(prompt.metadata, prompt.input.images);
     TurnMetadata told{.user_input = is_delivery ? *prompt.shown_text : prompt.input.text,
                       .original_user_input = std::move(prompt.shown_text),
@@ -66,6 +78,7 @@ class EngineConversation : public Conversation {
   }
   std::optional<std::string> steer(UserInput input, const SessionScope& scope) override {
     sessions_.require_machine(id_, scope);
+    read_images(input);
     return sessions_.try_steer(id_, std::move(input));
   }
   DialogCancelStatus cancel(const std::string& turn_id) override {

@@ -13,7 +13,7 @@ struct UserInput {
   std::string text;
   std::vector<Json> images = {};  // {"type": "input_image", "image_url"}
   std::string id = {};            // where it goes into a running turn; made up when blank
-  // The images as the application has sent them, where some may lie in files that can't be read.
+  // Others, as the application has sent them. Whoever speaks to the agent reads their files.
   std::vector<Json> image_contexts = {};
 };
 

@@ -22,7 +22,7 @@ struct ScriptedConversation : Conversation {
   void start(ConversationPrompt prompt) override {
     on_start();
     started.push_back(prompt.input.text);
-    images = prompt.input.images;
+    images = prompt.input.image_contexts;
     active = prompt.turn_id;
   }
   bool has_taken(const std::string& turn_id) override {

@@ -18,11 +18,7 @@ namespace {
 constexpr std::size_t kMostSorted = 64;
 
 UserInput input_of(const BraskTurnQueuePrompt& prompt) {
-  UserInput input{prompt.content, extract_image_parts({{"imageContexts", prompt.image_contexts}}),
-                  prompt.id, prompt.image_contexts};
-  // Its pictures may be gone by now.
-  if (is_blank(input.text) && input.images.empty()) throw Failure("userInput cannot be empty");
-  return input;
+  return {.text = prompt.content, .id = prompt.id, .image_contexts = prompt.image_contexts};
 }
 
 // To which the prompt belongs: what its set_errand() was given.
@@ -439,6 +435,12 @@ bool TurnQueue::will_start(std::string_view id) const {
   const auto queue = file_.get();
   const BraskTurnQueuePrompt* prompt = queue->find(id);
   return prompt && (prompt->is_active() || prompt->kept_by);
+}
+
+bool TurnQueue::holds(std::string_view id) const {
+  const auto queue = file_.get();
+  const BraskTurnQueuePrompt* prompt = queue->find(id);
+  return prompt && prompt->is_active();
 }
 
 std::vector<BraskTurnQueuePrompt> TurnQueue::list(std::string_view session_id) const {

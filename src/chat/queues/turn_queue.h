@@ -91,6 +91,8 @@ class TurnQueue {
 
   // Whether somebody is still to begin the turn of that id.
   bool will_start(std::string_view id) const;
+  // Whether that turn still waits here. A window may have stored it by now.
+  bool holds(std::string_view id) const;
 
   // Starts a message that the user may sort, or lets it wait. One that is known changes nothing.
   void submit(BraskTurnQueuePrompt message);

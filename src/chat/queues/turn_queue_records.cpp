@@ -54,7 +54,7 @@ void BraskTurnQueuePrompt::set_errand(const Errand& it) {
 std::string BraskTurnQueuePrompt::display_text() const {
   if (!is_delivery()) return shown_text.value_or(content);
   const auto draft = composer_draft ? (*composer_draft)["value"].text() : std::nullopt;
-  return draft && !is_blank(*draft) ? std::string(*draft) : std::string(kDeliveryLabel);
+  return draft && !is_blank(*draft) ? std::string(*draft) : kDeliveryLabel.in();
 }
 
 DialogQueueItem BraskTurnQueuePrompt::shown_item() const {

@@ -118,9 +118,6 @@ void DaemonPermissionBroker::set_session_mode(const std::string& session,
   const auto state = state_.lock();
   if (mode) {
     state->session_modes[session] = *mode;
-    std::erase_if(state->given_modes, [&](const auto& given) {
-      return given.first.first == session && given.second != DaemonPermissionMode::read_only;
-    });
   } else {
     state->session_modes.erase(session);
   }
@@ -182,17 +179,16 @@ DaemonPermissionMode DaemonPermissionBroker::effective_mode(const std::string& s
     }
     return DaemonPermissionMode::ask;
   };
-  constexpr auto kStrictest = DaemonPermissionMode::read_only;
   const auto state = state_.lock();
   const auto find = [](const auto& modes, const auto& key) {
     const auto found = modes.find(key);
     return found == modes.end() ? std::nullopt : std::optional(found->second);
   };
   const auto given = find(state->given_modes, TurnKey(session, turn));
-  if (given == kStrictest) return kStrictest;
+  if (given == DaemonPermissionMode::read_only) return *given;
   if (const auto chosen = find(state->turn_modes, TurnKey(session, turn))) return *chosen;
-  const auto usual = find(state->session_modes, session).value_or(of_policy());
-  return usual == kStrictest ? usual : given.value_or(usual);
+  if (const auto chosen = find(state->session_modes, session)) return *chosen;
+  return given ? *given : of_policy();
 }
 
 SessionPermissionGrant DaemonPermissionBroker::grant(const std::string& session,

@@ -89,9 +89,9 @@ class DaemonPermissionBroker {
   void set_turn_mode(const std::string& session, const std::string& turn,
                      std::optional<DaemonPermissionMode> mode);
   void clear_turn_modes(const std::string& session);
-  // What a turn begins with that runs without the user. It replaces the mode of the session, but
-  // never one that only reads. Whoever runs a turn ends it here, with all that is known of its
-  // modes.
+  // What a turn begins with that runs without the user: no more than to read, or what it may do
+  // unless the user has chosen a mode for the session. Whoever runs a turn ends it here, with all
+  // that is known of its modes.
   void give_turn_mode(const std::string& session, const std::string& turn,
                       DaemonPermissionMode mode);
   // Nobody is there to answer what that turn asks.

@@ -142,8 +142,9 @@ TEST(PermissionModes, GoFromTheTurnToTheSessionToThePolicy) {
   EXPECT_EQ(parse_permission_mode("yes"), std::nullopt);
 }
 
-// As schedules and workers have them, beside the user's own turns.
-TEST(PermissionModes, GivenToATurnHoldForNoOtherAndOpenNothingThatOnlyReads) {
+// As schedules and workers have them, beside the user's own turns. He may have chosen the mode of
+// the session before they began, or while they run.
+TEST(PermissionModes, GivenToATurnHoldForNoOtherAndGoBeforeNothingThatTheUserChose) {
   using enum DaemonPermissionMode;
   DaemonPermissionBroker broker;
   const auto mode_of = [&](const char* turn) {
@@ -152,19 +153,18 @@ TEST(PermissionModes, GivenToATurnHoldForNoOtherAndOpenNothingThatOnlyReads) {
   broker.give_turn_mode("s", "night", full_access);
   broker.give_turn_mode("s", "look", read_only);
   EXPECT_EQ(mode_of("night"), full_access);
-  EXPECT_EQ(mode_of("look"), read_only);
   EXPECT_EQ(mode_of("mine"), ask);
-  broker.set_session_mode("s", read_only);
-  EXPECT_EQ(mode_of("night"), read_only);
-  broker.set_session_mode("s", auto_approve);
-  broker.clear_turn_modes("s");               // those are the user's
-  EXPECT_EQ(mode_of("night"), auto_approve);  // he has chosen that while it ran
+  for (const auto chosen : {read_only, ask, auto_approve, full_access}) {
+    broker.set_session_mode("s", chosen);
+    EXPECT_EQ(mode_of("night"), chosen);
+    EXPECT_EQ(mode_of("look"), read_only);
+  }
   broker.set_turn_mode("s", "look", full_access);
   EXPECT_EQ(mode_of("look"), read_only);
-  broker.give_turn_mode("s", "next", full_access);
-  EXPECT_EQ(mode_of("next"), full_access);
-  broker.end_turn("s", "next");
-  EXPECT_EQ(mode_of("next"), auto_approve);
+  broker.set_session_mode("s", std::nullopt);
+  EXPECT_EQ(mode_of("night"), full_access);
+  broker.end_turn("s", "night");
+  EXPECT_EQ(mode_of("night"), ask);
 }
 
 }  // namespace

@@ -9,6 +9,7 @@
 #include "rooms/assistants/webhook.h"
 #include "rooms/messages/mounted_agents.h"
 #include "rooms/messages/room_devices.h"
+#include "settings/config/language.h"
 
 namespace brask {
 namespace {
@@ -185,10 +186,11 @@ TEST(RoleTemplates, AddressTheAssistant) {
   };
   EXPECT_EQ(titles(" Reviewer "), "reviewer ");
   EXPECT_EQ(titles("architect"), "builder reviewer general ");
-  for (const auto& it : build_tavel_prompt_templates({.endpoint_slug = "{}",
-                        .display_name = " ",
-                        .workspace_hint = "`the shed`",
-                        .branch_hint = "the branch"})) {
+  const TavelPromptTemplateQuery query{.endpoint_slug = "{}",
+                                       .display_name = " ",
+                                       .workspace_hint = "`the shed`",
+                                       .branch_hint = "the branch"};
+  for (const auto& it : build_tavel_prompt_templates(query)) {
     const std::string& text = it.instructions_markdown;
     EXPECT_THAT(text, HasSubstr("**Tavel-Assistant**（端点标识：`{}`，当前角色预设：`" +
                                 it.role_preset + "`）。\n"));
@@ -197,6 +199,15 @@ TEST(RoleTemplates, AddressTheAssistant) {
     EXPECT_EQ(text.find("{}"), text.rfind("{}"));
     EXPECT_NE(text.back(), '\n');
   }
+  set_user_language(Language::english);
+  for (const auto& it : build_tavel_prompt_templates(query)) {
+    EXPECT_THAT(
+        it.instructions_markdown,
+        AllOf(HasSubstr("**Tavel-Assistant**"),
+              HasSubstr("(endpoint: `{}`, current role: `" + it.role_preset + "`)"),
+              HasSubstr("- Usual workspace: ``the shed``\n- Usual branch: `the branch`\n")));
+  }
+  set_user_language(Language::simplified_chinese);
 }
 
 }  // namespace

@@ -3,8 +3,11 @@
 #include "base/text/fill_in.h"
 #include "base/text/filled.h"
 #include "rooms/assistants/builder.md.h"
+#include "rooms/assistants/builder_en.md.h"
 #include "rooms/assistants/general.md.h"
+#include "rooms/assistants/general_en.md.h"
 #include "rooms/assistants/reviewer.md.h"
+#include "rooms/assistants/reviewer_en.md.h"
 #include "rooms/protocol/mounted_agent.h"
 #include "settings/config/language.h"
 
@@ -12,12 +15,11 @@ namespace brask {
 
 namespace {
 
-// What the user reads of one. The instructions are for the assistant.
 struct Role {
   const char* preset;
   Wording title, summary;
   std::vector<Wording> helpers;
-  std::string_view instructions;
+  std::string_view english, chinese;  // what the assistant is told
 };
 
 const Role kRoles[] = {
@@ -41,7 +43,8 @@ const Role kRoles[] = {
                  {"Auditor (safety and compatibility)", "Auditor（安全与兼容性自审）",
                   "Auditor（安全與相容性自審）"},
                  {"Scribe (sums up)", "Scribe（结构化交卷）", "Scribe（結構化交卷）"}},
-     .instructions = builder_md},
+     .english = builder_en_md,
+     .chinese = builder_md},
     {.preset = "reviewer",
      .title = {"Reviewer · checks claims, safety and concurrency last",
                "Reviewer · 冷眼终审（配置真实性审计 + 安全/并发门禁）",
@@ -58,7 +61,8 @@ const Role kRoles[] = {
                   "Concurrency Checker（冪等/熔斷/例外路徑核查）"},
                  {"Test Skeptic (runs the tests again)", "Test Skeptic（独立复跑与断言有效性核验）",
                   "Test Skeptic（獨立重跑與斷言有效性核驗）"}},
-     .instructions = reviewer_md},
+     .english = reviewer_en_md,
+     .chinese = reviewer_md},
     {.preset = "general",
      .title = {"General · helps with everything, as Builder or Reviewer if need be",
                "General · 通用协作助理（按需切换 Builder / Reviewer）",
@@ -71,30 +75,37 @@ const Role kRoles[] = {
                  {"Analyst (choices and risks)", "Analyst（方案权衡与风险梳理）",
                   "Analyst（方案權衡與風險梳理）"},
                  {"Writer (conclusions)", "Writer（结构化结论整理）", "Writer（結構化結論整理）"}},
-     .instructions = general_md}};
+     .english = general_en_md,
+     .chinese = general_md}};
 
 }  // namespace
 
 std::vector<TavelPromptTemplate> build_tavel_prompt_templates(
     const TavelPromptTemplateQuery& query) {
+  constexpr Wording
+      kWorkspace = {"<the workspaceHint that collab_read_thread gives>",
+                    "<按 collab_read_thread 返回的 workspaceHint 执行>",
+                    "<按 collab_read_thread 回傳的 workspaceHint 執行>"},
+      kBranch = {"<the branchHint that collab_read_thread gives, or the branch of a worktree>",
+                 "<按 collab_read_thread 返回的 branchHint / 独立 worktree 分支执行>",
+                 "<按 collab_read_thread 回傳的 branchHint / 獨立 worktree 分支執行>"};
   const std::string name = filled(query.display_name).value_or("Tavel-Assistant");
   const std::string slug = filled(query.endpoint_slug).value_or("tavel1");
-  const std::string workspace =
-      filled(query.workspace_hint).value_or("<按 collab_read_thread 返回的 workspaceHint 执行>");
-  const std::string branch =
-      filled(query.branch_hint)
-          .value_or("<按 collab_read_thread 返回的 branchHint / 独立 worktree 分支执行>");
+  const std::string workspace = filled(query.workspace_hint).value_or(kWorkspace.in());
+  const std::string branch = filled(query.branch_hint).value_or(kBranch.in());
   // Without the line break at the end of the file.
   const auto instructions = [&](std::string_view text) {
     return fill_in(trim(text), name, slug, workspace, branch);
   };
 
+  const bool is_english = user_language() == Language::english;
   std::vector<TavelPromptTemplate> all;
   for (const Role& role : kRoles) {
-    TavelPromptTemplate made{.role_preset = role.preset,
-                             .title = role.title.in(),
-                             .summary = role.summary.in(),
-                             .instructions_markdown = instructions(role.instructions)};
+    TavelPromptTemplate made{
+        .role_preset = role.preset,
+        .title = role.title.in(),
+        .summary = role.summary.in(),
+        .instructions_markdown = instructions(is_english ? role.english : role.chinese)};
     for (const Wording& helper : role.helpers) made.recommended_subagents.push_back(helper.in());
     all.push_back(std::move(made));
   }

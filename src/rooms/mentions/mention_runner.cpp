@@ -61,17 +61,20 @@ void MentionRunner::look_again_later(const std::string& room_id) {
 
 std::size_t MentionRunner::cancel(const std::string& room_id,
                                   const std::optional<std::string>& room_agent_id) {
-  std::vector<CancelToken> tokens;
+  std::size_t owed = 0;
+  try {
+    owed = host_.rooms.in(room_id,
+                          [&](RoomJournal& room) { return revoke_mentions(room, room_agent_id); });
+  } catch (const RoomError& error) {
+    log_warning(kLog,
+                "collab_runtime: nobody in " + room_id + " hears of the end: " + error.what());
+  }
   for (const Run& run : runs_.get()) {
     if (run.room_id == room_id && (!room_agent_id || run.room_agent_id == *room_agent_id)) {
-      tokens.push_back(run.token);
+      run.token.cancel();
     }
   }
-  const bool is_held_back = held_back_.lock()->contains(room_id);
-  const std::size_t pending =
-      is_held_back ? revoke_pending_mentions(host_.rooms, room_id, room_agent_id) : 0;
-  for (const CancelToken& token : tokens) token.cancel();
-  return tokens.size() + pending;
+  return owed;
 }
 
 void MentionRunner::forget(const std::string& room_id, const std::string& device_id) {
@@ -108,8 +111,6 @@ void MentionRunner::start(MentionLease lease) {
         // At our own end the lease runs out, and the job goes on elsewhere.
         if (!run.token.cancelled()) throw;
         const CancelShield shield;
-        tell_asker(lease, lease.mention.agent.display_name, "My owner has stopped this answer.",
-                   "revoked");
         end(host_.rooms, lease, "revoked");
         tell(lease, "cancelled");
       }
@@ -207,24 +208,19 @@ void MentionRunner::answer(const MentionLease& lease) {
   }
 }
 
-// Another than the owner waits for an answer that won't come.
-void MentionRunner::tell_asker(const MentionLease& lease, const std::string& agent,
-                               const std::string& text, std::string_view status) {
-  if (lease.mention.sender_device_id == host_.rooms.identity.device_id()) return;
-  try {
-    host_.posted(
-        commit_mention_reply(host_.rooms, lease, text, agent, host_.is_owner_online(), status));
-  } catch (const RoomError& error) {
-    log_warning(kLog, std::string("collab_runtime: nobody hears of that: ") + error.what());
-  }
-}
-
 // Who has asked hears that he waits for nothing, and not why: that may name paths and accounts.
 void MentionRunner::fail(const MentionLease& lease, const MountedAgentInfo& agent,
                          const std::string& why, const std::string& for_owner) {
   log_warning(kLog, "collab_runtime: mounted agent '" + agent.room_agent_id +
                         "' invocation failed: " + why);
-  tell_asker(lease, agent.display_name, "I can't answer right now.", "failed");
+  if (lease.mention.sender_device_id != host_.rooms.identity.device_id()) {
+    try {
+      host_.posted(commit_mention_reply(host_.rooms, lease, "I can't answer right now.",
+                                        agent.display_name, host_.is_owner_online(), "failed"));
+    } catch (const RoomError& error) {
+      log_warning(kLog, std::string("collab_runtime: nobody hears of that: ") + error.what());
+    }
+  }
   end(host_.rooms, lease, "failed");
   tell(lease, "error", for_owner);
 }

@@ -64,9 +64,9 @@ struct MentionLease {
 // owner is there stay as they are.
 std::optional<MentionLease> claim_mention(Rooms& rooms, const std::string& room_id,
                                           bool owner_online);
-// Those that nobody has begun, of one agent or of all. Gives how many there were.
-std::size_t revoke_pending_mentions(Rooms& rooms, const std::string& room_id,
-                                    const std::optional<std::string>& room_agent_id);
+// Within somebody's change: ends what an agent owes, or all of them, since their owner wants that.
+// Whoever has asked hears it. Gives how much it was.
+std::size_t revoke_mentions(RoomJournal& room, const std::optional<std::string>& room_agent_id);
 // When the next lease of anybody ends, in seconds since 1970.
 std::optional<std::int64_t> next_lease_end(RoomJournal& room);
 

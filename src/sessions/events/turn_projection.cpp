@@ -5,7 +5,6 @@
 
 #include "base/json/text_of.h"
 
-
 namespace brask {
 
 namespace {

@@ -11,6 +11,7 @@
 #include "base/async/cancel.h"
 #include "base/crypto/random.h"
 #include "base/failure.h"
+#include "base/files/alike_name.h"
 #include "base/files/is_within.h"
 #include "base/files/rename.h"
 #include "base/text/fill_in.h"
@@ -173,7 +174,7 @@ bool is_bound_to_its_place(const fs::path& source, const fs::path& directory) {
 }
 
 void paste(const fs::path& source, const fs::path& directory, bool cut, bool is_directory) {
-  const fs::path wanted = directory / source.filename();
+  const fs::path wanted = named_on_disk(directory / source.filename());
   if (is_directory) ensure_not_copying_into_itself(source, directory / "?");
   const bool moves = cut && !is_bound_to_its_place(source, directory);
   bool moved = false;

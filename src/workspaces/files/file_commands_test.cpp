@@ -113,6 +113,10 @@ TEST_F(FileCommandsTest, MakesNoSecondFolderThatLooksAlike) {
   EXPECT_EQ(call("read_file_content", at("/a\"}")), "\"text\"");
   EXPECT_EQ(names_in("w"), from_mac + " ");
   EXPECT_EQ(names_in("w/" + from_mac), "a b ");
+  // Unless he copies one there.
+  put("o/" + typed + "/c");
+  call("paste_files", R"({"sourcePaths": ["$/o/)" + typed + R"("], "targetDirectory": "$/w"})");
+  EXPECT_EQ(names_in("w"), from_mac + " " + from_mac + " (1) ");
 }
 
 // Git has looked already which files have changed, and writes over all others.

@@ -9,6 +9,7 @@
 #include "base/crypto/encoding.h"
 #include "base/crypto/hash.h"
 #include "base/crypto/random.h"
+#include "base/files/alike_name.h"
 #include "base/files/is_within.h"
 #include "base/json/path_text.h"
 #include "base/json/record_code.h"
@@ -85,7 +86,7 @@ UploadTarget target_of(const WorkspaceUploadRequest& request, const Json& params
   if (trim(path).starts_with("marivex://")) {
     throw Failure("Runtime artifact uploads require a runtime URI provider");
   }
-  return {"local:" + workspace->id, root, fs::path(root) / path};
+  return {"local:" + workspace->id, root, named_on_disk(fs::path(root) / path)};
 }
 
 UploadStatus transfer(const WorkspaceUploadRequest& request, UploadTransfers& transfers,
@@ -153,7 +154,7 @@ Json upload(const Json& params, Transfers& transfers, const FileRouting& routing
     const auto path = needed(first_path(params, {"relativePath", "relative_path", "path"}),
                              "Missing " + missing + " parameter");
     return trying("Failed to resolve workspace", [&] {
-      return place_in(routing.local_root("workspace_file_upload", params), path);
+      return named_on_disk(place_in(routing.local_root("workspace_file_upload", params), path));
     });
   };
   const auto open = [&](const std::string& id, const fs::path& to, const std::string& directory) {

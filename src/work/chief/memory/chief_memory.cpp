@@ -13,6 +13,7 @@
 #include "base/text/shortened.h"
 #include "memory/embeddings/embed_each.h"
 #include "memory/records/words.h"
+#include "settings/config/language.h"
 #include "work/chief/ledger/profile_ledger.h"
 #include "work/chief/memory/profile_edits.h"
 #include "work/chief/records/ledger_time.h"
@@ -333,10 +334,12 @@ AssistantProfileCard ChiefMemory::count_delegation(const DelegationRecord& deleg
   show_profile(delegation.target_assistant_id);
   if (!outcome) return edited.profile;
 
+  constexpr Wording kDelivered = {"Delivered: ", "交付完成：", "交付完成："},
+                    kFailed = {"Failed: ", "委派失败：", "委派失敗："};
   ChiefEvent event{
       .assistant_id = delegation.target_assistant_id,
       .category = DigestCategory::mission_outcome,
-      .title = (completed ? "交付完成：" : "委派失败：") + excerpt(trim(delegation.title), 72),
+      .title = (completed ? kDelivered : kFailed).in() + excerpt(trim(delegation.title), 72),
       .summary = excerpt(filled(delegation.last_report)
                              .value_or(completed ? "Delegation completed" : "Delegation failed"),
                          420),

@@ -155,6 +155,8 @@ void add_interaction_commands(Router& router, LiveSessions& sessions) {
                                   call.filled_text("sessionId", "session_id"));
     });
   }
+  router.add("list_waiting_sessions",
+             [&](Call&) { return waiting_sessions(permissions, questions); });
   router.add("subscribe_permission_requests", [&](Call& call) -> Json {
     permissions.replay(optional_session(call.params()), call.events());
     return nullptr;

@@ -192,7 +192,8 @@ void connect_other_daemons(Router& router, Lifecycle& lifecycle, Services& servi
         "cancel_acp_dialog_turn", "steer_acp_dialog_turn", "delete_acp_flow_session",
         "delete_session", "delete_persisted_session", "set_session_permission_mode",
         "update_session_permission_mode", "update_active_turn_permission_mode",
-        "update_session_mode", "brask_kernel_switch_preset",
+        "update_session_mode", "brask_kernel_switch_preset", "grant_session_permission",
+        "list_session_permissions",
         // It alone knows what has happened in the turn, and what that asks the user.
         "restore_session_view", "load_session_event_backfill", "get_session_interaction_snapshot",
         "get_session_interaction_mailbox", "get_pending_permission_requests",
@@ -202,6 +203,15 @@ void connect_other_daemons(Router& router, Lifecycle& lifecycle, Services& servi
         "get_acp_session_commands", "get_acp_available_commands"}) {
     others.share(router, name, runs_turn);
   }
+  for (const char* name : {"get_pending_permission_requests", "list_pending_permission_requests"}) {
+    others.gather(router, name, [](const Call& call) {
+      return text_in(call, {"sessionId", "session_id"}).empty();
+    });
+  }
+  constexpr const char* kWaiting = "list_waiting_sessions";
+  const IsHere always = [](const Call&) { return true; };
+  others.answer_others(router, kWaiting, always);
+  others.gather(router, kWaiting, always);
   // What is said to a chat at work waits where that works: so all goes on in its order, and stops
   // together.
   for (const char* name :
@@ -252,8 +262,10 @@ void connect_other_daemons(Router& router, Lifecycle& lifecycle, Services& servi
     });
   }
 
-  // Each window has processes of its own for the user's MCP servers.
-  repeat_everywhere(router, others, {"start_mcp_server", "restart_mcp_server", "stop_mcp_server"});
+  // Each window has processes of its own for the user's MCP servers, and its own grants.
+  repeat_everywhere(
+      router, others,
+      {"start_mcp_server", "restart_mcp_server", "stop_mcp_server", "revoke_session_permission"});
   const auto heeding = std::make_shared<Task<>>();
   lifecycle.start.push_back(
       {"What other windows tell", [=, &router, &others, &services] {

@@ -6,6 +6,7 @@
 #include "base/text/filled.h"
 #include "base/text/lower_case.h"
 #include "base/text/utf8.h"
+#include "base/time/wall_clock.h"
 #include "phones/loose_json.h"
 #include "phones/phone_methods.h"
 
@@ -144,8 +145,21 @@ std::string new_session(const PhoneCall& call, const std::string& text, const Op
   return *id;
 }
 
-// The turn whose agent has asked for what the user says; nothing when none has, or somebody was
-// faster.
+// What the agent says in the running turn is stored when that ends.
+void add_running(const RunningChats::Answer& running, std::vector<MobileChatTurn>& entries) {
+  auto entry = std::ranges::find(entries, running.turn_id, &MobileChatTurn::turn_id);
+  if (entry == entries.end()) {
+    const std::int64_t now = unix_seconds();
+    entry = entries.insert(entry, {.turn_id = running.turn_id,
+                                   .role = "assistant",
+                                   .state = "inprogress",
+                                   .created_at = now,
+                                   .updated_at = now});
+  }
+  if (running.text.size() > entry->content.size()) entry->content = running.text;
+}
+
+// The turn whose agent has asked for what the user says; nothing when none has.
 OptionalText answer_question(const PhoneCall& call, const std::string& session,
                              const std::string& said) {
   const auto question = call.host.hub.chats().take_question(session);
@@ -154,7 +168,12 @@ OptionalText answer_question(const PhoneCall& call, const std::string& session,
       call.try_ask("submit_user_answers", {{"toolId", question->id},
                                            {"sessionId", session},
                                            {"answers", answers_to(question->questions, said)}});
-  return answer["resolved"] == true ? OptionalText(question->turn_id) : std::nullopt;
+  if (answer["resolved"] == true) return question->turn_id;
+  // Somebody was faster. "2" is no task for the agent.
+  if (is_choice(question->questions, said)) {
+    throw JsonRpcError(PhoneCall::kRefused, "Somebody else has answered this question already");
+  }
+  return std::nullopt;
 }
 
 }  // namespace
@@ -190,6 +209,9 @@ Json phone_session_history(const PhoneCall& call) {
                                    within_workspace({{"sessionId", params.session_id}}, workspace));
   std::vector<MobileChatTurn> entries;
   for (const Json& turn : elements(turns)) add_turn(turn, entries);
+  if (const auto running = call.host.hub.chats().answer(params.session_id)) {
+    add_running(*running, entries);
+  }
   auto end = entries.end();
   if (params.before_turn_id) {
     end = std::ranges::find(entries, *params.before_turn_id, &MobileChatTurn::turn_id);
@@ -220,6 +242,7 @@ Json send_phone_message(const PhoneCall& call) {
   const auto workspace = workspace_of(call, params.assistant_id);
   const std::string session = given ? *given : new_session(call, *text, params.mode, workspace);
   const std::string turn = "mob_turn_" + new_hex_id();
+  call.host.note(call.client.client_id, {.session = session, .turn = turn});
   JsonObject request = {{"sessionId", session},
                         {"turnId", turn},
                         {"userInput", *text},

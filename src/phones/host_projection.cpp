@@ -43,10 +43,9 @@ void project_text(MobileEventHub& hub, const Json& payload) {
   // What a model thinks must not look like its answer.
   const auto channel = text_of(payload, {"channel", "kind", "streamType", "contentType"});
   if (channel) event.set("channel", *channel);
-  const bool begins_line =
-      hub.chats().begins_line(session_of(payload), channel.value_or(""),
-                              text_of(payload, {"roundId", "round_id"}).value_or(""));
-  event.set("delta", (begins_line ? "\n" : "") + *delta);
+  event.set("delta",
+            hub.chats().add(session_of(payload), channel.value_or(""),
+                            text_of(payload, {"roundId", "round_id"}).value_or(""), *delta));
   hub.publish(MobileEventKind::chat_delta, std::move(event), topic_of(payload));
 }
 
@@ -55,10 +54,9 @@ void project_question(MobileEventHub& hub, const Json& payload) {
   const std::string session = session_of(payload);
   const std::string id = text_of(payload, {"toolId", "tool_id"}).value_or("");
   const ChatQuestion question = hub.chats().ask(session, id, payload["questions"]);
-  const bool begins_line = hub.chats().begins_line(session, "", id);
   JsonObject event = chat_event(payload);
   event.set("turnId", question.turn_id);
-  event.set("delta", (begins_line ? "\n" : "") + shown_question(question.questions));
+  event.set("delta", hub.chats().add(session, "", id, shown_question(question.questions)));
   hub.publish(MobileEventKind::chat_delta, std::move(event), topic_of(payload));
 }
 

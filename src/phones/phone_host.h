@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <deque>
 #include <functional>
 #include <map>
 #include <memory>
@@ -58,6 +59,18 @@ class PhoneHost {
   bool take_nonce(const std::string& client_id, const std::string& nonce, std::int64_t until,
                   std::int64_t now);
 
+  // What a phone has set going: the turn of a message, or a tool that it has allowed for the rest
+  // of a session.
+  struct Deed {
+    std::string session;
+    std::string turn = {};
+    std::string allowed = {};
+  };
+  void note(const std::string& client_id, Deed deed);
+  // Nobody trusts the phone any more: what of that is still to come doesn't. What an agent has
+  // begun goes on, and the user sees it.
+  void take_back(const std::string& client_id);
+
   MobileGatewayStore store;
   MobileEventHub hub;
   const std::string version;
@@ -73,7 +86,8 @@ class PhoneHost {
  private:
   using Clients = std::map<std::string, std::shared_ptr<ActiveClient>>;
   Guarded<Clients> clients_;
-  Guarded<std::map<std::string, std::int64_t>> nonces_;  // with their ends
+  Guarded<std::map<std::string, std::int64_t>> nonces_;     // with their ends
+  Guarded<std::map<std::string, std::deque<Deed>>> deeds_;  // the latest of each phone
 };
 
 }  // namespace brask

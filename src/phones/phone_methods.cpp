@@ -114,6 +114,9 @@ std::optional<std::string> answer_phone(PhoneHost& host, ActiveClient& client, c
   MobileRpcResponse response = {.id = request.id};
   try {
     if (turn) turn->begin();
+    if (!host.store.is_trusted(client.client_id)) {
+      throw JsonRpcError(PhoneCall::kRefused, "Device is not paired or has been revoked");
+    }
     response.result = run(request.method, {host, client, request.params});
   } catch (const JsonRpcError& error) {
     response.error = {error.code, error.what()};

@@ -32,11 +32,14 @@ struct PhonesGateway : testing::Test {
                              "create_session",
                              "start_dialog_turn",
                              "start_acp_dialog_turn",
+                             "cancel_dialog_turn",
                              "cancel_session",
                              "list_sessions",
                              "load_session_turns",
                              "confirm_tool_execution",
                              "reject_tool_execution",
+                             "revoke_session_permission",
+                             "submit_user_answers",
                              "submit_acp_permission_response",
                              "brask_super_agent_resolve_approvals",
                              "brask_super_agent_overview",
@@ -398,6 +401,62 @@ TEST_F(PhonesGateway, PassesAnswersToWhoeverHasAsked) {
   EXPECT_THAT(call("mobile.approvals.resolve", kAllow), HasSubstr("resolve_approvals fails"));
 }
 
+// Whoever looks in while the agent speaks, or has asked something.
+TEST_F(PhonesGateway, ShowsWhatIsBeingSaid) {
+  const auto tell = [&](const char* event, std::string_view payload) {
+    events.emit(std::string("agentic://") + event, parse_json(payload));
+  };
+  (*answers.lock())["load_session_turns"] =
+      JsonArray{{{"turnId", "t"}, {"status", "inprogress"}, {"userMessage", {{"content", "Hi"}}}}};
+  (*answers.lock())["start_dialog_turn"] = nullptr;
+  (*answers.lock())["submit_user_answers"] = {{"resolved", false}};
+  pair("a");
+  tell("dialog-turn-started", R"({"sessionId":"s","turnId":"t"})");
+  tell("text-chunk", R"({"sessionId":"s","roundId":"1","text":"Hm","contentType":"thinking"})");
+  tell("text-chunk", R"({"sessionId":"s","roundId":"1","text":"Well."})");
+  tell("user-question-required", R"({"sessionId":"s","toolId":"q","questions":[{"question":"Which?",
+      "options":[{"label":"Red"},{"label":"Blue"}]}]})");
+  const char* const kHistory = R"({"assistantId":"","sessionId":"s"})";
+  while (call("mobile.session.history", kHistory).find("Which?") == std::string::npos) continue;
+  EXPECT_THAT(call("mobile.session.history", kHistory),
+              AllOf(HasSubstr(R"("content":"Hi")"),
+                    HasSubstr(R"("content":"Well.\nWhich?\n1. Red\n2. Blue")")));
+
+  // Somebody has answered in a window, and the turn is over.
+  tell("dialog-turn-completed", R"({"sessionId":"s","turnId":"t"})");
+  while (call("mobile.session.history", kHistory).find("Which?") != std::string::npos) continue;
+  const char* const kChoice = R"({"assistantId":"","sessionId":"s","content":"2"})";
+  EXPECT_THAT(call("mobile.chat.send", kChoice), HasSubstr("answered this question already"));
+  EXPECT_THAT(call("mobile.chat.send", kChoice), HasSubstr(R"("turnId":"mob_turn_)"));
+}
+
+// What an agent has begun goes on; what a lost phone has left behind doesn't.
+TEST_F(PhonesGateway, ForgetsWhatARevokedPhoneHasSetGoing) {
+  for (const char* command :
+       {"start_dialog_turn", "cancel_dialog_turn", "revoke_session_permission"}) {
+    (*answers.lock())[command] = nullptr;
+  }
+  (*answers.lock())["confirm_tool_execution"] = {{"resolved", true}};
+  pair("a");
+  const auto send = [&] {
+    return parse_json(
+        call("mobile.chat.send", R"({"assistantId":"","sessionId":"s","content":"Hi"})"))["turnId"];
+  };
+  const Json begun = send(), waiting = send();
+  events.emit("agentic://dialog-turn-started", {{"sessionId", "s"}, {"turnId", begun}});
+  events.emit("permission://event",
+              parse_json(R"({"event":"asked","request":{"requestId":"r","sessionId":"s",
+                  "toolName":"Write"}})"));
+  phones.event("a", "mobile.approval.changed");
+  call("mobile.approvals.resolve", R"({"approvalId":"r","decision":"allow_session"})");
+  asked.lock()->clear();
+  gateway->revoke_device(gateway->status().connected_client_ids.at(0));
+  EXPECT_THAT(last_asked(),
+              ElementsAre("cancel_dialog_turn " +
+                              write_json({{"dialogTurnId", waiting}, {"sessionId", "s"}}),
+                          R"(revoke_session_permission {"sessionId":"s","toolName":"Write"})"));
+}
+
 // An earlier connection ends after the later one has begun.
 TEST(PhoneHost, HasOneConnectionToEachPhone) {
   const TemporaryDirectory files;
@@ -548,17 +607,19 @@ TEST(RunningChats, TakeWordsForAnswers) {
   const struct {
     JsonArray questions;
     std::string said, answers;
+    bool is_choice = false;
   } cases[] = {
-      {{name}, " 1 ", R"({"0":"Ada"})"},
-      {{name}, "ada", R"({"0":"Ada"})"},
+      {{name}, " 1 ", R"({"0":"Ada"})", true},
+      {{name}, "ada", R"({"0":"Ada"})", true},
       {{name}, "Bob's, I think", R"({"0":"Bob's, I think"})"},
-      {{colours}, "2, red", R"({"0":["Deep blue","Red"]})"},
+      {{colours}, "2, red", R"({"0":["Deep blue","Red"]})", true},
       {{colours}, "Green, or so", R"({"0":["Green, or so"]})"},
       {{colours, name}, "1\n\nBob", R"({"0":["Red"],"1":"Bob"})"},
       {{colours, name}, "You choose", R"({"0":["You choose"],"1":"You choose"})"},
   };
   for (const auto& it : cases) {
     EXPECT_EQ(write_json(answers_to(it.questions, it.said)), it.answers) << it.said;
+    EXPECT_EQ(is_choice(it.questions, it.said), it.is_choice) << it.said;
   }
 }
 

@@ -21,11 +21,27 @@ void RunningChats::begin_turn(const std::string& session, const std::string& tur
   chats_.lock()->put(session, {.turn_id = turn});
 }
 
-bool RunningChats::begins_line(const std::string& session, const std::string& kind,
-                               const std::string& round) {
+void RunningChats::end_turn(const std::string& session) {
   const auto chats = chats_.lock();
-  const auto [last, is_first] = chat(*chats, session).last_rounds.try_emplace(kind, round);
-  return !is_first && std::exchange(last->second, round) != round;
+  if (Chat* const known = chats->find(session)) *known = {.question = std::move(known->question)};
+}
+
+std::string RunningChats::add(const std::string& session, const std::string& kind,
+                              const std::string& round, const std::string& text) {
+  const auto chats = chats_.lock();
+  Chat& running = chat(*chats, session);
+  const auto [last, is_first] = running.last_rounds.try_emplace(kind, round);
+  const bool begins_line = !is_first && std::exchange(last->second, round) != round;
+  std::string shown = (begins_line ? "\n" : "") + text;
+  if (kind != "thinking") running.answer += shown;
+  return shown;
+}
+
+std::optional<RunningChats::Answer> RunningChats::answer(const std::string& session) {
+  const auto chats = chats_.lock();
+  const Chat* const known = chats->find(session);
+  if (!known || known->turn_id.empty()) return std::nullopt;
+  return Answer{known->turn_id, known->answer};
 }
 
 ChatQuestion RunningChats::ask(const std::string& session, const std::string& id, Json questions) {
@@ -93,6 +109,19 @@ JsonObject answers_to(const Json& questions, const std::string& said) {
     answers.set(std::to_string(at), answer_to(all[at], has_one_each ? lines[at] : said));
   }
   return answers;
+}
+
+bool is_choice(const Json& questions, const std::string& said) {
+  const JsonObject answers = answers_to(questions, said);
+  const auto all = elements(questions);
+  for (std::size_t at = 0; at < all.size(); ++at) {
+    const Json& answer = answers[std::to_string(at)];
+    const JsonArray one = {answer};
+    for (const Json& label : answer.array() ? *answer.array() : one) {
+      if (!choice_in(all[at], label.text().value_or(""))) return false;
+    }
+  }
+  return !all.empty();
 }
 
 }  // namespace brask

@@ -1,5 +1,4 @@
-// RunningChats: what phones have been told of turns that run, as far as the next words depend on
-// it.
+// RunningChats: what phones have been told of turns that run.
 #pragma once
 
 #include <map>
@@ -12,7 +11,8 @@
 
 namespace brask {
 
-// What an agent asks its user, until the turn ends. Somebody else may have answered meanwhile.
+// What an agent asks its user, until another turn begins. Somebody else may have answered
+// meanwhile.
 struct ChatQuestion {
   std::string id;
   std::string turn_id;
@@ -23,11 +23,18 @@ struct ChatQuestion {
 class RunningChats {
  public:
   void begin_turn(const std::string& session, const std::string& turn);
-  void end_turn(const std::string& session) { chats_.lock()->erase(session); }
+  void end_turn(const std::string& session);
 
-  // Whether a text begins a new line, since the one before belongs to another round. `kind` keeps
-  // thoughts and answers apart.
-  bool begins_line(const std::string& session, const std::string& kind, const std::string& round);
+  // Gives the text as phones get it: on a line of its own when the one before belongs to another
+  // round. `kind` keeps thoughts apart, which are no part of the answer.
+  std::string add(const std::string& session, const std::string& kind, const std::string& round,
+                  const std::string& text);
+  // The answer so far, also for phones that have just come. Nothing when no turn is running.
+  struct Answer {
+    std::string turn_id;
+    std::string text;
+  };
+  std::optional<Answer> answer(const std::string& session);
 
   // Gives the question with its turn.
   ChatQuestion ask(const std::string& session, const std::string& id, Json questions);
@@ -37,8 +44,9 @@ class RunningChats {
  private:
   struct Chat {
     std::string turn_id;
-    std::map<std::string, std::string> last_rounds;  // by the kind of text
-    std::optional<ChatQuestion> question;
+    std::string answer = {};
+    std::map<std::string, std::string> last_rounds = {};  // by the kind of text
+    std::optional<ChatQuestion> question = {};
   };
   using Chats = BoundedLruMap<std::string, Chat>;
   static Chat& chat(Chats& chats, const std::string& session);
@@ -50,5 +58,7 @@ class RunningChats {
 std::string shown_question(const Json& questions);
 // What the user means by his words: a choice, by its number or its name, or just what he says.
 JsonObject answers_to(const Json& questions, const std::string& said);
+// Whether he has only chosen: that means nothing where nobody has asked.
+bool is_choice(const Json& questions, const std::string& said);
 
 }  // namespace brask

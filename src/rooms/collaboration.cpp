@@ -69,6 +69,13 @@ void Collaboration::keep_connected(const std::string& room_id) {
 }
 
 void Collaboration::delete_room(const std::string& room_id) {
+  // The others hear that he is gone, and his agents with him.
+  mentions.cancel(room_id);
+  try {
+    leave_room(rooms, room_id);
+  } catch (const RoomError&) {
+    // There is none, or nobody can read it: it goes all the same.
+  }
   links.disconnect(room_id);
   mentions.stop(room_id);
   turns.forget(room_id);
@@ -104,17 +111,21 @@ std::string Collaboration::answer(const MentionInvocation& invocation) {
   } else if (agent.role_preset == "builder") {
     prompt.insert(0, "[Mounted role focus: Builder / Implementation specialist]\n");
   }
-  return turns.run({.session_id = invocation.session_id,
+  ReadonlyTurn turn{.session_id = invocation.session_id,
                     .room_id = invocation.mention.room_id,
                     .room_agent_id = agent.room_agent_id,
                     .memory = invocation.memory,
                     .project = invocation.project,
                     .allow_project_memory_read = agent.allow_project_memory_read,
                     .prompt = std::move(prompt),
-                    .model = collab_agent_model_id(*config_.document(), agent.assistant_id),
-                    .rules = invocation.project.empty()
-                                 ? PermissionRuleLists()
-                                 : rules_.of(agent.assistant_id, invocation.project)});
+                    .model = collab_agent_model_id(*config_.document(), agent.assistant_id)};
+  if (turn.project.empty()) return turns.run(turn);
+  // Nobody gets to read what the owner has forbidden while the agent was at it.
+  for (;;) {
+    turn.rules = rules_.of(agent.assistant_id, turn.project);
+    std::string answer = turns.run(turn);
+    if (rules_.of(agent.assistant_id, turn.project) == turn.rules) return answer;
+  }
 }
 
 void Collaboration::resume(const std::string& room_id) {

@@ -264,11 +264,13 @@ void add_message_commands(const RoomCommands& commands) {
                                      all.posted(it.room_id, news);
                                      return to_json(news.item);
                                    });
-  commands.add<CancelMentionRequest>(
-      "collab_cancel_mention", RoomCommands::anybody, urgent(),
-      [](Collaboration& all, const auto& it) {
-        return Json{{"cancelled", all.mentions.cancel(it.room_id, it.room_agent_id)}};
-      });
+  commands.add<CancelMentionRequest>("collab_cancel_mention", RoomCommands::anybody, urgent(),
+                                     [](Collaboration& all, const auto& it) {
+                                       const std::size_t cancelled =
+                                           all.mentions.cancel(it.room_id, it.room_agent_id);
+                                       if (cancelled > 0) all.changed(it.room_id);
+                                       return Json{{"cancelled", cancelled}};
+                                     });
 }
 
 void add_agent_commands(const RoomCommands& commands, const WorkspaceStore& workspaces) {

@@ -472,6 +472,28 @@ TEST_F(ChiefTest, StopsWhatAnOrderHasLeftBehind) {
   EXPECT_THAT(write_json(refusal), HasSubstr("is already completed"));
 }
 
+// The user sees him at work there.
+TEST_F(ChiefTest, StopsWhatAWorkerHasBegunWhoIsStoppedInHisChat) {
+  model.reply(tool_call("1", "CallDeferredTool",
+                        {{"name", "super_agent_dispatch"},
+                         {"arguments",
+                          {{"callerTier", "assistant"},
+                           {"leadAssistantId", "Anna"},
+                           {"title", "Paint it"},
+                           {"workspacePath", project.path().string()},
+                           {"templateIds", JsonArray{"coder"}}}}}),
+              "Run the shop");
+  for (const char* task : {"Run the shop", "Paint it"}) model.reply(stall(), task);
+  const Json worker = daemon->result(
+      "brask_worker_start",
+      {{"prompt", "Run the shop"}, {"workspaceRoot", project.path().string()}, {"isolate", true}});
+  for (int asked = 0; asked < 3; ++asked) model.request();  // both are at work
+  daemon->result("cancel_session",
+                 {{"sessionId", "brask-bg-worker-" + std::string(*worker["id"].text())}});
+  while (*chief("list_missions").array() != JsonArray()) sleep_for(std::chrono::milliseconds(20));
+  while (!is_tidy()) sleep_for(std::chrono::milliseconds(20));
+}
+
 TEST_F(ChiefTest, NamesWhatAWorkerWasToLeaveAlone) {
   project.write("db/schema", "one\n");
   project.commit();

@@ -6,65 +6,15 @@
 
 #include "base/files/json_file.h"
 #include "base/files/replace_file.h"
-#include "base/files/vault.h"
 #include "base/git/test_repository.h"
 #include "base/text/lines.h"
+#include "machine.h"
 #include "model_server.h"
-#include "relay/test_relay.h"
-#include "running_daemon.h"
 
 namespace brask {
 namespace {
 
 using testing::HasSubstr;
-
-// A machine of the user, who has signed in to GitHub there.
-struct Machine {
-  const TestRelay& relay;
-  const std::string id;
-  const TemporaryDirectory files = {};
-  std::optional<RunningDaemon> daemon = {};
-
-  Machine(const TestRelay& relay, char id) : relay(relay), id(32, id) {
-    const auto vault = files / "Library/Application Support/brask/data";
-    std::filesystem::create_directories(vault);
-    std::filesystem::create_directories(files / "home");
-    Vault(vault / ".market_credentials_vault.key", vault / "market_credentials_vault.json")
-        .set("github-oauth", write_json({{"accessExpiresAt", 1},
-                                         {"accessToken", "old"},
-                                         {"refreshExpiresAt", 4102444800},
-                                         {"refreshToken", "again"}}));
-    write_json_file(files / "home/device_identity.json", Json{{"device_id", "dev-" + this->id}});
-    start();
-  }
-
-  void start() { daemon.emplace(places()); }
-  std::map<std::string, std::string> places() const {
-    return {{"BRASK_DATA_DIR", files / "data"},
-            {"BRASK_HOME_DIR", files / "home"},
-            {"BRASK_ACCOUNT_API_URL", relay.account_service()},
-            {"HOME", files.path()}};
-  }
-
-  void start_again() {
-    ::kill(daemon->id(), SIGKILL);
-    start();
-    while (daemon->event("account://device-presence")["devices"].array()->empty()) continue;
-  }
-
-  void sign_in() {
-    EXPECT_EQ(daemon->result("account_login", {{"relayUrl", relay.url()}}),
-              (Json{{"user_id", "7"}}));
-  }
-
-  // What another device answers to a command.
-  Json ask(const std::string& device, const Json& command) {
-    const Json answer = daemon->answer(daemon->call(
-        "account_device_rpc", {{"targetDeviceId", device}, {"commandJson", write_json(command)}}));
-    const auto text = answer["result"].text();
-    return text ? parse_json(*text) : answer;
-  }
-};
 
 struct TwoDevicesTest : testing::Test {
   const TestRelay relay;
@@ -432,32 +382,36 @@ TEST_F(TwoDevicesTest, AnswerForEachOther) {
                       {{"path", "ai.models"}, {"value", JsonArray{model.entry(128'000)}}});
   const std::string workspace = home.files / "project";
   std::filesystem::create_directories(workspace);
-  const Json session = home.daemon->result(
-      "create_session", {{"workspacePath", workspace}, {"sessionName", "Chat"}})["sessionId"];
-  model.reply(tool_call("call_1", "Write", {{"path", "a.txt"}, {"content", "x"}}));
-  model.reply(text({"Done."}));
-  home.daemon->result(
-      "start_dialog_turn",
-      {{"sessionId", session}, {"userInput", "Write a file"}, {"workspacePath", workspace}});
-  while (laptop.daemon->event("session-interaction-changed")["sessionId"] != session) continue;
-  // Who looks in later hears of it as well, whatever has happened since.
-  home.daemon->result("create_session", {{"workspacePath", workspace}});
   const auto latest = [&](const char* how, int number) {
     const Json page = laptop.ask(
         home.id, {{"cmd", "read_stream"}, {"stream_id", "@host/catalog"}, {how, number}});
     return page["events"].array()->back();
   };
-  while (latest("after", 0)["event"] != "host-catalog-changed") continue;
-  EXPECT_EQ(latest("limit", 1)["payload"]["sessionId"], session);
-  const Json pending =
-      laptop.ask(home.id, {{"cmd", "host_invoke"}, {"command", "get_pending_permission_requests"}});
-  const Json& request = pending["value"].array()->at(0);
-  EXPECT_EQ(request["sessionId"], session);
-  EXPECT_EQ(
-      laptop.ask(home.id, {{"cmd", "confirm_tool"}, {"tool_id", request["requestId"]}})["resp"],
-      Json("interaction_accepted"));
-  home.daemon->event("agentic://dialog-turn-completed");
-  EXPECT_TRUE(std::filesystem::exists(workspace + "/a.txt"));
+  RunningDaemon other(home.places());
+  for (RunningDaemon* window : {&*home.daemon, &other}) {
+    const std::string file = window == &other ? "other.txt" : "first.txt";
+    const Json session = window->result(
+        "create_session", {{"workspacePath", workspace}, {"sessionName", "Chat"}})["sessionId"];
+    model.reply(tool_call("call_1", "Write", {{"path", file}, {"content", "x"}}));
+    model.reply(text({"Done."}));
+    window->result(
+        "start_dialog_turn",
+        {{"sessionId", session}, {"userInput", "Write a file"}, {"workspacePath", workspace}});
+    while (laptop.daemon->event("session-interaction-changed")["sessionId"] != session) continue;
+    // Who looks in later hears of it as well, whatever has happened since.
+    home.daemon->result("create_session", {{"workspacePath", workspace}});
+    while (latest("after", 0)["event"] != "host-catalog-changed") continue;
+    EXPECT_EQ(latest("limit", 1)["payload"]["sessionId"], session);
+    const Json pending = laptop.ask(
+        home.id, {{"cmd", "host_invoke"}, {"command", "get_pending_permission_requests"}});
+    const Json& request = pending["value"].array()->at(0);
+    EXPECT_EQ(request["sessionId"], session);
+    EXPECT_EQ(
+        laptop.ask(home.id, {{"cmd", "confirm_tool"}, {"tool_id", request["requestId"]}})["resp"],
+        Json("interaction_accepted"));
+    window->event("agentic://dialog-turn-completed");
+    EXPECT_TRUE(std::filesystem::exists(workspace + "/" + file));
+  }
   laptop.daemon->result("account_unsubscribe_session", {{"subscription_id", news}});
 }
 

@@ -339,6 +339,7 @@ TEST_F(ChatTest, JobsThatAreToAskNobodyWaitForNobody) {
     model.reply(tool_call("call_1", "AskUserQuestion",
                           {{"questions", JsonArray{{{"question", "Shall I?"}}}}}));
     model.reply(tool_call("call_2", "Read", {{"path", keys.string()}}));
+    model.reply(tool_call("call_3", "Write", {{"path", "new"}, {"content", "x"}}));
     model.reply(text({"Done."}));
     Json job = local_job(workspace);
     job.set("jobId", " " + policy + " ");
@@ -347,6 +348,15 @@ TEST_F(ChatTest, JobsThatAreToAskNobodyWaitForNobody) {
     wait_until("succeeded");
     while (model.request().bytes.find("unavailable in this headless session") == std::string::npos)
       continue;
+    // What wasn't done is told all the same.
+    const bool is_refused = policy == "reject-and-report";
+    EXPECT_EQ(std::filesystem::exists(workspace / "new"), !is_refused);
+    std::filesystem::remove(workspace / "new");
+    const Json log = daemon->result("dispatch_status", {{"jobId", policy}})["events"];
+    EXPECT_EQ(log.array()->back()["message"], is_refused
+                                                  ? Json("Refused, since nobody was to be asked:\n"
+                                                         R"(Write {"content":"x","path":"new"})")
+                                                  : Json());
   }
 
   // Who hasn't heard that his words have arrived says them again.

@@ -406,6 +406,18 @@ TEST(Rooms, LetAgentsReadWhatIsSharedAndNothingElse) {
   ask("What was it like?");
   EXPECT_THAT(model.request().bytes, Not(HasSubstr("The roses are red")));
 
+  // Also while the agent speaks of it.
+  keep_back("diary.md", "deny");
+  model.reply(event_stream().delta({{"content", "Red, as"}}).wait().finish("stop").end());
+  model.reply(text({"Nobody knows still"}));
+  bob.ask(room, device, "gardener", "Which colour was it?");
+  model.request();
+  keep_back("plan.md", "deny");
+  model.go_on();
+  bob.wait(room,
+           [](const Json& it) { return Person::messages(it).back() == "Nobody knows still"; });
+  EXPECT_THAT(write_json(bob.get(room)), Not(HasSubstr("Red, as")));
+
   // The project goes on under another name.
   std::filesystem::rename(project, ann.files / "renamed");
   ann.daemon->result("open_workspace", {{"path", (ann.files / "renamed").string()}});

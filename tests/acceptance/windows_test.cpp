@@ -32,6 +32,7 @@ TEST_F(WindowsTest, StartAndStopMcpServersTogether) {
   const Json server = {{"serverId", "s"}};
   const auto described = [&](const char* place) {
     Json request = server;
+    request.set("autoStart", true);
     request.set("command", "python3");
     request.set("args", JsonArray{STAND_INS "/mcp_server/mcp_server.py", "--diary",
                                   (files / place).string()});
@@ -58,8 +59,12 @@ TEST_F(WindowsTest, StartAndStopMcpServersTogether) {
   second.result("restart_mcp_server", server);
   EXPECT_TRUE(count_is("test", 0));
   EXPECT_TRUE(count_is("production", 2));
-  first->result("stop_mcp_server", server);
+  second.result("update_mcp_server", described("later"));
+  second.result("initialize_mcp_servers");
   EXPECT_TRUE(count_is("production", 0));
+  EXPECT_TRUE(count_is("later", 2));
+  first->result("stop_mcp_server", server);
+  EXPECT_TRUE(count_is("later", 0));
   EXPECT_EQ(second.result("get_mcp_server_status", server), "Stopped");
 }
 

@@ -86,6 +86,25 @@ void OtherDaemons::answer_others(const Router& router, const std::string& comman
   shared_[command] = std::move(is_here);
 }
 
+void OtherDaemons::gather(Router& router, const std::string& command, IsHere is_for_all) {
+  router.wrap(command, [this, command, is_for_all](Call& call, const Handler& run) {
+    Json all = run(call);
+    if (call.raw_params()[kPassedOn] == true || !is_for_all(call)) return all;
+    find_able(command, call.raw_params(), [&](JsonRpcPeer& daemon, const Json& request) {
+      try {
+        Json outcome = daemon.request("run", request);
+        if (JsonArray* const part = outcome.member("result").array()) {
+          std::ranges::move(*part, std::back_inserter(*all.array()));
+        }
+      } catch (const Failure&) {
+        // What it had is gone with it.
+      }
+      return true;
+    });
+    return all;
+  });
+}
+
 void OtherDaemons::start() {
   std::filesystem::create_directories(directory_);
   auto living = std::make_unique<LivingProcesses>(directory_);
@@ -224,7 +243,7 @@ bool OtherDaemons::has_strangers() {
   return neighbourhood_.lock()->has_strangers;
 }
 
-std::optional<Json> OtherDaemons::ask(const std::string& command, const Json& params) {
+void OtherDaemons::find_able(const std::string& command, const Json& params, const UseDaemon& use) {
   const Json request = {{"command", command}, {"params", params}};
   struct Asked {
     std::shared_ptr<JsonRpcPeer> daemon;
@@ -248,18 +267,25 @@ std::optional<Json> OtherDaemons::ask(const std::string& command, const Json& pa
     }
   };
   for (Asked& it : asked) {
-    if (!has_it(it)) continue;
+    if (has_it(it) && !use(*it.daemon, request)) return;
+  }
+}
+
+std::optional<Json> OtherDaemons::ask(const std::string& command, const Json& params) {
+  std::optional<Json> answer;
+  find_able(command, params, [&](JsonRpcPeer& daemon, const Json& request) {
     try {
-      const Json outcome = it.daemon->request("run", request);
-      if (const Json* const result = outcome.find("result")) return *result;
+      const Json outcome = daemon.request("run", request);
+      if (const Json* const result = outcome.find("result")) answer = *result;
     } catch (const JsonRpcEnded&) {
       // It may have done it, and mustn't be followed by another who does it again.
       throw Failure(
           "The window that was doing this has closed; look whether it is done before you try "
           "again");
     }
-  }
-  return std::nullopt;
+    return !answer;
+  });
+  return answer;
 }
 
 void OtherDaemons::tell(std::string_view how, const HostEvent& event) {

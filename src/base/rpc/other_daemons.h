@@ -47,6 +47,10 @@ class OtherDaemons {
   using WhenGone = std::function<std::vector<HostEvent>(const HostEvent& told)>;
   void expect_end(WhenGone when_gone) { when_gone_ = std::move(when_gone); }
 
+  // A list of which every daemon has a part, when `is_for_all` holds: whoever is asked for it gives
+  // all. The command is shared already, or answers others.
+  void gather(Router& router, const std::string& command, IsHere is_for_all);
+
   // From here on others find this daemon. Throws std::system_error.
   void start();
   // Nobody finds it any more. The others still hear of what happens here, until close().
@@ -76,6 +80,10 @@ class OtherDaemons {
     std::map<std::string, std::shared_ptr<JsonRpcPeer>> others;
     bool has_strangers = false;
   };
+
+  // Calls `use` with one after the other that can carry the command out, as long as it is true.
+  using UseDaemon = std::function<bool(JsonRpcPeer& daemon, const Json& request)>;
+  void find_able(const std::string& command, const Json& params, const UseDaemon& use);
 
   std::shared_ptr<JsonRpcPeer> reach(const std::string& name) const;
   std::vector<std::shared_ptr<JsonRpcPeer>> neighbours();

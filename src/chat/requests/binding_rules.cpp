@@ -25,7 +25,10 @@ path root_seen_from(const WorkingDirectory& place, const path& root) {
   if (!here) return ownership_key(root.native());
   const path known = canonical_text(root);
   const auto tree = linked_tree_around(canonical_text(*here));
-  if (!tree || !is_within(known, canonical_text(tree->main))) return known;
+  // The tree may lie in the project itself.
+  if (!tree || is_within(known, tree->top) || !is_within(known, canonical_text(tree->main))) {
+    return known;
+  }
   const path inside = known.lexically_relative(canonical_text(tree->main));
   return inside == "." ? tree->top : tree->top / inside;
 }

@@ -50,7 +50,8 @@ TEST_F(BindingRulesTest, AreThoseOfTheProjectOnItsMachineWhoeverWorksThere) {
   const std::string id = open_workspace_path(workspaces, root).id;
   const std::string ann = create_assistant_workspace(workspaces, {.name = "Ann"}).id;
   const std::string tree = std::filesystem::canonical(files.path()) / "tree";
-  project.git({"worktree", "add", "-q", "--detach", tree});
+  const std::string inside = root + "/trees/inside";
+  for (const auto& it : {tree, inside}) project.git({"worktree", "add", "-q", "--detach", it});
   deny(id, "Write", "db/*");
   deny(id, "ExecCommand", "git push");
 
@@ -58,6 +59,7 @@ TEST_F(BindingRulesTest, AreThoseOfTheProjectOnItsMachineWhoeverWorksThere) {
   EXPECT_EQ(denied({.workspace_id = id}), ours);
   // Workers, who have the assistant's id, in a tree and in the project itself.
   EXPECT_EQ(denied({.workspace_id = ann, .workspace_path = tree}), ours);
+  EXPECT_EQ(denied({.workspace_id = ann, .workspace_path = inside}), ours);
   EXPECT_EQ(denied({.workspace_id = ann, .workspace_path = root}), ours);
   // Files are those of the project, also for who is further down.
   EXPECT_EQ(denied({.workspace_path = root + "/src"}),

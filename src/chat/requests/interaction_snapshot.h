@@ -16,4 +16,8 @@ Json interaction_snapshot(const DaemonPermissionBroker& permissions, UserQuestio
 // The requests of one session or, when it is blank, of all.
 Json pending_permissions(const DaemonPermissionBroker& permissions, const std::string& session_id);
 
+// Where agents wait for the user, as his other devices hear of it: a session with the revision of
+// what it asks.
+Json waiting_sessions(const DaemonPermissionBroker& permissions, UserQuestions& questions);
+
 }  // namespace brask

@@ -155,28 +155,31 @@ void McpHub::follow(const EventBus& events) {
                               ? std::get_if<Broadcast<HostEvent>::Value>(&std::get<1>(next))
                               : nullptr;
       const std::string_view name = event ? (*event)->name : std::string_view();
+      const Json change = event ? (*event)->payload : Json();
+      const auto start_all = [&](const std::vector<std::string>& ids) {
+        for (const std::string& id : ids) {
+          under_way.spawn([this, id, events] { start_as_written(id, events); });
+        }
+      };
+      bool is_reload = name == "config://changed" && !change["importedKeys"].is_null();
       if (name == "mcp://servers-changed") {
-        const Json& change = (*event)->payload;
-        const auto action = change["action"].text();
+        const std::string action(change["action"].text().value_or(""));
+        const std::string id(change["serverId"].text().value_or(""));
         if (action == "update_auth" || action == "clear_auth") {
-          const std::string id(change["serverId"].text().value_or(""));
-          if (is_on(id)) under_way.spawn([this, id, events] { start_as_written(id, events); });
+          if (is_on(id)) start_all({id});
         } else {
           heed(change, events);
         }
         // Another window has just started all servers, and this one may never have heard of some.
-        if (action && action->starts_with("initialize")) {
-          for (const std::string& id : left_out()) {
-            under_way.spawn([this, id, events] { start_as_written(id, events); });
-          }
-        }
+        if (action.starts_with("initialize")) start_all(left_out());
+        is_reload = action == "initialize";
       }
-      if (name == "config://changed" && !(*event)->payload["importedKeys"].is_null()) {
+      if (is_reload) {
         forget_missing();
-        for (const std::string& id : outdated()) {
+        for (const std::string& id : outdated()) {  // some may be switched off by now
           heed({{"action", "toggle"}, {"serverId", id}}, events);
-          if (is_on(id)) under_way.spawn([this, id, events] { start_as_written(id, events); });
         }
+        start_all(outdated());
       }
       if (next.index() != 2 && !name.starts_with("workspace-")) continue;
       if (auto now = interactions_.opened(); now && now != opened) {

@@ -1,10 +1,12 @@
 #include "remote/dispatch/local_dispatch_jobs.h"
 
 #include <algorithm>
+#include <map>
 
 #include "base/crypto/random.h"
 #include "base/log/log.h"
 #include "base/text/filled.h"
+#include "base/text/joined.h"
 #include "base/text/utf8.h"
 #include "remote/dispatch/dispatch_rules.h"
 #include "remote/dispatch/remote_dispatch_jobs.h"
@@ -25,6 +27,25 @@ std::optional<DaemonPermissionMode> permission_of(const DispatchJob& job) {
   if (job.approval_policy == "auto") return DaemonPermissionMode::full_access;
   if (job.approval_policy == "reject-and-report") return DaemonPermissionMode::read_only;
   return std::nullopt;
+}
+
+// The calls of the latest turn that weren't allowed, for whoever reads the log of the job.
+std::optional<std::string> refused_in(LiveSessions& chats, const std::string& session) {
+  constexpr std::size_t kLongest = 200;
+  const auto journal = chats.journals().find(session);
+  if (!journal) return std::nullopt;
+  std::vector<std::string> lines{"Refused, since nobody was to be asked:"};
+  std::map<std::string, std::string> calls;
+  for (const SharedEvent& event : journal->snapshot(session).events) {
+    const Json& tool = event->payload["toolEvent"];
+    std::string& call = calls[std::string(tool["tool_id"].text().value_or(""))];
+    if (tool["event_type"] == "Started") {
+      call = std::string(tool["tool_name"].text().value_or("")) + " " + write_json(tool["params"]);
+    } else if (tool["event_type"] == "Rejected") {
+      lines.emplace_back(first_characters(call, kLongest));
+    }
+  }
+  return lines.size() > 1 ? std::optional(joined(lines, "\n")) : std::nullopt;
 }
 
 // Somebody who hasn't heard that it has arrived says the same again, under the same id.
@@ -186,7 +207,8 @@ void LocalDispatchJobs::run(const DispatchJob& job, ConversationPrompt prompt, c
         errands_.run(job.session_id, std::move(prompt), {.accepted = accepted});
     switch (result.end) {
       case TurnResult::End::completed:
-        return tell("succeeded");
+        return tell("succeeded",
+                    permission_of(job) ? refused_in(chats_, job.session_id) : std::nullopt);
       case TurnResult::End::failed:
         return tell("failed", result.text);
       case TurnResult::End::cancelled:

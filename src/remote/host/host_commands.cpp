@@ -123,16 +123,13 @@ StreamPage read_page(const PeerCall& call, const StreamReadRequest& request) {
   StreamPage page = call.stream.read(call.device_id, request);
   if (request.stream_id != kHostCatalog || request.after || request.before) return page;
   bool lacks_any = false;
-  for (const WaitingSessions& waiting : {WaitingSessions::for_permission(call.host.chats),
-                                         WaitingSessions::for_answers(call.host.chats)}) {
-    for (const std::string& session : waiting.ids) {
-      const bool is_told = std::ranges::any_of(page.events, [&](const HostStreamEvent& event) {
-        return event.payload["sessionId"] == session && event.payload.find(waiting.what);
-      });
-      if (is_told) continue;
-      call.stream.append(WaitingSessions::kEvent, waiting.news_of(session));
-      lacks_any = true;
-    }
+  for (const auto& [waiting, revision] : waiting_sessions(call.host)) {
+    const bool is_told = std::ranges::any_of(page.events, [&](const HostStreamEvent& event) {
+      return event.payload["sessionId"] == waiting.session && event.payload.find(waiting.what);
+    });
+    if (is_told) continue;
+    call.stream.append(WaitingSession::kEvent, waiting.news(revision));
+    lacks_any = true;
   }
   return lacks_any ? call.stream.read(call.device_id, request) : page;
 }
@@ -167,11 +164,10 @@ Json resolve_tool(const PeerCall& call) {
   if (!call.arguments["updated_input"].is_null()) {
     throw Failure("Editing tool input during native approval is not supported");
   }
-  const auto reply = call.name == "confirm_tool" ? PermissionReply::once : PermissionReply::reject;
-  if (!call.host.chats.permissions().resolve({tool}, reply,
-                                             call.arguments["reason"].text().value_or(""))) {
-    throw Failure("Permission request is no longer pending");
-  }
+  const Json answer =
+      ask(call, call.name == "confirm_tool" ? "confirm_tool_execution" : "reject_tool_execution",
+          {{"toolCallId", tool}, {"reason", call.arguments["reason"].text()}});
+  if (answer["resolved"] != true) throw Failure("Permission request is no longer pending");
   return {{"action", call.name}, {"resp", "interaction_accepted"}, {"target_id", tool}};
 }
 

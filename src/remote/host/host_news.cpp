@@ -14,9 +14,33 @@ constexpr auto kGathering = std::chrono::milliseconds(75);  // for changes that 
 // What the stream has heard of already.
 struct Published {
   std::optional<std::pair<std::uint64_t, std::uint64_t>> catalog;
-  std::optional<WaitingSessions> for_permission;
-  std::optional<WaitingSessions> for_answers;
+  WaitingSessions waiting;
 };
+
+// Whether an agent may ask the user something since, or no more: in any window.
+bool is_about_questions(const Broadcast<HostEvent>::Received& received) {
+  const auto* const event = std::get_if<Broadcast<HostEvent>::Value>(&received);
+  if (!event) return true;  // it may have been among those that are lost
+  const std::string_view name = (*event)->name;
+  return name == "permission://event" || name == "agentic://user-question-required" ||
+         name == "agentic://session-state-changed" ||
+         (name == "agentic://tool-event" &&
+          (*event)->payload["toolEvent"]["tool_name"] == "AskUserQuestion");
+}
+
+// Also of those sessions that have nothing to ask any more.
+void publish_waiting(const PeerHost& host, HostCatalogStream& stream, WaitingSessions& published) {
+  const WaitingSessions now = waiting_sessions(host);
+  for (const auto& [waiting, revision] : now) {
+    const auto before = published.find(waiting);
+    if (before != published.end() && before->second == revision) continue;
+    stream.append(WaitingSession::kEvent, waiting.news(revision));
+  }
+  for (const auto& [waiting, revision] : published) {
+    if (!now.contains(waiting)) stream.append(WaitingSession::kEvent, waiting.news(revision + 1));
+  }
+  published = now;
+}
 
 void publish(const PeerHost& host, HostCatalogStream& stream, Published& published) {
   const std::pair catalog(host.sessions.revision().get(), host.workspaces.revision().get());
@@ -25,18 +49,6 @@ void publish(const PeerHost& host, HostCatalogStream& stream, Published& publish
     stream.append("host-catalog-changed",
                   {{"sessionsRevision", catalog.first}, {"workspacesRevision", catalog.second}});
   }
-  // Also of those sessions that have nothing to ask any more.
-  const auto tell = [&](std::optional<WaitingSessions>& before, WaitingSessions now) {
-    if (before && before->revision == now.revision) return;
-    std::set<std::string> affected = now.ids;
-    if (before) affected.merge(before->ids);
-    for (const std::string& session : affected) {
-      stream.append(WaitingSessions::kEvent, now.news_of(session));
-    }
-    before = std::move(now);
-  };
-  tell(published.for_permission, WaitingSessions::for_permission(host.chats));
-  tell(published.for_answers, WaitingSessions::for_answers(host.chats));
 }
 
 }  // namespace
@@ -46,20 +58,27 @@ void publish_host_news(
     const std::function<void(const std::string& device_id, const Json& notice)>& notify) {
   auto sessions = host.sessions.revision().changes();
   auto workspaces = host.workspaces.revision().changes();
-  auto permissions = host.chats.permissions().revision().changes();
-  auto questions = host.chats.questions().revision().changes();
+  auto told = host.events.subscribe();
   auto news = stream.revision().changes();
   Published published;
+  bool has_questions = true;
   for (Deadline publish_at = after(kGathering);;) {
-    const auto won = wait_any(at(publish_at), sessions, workspaces, permissions, questions, news);
+    const auto won = wait_any(at(publish_at), sessions, workspaces, news, told);
+    if (won.index() == 4) {
+      const auto& received = std::get<4>(won);
+      if (std::holds_alternative<Broadcast<HostEvent>::Closed>(received)) return;
+      if (!is_about_questions(received)) continue;
+      has_questions = true;
+      publish_at = Clock::now();  // an agent that waits for the user has waited long enough
+      continue;
+    }
     if (won.index() > 0) {
-      // An agent that waits for the user has waited long enough.
-      const bool is_urgent = won.index() == 3 || won.index() == 4;
-      publish_at = is_urgent ? Clock::now() : std::min(publish_at, after(kGathering));
+      publish_at = std::min(publish_at, after(kGathering));
       continue;
     }
     publish_at = kNever;
     publish(host, stream, published);
+    if (std::exchange(has_questions, false)) publish_waiting(host, stream, published.waiting);
     const auto [readers, notice] = stream.take_news();
     for (const std::string& id : readers) {
       try {

@@ -2,27 +2,25 @@
 #pragma once
 
 #include <cstdint>
-#include <set>
+#include <map>
 #include <string>
 
-#include "chat/live/live_sessions.h"
+#include "remote/host/host_commands.h"
 
 namespace brask {
 
-struct WaitingSessions {
+struct WaitingSession {
   static constexpr const char* kEvent = "session-interaction-changed";
 
-  const char* what;  // how other devices call the revision of what the sessions wait for
-  std::uint64_t revision = 0;
-  std::set<std::string> ids = {};
+  std::string session;
+  std::string what;  // how other devices call the revision of what it waits for
 
-  static WaitingSessions for_permission(LiveSessions& chats);
-  static WaitingSessions for_answers(LiveSessions& chats);
-
-  // Tells other devices of a session that waits, or waits no more.
-  Json news_of(const std::string& session) const {
-    return {{"sessionId", session}, {what, revision}};
-  }
+  Json news(std::uint64_t revision) const { return {{"sessionId", session}, {what, revision}}; }
+  auto operator<=>(const WaitingSession&) const = default;
 };
+
+// With their revisions. Those of all windows.
+using WaitingSessions = std::map<WaitingSession, std::uint64_t>;
+WaitingSessions waiting_sessions(const PeerHost& host);
 
 }  // namespace brask

@@ -266,10 +266,11 @@ void admit(Rooms& rooms, const std::string& room_id, const JoinRequest& request)
       keys = {{meta.current_epoch, to_base64url(key)}};
     }
     const std::uint64_t epoch = meta.current_epoch;
+    const std::string name = free_name(room, joiner, request.display_name);
     room.save({.device_id = joiner,
                .principal_id = joiner,
                .x25519_pub = request.joiner_x25519,
-               .display_name = request.display_name,
+               .display_name = name,
                .joined_epoch = epoch});
     WrappedRoomKeys wrapped{.room_id = room_id,
                             .current_epoch = epoch,
@@ -284,7 +285,7 @@ void admit(Rooms& rooms, const std::string& room_id, const JoinRequest& request)
                                                         .device_id = joiner,
                                                         .principal_id = joiner,
                                                         .x25519_pub = request.joiner_x25519,
-                                                        .display_name = request.display_name,
+                                                        .display_name = name,
                                                         .new_epoch = epoch}));
     room.database.run(
         "UPDATE pending_invites SET consumed_by = ?1, consumed_at = ?2, admission_epoch = ?3, "

@@ -4,6 +4,7 @@
 
 #include "base/crypto/device_keys.h"
 #include "base/crypto/encoding.h"
+#include "base/text/ascii.h"
 #include "base/text/trim.h"
 #include "base/time/wall_clock.h"
 #include "rooms/protocol/relay_access.h"
@@ -59,6 +60,18 @@ MemberRecord require_hearing(RoomJournal& room, const RoomMetaRecord& meta) {
                     "a new invitation.");
   }
   return me;
+}
+
+std::string free_name(RoomJournal& room, const std::string& device_id, std::string_view wanted) {
+  const std::vector<MemberRecord> members = room.members();
+  std::string name(trim(wanted));
+  const auto is_taken = [&](const MemberRecord& it) {
+    return it.device_id != device_id && equal_ignoring_case(trim(it.display_name), name);
+  };
+  for (int number = 2; std::ranges::any_of(members, is_taken); ++number) {
+    name = std::string(trim(wanted)) + " " + std::to_string(number);
+  }
+  return name;
 }
 
 std::vector<RoomSummaryView> list_rooms(Rooms& rooms) {

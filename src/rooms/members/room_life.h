@@ -39,6 +39,9 @@ MemberRecord require_active_member(RoomJournal& room, const RoomMetaRecord& meta
 // RoomError.
 MemberRecord require_hearing(RoomJournal& room, const RoomMetaRecord& meta);
 
+// That name for a member, with a number behind it when another one bears it already.
+std::string free_name(RoomJournal& room, const std::string& device_id, std::string_view wanted);
+
 // Tells the members what the room is about.
 void announce_meta(RoomJournal& room, const RoomMetaRecord& meta);
 // Tells the members which agents of this device are there now.

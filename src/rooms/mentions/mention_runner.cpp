@@ -6,7 +6,6 @@
 #include "base/text/trim.h"
 #include "base/time/wall_clock.h"
 #include "rooms/mentions/mention_prompt.h"
-#include "rooms/messages/mounted_agents.h"
 
 namespace brask {
 
@@ -61,17 +60,20 @@ void MentionRunner::look_again_later(const std::string& room_id) {
 
 std::size_t MentionRunner::cancel(const std::string& room_id,
                                   const std::optional<std::string>& room_agent_id) {
-  std::vector<CancelToken> tokens;
+  std::size_t owed = 0;
+  try {
+    owed = host_.rooms.in(room_id,
+                          [&](RoomJournal& room) { return revoke_mentions(room, room_agent_id); });
+  } catch (const RoomError& error) {
+    log_warning(kLog,
+                "collab_runtime: nobody in " + room_id + " hears of the end: " + error.what());
+  }
   for (const Run& run : runs_.get()) {
     if (run.room_id == room_id && (!room_agent_id || run.room_agent_id == *room_agent_id)) {
-      tokens.push_back(run.token);
+      run.token.cancel();
     }
   }
-  const bool is_held_back = held_back_.lock()->contains(room_id);
-  const std::size_t pending =
-      is_held_back ? revoke_pending_mentions(host_.rooms, room_id, room_agent_id) : 0;
-  for (const CancelToken& token : tokens) token.cancel();
-  return tokens.size() + pending;
+  return owed;
 }
 
 void MentionRunner::forget(const std::string& room_id, const std::string& device_id) {
@@ -108,8 +110,6 @@ void MentionRunner::start(MentionLease lease) {
         // At our own end the lease runs out, and the job goes on elsewhere.
         if (!run.token.cancelled()) throw;
         const CancelShield shield;
-        tell_asker(lease, lease.mention.agent.display_name, "My owner has stopped this answer.",
-                   "revoked");
         end(host_.rooms, lease, "revoked");
         tell(lease, "cancelled");
       }
@@ -126,10 +126,9 @@ void MentionRunner::run(const MentionLease& lease) {
   const Task<> keeper = spawn([&] {
     for (;;) {
       sleep_for(30s);
-      const bool online = host_.is_owner_online();
-      if (online) host_.keep_owner_online();
+      if (host_.is_owner_online()) host_.keep_owner_online();
       try {
-        renew_lease(host_.rooms, lease, online);
+        renew_lease(host_.rooms, lease, lease.owner_online);
       } catch (const RoomError&) {
         return;  // which shows when there is an answer
       }
@@ -166,15 +165,13 @@ void MentionRunner::answer(const MentionLease& lease) {
     // Somebody has deleted the room.
   }
   if (!agent) return end(rooms, lease, "revoked");
-  const bool online = host_.is_owner_online();
-  if (tier_of(*agent, online) == RoomAccessTier::observe) return end(rooms, lease, "denied");
   MentionInvocation invocation{mention, *agent, "", {}, ""};
   const auto scrubbed = [&](std::string text) {
     return scrub_agent_reply(std::move(text), invocation.session_id,
                              {invocation.memory, invocation.project, rooms.root});
   };
   try {
-    invocation.project = renew_lease(rooms, lease, online);
+    invocation.project = renew_lease(rooms, lease, lease.owner_online);
   } catch (const RoomError& error) {
     if (error.kind == RoomError::Kind::denied) return end(rooms, lease, "revoked");
     return fail(lease, *agent, error.what(), scrubbed(error.what()));
@@ -195,7 +192,7 @@ void MentionRunner::answer(const MentionLease& lease) {
   }
   try {
     host_.posted(commit_mention_reply(rooms, lease, scrubbed(reply), agent->display_name,
-                                      host_.is_owner_online()));
+                                      lease.owner_online));
     tell(lease, "idle");
   } catch (const RoomError& error) {
     if (error.kind != RoomError::Kind::denied) {
@@ -207,24 +204,19 @@ void MentionRunner::answer(const MentionLease& lease) {
   }
 }
 
-// Another than the owner waits for an answer that won't come.
-void MentionRunner::tell_asker(const MentionLease& lease, const std::string& agent,
-                               const std::string& text, std::string_view status) {
-  if (lease.mention.sender_device_id == host_.rooms.identity.device_id()) return;
-  try {
-    host_.posted(
-        commit_mention_reply(host_.rooms, lease, text, agent, host_.is_owner_online(), status));
-  } catch (const RoomError& error) {
-    log_warning(kLog, std::string("collab_runtime: nobody hears of that: ") + error.what());
-  }
-}
-
 // Who has asked hears that he waits for nothing, and not why: that may name paths and accounts.
 void MentionRunner::fail(const MentionLease& lease, const MountedAgentInfo& agent,
                          const std::string& why, const std::string& for_owner) {
   log_warning(kLog, "collab_runtime: mounted agent '" + agent.room_agent_id +
                         "' invocation failed: " + why);
-  tell_asker(lease, agent.display_name, "I can't answer right now.", "failed");
+  if (lease.mention.sender_device_id != host_.rooms.identity.device_id()) {
+    try {
+      host_.posted(commit_mention_reply(host_.rooms, lease, "I can't answer right now.",
+                                        agent.display_name, lease.owner_online, "failed"));
+    } catch (const RoomError& error) {
+      log_warning(kLog, std::string("collab_runtime: nobody hears of that: ") + error.what());
+    }
+  }
   end(host_.rooms, lease, "failed");
   tell(lease, "error", for_owner);
 }

@@ -43,7 +43,8 @@ class MentionRunner {
   // Begins what there is to do in the room, and returns.
   void dispatch(const std::string& room_id);
 
-  // Ends the work of an agent in the room, or of all. Gives how much that was.
+  // Ends the work of an agent in the room, or of all, also what nobody has begun. Gives how much
+  // that was. Those who have asked hear it when the room is told of a change.
   std::size_t cancel(const std::string& room_id,
                      const std::optional<std::string>& room_agent_id = {});
   // Ends what a member has asked for, who had to go.
@@ -66,8 +67,6 @@ class MentionRunner {
   void answer(const MentionLease& lease);
   void fail(const MentionLease& lease, const MountedAgentInfo& agent, const std::string& why,
             const std::string& for_owner);
-  void tell_asker(const MentionLease& lease, const std::string& agent, const std::string& text,
-                  std::string_view status);
   void look_again_later(const std::string& room_id);
   void tell(const MentionLease& lease, std::string_view status,
             const std::optional<std::string>& error = {}) const;

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <array>
 
+#include "agent/tools/builtin_tools.h"
 #include "agent/workspace/glob_pattern.h"
 #include "base/async/cancel.h"
 #include "base/text/ascii.h"
@@ -67,7 +68,14 @@ bool is_shareable_name(std::string_view name) {
 SharedProject::SharedProject(std::string root, const PermissionRuleLists& rules)
     : root_(std::move(root)) {
   if (root_.empty() || rules.empty()) return;
-  keeps_ = files_kept_by(rules, "Read", RealPaths(std::make_shared<SharedProject>(root_)), true);
+  const RealPaths paths(std::make_shared<SharedProject>(root_));
+  std::vector<PermissionPort::FileTest> tests;
+  for (const auto& tool : reading_tools()) {
+    if (auto keeps = files_kept_by(rules, tool->name(), paths, true)) {
+      tests.push_back(std::move(keeps));
+    }
+  }
+  keeps_ = kept_by_any(std::move(tests));
 }
 
 confined::Entry SharedProject::entry(const std::string& relative) const {

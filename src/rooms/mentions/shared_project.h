@@ -20,8 +20,8 @@ bool is_shareable_name(std::string_view name);
 
 class SharedProject final : public WorkspacePort {
  public:
-  // An empty path is no project at all. What the user's rules keep from agents is kept from others
-  // as well, and so is what he wants to be asked about: nobody is asked here.
+  // An empty path is no project at all. What the user's rules keep from any tool that reads is kept
+  // from others whole, and so is what he wants to be asked about: nobody is asked here.
   explicit SharedProject(std::string root, const PermissionRuleLists& rules = {});
 
   WorkingDirectory root() const override { return root_; }

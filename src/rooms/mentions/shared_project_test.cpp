@@ -68,8 +68,10 @@ TEST_F(SharedProjectTest, FindsTheEndOfALineHoweverItEnds) {
 }
 
 TEST_F(SharedProjectTest, KeepsWhatTheUserKeepsFromAgents) {
-  for (const std::string& pattern : {std::string("notes"), (root / "notes").string()}) {
-    SharedProject kept(root, {{{"read_path", pattern, PermissionEffect::deny}}});
+  for (const auto& [action, pattern] : {std::pair("read_path", std::string("notes")),
+                                        {"Read", (root / "notes").string()},
+                                        {"Grep", "notes"}}) {
+    SharedProject kept(root, {{{action, pattern, PermissionEffect::deny}}});
     EXPECT_EQ(failure_of([&] { kept.read_file("notes/roses.md"); }), kDenied) << pattern;
     EXPECT_THAT(kept.glob("**/*.md", {}, 100, {}).paths, ElementsAre("plan.md"));
     EXPECT_EQ(kept.grep("roses", {}, 100).matches.size(), 1U);

@@ -97,7 +97,9 @@ class Effects {
       member.mounted_agents = it.mounted_agents;
       for (MountedAgentInfo& agent : member.mounted_agents) agent.principal_id = sender_.device_id;
     }
-    if (self && !is_blank(it.display_name.value_or(""))) member.display_name = *it.display_name;
+    if (self && !is_blank(it.display_name.value_or(""))) {
+      member.display_name = free_name(room_, it.device_id, *it.display_name);
+    }
     if (!self && sender_.role == MemberRole::owner) member.role = it.role;
     room_.save(member);
   }
@@ -172,6 +174,21 @@ bool counts_late(RoomJournal& room, const MemberRecord& sender, std::uint64_t ep
          sender.belongs_since(epoch);
 }
 
+// Whoever speaks may choose a name for it. The one by which the room knows him, or his agent,
+// stands before that: so nobody speaks in the name of another.
+void name_sender(RoomEventPayload& payload, const MemberRecord& sender) {
+  const auto message = payload.as<ChatMessagePayload>();
+  if (!message || is_blank(message->sender_display_name.value_or(""))) return;
+  const auto agent = std::ranges::find(sender.mounted_agents, message->sender_agent_id,
+                                       &MountedAgentInfo::room_agent_id);
+  const bool is_agent =
+      message->sender_role == SenderRole::agent && agent != sender.mounted_agents.end();
+  const std::string& known = is_agent ? agent->display_name : sender.display_name;
+  const std::string_view chosen = trim(*message->sender_display_name);
+  if (is_blank(known) || chosen == trim(known)) return;
+  payload.data.set("senderDisplayName", known + " (" + std::string(chosen) + ")");
+}
+
 IngestOutcome ingest(RoomJournal& room, const SignedRoomEnvelope& envelope, bool owner_online) {
   RoomMetaRecord meta = room.meta();
   if (meta.status == RoomLifecycleStatus::left) {
@@ -182,9 +199,10 @@ IngestOutcome ingest(RoomJournal& room, const SignedRoomEnvelope& envelope, bool
     const auto me = room.member(room.device_id());
     return {.deferred = true, .lacks_key = me && me->belongs_since(envelope.epoch)};
   }
-  const RoomEventPayload payload = open_room_event(*key, envelope);
+  RoomEventPayload payload = open_room_event(*key, envelope);
   const auto sender = room.member(envelope.sender_device_id);
   if (!sender) return {.deferred = true};
+  name_sender(payload, *sender);
   const bool is_late = envelope.epoch < meta.current_epoch;
   const bool was_gone = !sender->active && sender->removed_epoch.value_or(0) <= envelope.epoch;
   // He had the key: he must have come back, and gone again, which has yet to be heard.

@@ -71,6 +71,19 @@ void finish(RoomJournal& room, const MentionLease& lease, std::string_view statu
   }
 }
 
+TimelineItem say_answer(RoomJournal& room, const TriggeredMention& mention, const std::string& body,
+                        const std::string& display_name) {
+  ChatMessagePayload answer{.thread_id = mention.thread_id,
+                            .body_markdown = body,
+                            .reply_to_event_id = mention.event_id,
+                            .sender_role = SenderRole::agent,
+                            .sender_agent_id = mention.agent.room_agent_id,
+                            .sender_display_name = display_name};
+  const std::uint64_t epoch = address_answer(room, mention.epoch, answer);
+  const auto payload = RoomEventPayload::of(answer);
+  return TimelineItem::of(room.author(epoch, payload), payload);
+}
+
 }  // namespace
 
 std::uint64_t address_answer(RoomJournal& room, std::uint64_t asked_in,
@@ -159,7 +172,7 @@ std::optional<MentionLease> claim_mention(Rooms& rooms, const std::string& room_
       jobs.push_back({row.integer(0), row.text(1)});
     }
     for (const Job& job : jobs) {
-      MentionLease lease{.claim = new_uuid()};
+      MentionLease lease{.claim = new_uuid(), .owner_online = owner_online};
       try {
         lease.mention = parse_record<TriggeredMention>(job.payload);
       } catch (const JsonError&) {
@@ -182,14 +195,29 @@ std::optional<MentionLease> claim_mention(Rooms& rooms, const std::string& room_
   });
 }
 
-std::size_t revoke_pending_mentions(Rooms& rooms, const std::string& room_id,
-                                    const std::optional<std::string>& room_agent_id) {
-  return rooms.in(room_id, [&](RoomJournal& room) {
-    return static_cast<std::size_t>(
-        room.database.run("UPDATE mention_jobs SET status = 'revoked', completed_at = ?1 "
-                          "WHERE status = 'pending' AND (?2 IS NULL OR room_agent_id = ?2)",
-                          unix_seconds(), room_agent_id));
-  });
+std::size_t revoke_mentions(RoomJournal& room, const std::optional<std::string>& room_agent_id) {
+  std::vector<std::string> jobs;
+  for (Query row(room.database,
+                 "UPDATE mention_jobs SET status = 'revoked', completed_at = ?1 "
+                 "WHERE status IN ('pending', 'running') AND (?2 IS NULL OR room_agent_id = ?2) "
+                 "RETURNING payload_json",
+                 unix_seconds(), room_agent_id);
+       row.next();) {
+    jobs.push_back(row.text(0));
+  }
+  for (const std::string& job : jobs) {
+    TriggeredMention mention;
+    try {
+      mention = parse_record<TriggeredMention>(job);
+    } catch (const JsonError&) {
+      continue;
+    }
+    if (mention.sender_device_id != room.device_id() &&
+        was_member(room.member(mention.sender_device_id), mention.epoch)) {
+      say_answer(room, mention, "My owner has stopped this answer.", mention.agent.display_name);
+    }
+  }
+  return jobs.size();
 }
 
 std::optional<std::int64_t> next_lease_end(RoomJournal& room) {
@@ -230,17 +258,8 @@ TimelineItem commit_mention_reply(Rooms& rooms, const MentionLease& lease, const
       throw RoomError(denied, "mention authorization revoked before reply commit");
     }
     require_hearing(room, room.meta());
-    ChatMessagePayload answer{.thread_id = mention.thread_id,
-                              .body_markdown = body,
-                              .reply_to_event_id = mention.event_id,
-                              .sender_role = SenderRole::agent,
-                              .sender_agent_id = mention.agent.room_agent_id,
-                              .sender_display_name = display_name};
-    const std::uint64_t epoch = address_answer(room, mention.epoch, answer);
-    const auto payload = RoomEventPayload::of(answer);
-    const SignedRoomEnvelope envelope = room.author(epoch, payload);
     finish(room, lease, status);
-    return TimelineItem::of(envelope, payload);
+    return say_answer(room, mention, body, display_name);
   });
 }
 

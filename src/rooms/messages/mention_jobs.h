@@ -58,15 +58,16 @@ std::uint64_t address_answer(RoomJournal& room, std::uint64_t asked_in, ChatMess
 struct MentionLease {
   TriggeredMention mention;
   std::string claim;
+  bool owner_online = false;  // when the work began, which may then be finished
 };
 
 // All throw RoomError. The oldest job that may be done now; those that have to wait until their
 // owner is there stay as they are.
 std::optional<MentionLease> claim_mention(Rooms& rooms, const std::string& room_id,
                                           bool owner_online);
-// Those that nobody has begun, of one agent or of all. Gives how many there were.
-std::size_t revoke_pending_mentions(Rooms& rooms, const std::string& room_id,
-                                    const std::optional<std::string>& room_agent_id);
+// Within somebody's change: ends what an agent owes, or all of them, since their owner wants that.
+// Whoever has asked hears it. Gives how much it was.
+std::size_t revoke_mentions(RoomJournal& room, const std::optional<std::string>& room_agent_id);
 // When the next lease of anybody ends, in seconds since 1970.
 std::optional<std::int64_t> next_lease_end(RoomJournal& room);
 
@@ -78,7 +79,7 @@ std::string renew_lease(Rooms& rooms, const MentionLease& lease, bool owner_onli
 TimelineItem commit_mention_reply(Rooms& rooms, const MentionLease& lease, const std::string& body,
                                   const std::string& display_name, bool owner_online,
                                   std::string_view status = "completed");
-// "completed", "failed", "denied" or "revoked".
+// "completed", "failed" or "revoked".
 void end_lease(Rooms& rooms, const MentionLease& lease, std::string_view status);
 
 // The session in which the agent answers in that thread: always the same for those who have come

@@ -243,6 +243,33 @@ TEST_F(RoomMembers, ComeBackInWhateverOrderItIsHeard) {
   EXPECT_EQ(describe(bob, room), "Garden, Bob member, Eve gone, Founder owner");
 }
 
+// Neither as they speak, nor as they come, nor later.
+TEST_F(RoomMembers, BearNoNameOfAnother) {
+  RoomDevice carl;
+  carl.join(ann, room, "founder ");
+  const MemberUpdatePayload rename{.action = updated, .device_id = eve.id(), .display_name = "Bob"};
+  ingest_envelope(ann.rooms, room, eve.claim(room, RoomEventPayload::of(rename)), true);
+  EXPECT_EQ(describe(ann, room),
+            "Garden, Bob 2 member, Bob member, Founder owner, founder 2 member");
+  const auto heard_from = [&](const ChatMessagePayload& message) {
+    const auto event = bob.claim(room, RoomEventPayload::of(message));
+    const auto news = ingest_envelope(ann.rooms, room, event, true).news.value();
+    return news.item.payload.as<ChatMessagePayload>()->sender_display_name;
+  };
+  mount_agent(bob.rooms, room, {.assistant_id = "dog", .display_name = "Dog"}, {});
+  ann.hear(bob, room);
+  const std::string dog = bob.id().substr(0, 8) + ":dog";
+  EXPECT_EQ(heard_from({.body_markdown = "Hi", .sender_display_name = "Bob"}), "Bob");
+  EXPECT_EQ(heard_from({.body_markdown = "Hi", .sender_display_name = "Founder"}), "Bob (Founder)");
+  for (const char* name : {"Dog", "Founder"}) {
+    EXPECT_EQ(heard_from({.body_markdown = "Hi",
+                          .sender_role = SenderRole::agent,
+                          .sender_agent_id = dog,
+                          .sender_display_name = name}),
+              name == std::string("Dog") ? "Dog" : "Dog (Founder)");
+  }
+}
+
 // Not with the id of another's event, and not with a time that stands behind everything else.
 TEST_F(RoomMembers, CannotPushAsideWhatOthersSay) {
   const auto message = [](const std::string& text) {
@@ -337,6 +364,45 @@ TEST(MentionJobs, WaitForTheOwnerOfTheAgent) {
   ann.hear(bob, room, false);
   EXPECT_FALSE(claim_mention(ann.rooms, room, false));
   EXPECT_TRUE(claim_mention(ann.rooms, room, true));
+}
+
+// Whatever the owner does that ends an answer, nobody waits for it any longer.
+TEST(MentionJobs, TellWhoHasAskedThatTheirOwnerHasEndedThem) {
+  using End = std::function<void(Rooms&, const std::string& room, const std::string& agent)>;
+  const MountedAgentInfo cat{
+      .assistant_id = "Cat", .display_name = "Cat", .access_tier = RoomAccessTier::read_only};
+  const End ends[] = {
+      [](Rooms& rooms, const std::string& room, const std::string& agent) {
+        rooms.in(room, [&](RoomJournal& it) { EXPECT_EQ(revoke_mentions(it, agent), 2U); });
+      },
+      [](Rooms& rooms, const std::string& room, const std::string& agent) {
+        unmount_agent(rooms, room, agent);
+      },
+      [](Rooms& rooms, const std::string& room, const std::string& agent) {
+        update_agent_tier(rooms, room, agent, {.access = RoomAccessTier::observe});
+      },
+      [&](Rooms& rooms, const std::string& room, const std::string&) {
+        mount_agent(rooms, room, cat, {});
+      }};
+  for (const End& end : ends) {
+    RoomDevice ann, bob;
+    const std::string room = ann.found("Garden");
+    bob.join(ann, room, "Bob");
+    mount_agent(ann.rooms, room, cat, {});
+    const std::string agent = ann.id().substr(0, 8) + ":Cat";
+    for (const char* question : {"Mouse?", "Bird?"}) {
+      post_message(bob.rooms, room,
+                   {.body_markdown = question, .mentions = {{.room_agent_id = agent}}}, true);
+    }
+    ann.hear(bob, room);
+    const auto begun = claim_mention(ann.rooms, room, true);  // the other one waits
+    ASSERT_TRUE(begun);
+    end(ann.rooms, room, agent);
+    EXPECT_NE(failure_of([&] { commit_mention_reply(ann.rooms, *begun, "Yes", "Cat", true); }), "");
+    bob.hear(ann, room);
+    const std::string stopped = "My owner has stopped this answer.";
+    EXPECT_THAT(said_in(bob, room), ElementsAre("Mouse?", "Bird?", stopped, stopped));
+  }
 }
 
 // Somebody asks while he is away, and meanwhile the room gets other keys.

@@ -8,6 +8,7 @@
 #include "base/text/utf8.h"
 #include "base/time/wall_clock.h"
 #include "rooms/members/room_life.h"
+#include "rooms/messages/mention_jobs.h"
 
 namespace brask {
 
@@ -70,10 +71,7 @@ void save_agent(RoomJournal& room, const MountedAgentInfo& agent) {
 // Work under other terms than the present ones ends.
 void void_work(RoomJournal& room, const std::string& room_agent_id) {
   room.database.run("DELETE FROM agent_sessions WHERE room_agent_id = ?", room_agent_id);
-  room.database.run(
-      "UPDATE mention_jobs SET status = 'revoked', completed_at = ? "
-      "WHERE room_agent_id = ? AND status IN ('running', 'pending')",
-      unix_seconds(), room_agent_id);
+  revoke_mentions(room, room_agent_id);
 }
 
 RoomSummaryView announce(RoomJournal& room, const RoomMetaRecord& meta, MemberRecord me) {

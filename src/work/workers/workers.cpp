@@ -40,17 +40,11 @@ std::string title_of(const WorkerStartRequest& request) {
 
 void finish(WorkerSummaryView& view, const WatchedResult& last) {
   std::string report(trim(last.text));
-  switch (last.end) {
-    case TurnResult::End::completed:
-      view.status = detect_terminal_provider_error(view.engine, report) ? "failed" : "completed";
-      if (report.empty()) report = "Completed worker task: " + view.title;
-      break;
-    case TurnResult::End::cancelled:
-      view.status = "stopped";
-      report = "Worker cancelled";
-      break;
-    case TurnResult::End::failed:
-      view.status = last.may_pass ? "interrupted" : "failed";
+  if (last.end == TurnResult::End::completed) {
+    view.status = detect_terminal_provider_error(view.engine, report) ? "failed" : "completed";
+    if (report.empty()) report = "Completed worker task: " + view.title;
+  } else {
+    view.status = last.may_pass ? "interrupted" : "failed";
   }
   view.last_report = worker_report(report);
 }
@@ -444,7 +438,8 @@ bool Workers::tell(const std::string& id, const std::string& prompt) {
   return true;
 }
 
-// What the worker is told next, when the last errand has ended like that; nothing when it is over.
+// What the worker is told next, when the last errand has ended like that and wasn't cancelled;
+// nothing when it is over.
 std::optional<std::string> Workers::take_next(const std::string& id, const WatchedResult& last) {
   std::string prompt;
   std::vector<std::string> before;  // which an interrupted errand had
@@ -461,7 +456,7 @@ std::optional<std::string> Workers::take_next(const std::string& id, const Watch
       std::erase_if(words, [&](const WorkerWords& it) { return it.errand == done; });
     }
     const auto next = std::ranges::find(words, "", &WorkerWords::errand);
-    if (next == words.end() || last.end == TurnResult::End::cancelled) {
+    if (next == words.end()) {
       finish(worker.it.view, last);
       worker.is_busy = false;
       return std::nullopt;
@@ -491,9 +486,9 @@ void Workers::run(const std::string& id) {
     }
     if (last.end != TurnResult::End::cancelled) continue;
     const StoredWorker worker = workers_.lock()->at(id).it;
-    const auto reason = reason_to_stop(worker);
-    if (!reason) continue;
-    if (!std::exchange(workers_.lock()->at(id).is_stopping, true)) put_away(id, *reason);
+    if (!std::exchange(workers_.lock()->at(id).is_stopping, true)) {
+      put_away(id, reason_to_stop(worker).value_or("Worker cancelled"));
+    }
     return;
   }
   if (workers_.lock()->at(id).is_stopping) return;  // whoever does so tells

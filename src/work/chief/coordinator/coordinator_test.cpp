@@ -405,6 +405,18 @@ TEST(Chief, RefusesWorkThatNobodyCouldDo) {
     }
     EXPECT_EQ(runs, expected.runs);
   }
+
+  // Another window may have stopped it this very moment.
+  const std::string stopped = it.chief.dispatch(request).mission.id;
+  it.chief.cancel_mission(stopped, "Enough");
+  request.part_of = {stopped};
+  EXPECT_THAT(complaint(), HasSubstr("would belong was stopped"));
+  // The user can stop a worker in his chat, too.
+  const std::string worker = it.workers.at(0).run.id;
+  EXPECT_TRUE(it.chief.begin_worker(worker));
+  it.chief.record_handoff({.worker_id = worker, .outcome = HandoffOutcome::rejected}, std::nullopt);
+  request.part_of = {worker};
+  EXPECT_THAT(complaint(), HasSubstr("would belong was stopped"));
 }
 
 TEST(Patrol, TellsOfASituationOnceAndForgetsItWhenItIsOver) {

@@ -45,6 +45,11 @@ struct NewDelegation {
 void insert_mission(Database& database, const MissionRecord& mission,
                     const std::vector<WorkerRunRecord>& workers,
                     const std::optional<DelegationStart>& start) {
+  // Whoever stops the work hears of no part that begins later.
+  if (std::ranges::any_of(mission.part_of,
+                          [&](const std::string& it) { return was_stopped(database, it); })) {
+    throw Failure("The work to which this would belong was stopped");
+  }
   insert_row(database, "missions", mission);
   for (const WorkerRunRecord& run : workers) insert_row(database, "worker_runs", run);
   if (!start) return;
@@ -228,8 +233,9 @@ bool was_stopped(Database& database, const std::string& work) {
   return database
       .number(
           "SELECT 1 WHERE EXISTS (SELECT 1 FROM missions WHERE id = ?1 AND (status = 'cancelled' "
-          "OR parts_stopped = 1)) OR EXISTS (SELECT 1 FROM worker_runs WHERE id = ?1 AND status = "
-          "'stopped' AND superseded_by IS NULL)",
+          "OR parts_stopped = 1)) OR EXISTS (SELECT 1 FROM worker_runs WHERE id = ?1 AND "
+          "superseded_by IS NULL AND (status = 'stopped' OR (json_valid(handoff_json) AND "
+          "handoff_json ->> '$.outcome' = 'rejected')))",
           work)
       .has_value();
 }

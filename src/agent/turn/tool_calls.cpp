@@ -142,10 +142,13 @@ class ToolCall {
       session_.emit(kernel::ToolStarted{call_.id, name_, effective_name_, name_, arguments_});
       return end(session_.tools.catalog().look_up(arguments_), Finished::How::completed);
     }
-    if (!tool_) return refused("unknown tool: " + name_ + new_names());
-    if (const auto reason = ask_extensions()) {
-      return end(ToolOutput::error("[blocked by hook] " + *reason), Finished::How::completed);
+    // Whoever rules a tool out says why, also where the model hasn't been told of it.
+    if (tool_ || session_.extensions.rules_out(name_)) {
+      if (const auto reason = ask_extensions()) {
+        return end(ToolOutput::error("[blocked by hook] " + *reason), Finished::How::completed);
+      }
     }
+    if (!tool_) return refused("unknown tool: " + name_ + new_names());
     // Records can be read from arrays as well, and no tool says then what it asks permission for.
     if (!arguments_.object()) return refused("invalid tool call: `arguments` must be an object");
     const std::string description = tool_->display_description(arguments_);

@@ -268,8 +268,12 @@ class Day:
         if not self.views[0].is_working:
             time.sleep(0.05)
             return is_last
-        if not self.request and not self.next_request(PATIENCE):
-            raise AssertionError("the chat is at work, and the model isn't asked")
+        until = time.monotonic() + PATIENCE
+        while not self.request and not self.next_request(0.05):
+            assert time.monotonic() < until, "the chat is at work, and the model isn't asked"
+            self.views[0].hear()
+            if not self.views[0].is_working:  # after a stop it has just tidied up
+                return is_last
         request, self.request = self.request, None
         kind = "text" if is_last else self.random.choice(["text", "thought", "read", "write", "ask"])
         self.note("agent goes on:", kind)

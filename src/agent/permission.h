@@ -84,6 +84,9 @@ struct PermissionRequest {
   // Only the user can allow it, now or by an earlier answer; that everything is allowed isn't
   // enough.
   bool needs_user = false;
+  // What the user has to know before he says yes, such as that a file can't come back. He is asked
+  // whatever he has allowed.
+  std::string danger = {};
   // It has run where it could only look, and failed. So the user is asked now.
   bool looked_in_vain = false;
   // What the call was allowed to do, when something leads it on from there, as a redirect does.

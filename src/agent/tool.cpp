@@ -1,6 +1,7 @@
 #include "agent/tool.h"
 
 #include "base/json/record_code.h"
+#include "base/text/fill_in.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
 
@@ -19,6 +20,10 @@ std::string ToolError::prefix(Kind kind) {
       return "";
   }
   return "";
+}
+
+std::string lost_for_good(const std::string& path, const std::exception& why) {
+  return fill_in("What {} holds can't be kept, and will never come back: {}", path, why.what());
 }
 
 std::string KernelTool::short_description() const {

@@ -106,9 +106,10 @@ class CheckpointPort {
 struct FileState {
   bool exists = false;
   std::optional<std::uint32_t> mode = {};   // its permissions, if anybody knows them
-  std::optional<std::string> content = {};  // nothing when it can't be read
+  std::optional<std::string> content = {};  // nothing when it can't be read, or is too large
   std::optional<std::string> link = {};     // where it leads, if it is itself a link
   std::uint64_t changed_at_ms = 0;          // when somebody last did that, if it's known
+  std::filesystem::path stored_at = {};     // a file that has this content, however large it is
 };
 
 struct FileMutation {
@@ -133,6 +134,9 @@ struct ToldEdit {
   std::string new_text;
 };
 
+// What the user has to know before a file changes that can't be kept.
+std::string lost_for_good(const std::string& path, const std::exception& why);
+
 // Whoever keeps what agents change, so that the user can look at it and take it back.
 class FileMutationPort {
  public:
@@ -140,12 +144,23 @@ class FileMutationPort {
   // Right after the change. Calls of one turn may come at once.
   virtual void record(const TurnOfTool& by, const FileMutation& mutation) = 0;
 
+  // Right before a file changes, or is removed: keeps what it holds, for as long as the result is
+  // there. Null where there is nothing to lose. `read` gives the content of a file that isn't on
+  // this machine. Throws Failure or std::system_error when it can't be kept.
+  using Kept = std::shared_ptr<const std::filesystem::path>;
+  virtual Kept keep(const std::string& /*path*/, bool /*is_removed*/,
+                    const std::function<std::string()>& /*read*/) {
+    return nullptr;
+  }
+
   // A tool runs that may change files without a word, such as a command, until this is dropped.
   class Watch {
    public:
     virtual ~Watch() = default;
     // The tool is about this file, and changes it by itself. Nobody else records that.
     virtual void name(const std::string& /*path*/) {}
+    // Why what such a file holds can't come back, if so. From any thread.
+    virtual std::string lost() const { return {}; }
     // The tool is done, and may have said what it did. Gives the first file named that it has
     // changed.
     virtual std::optional<std::string> end(const std::vector<ToldEdit>& /*told*/ = {}) {

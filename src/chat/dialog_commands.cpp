@@ -1,6 +1,7 @@
 #include "chat/dialog_commands.h"
 
 #include "agent/modes/agent_modes.h"
+#include "base/async/wait.h"
 #include "base/json/first_member.h"
 #include "base/json/path_text.h"
 #include "base/text/filled.h"
@@ -129,8 +130,17 @@ Json cancel_dialog_turn(Call& call, const FindConversation& find, const Errands&
   const auto turn =
       first_text(call.params(), {"dialogTurnId", "dialog_turn_id", "turnId", "turn_id"});
   if (!turn) throw Failure("Missing dialogTurnId; use cancel_session for a session-wide stop");
-  const auto status = find(session)->cancel(*turn);
-  if (status == DialogCancelStatus::cancelled) errands.leave_to_user(session);
+  const auto conversation = find(session);
+  const auto status = conversation->cancel(*turn);
+  if (status == DialogCancelStatus::cancelled) {
+    errands.leave_to_user(session);
+    // Who edits what he has said goes back next, which needs an idle session.
+    constexpr std::chrono::seconds kLongestEnd(3);
+    for (const Deadline end = after(kLongestEnd);
+         conversation->active_turn() == *turn && Clock::now() < end;) {
+      sleep_for(std::chrono::milliseconds(10));
+    }
+  }
   return {{"status", to_word(status)}, {"dialogTurnId", *turn}};
 }
 

@@ -72,8 +72,12 @@ struct Services {
   RemoteWorkspaceList remote_workspaces{roots.user_root / "remote_workspaces.json"};
   const SshHosts ssh_hosts{ssh, remote_workspaces};
   const FileRouting file_routing{
-      workspaces, workspace_ext_state, &ssh_hosts,
-      [this](const auto& places) { return reviews.user_writes().begin(places); }};
+      workspaces,
+      workspace_ext_state,
+      &ssh_hosts,
+      [this](const auto& places) { return reviews.user_writes().begin(places); },
+      [this](const auto& files) { reviews.user_writes().take(files); },
+      [this](const auto& from, const auto& to) { reviews.follow_file(from, to); }};
   const ProjectRoots projects{workspaces, workspace_ext_state, file_routing};
   const UserPlaces places{roots};
   FileSearches file_searches;
@@ -93,7 +97,7 @@ struct Services {
   SessionParts session_parts;
   LiveSessions chats{config, sessions, turns, models, usage, file_routing, rules, session_parts};
   CheckpointStore checkpoints{roots};
-  ReviewStore reviews{sessions, &ssh_hosts};
+  ReviewStore reviews{sessions, &ssh_hosts, &checkpoints};
   const RollbackJournals rollbacks{roots};
   const FindConversation conversations = engine_conversations(chats, sessions, events);
   TurnQueue turn_queue{roots.user_root / "chat_ai" / "turn_queue.json", conversations, events};
@@ -112,7 +116,9 @@ struct Services {
   SessionMemoryModes memory_modes{roots.user_root / "chat_ai" / "session_memory_modes.json"};
   ControlConversation control_conversation{
       roots.user_root / "chat_ai" / "control_conversation.json", {kOwnerOnly}};
-  Terminals terminals{workspaces, ssh};
+  Terminals terminals{workspaces, ssh, [this](const auto& folder, auto begin_ms, auto end_ms) {
+                        reviews.user_writes().add_command(folder, begin_ms, end_ms);
+                      }};
   SessionRollback rollback{sessions, turns, reviews, checkpoints, hold, rollbacks};
   ManagedWorktrees worktrees{roots.user_root / "worktrees"};
   // Keeps turns out of a session while its working tree changes. Prompts that wait may go on

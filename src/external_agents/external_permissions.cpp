@@ -102,11 +102,19 @@ acp::PermissionResponse ExternalSessions::permit(const std::string& session_id,
     if (!answers) return {acp::PermissionCancelled()};
     return {acp::PermissionSelected{std::string(answers->find("selection")->text().value())}};
   }
-  const auto effect = decide(session_id, client_id, asked_parts(request.tool_call)).effect;
+  auto effect = decide(session_id, client_id, asked_parts(request.tool_call)).effect;
+  acp::PermissionRequest question = request;
+  const auto watches = running ? *running->watches.lock() : nullptr;
+  const std::string lost = watches ? watches->lost(request.tool_call.id) : "";
+  if (!lost.empty() && effect == PermissionEffect::allow) effect = PermissionEffect::ask;
   if (effect != PermissionEffect::ask) {
     return answer_unasked(request, effect == PermissionEffect::allow);
   }
-  auto answer = ask(session_id, chat.get(), request);
+  if (!lost.empty()) {
+    question.tool_call.title =
+        "[HIGH RISK: " + lost + "] " + request.tool_call.title.value_or("Change a file");
+  }
+  auto answer = ask(session_id, chat.get(), question);
   if (chat) chat->allowed.note(request, answer);
   return answer;
 }

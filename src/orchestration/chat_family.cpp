@@ -26,11 +26,13 @@ Json new_chat(SessionStore& sessions, const EventBus& events, const ToolCaller& 
   } else if (const auto record = workspaces.find_workspace_by_path(*scope.workspace_path)) {
     scope.workspace_id = record->id;
   }
+  const std::string agent = chat_agent_type(workspaces, scope.workspace_id, scope.workspace_path,
+                                            text("agentId", "Standard"));
   const SessionMetadata made = sessions.create_session(
       scope,
       {.session_name = text("title", "Brask Handoff Chat"),
-       .agent_type = chat_agent_type(workspaces, scope.workspace_id, scope.workspace_path,
-                                     text("agentId", "Standard"))},
+       .agent_type = agent,
+       .model_name = agent.starts_with("acp:") ? "" : caller.model.value_or("")},
       events);
   Json answer{{"sessionId", made.session_id}};
   if (const auto handoff = arguments["handoff"].text()) {

@@ -30,6 +30,9 @@ struct ToolCaller {
   // Whether the user allows a call. Nothing where he was asked before.
   std::function<ApprovalDecision(const ToolQuestion&)> allows = nullptr;
   bool unasked = false;  // as ApprovalDecision has it
+  // The model of the caller's chat, where that is on this machine: whoever goes on with what was
+  // said there has it as well, unless the user allows another one.
+  std::optional<std::string> model = {};
 };
 
 // Its name with the title or id that it's about, and all that another agent will read of it.

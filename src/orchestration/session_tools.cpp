@@ -1,6 +1,7 @@
 #include "orchestration/session_tools.h"
 
 #include "agent/tool_effects.h"
+#include "base/net/url.h"
 #include "base/text/fill_in.h"
 #include "models/engine_settings.h"
 #include "orchestration/loopback_access.h"
@@ -38,8 +39,10 @@ class SessionTool final : public KernelTool {
     const auto root = workspace ? canonical_root(workspace->native()) : std::nullopt;
     if (!root) throw ToolError(ToolError::Kind::failed, "The workspace isn't on this machine");
     try {
-      Json answer = host_.call({*root, context.session_id}, it_.name,
-                               arguments.is_null() ? Json(JsonObject()) : arguments);
+      ToolCaller caller{*root, context.session_id};
+      if (is_loopback_url(context.config.address())) caller.model = context.config.catalog_model_id;
+      Json answer =
+          host_.call(caller, it_.name, arguments.is_null() ? Json(JsonObject()) : arguments);
       const auto text = answer.text();
       return {.text = text ? std::string(*text) : write_json_pretty(answer),
               .structured = std::move(answer)};

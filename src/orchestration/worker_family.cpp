@@ -62,6 +62,7 @@ class VisibleWorkers {
     if (const auto record = workspaces_.find_workspace_by_path(*request.workspace_root)) {
       request.workspace_id = record->id;
     }
+    if (!filled(request.engine) && !filled(request.model)) request.model = caller.model;
     request.part_of = workers_.work_in(caller.session);
     const WorkerSummaryView worker = workers_.start(request, false);
     (*started_.lock())[caller.root].insert(worker.id);

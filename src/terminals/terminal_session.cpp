@@ -3,6 +3,7 @@
 #include <signal.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <array>
 #include <cerrno>
 #include <chrono>
@@ -36,6 +37,11 @@ constexpr milliseconds kNextLook(50);
 
 // How long input waits for what was typed before it.
 constexpr milliseconds kQueued(1000);
+
+// How long after a key somebody may still write files by it, in milliseconds, and how long a
+// command counts as a whole.
+constexpr std::uint64_t kTyping = 5000;
+constexpr std::chrono::minutes kLongestCommand(10);
 
 // What is told in one event.
 constexpr std::size_t kMostAtOnce = 64 * 1024;
@@ -145,6 +151,7 @@ void TerminalSession::write(std::string_view bytes) {
   const auto turn = within(kQueued, [&] { return writing_.lock(); });
   const auto terminal = state_.lock()->terminal;
   if (!turn || !terminal) refuse();
+  note_typing(bytes);
   while (!bytes.empty()) {
     // The shell may read nothing, and end.
     const auto interrupted =
@@ -161,6 +168,34 @@ void TerminalSession::write(std::string_view bytes) {
       throw Failure("Failed to write to terminal session '" + plan_.id +
                     "': " + std::strerror(errno));
     }
+  }
+}
+
+// What is typed does nothing without a key such as Enter.
+void TerminalSession::note_typing(std::string_view bytes) {
+  const auto is_key = [](unsigned char c) { return c < 0x20; };
+  const auto now = static_cast<std::uint64_t>(unix_milliseconds());
+  if (!plan_.note_command || std::ranges::none_of(bytes, is_key)) return;
+  if (now < typed_at_ + kTyping / 2) return;
+  typed_at_ = now;
+  const fs::path folder = directory();
+  plan_.note_command(folder, now, now + kTyping);
+  if (following_ && !following_.finished()) return;
+  const CancelShield shield;  // it outlives the request
+  following_ = spawn([this, folder, now] { follow_command(folder, now); });
+}
+
+// A command is his until it ends. One that lasts, such as a server, would make his what all others
+// do meanwhile.
+void TerminalSession::follow_command(const fs::path& folder, std::uint64_t typed_at) const {
+  for (const Deadline end = after(kLongestCommand); Clock::now() < end;) {
+    sleep_for(kNextLook);
+    const auto terminal = state_.lock()->terminal;
+    if (!terminal) return;
+    if (::tcgetpgrp(terminal->get()) != pid_) continue;
+    const auto now = static_cast<std::uint64_t>(unix_milliseconds());
+    if (now > typed_at + kTyping) plan_.note_command(folder, typed_at, now);
+    return;
   }
 }
 

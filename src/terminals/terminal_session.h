@@ -4,6 +4,7 @@
 #include <atomic>
 #include <cstdint>
 #include <filesystem>
+#include <functional>
 #include <memory>
 #include <optional>
 #include <string>
@@ -20,6 +21,10 @@
 #include "terminals/shells.h"
 
 namespace brask {
+
+// Hears in which folder the user may have written by what he has typed, and when.
+using NoteCommand = std::function<void(const std::filesystem::path& folder, std::uint64_t begin_ms,
+                                       std::uint64_t end_ms)>;
 
 // For any number of tasks. It outlives its shell, so that what was shown can still be read.
 class TerminalSession {
@@ -38,6 +43,7 @@ class TerminalSession {
     std::optional<std::string> connection_id = {};
     // Whether that machine can still be reached the same way. It may take a moment.
     std::function<bool()> is_reachable = {};
+    NoteCommand note_command = {};  // for shells of this machine in which he types himself
   };
 
   // Starts the shell. Throws Failure when it can't be started.
@@ -98,6 +104,8 @@ class TerminalSession {
   void show_all_until_end(const Descriptor& terminal);
   void take(std::string_view bytes);
   bool press(char key);
+  void note_typing(std::string_view bytes);
+  void follow_command(const std::filesystem::path& folder, std::uint64_t typed_at) const;
   void note_directory(const std::string& directory);
 
   const Plan plan_;
@@ -108,6 +116,7 @@ class TerminalSession {
   Guarded<State> state_;
   std::atomic<bool> has_shell_integration_ = false;
   FairMutex writing_;
+  std::uint64_t typed_at_ = 0;  // of who writes, when that was noted
   Watched<std::uint64_t> interrupts_;
   Watched<bool> stopping_;  // somebody wants the shell to end
   Watched<bool> closed_;    // the terminal takes nothing more
@@ -117,6 +126,7 @@ class TerminalSession {
   std::string undecoded_;
   ShellIntegration integration_;
   Task<> serving_;
+  Task<> following_;  // what he has typed; of who writes
 };
 
 }  // namespace brask

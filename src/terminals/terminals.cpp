@@ -86,6 +86,7 @@ Terminals::Session Terminals::create(const CreateSessionRequest& request, const 
     plan.shell = resolve_shell(request.shell_id, request.shell_type);
     plan.directory = directory_for(request);
     plan.environment = request.env.value_or(Environment());
+    if (source != "agent") plan.note_command = note_command_;
   }
   plan.name = filled(request.name).value_or(plan.shell.type.display_name());
   const auto session = std::make_shared<TerminalSession>(std::move(plan), events);

@@ -20,8 +20,12 @@ class Terminals {
  public:
   using Session = std::shared_ptr<TerminalSession>;
 
-  Terminals(const WorkspaceStore& workspaces, const SshConnections& connections)
-      : workspaces_(workspaces), connections_(connections) {}
+  Terminals(
+      const WorkspaceStore& workspaces, const SshConnections& connections,
+      NoteCommand note_command = [](const auto&, auto, auto) {})
+      : workspaces_(workspaces),
+        connections_(connections),
+        note_command_(std::move(note_command)) {}
 
   // Starts a shell, here or on another machine. Throws Failure, as they all do.
   Session create(const CreateSessionRequest& request, const EventBus& events);
@@ -47,6 +51,7 @@ class Terminals {
 
   const WorkspaceStore& workspaces_;
   const SshConnections& connections_;
+  const NoteCommand note_command_;
   Guarded<Sessions> sessions_;
 };
 

@@ -321,7 +321,7 @@ TEST_F(ModesTest, KeepToTheToolsThatTheirFilesNameAsDoTheirHelpers) {
   EXPECT_FALSE(std::filesystem::exists(workspace / "new"));
   model.request();
   const Json of_helper = model.request().body();
-  ASSERT_EQ(of_helper["tools"].array()->size(), 1u);
+  EXPECT_TRUE(of_helper["tools"].is_null()) << "it has heard of a tool that it may not call";
   EXPECT_THAT(told(), HasSubstr("tool `Write` is not in allowedTools for custom preset `desk`"));
   std::string all;
   for (const std::string& message : messages(model.request())) all += message;

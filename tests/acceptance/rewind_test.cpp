@@ -178,6 +178,8 @@ TEST_F(RewindTest, LosesNothingThatNoTurnHasMade) {
   work.write(".gitignore", "ignored\nnew/1\n");
   work.write("new/1", "agent's");
   work.git({"switch", "-q", "-c", "other"});
+  work.git(
+      {"-c", "user.name=A", "-c", "user.email=a@b", "commit", "-q", "--allow-empty", "-m", "B"});
   const Json refused = daemon->answer(daemon->call("rewind_session_to_turn", rewind_to_2()));
   EXPECT_THAT(std::string(refused["error"]["message"].text().value_or("")),
               testing::HasSubstr("on the branch 'main' then, and is on the branch 'other' now"));

@@ -45,6 +45,10 @@ class Others {
   virtual ~Others() = default;
   virtual void save(const std::string& path, const std::string& text) = 0;
   virtual void accept(const std::string& path) = 0;
+  virtual void rename(const std::string& path, const std::string& now) = 0;
+  // Writes a file in an editor of his own, and commits it in the application.
+  virtual void commit(const std::string& path, const std::string& text) = 0;
+  virtual void type(const std::string& command) = 0;  // in a terminal of the application
   virtual void other_chat(const std::vector<Step>& steps) = 0;
   virtual void next_turn(const std::vector<Step>& steps) = 0;
 };
@@ -61,6 +65,8 @@ bool there(const Player& it) { return !it.is_here; }
 // It tells of an edit when it has been made, and no checkpoint has what the file held.
 bool another_there(const Player& it) { return !it.is_here && !it.is_ours; }
 bool all_but_another_there(const Player& it) { return !another_there(it); }
+// Ours writes over nothing that isn't text.
+bool another_here(const Player& it) { return it.is_here && !it.is_ours; }
 
 struct Ending {
   // "reject FILE", "reject edit N", "reject all", "go back", or "go back strictly", which is all or
@@ -110,6 +116,17 @@ const std::vector<Case>& cases() {
        .endings = {{"reject a", Files{{"a", kFive + "his\n"}}},
                    {"go back", Files{{"a", kFive + "his\n"}}}},
        .meanwhile = [](Others& it) { it.save("a", "A\n2\n3\n4\n5\nhis\n"); }},
+      {.about = "he commits what he has written in another editor while a command runs",
+       .before = {{"a", "1\n"}},
+       .turn = {run(std::string(kWait) + "echo 2 > a")},
+       .endings = {{"go back", Files{{"a", "1\n"}, {"his", "2\n"}}}},
+       .meanwhile = [](Others& it) { it.commit("his", "2\n"); }},
+      {.about = "he adds a line in a terminal while a command runs",
+       .before = {{"a", kFive}},
+       .turn = {edit("a", "1\n", "A\n"), run(std::string(kWait))},
+       .endings = {{"reject a", Files{{"a", kFive + "his\n"}}, {}, here},
+                   {"go back", Files{{"a", "A\n2\n3\n4\n5\nhis\n"}}, {"a"}}},
+       .meanwhile = [](Others& it) { it.type("echo his >> a"); }},
       {.about = "a command of another chat writes while one runs",
        .before = {{"a", "1\n"}, {"b", "1\n"}},
        .turn = {run(std::string(kWait))},
@@ -182,19 +199,29 @@ const std::vector<Case>& cases() {
       {.about = "a file has other line ends and letters, and none at its end",
        .before = {{"a", "1\r\n\xE9\r\n3\r\n4"}},
        .turn = {write("a", "new\n")},
-       .endings = {{"reject a", Files{{"a", "1\r\n\xE9\r\n3\r\n4"}}, {}, all_but_another_there},
+       .endings = {{"reject a", Files{{"a", "1\r\n\xE9\r\n3\r\n4"}}, {}, another_here},
                    {"reject a", {}, {"a"}, another_there}}},
       {.about = "what isn't text is overwritten",
        .before = {{"a", std::string("\0\xFF\n", 3)}},
        .turn = {write("a", "new\n")},
-       .endings =
-           {{"reject a", Files{{"a", std::string("\0\xFF\n", 3)}}, {}, all_but_another_there},
-            {"reject a", {}, {"a"}, another_there}}},
+       .endings = {{"reject a", Files{{"a", std::string("\0\xFF\n", 3)}}, {}, another_here},
+                   {"reject a", {}, {"a"}, another_there}}},
       {.about = "what isn't text is overwritten, and he has changed it since",
        .before = {{"a", std::string("\0\xFF\n", 3)}},
        .turn = {write("a", "new\n")},
        .endings = {{"reject a", {}, {"a"}}},
        .since = [](Others& it) { it.save("a", "new\nhis\n"); }},
+      {.about = "he gives edited files other names",
+       .before = {{"a", "1\n"}, {"d/a", "1\n"}},
+       .turn = {edit("a", "1", "2"), edit("d/a", "1", "2"), write("new", "2\n")},
+       .endings = {{"reject all", Files{{"b", "1\n"}, {"e/a", "1\n"}}, {}, here},
+                   {"go back", Files{{"b", "1\n"}, {"e/a", "1\n"}}}},
+       .since =
+           [](Others& it) {
+             it.rename("a", "b");
+             it.rename("d", "e");
+             it.rename("new", "made");
+           }},
       {.about = "a formatter goes over an edited file",
        .before = {{"a", "a=1\nb=2\nc=3\nd=4\n"}},
        .turn = {edit("a", "a=1", "a=7"), run("sed -i '/d/s/=/ = /' a")},
@@ -245,6 +272,14 @@ const std::vector<Case>& cases() {
   return all;
 }
 
+std::map<std::string, std::string> author() {
+  return {{"GIT_CONFIG_GLOBAL", "/dev/null"},
+          {"GIT_AUTHOR_NAME", "A"},
+          {"GIT_AUTHOR_EMAIL", "a@b"},
+          {"GIT_COMMITTER_NAME", "A"},
+          {"GIT_COMMITTER_EMAIL", "a@b"}};
+}
+
 class TakingBack : public ChatTest, public Others, public testing::WithParamInterface<Player> {
  protected:
   void SetUp() override {
@@ -260,7 +295,9 @@ class TakingBack : public ChatTest, public Others, public testing::WithParamInte
     }
     if (!GetParam().is_ours) add_stub_agent();
     start();
-    window.emplace(places());
+    auto environment = author();
+    environment.merge(places());
+    window.emplace(environment);
     for (RunningDaemon* one : {&*daemon, &*window}) {
       while (machine && one->result("ssh_connect", connection())["success"] != true) {
         sleep_for(std::chrono::milliseconds(50));
@@ -360,6 +397,29 @@ class TakingBack : public ChatTest, public Others, public testing::WithParamInte
   void accept(const std::string& path) override {
     EXPECT_EQ(window->result("accept_file", of_chat({{"filePath", path}}))["success"], true);
   }
+  void rename(const std::string& path, const std::string& now) override {
+    const Json request{{"oldPath", (workspace / project / path).string()},
+                       {"newPath", (workspace / project / now).string()}};
+    EXPECT_FALSE(window->answer(window->call("rename_file", request)).find("error"));
+  }
+  void commit(const std::string& path, const std::string& text) override {
+    std::ofstream(top / project / path) << text;
+    const std::string tree = workspace / project;
+    const Json files{{"repositoryPath", tree}, {"files", JsonArray{path}}};
+    EXPECT_EQ(window->result("git_add_files", files)["success"], true);
+    const Json message{{"repositoryPath", tree}, {"message", "His"}};
+    EXPECT_EQ(window->result("git_commit", message)["success"], true);
+  }
+  void type(const std::string& command) override {
+    window->result(
+        "terminal_create",
+        {{"sessionId", project}, {"shell", "sh"}, {"cwd", (workspace / project).string()}});
+    const std::string line = command + "; touch " + (sync / "typed").string() + "\r";
+    window->result("terminal_write", {{"sessionId", project}, {"data", line}});
+    while (!fs::exists(sync / "typed")) sleep_for(std::chrono::milliseconds(5));
+    fs::remove(sync / "typed");
+    window->result("terminal_close", {{"sessionId", project}});
+  }
   void other_chat(const std::vector<Step>& steps) override {
     const std::string other = create();
     begin(other, steps);
@@ -391,11 +451,7 @@ done)";
     brask::run({.program = "sh",
                 .arguments = {"-c", kEach},
                 .directory = top / project,
-                .environment = {{"GIT_CONFIG_GLOBAL", "/dev/null"},
-                                {"GIT_AUTHOR_NAME", "A"},
-                                {"GIT_AUTHOR_EMAIL", "a@b"},
-                                {"GIT_COMMITTER_NAME", "A"},
-                                {"GIT_COMMITTER_EMAIL", "a@b"}}});
+                .environment = author()});
   }
   Files found() const {
     Files all;
@@ -442,6 +498,26 @@ done)";
     return daemon->answer(id);
   }
 
+  // What was taken back comes back with one call, but for what others have written since; and goes
+  // again with one more.
+  void check_undo(const Ending& ending, const Files& before, const Json& answer) {
+    Json id = answer["result"]["undoSnapshotId"];
+    if (ending.way == "reject all") id = daemon->event("session_rolled_back")["undoSnapshotId"];
+    const Files after = found();
+    Files wanted = before;
+    for (const std::string& name : ending.named) {
+      if (after.contains(name)) wanted[name] = after.at(name);
+    }
+    for (const Files& there : {wanted, after}) {
+      Json request = of_chat({{"workspaceScope", "conversationAndWorkspace"}});
+      request.set("targetTurnId", id);
+      const Json undone = daemon->answer(daemon->call("rewind_session_to_turn", request));
+      EXPECT_EQ(found(), there) << write_json(undone);
+      EXPECT_TRUE(undone["result"]["unrestoredFiles"].is_null()) << write_json(undone);
+      id = undone["result"]["undoSnapshotId"];
+    }
+  }
+
   void play(const Case& it, const Ending& ending) {
     project = "p" + std::to_string(++projects);
     fs::create_directories(workspace / project);
@@ -472,6 +548,7 @@ done)";
                 Json(JsonArray(ending.named.begin(), ending.named.end())))
           << write_json(answer);
     }
+    if (ending.after) check_undo(ending, before, answer);
     const fs::path out = sync / "out";
     if (fs::exists(out)) {
       EXPECT_EQ(read_file(fs::is_directory(out) ? out / "a" : out), "2\n");

@@ -99,6 +99,41 @@ TEST_F(WorkersTest, AreDoneWhenTheirJobsAre) {
   EXPECT_EQ(read_file(project / "result"), "42");
 }
 
+// What was said to that model would reach another service by them, and by a chat that goes on.
+TEST_F(WorkersTest, HaveTheModelOnThisMachineThatTheirChatHas) {
+  Json usual = model.entry();
+  usual.set("id", "usual");
+  usual.set("model_name", "usual");
+  for (const auto& [path, value] :
+       {std::pair<const char*, Json>("ai.models", JsonArray{model.entry(), usual}),
+        {"ai.default_models", {{"primary", "usual"}}},
+        {"tool_permissions.policy.preset", "full_access"}}) {
+    daemon->result("set_config", {{"path", path}, {"value", value}});
+  }
+  daemon->result("update_session_model",
+                 {{"sessionId", session}, {"modelId", model.entry()["id"]}});
+  const auto use = [](const char* name, const Json& arguments) {
+    return Json{{"name", name}, {"arguments", arguments}};
+  };
+  model.reply(tool_calls({{"1", "CallDeferredTool", use("worker_start", {{"prompt", "Paint it"}})},
+                          {"2", "CallDeferredTool", use("new_chat", {{"handoff", "It was red"}})}}),
+              "Begin");
+  model.reply(text({"Both have begun"}), "Begin");
+  model.reply(text({"All done"}), "Paint it");
+  model.reply(text({"Green, then"}), "It was red");
+  ask("Begin");
+  for (Json made; made["sessionName"] != "Brask Handoff Chat";) {
+    made = daemon->event("agentic://session-created");
+    session = made["sessionId"].text().value();
+  }
+  when("completed");
+  ask("Go on");
+  EXPECT_EQ(final_text(), "Green, then");
+  for (int asked = 0; asked < 4; ++asked) {
+    EXPECT_EQ(model.request().body()["model"], "coder-2");
+  }
+}
+
 TEST_F(WorkersTest, GoOnWhereADeadDaemonLeftThem) {
   project.commit();
   const Json item = daemon->result("brask_item_create", {{"title", "Paint"}});

@@ -8,6 +8,8 @@
 #include "agent/permission/surroundings.h"
 #include "agent/tool_effects.h"
 #include "agent/workspace/written_path.h"
+#include "base/files/is_within.h"
+#include "base/git/linked_tree.h"
 #include "base/process/cage.h"
 #include "base/text/shell_quote.h"
 
@@ -240,6 +242,20 @@ Verdict judge(const Standing& standing, std::string_view tool, const Intents& gi
     }
   }
   return {is_ruled ? allow : ask};
+}
+
+std::optional<path> lost_by(const ExecShellIntent& command, const WorkingDirectory& root) {
+  const auto here = root.here();
+  if (!here) return std::nullopt;
+  const auto git = git_directories(*here);
+  const KeptFiles all{.hold = [&](const path& file) {
+    std::error_code error;
+    return std::filesystem::exists(std::filesystem::symlink_status(file, error)) &&
+           !(git && is_within(file, git->top)) && !is_within(file, "/dev");
+  }};
+  const Surroundings& around = surroundings_here();
+  return kept_file_changed(read_line(command.command), directory_of(command.workdir, root, around),
+                           all, all, around);
 }
 
 bool only_looks(const ExecShellIntent& command, WorkspacePort& workspace,

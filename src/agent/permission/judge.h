@@ -2,6 +2,8 @@
 // unasked?
 #pragma once
 
+#include <filesystem>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -47,6 +49,11 @@ struct Verdict {
 Verdict judge(const Standing& standing, std::string_view tool,
               const std::vector<PermissionIntent>& intents, const std::vector<std::string>& reads,
               RealPaths& paths);
+
+// A file or a folder of this machine that a command would remove or write over, and that can't come
+// back, since it's in no git. Nothing that anybody can tell.
+std::optional<std::filesystem::path> lost_by(const ExecShellIntent& command,
+                                             const WorkingDirectory& root);
 
 // Whether a line does no more than read where it runs, and shows nothing that is `kept`, no keys
 // and nothing that the user has hidden: so it may run unasked, as prepare_command() has it.

@@ -7,6 +7,7 @@
 #include "agent/seen_files.h"
 #include "agent/tool_effects.h"
 #include "agent/working_time.h"
+#include "agent/workspace/kept_workspace.h"
 #include "base/async/guarded.h"
 #include "base/async/task.h"
 #include "base/async/wait.h"
@@ -82,7 +83,11 @@ std::optional<std::vector<TodoItem>> pending_items(const std::string& tool,
   return items;
 }
 
-using ChangedFiles = Guarded<std::map<std::string, FileVersion>>;
+// What a call does to files, by their paths.
+struct ChangedFiles {
+  Guarded<std::map<std::string, FileVersion>> versions;
+  Guarded<std::map<std::string, FileMutationPort::Kept>> kept;  // until the change is on record
+};
 
 // A call on its way. One of "CallDeferredTool" is a call of the tool that it names, for
 // everybody who is asked or told.
@@ -137,10 +142,13 @@ class ToolCall {
       session_.emit(kernel::ToolStarted{call_.id, name_, effective_name_, name_, arguments_});
       return end(session_.tools.catalog().look_up(arguments_), Finished::How::completed);
     }
-    if (!tool_) return refused("unknown tool: " + name_ + new_names());
-    if (const auto reason = ask_extensions()) {
-      return end(ToolOutput::error("[blocked by hook] " + *reason), Finished::How::completed);
+    // Whoever rules a tool out says why, also where the model hasn't been told of it.
+    if (tool_ || session_.extensions.rules_out(name_)) {
+      if (const auto reason = ask_extensions()) {
+        return end(ToolOutput::error("[blocked by hook] " + *reason), Finished::How::completed);
+      }
     }
+    if (!tool_) return refused("unknown tool: " + name_ + new_names());
     // Records can be read from arrays as well, and no tool says then what it asks permission for.
     if (!arguments_.object()) return refused("invalid tool call: `arguments` must be an object");
     const std::string description = tool_->display_description(arguments_);
@@ -212,7 +220,11 @@ class ToolCall {
     ToolOutput output;
     auto watch = watch_unseen_changes();
     try {
-      output = execute_in_time(context(changed));
+      KeptWorkspace workspace(*session_.ports.workspace,
+                              [&](const auto& path, bool is_removed, const auto& read) {
+                                keep(path, is_removed, read, changed);
+                              });
+      output = execute_in_time(context(workspace, changed));
     } catch (const Cancelled&) {
       output = ToolOutput::error("tool execution cancelled");
     }
@@ -225,7 +237,7 @@ class ToolCall {
     }
     session_.extensions.after_tool_execution(name_, call_.id, arguments_,
                                              may_change_workspace(intents_), output);
-    ToolFacts facts{std::move(*changed.lock()), pending_items(name_, output)};
+    ToolFacts facts{std::move(*changed.versions.lock()), pending_items(name_, output)};
     ToolResult result = end(std::move(output), Finished::How::completed);
     if (!facts.empty()) result.facts = std::move(facts);
     return result;
@@ -268,9 +280,40 @@ class ToolCall {
   }
   TurnOfTool doer() const { return {session_.id, turn_.id, turn_.number, name_}; }
 
+  // What can't come back goes only when the user says so, whatever he has allowed.
+  void keep(const std::string& path, bool is_removed, const std::function<std::string()>& read,
+            ChangedFiles& changed) {
+    if (!session_.ports.mutations) return;
+    std::string lost;
+    try {
+      auto kept = session_.ports.mutations->keep(path, is_removed, read);
+      changed.kept.lock()->insert_or_assign(path, std::move(kept));
+      return;
+    } catch (const std::exception& failure) {
+      lost = lost_for_good(path, failure);
+    }
+    ApprovalDecision decision = ApprovalDecision::deny("nobody is there to be asked");
+    if (session_.ports.permissions) {
+      decision = session_.ports.permissions->authorize(
+          {.call_id = call_.id,
+           .tool_name = name_,
+           .description = tool_->display_description(arguments_),
+           .intents = intents_,
+           .policy = session_.config.permission_policy,
+           .agent = session_.mode.id,
+           .needs_user = true,
+           .danger = lost});
+    }
+    if (!decision.denied) return;
+    throw ToolError(ToolError::Kind::permission_denied,
+                    fill_in("Nothing was changed. {}. {}", lost, *decision.denied));
+  }
+
   // The change stands: whoever can't take note of it is no failure of the call.
   void note(FileMutation mutation, ChangedFiles& changed) {
     const CancelShield shield;
+    const auto kept = std::exchange((*changed.kept.lock())[mutation.path], nullptr);
+    if (kept) mutation.before.stored_at = *kept;
     SeenFiles(session_.directory, session_.ports.workspace->root()).changed(mutation);
     // Others know no home on the machine where the session works.
     if (mutation.path.starts_with("~/")) {
@@ -286,7 +329,7 @@ class ToolCall {
     };
     const FileVersion version{hash(before), hash(after)};
     if (!version.before_sha || version.before_sha != version.after_sha) {
-      changed.lock()->insert_or_assign(path, version);
+      changed.versions.lock()->insert_or_assign(path, version);
     }
     if (!session_.ports.mutations) return;
     try {
@@ -296,7 +339,7 @@ class ToolCall {
     }
   }
 
-  ToolCtx context(ChangedFiles& changed) {
+  ToolCtx context(WorkspacePort& workspace, ChangedFiles& changed) {
     return {.session_id = session_.id,
             .session_directory = session_.directory,
             .turn_id = turn_.id,
@@ -304,7 +347,7 @@ class ToolCall {
             .call_id = call_.id,
             .agent = session_.mode.id,
             .config = session_.config,
-            .workspace = *session_.ports.workspace,
+            .workspace = workspace,
             .changed_file = [&, this](const FileMutation& mutation) { note(mutation, changed); },
             .user_input = session_.ports.user_input.get(),
             .update =

@@ -10,11 +10,8 @@
 
 namespace brask {
 
-// Unix milliseconds.
-inline std::uint64_t change_time(const struct stat& status) {
-  return static_cast<std::uint64_t>(status.st_ctim.tv_sec) * 1000 +
-         static_cast<std::uint64_t>(status.st_ctim.tv_nsec) / 1'000'000;
-}
+// Unix milliseconds, by the clock of this machine.
+std::uint64_t change_time(const struct stat& status);
 
 // Of the path itself, not of what a link names. 0 where nothing is.
 inline std::uint64_t change_time(const std::filesystem::path& path) {
@@ -30,5 +27,10 @@ inline std::uint64_t change_time_from_now() {
   return static_cast<std::uint64_t>(now.tv_sec) * 1000 +
          static_cast<std::uint64_t>(now.tv_nsec) / 1'000'000;
 }
+
+// Files on a server's disk have the times of that server. This asks the disk of a folder for its
+// time, by a file that is made there, so that change_time() knows by how much the two clocks
+// differ. To be called now and then, before anybody compares. Never throws.
+void ask_clock_of(const std::filesystem::path& folder);
 
 }  // namespace brask

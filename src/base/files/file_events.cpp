@@ -88,7 +88,7 @@ struct Directories {
       if (event.mask & IN_IGNORED) {
         forget(directory);
       } else if (event.mask & IN_UNMOUNT) {
-        tell({Kind::unknown, directory});
+        tell({roots.contains(directory) ? Kind::unheard : Kind::unknown, directory});
       } else if (event.len > 0) {
         hear(event, path_in(directory, event.name));
       }

@@ -24,7 +24,7 @@ struct FileEvent {
     removed,
     renamed,  // from `from`, also into another directory
     unknown,  // anything may have happened to it and what is in it
-    unheard   // it has no watch, since the system has none left; nothing is told from there
+    unheard   // nothing is told from there: the system has no watch left, or the disk has gone
   };
   Kind kind;
   std::string path;

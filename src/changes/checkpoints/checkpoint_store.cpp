@@ -271,6 +271,16 @@ std::vector<TurnCheckpointRecord> CheckpointStore::list(const std::string& sessi
   return std::move(index.checkpoints);
 }
 
+std::optional<CheckpointSnapshot> CheckpointStore::before_turn(const std::string& session_id,
+                                                               const std::string& turn_id) const {
+  for (TurnCheckpointRecord& it : read_index(session_id).checkpoints) {
+    const bool is_meant =
+        it.turn_id == turn_id && it.boundary == TurnCheckpointBoundary::before_turn;
+    if (is_meant && has_files(index_path(session_id).parent_path(), it)) return it.snapshot;
+  }
+  return std::nullopt;
+}
+
 std::vector<TurnCheckpointRecord> CheckpointStore::truncate(const std::string& session_id,
                                                             std::uint32_t turn_index) {
   const auto stays = [&](const TurnCheckpointRecord& it) { return it.turn_index < turn_index; };

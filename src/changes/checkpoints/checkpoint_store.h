@@ -50,6 +50,10 @@ class CheckpointStore {
   // The checkpoints of a session, in the order of their moments.
   std::vector<TurnCheckpointRecord> list(const std::string& session_id) const;
 
+  // What the workspace was like right before a turn, with its files. Nothing when nobody knows.
+  std::optional<CheckpointSnapshot> before_turn(const std::string& session_id,
+                                                const std::string& turn_id) const;
+
   // Removes the checkpoints of a turn and of all later ones, and gives them.
   std::vector<TurnCheckpointRecord> truncate(const std::string& session_id,
                                              std::uint32_t turn_index);

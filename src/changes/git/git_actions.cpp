@@ -336,12 +336,12 @@ constexpr Taking kInTree =
 constexpr Taking kWritesTree = changes_files(kInTree);
 
 constexpr GitActionCommand kCommands[] = {
-    {"git_add_files", "Failed to add files", kInTree, GitWrites::own, add_files},
-    {"git_commit", "Failed to commit", kInTree, GitWrites::own, commit},
+    {"git_add_files", "Failed to add files", kInTree, GitWrites::brought, add_files},
+    {"git_commit", "Failed to commit", kInTree, GitWrites::brought, commit},
     // At the server most of the time.
     {"git_push", "Failed to push", leaves(kInTree), GitWrites::own, push, kPushLimit},
     // Too, so saving doesn't wait for it. Git itself refuses to merge over what was saved before.
-    {"git_pull", "Failed to pull", kInTree, GitWrites::files, pull, kPullLimit, take_back_rebase},
+    {"git_pull", "Failed to pull", kInTree, GitWrites::brought, pull, kPullLimit, take_back_rebase},
     {"git_checkout_branch", "Failed to checkout branch", kWritesTree, GitWrites::files,
      checkout_branch},
     {"git_create_branch", "Failed to create branch", kWritesTree, GitWrites::files, create_branch},

@@ -19,8 +19,10 @@ struct GitAction {
   std::string note = {};  // what to tell the user, beside git's own words
 };
 
-// Whether a command may change files of the working tree, or only what git keeps for itself.
-enum class GitWrites { own, files };
+// Whether a command may change files of the working tree, or only what git keeps for itself; or
+// whether git can say which files it has brought there, into the index or into a commit. These are
+// the user's as they are.
+enum class GitWrites { own, files, brought };
 
 struct GitActionCommand {
   const char* name;

@@ -2,9 +2,13 @@
 
 #include <algorithm>
 #include <chrono>
+#include <filesystem>
+#include <set>
 
+#include "base/git/linked_tree.h"
 #include "base/json/first_member.h"
 #include "base/json/path_text.h"
+#include "base/text/lines.h"
 #include "base/text/utf8.h"
 #include "changes/git/commit_graph.h"
 #include "changes/git/differences.h"
@@ -76,6 +80,34 @@ Json new_worktree(const PanelGit& git, const Json& params) {
       git, *branch, first_boolean(params, {"createBranch", "create_branch"}).value_or(false)));
 }
 
+using FilePlaces = std::set<std::filesystem::path>;
+
+// Where a command that stages, commits or pulls may have brought something, whatever becomes of it.
+class Brought {
+ public:
+  explicit Brought(const PanelGit& git) : git_(git), head_(git.head()) { add({"--cached"}); }
+
+  FilePlaces files() {
+    add({"--cached"});
+    if (head_ && git_.head() != head_) add({*head_, "HEAD"});
+    return std::move(files_);
+  }
+
+ private:
+  void add(std::vector<std::string> between) {
+    const auto tree = git_directories(git_.directory());
+    if (!tree) return;
+    std::vector<std::string> arguments = {"diff", "--name-only", "--no-renames", "-z"};
+    std::ranges::move(between, std::back_inserter(arguments));
+    const Output names = git_.run(std::move(arguments));
+    for (const std::string_view it : split_records(names.text)) files_.insert(tree->top / it);
+  }
+
+  const PanelGit& git_;
+  const std::optional<std::string> head_;
+  FilePlaces files_;
+};
+
 struct Look {
   const char* name;
   Json (*answer)(const PanelGit& git, const Json& params);
@@ -123,15 +155,25 @@ void add_git_commands(Router& router, const FileRouting& routing) {
       GitAction action = command.plan(git, call.params());
       const auto writing =
           command.writes == GitWrites::files ? routing.note_writing({git.directory()}) : nullptr;
+      std::optional<Brought> brought;
+      if (command.writes == GitWrites::brought) brought.emplace(git);
+      const auto note_brought = [&] {
+        if (!brought) return;
+        const FilePlaces files = brought->files();
+        routing.note_taking({files.begin(), files.end()});
+      };
       Output output;
       try {
         output = git.run(std::move(action.arguments),
                          {.changes = true, .paths = std::move(action.paths)}, command.limit);
         if (!output.status.success()) throw git.refusal(command.failure, output);
       } catch (const Failure& failure) {
-        if (!command.after_failure) throw;
-        throw Failure(failure.what() + command.after_failure(git));
+        const std::string more = command.after_failure ? command.after_failure(git) : "";
+        note_brought();
+        if (more.empty()) throw;
+        throw Failure(failure.what() + more);
       }
+      note_brought();
       const auto duration =
           std::chrono::duration_cast<std::chrono::milliseconds>(Clock::now() - begin);
       return {{"success", true},

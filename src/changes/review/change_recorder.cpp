@@ -1,8 +1,15 @@
 #include "changes/review/change_recorder.h"
 
+#include <sys/stat.h>
+#include <unistd.h>
+
 #include <algorithm>
 
+#include "agent/workspace/written_path.h"
 #include "base/crypto/random.h"
+#include "base/files/alike_name.h"
+#include "base/files/copy_file.h"
+#include "base/files/replace_file.h"
 #include "base/text/charset.h"
 #include "base/text/line_diff.h"
 #include "base/time/wall_clock.h"
@@ -47,7 +54,7 @@ RecordedState last_state(const OpenReview& review, const std::string& file_path)
 const OperationRecord* find_told(const OpenReview& review, const Edit& edit) {
   const OperationRecord* const last = review.last_edit(edit.session_id, edit.file_path);
   const auto holds = [&](const RecordedState& known, const FileState& state) {
-    return known.existed == state.exists && review.content(known) == state.content;
+    return has_same_content(review.state(known), state);
   };
   const bool is_told = last && last->turn_id.has_value() != edit.turn_id.has_value() &&
                        holds(last->before, edit.before) && holds(last->after, edit.after);
@@ -135,6 +142,37 @@ Json record_edit(OpenReview& review, const Edit& edit, const EventBus& events) {
   Json summary = edits.add(edit);
   edits.save(events);
   return summary;
+}
+
+FileMutationPort::Kept keep_before(const ChangeRecording& recording, const std::string& path,
+                                   bool is_removed, const std::function<std::string()>& read) {
+  using Kept = FileMutationPort::Kept;
+  const ReviewScope& scope = recording.scope;
+  const fs::path folder = ReviewFiles::coming_contents(recording.store.directory_of(scope));
+  const Kept kept(new fs::path(folder / new_hex_id()), [](const fs::path* file) {
+    ::unlink(file->c_str());
+    delete file;
+  });
+  const fs::path place = named_on_disk(written_path(recording.root, path));
+  struct stat status = {};
+  if (!scope.is_remote) {
+    const int error = is_removed ? ::lstat(place.c_str(), &status) : ::stat(place.c_str(), &status);
+    if (error != 0 || !S_ISREG(status.st_mode)) return nullptr;
+  }
+  fs::create_directories(folder);
+  if (scope.is_remote) {
+    replace_file(*kept, read(), {kOwnerOnly});
+  } else if (is_removed && status.st_nlink == 1) {
+    keep_file_at(place, *kept);
+  } else {
+    copy_file_to(fs::canonical(place), *kept);
+  }
+  // The change has to go on record as well.
+  constexpr std::uintmax_t kRecords = 4 << 20;
+  std::error_code error;
+  const fs::space_info disk = fs::space(folder, error);
+  if (!error && disk.available < kRecords) throw Failure("The disk with our records is full");
+  return kept;
 }
 
 void ChangeRecorder::record(const TurnOfTool& by, const FileMutation& mutation) {

@@ -14,6 +14,7 @@
 
 #include "agent/tool.h"
 #include "base/async/guarded.h"
+#include "base/files/change_time.h"
 #include "base/rpc/event_bus.h"
 #include "changes/review/review_store.h"
 #include "changes/review/turn_steps.h"
@@ -111,12 +112,22 @@ struct ToldInTurn {
   std::size_t size = 0;  // of all texts
 };
 
+// See FileMutationPort::keep().
+FileMutationPort::Kept keep_before(const ChangeRecording& recording, const std::string& path,
+                                   bool is_removed, const std::function<std::string()>& read);
+
 // What the agents of one session change.
 class ChangeRecorder final : public FileMutationPort {
  public:
   explicit ChangeRecorder(ChangeRecording recording)
-      : recording_(std::make_shared<const ChangeRecording>(std::move(recording))) {}
+      : recording_(std::make_shared<const ChangeRecording>(std::move(recording))) {
+    if (!recording_->scope.is_remote) ask_clock_of(recording_->root);
+  }
 
+  Kept keep(const std::string& path, bool is_removed,
+            const std::function<std::string()>& read) override {
+    return keep_before(*recording_, path, is_removed, read);
+  }
   void record(const TurnOfTool& by, const FileMutation& mutation) override;
   // What the tool does to files that the session has edited counts as one more edit of them.
   std::unique_ptr<Watch> watch(const TurnOfTool& by) override;

@@ -7,6 +7,13 @@ namespace brask {
 namespace {
 
 Json done(const char* message) { return {{"success", true}, {"message", message}}; }
+// What was rejected comes back by "rewind_session_to_turn".
+Json done(const char* message, const Rejected& rejected) {
+  return {{"success", true}, {"message", message}, {"undoSnapshotId", rejected.undo_id}};
+}
+JsonArray files_of(const Rejected& rejected) {
+  return JsonArray(rejected.files.begin(), rejected.files.end());
+}
 
 std::string session_of(const Call& call) { return call.deciding_text("sessionId", "session_id"); }
 std::string file_of(const Call& call) {
@@ -48,37 +55,38 @@ void add_decision_commands(Router& router, ReviewStore& reviews) {
 
   router.add("reject_file", kDecides, [=](Call& call) -> Json {
     const std::string session = session_of(call), file = file_of(call);
-    const auto restored =
+    const auto rejected =
         decide(call, [&](OpenReview& review) { return reject_file(review, session, file); });
-    if (restored.empty()) {
+    if (rejected.files.empty()) {
       return {{"success", false}, {"message", "No changes of this file are under review"}};
     }
-    call.events().emit("file_rejected",
-                       {{"session_id", session},
-                        {"file_path", file},
-                        {"restored_files", JsonArray(restored.begin(), restored.end())}});
-    return done("File changes rejected");
+    call.events().emit(
+        "file_rejected",
+        {{"session_id", session}, {"file_path", file}, {"restored_files", files_of(rejected)}});
+    return done("File changes rejected", rejected);
   });
   router.add("reject_operation", kDecides, [=](Call& call) {
     const std::string session = session_of(call), id = operation_of(call);
-    const std::string file =
+    const auto rejected =
         decide(call, [&](OpenReview& review) { return reject_operation(review, session, id); });
     call.events().emit("operation_rejected", {{"session_id", session},
                                               {"operation_id", id},
-                                              {"file_path", file},
-                                              {"restored_files", JsonArray{file}}});
-    return done("Operation rejected");
+                                              {"file_path", rejected.files.front()},
+                                              {"restored_files", files_of(rejected)}});
+    return done("Operation rejected", rejected);
   });
   router.add("rollback_session", kDecides, [=](Call& call) {
     const std::string session = session_of(call);
     const bool forget =
         first_boolean(call.params(), {"deleteSession", "delete_session"}).value_or(false);
-    const auto restored =
+    const auto rejected =
         decide(call, [&](OpenReview& review) { return reject_session(review, session, forget); });
-    call.events().emit(
-        "session_rolled_back",
-        {{"session_id", session}, {"files_count", restored.size()}, {"session_deleted", forget}});
-    return JsonArray(restored.begin(), restored.end());
+    Json event{{"session_id", session},
+               {"files_count", rejected.files.size()},
+               {"session_deleted", forget}};
+    if (!rejected.files.empty()) event.set("undoSnapshotId", rejected.undo_id);
+    call.events().emit("session_rolled_back", std::move(event));
+    return files_of(rejected);
   });
 }
 

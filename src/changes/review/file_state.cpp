@@ -11,13 +11,17 @@
 #include "base/crypto/random.h"
 #include "base/files/alike_name.h"
 #include "base/files/change_time.h"
+#include "base/files/copy_file.h"
+#include "base/files/file_digest.h"
 #include "base/files/file_lock.h"
 #include "base/files/fresh_file.h"
 #include "base/files/is_within.h"
+#include "base/files/read_once.h"
 #include "base/files/replace_file.h"
 #include "base/files/take_place.h"
 #include "base/files/temporary_directory.h"
 #include "base/git/run_git.h"
+#include "base/text/merge_lines.h"
 #include "changes/checkpoints/on_disk.h"
 #include "workspaces/files/save_file.h"
 
@@ -26,6 +30,8 @@ namespace brask {
 namespace fs = std::filesystem;
 
 namespace {
+
+constexpr const char* kUnknown = "?";
 
 void check(int result) {
   if (result != 0) throw std::system_error(errno, std::generic_category());
@@ -52,9 +58,25 @@ void remove_empty_folders(const fs::path& root, fs::path folder) {
   }
 }
 
+// Readers see the old content or the new.
+void write_stored(const fs::path& place, const FileState& wanted, const fs::path& name) {
+  if (wanted.stored_at != place) {
+    copy_file_to(wanted.stored_at, name);
+    const std::shared_ptr<void> staged(nullptr, [&](void*) { ::unlink(name.c_str()); });
+    struct stat old;
+    if (::lstat(place.c_str(), &old) == 0 && S_ISREG(old.st_mode)) {
+      check(::lchown(name.c_str(), old.st_uid, old.st_gid));
+      check(::chmod(name.c_str(), old.st_mode & 07777));
+    }
+    check(::rename(name.c_str(), place.c_str()));
+  }
+  if (wanted.mode) check(::chmod(place.c_str(), *wanted.mode));
+}
+
 void write(const fs::path& place, const FileState& wanted, const FileState& expected) {
-  const std::string& content = wanted.content.value();
   const fs::path name = place.parent_path() / (".brask-write-" + new_hex_id() + ".tmp");
+  if (!wanted.content) return write_stored(place, wanted, name);
+  const std::string& content = *wanted.content;
   if (expected.exists && !expected.link) {
     if (wanted.content != expected.content) take_place(stage(name, content), place, content);
     if (wanted.mode && wanted.mode != expected.mode) check(::chmod(place.c_str(), *wanted.mode));
@@ -86,12 +108,6 @@ bool put_there(const RemoteHost& machine, const fs::path& place, const FileState
   return true;
 }
 
-bool has_same_content(const FileState& a, const FileState& b) {
-  if (!a.exists || !b.exists) return a.exists == b.exists;
-  if (a.link || b.link) return a.link == b.link;
-  return a.content && a.content == b.content;
-}
-
 // Three texts of a file, as a merge takes them.
 std::optional<std::string> merge(const std::string& ours, const std::string& base,
                                  const std::string& theirs) {
@@ -103,15 +119,15 @@ std::optional<std::string> merge(const std::string& ours, const std::string& bas
     Output merged = run_git(folder.path(), {"merge-file", "-p", "-q", "ours", "base", "theirs"},
                             {.shell_path = false});
     if (merged.status.success()) return std::move(merged.text);
+    return std::nullopt;
   } catch (const std::system_error&) {
-    // There is no git.
+    return merge_lines(ours, base, theirs);  // there is no git
   }
-  return std::nullopt;
 }
 
 }  // namespace
 
-FileState look(const fs::path& place) {
+FileState glance(const fs::path& place) {
   struct stat status;
   if (::lstat(place.c_str(), &status) != 0 || S_ISDIR(status.st_mode)) return {};
   FileState state{.exists = true, .changed_at_ms = change_time(status)};
@@ -121,8 +137,16 @@ FileState look(const fs::path& place) {
     return state;
   }
   state.mode = status.st_mode & 07777;
+  if (S_ISREG(status.st_mode)) state.stored_at = place;
+  return state;
+}
+
+FileState look(const fs::path& place) {
+  FileState state = glance(place);
+  if (!state.exists || state.link) return state;
   try {
     state.content = read_regular_file(place);
+    state.stored_at.clear();
   } catch (const Failure&) {
     // It's there, and that is recorded.
   }
@@ -158,6 +182,17 @@ bool is_itself(const fs::path& root, const fs::path& path) {
          folder / path.filename() == (top / path.lexically_relative(root)).lexically_normal();
 }
 
+bool has_same_content(const FileState& a, const FileState& b) {
+  if (!a.exists || !b.exists) return a.exists == b.exists;
+  if (a.link || b.link) return a.link == b.link;
+  if (!a.content && !b.content && !a.stored_at.empty() && !b.stored_at.empty()) {
+    if (a.stored_at == b.stored_at) return a.changed_at_ms == b.changed_at_ms;
+    const std::string digest = digest_of(a);
+    return digest != kUnknown && digest == digest_of(b);
+  }
+  return a.content && a.content == b.content;
+}
+
 bool is_same(const FileState& a, const FileState& b) {
   return has_same_content(a, b) && (!a.mode || !b.mode || a.mode == b.mode);
 }
@@ -165,14 +200,33 @@ bool is_same(const FileState& a, const FileState& b) {
 std::string digest_of(const FileState& state) {
   if (!state.exists) return "";
   if (state.content) return sha256_hex(*state.content);
-  return state.link ? "-> " + *state.link : "?";
+  if (state.link) return "-> " + *state.link;
+  try {
+    if (!state.stored_at.empty()) return file_digest(state.stored_at);
+  } catch (const std::system_error&) {
+    // Nobody may read it.
+  }
+  return kUnknown;
+}
+
+std::string digest_at(const fs::path& place) {
+  constexpr std::uintmax_t kLarge = 1 << 20;
+  constexpr std::uint64_t kSoon = 20;  // ms: files may have the same time for so long
+  static auto& digests = *new ReadOnce<std::string>(64);
+  std::error_code error;
+  const FileState state = glance(place);
+  if (state.stored_at.empty() || fs::file_size(place, error) < kLarge || error ||
+      state.changed_at_ms + kSoon > change_time_from_now()) {
+    return digest_of(look(place));
+  }
+  return digests.get(place, json_file_stamp(place), [&] { return digest_of(state); });
 }
 
 bool put(const RemoteHost* machine, const fs::path& root, const fs::path& place,
          const FileState& wanted, const FileState& expected) {
   if (machine) return put_there(*machine, place, wanted, expected);
   if (wanted.exists) {
-    if (!wanted.content && !wanted.link) return false;
+    if (!wanted.content && !wanted.link && wanted.stored_at.empty()) return false;
     if (is_folder(place) && !remove_folders(place)) return false;
     fs::create_directories(place.parent_path());
   }

@@ -15,6 +15,8 @@ namespace brask {
 
 // No link is followed: one that stands there is what there is. A folder is no file.
 FileState look(const std::filesystem::path& place);
+// The same but for the content.
+FileState glance(const std::filesystem::path& place);
 // The same on another machine, if there is one. It follows a link.
 FileState look(const RemoteHost* machine, const std::filesystem::path& place);
 
@@ -28,10 +30,12 @@ bool is_itself(const std::filesystem::path& root, const std::filesystem::path& p
 
 // What isn't known of one of them is no difference, but for what they hold.
 bool is_same(const FileState& a, const FileState& b);
+bool has_same_content(const FileState& a, const FileState& b);
 
 // Nothing where there is no file, and "?" where nobody knows what it holds.
 std::string digest_of(const FileState& state);
-inline std::string digest_at(const std::filesystem::path& place) { return digest_of(look(place)); }
+// A large file isn't read again while it is the same.
+std::string digest_at(const std::filesystem::path& place);
 
 // When an edit was made at the earliest that has left this and is put on record now. Others may
 // have kept a checkpoint in between.

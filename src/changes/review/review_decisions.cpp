@@ -34,6 +34,11 @@ FileMutation mutation_of(const OpenReview& review, const OperationRecord& edit) 
   return {edit.file_path, review.state(edit.before), review.state(edit.after)};
 }
 
+// Whether nobody knows what there was.
+bool is_lost(const FileState& state) {
+  return state.exists && !state.content && !state.link && state.stored_at.empty();
+}
+
 // Files on their way back to what they were without some edits: all of them, or none.
 class TakingBack {
  public:
@@ -50,9 +55,7 @@ class TakingBack {
     std::vector<FileMutation> mutations;
     for (const OperationRecord* it : edits) mutations.push_back(mutation_of(review_, *it));
     const FileState& first = mutations.front().before;
-    if (first.exists && !first.content && !first.link) {
-      throw Failure(fill_in("What file '{}' held wasn't kept", path));
-    }
+    if (is_lost(first)) throw Failure(fill_in("What file '{}' held wasn't kept", path));
     FileState present;
     try {
       present = look(machine_.get(), place);
@@ -65,14 +68,22 @@ class TakingBack {
     for (const FileMutation& it : mutations) refused_.emplace(place, it.after);
     refused_.emplace(place, present);
     files_.push_back({path, place, present, *wanted});
+    if (const auto& turn = edits.front()->turn_id) turns_.insert(*turn);
   }
 
-  void apply() {
+  // Gives the id by which what the files hold now comes back.
+  std::string apply(const std::string& session_id) {
     // What the session has made may stand where something else was.
     std::ranges::stable_partition(files_, [](const File& it) { return !it.wanted.exists; });
     std::vector<fs::path> folders;
     for (const File& it : files_) folders.push_back(it.place.parent_path());
     const auto trees = lock_to_save(machine_ ? std::vector<fs::path>() : folders);
+    UndoScope scope{session_id, root_};
+    if (machine_) scope.connection_id = review_.index().connection_id;
+    std::string undo_id = scope.id;
+    const auto kept = review_.undos().begin(std::move(scope));
+    for (File& it : files_) it.present = kept->keep(it.place, it.present, digest_of(it.wanted));
+    kept->save();
     std::size_t done = 0;
     try {
       for (; done < files_.size(); ++done) {
@@ -82,9 +93,18 @@ class TakingBack {
     } catch (...) {
       const CancelShield shield;
       while (done-- > 0) undo(files_[done]);
+      kept->forget();
       throw;
     }
-    if (!machine_) unstage(refused_);
+    if (machine_) return undo_id;
+    std::map<fs::path, std::string> staged;
+    try {
+      for (const std::string& turn : turns_) staged.merge(review_.staged_before(session_id, turn));
+    } catch (const std::exception& failure) {
+      log_warning("changes", "What was staged before isn't known: " + std::string(failure.what()));
+    }
+    unstage(refused_, staged);
+    return undo_id;
   }
 
  private:
@@ -121,6 +141,7 @@ class TakingBack {
   const std::uint64_t begun_at_ms_ = now_ms();
   std::vector<File> files_;
   std::multimap<fs::path, FileState> refused_;  // what they held since the edits
+  std::set<std::string> turns_;                 // of the first edits
 };
 
 // Null when there is no such session.
@@ -238,33 +259,44 @@ std::string accept_operation(OpenReview& review, const std::string& session_id,
   return operation.file_path;
 }
 
-std::vector<std::string> reject_session(OpenReview& review, const std::string& session_id,
-                                        bool forget_session) {
-  std::vector<std::string> restored;
+Rejected reject_session(OpenReview& review, const std::string& session_id, bool forget_session) {
+  Rejected rejected;
   if (SessionEdits* const session = find_session(review, session_id)) {
     // A file may stand there by two paths.
     std::map<fs::path, std::vector<const OperationRecord*>> edits;
     for (const OperationRecord& it : session->operations) {
       edits[review.place_of(it.file_path).lexically_normal()].push_back(&it);
     }
+    // A file that nobody can bring back keeps no other from going back.
+    const auto can_come = [&](const auto& it) {
+      return !is_lost(review.state(it.second.front()->before));
+    };
+    std::set<std::string> lost;
+    if (std::ranges::any_of(edits, can_come)) {
+      std::erase_if(edits, [&](const auto& it) {
+        if (can_come(it)) return false;
+        for (const OperationRecord* edit : it.second) lost.insert(edit->operation_id);
+        return true;
+      });
+    }
+    const auto is_taken = [&](const auto& it) { return !lost.contains(it.operation_id); };
     TakingBack taking_back(review);
     for (const auto& [place, all] : edits) {
       taking_back.add(all);
-      restored.push_back(all.front()->file_path);
+      rejected.files.push_back(all.front()->file_path);
     }
-    taking_back.apply();
-    std::ranges::sort(restored);
-    note_taken_back(review, *session, taking_back.begun_at_ms(), [](const auto&) { return true; });
-    forget(review, *session, [](const auto&) { return true; });
+    if (!edits.empty()) rejected.undo_id = taking_back.apply(session_id);
+    std::ranges::sort(rejected.files);
+    note_taken_back(review, *session, taking_back.begun_at_ms(), is_taken);
+    forget(review, *session, is_taken);
   }
   if (forget_session) review.forget(session_id);
   review.save_and_clean();
-  return restored;
+  return rejected;
 }
 
-std::vector<std::string> reject_file(OpenReview& review, const std::string& session_id,
-                                     const std::string& named) {
-  std::vector<std::string> restored;
+Rejected reject_file(OpenReview& review, const std::string& session_id, const std::string& named) {
+  Rejected rejected;
   const std::string file_path = review.recorded_path(named);
   if (SessionEdits* const session = find_session(review, session_id)) {
     const auto is_on_file = [&](const auto& it) {
@@ -277,20 +309,19 @@ std::vector<std::string> reject_file(OpenReview& review, const std::string& sess
     if (!edits.empty()) {
       TakingBack taking_back(review);
       taking_back.add(edits);
-      taking_back.apply();
+      rejected = {{named}, taking_back.apply(session_id)};
       note_taken_back(review, *session, taking_back.begun_at_ms(), is_on_file);
-      restored.push_back(named);
     }
     forget(review, *session, is_on_file);
   }
   review.save_and_clean();
-  return restored;
+  return rejected;
 }
 
-std::string reject_operation(OpenReview& review, const std::string& session_id,
-                             const std::string& operation_id) {
+Rejected reject_operation(OpenReview& review, const std::string& session_id,
+                          const std::string& operation_id) {
   const auto [session, operation] = find_operation(review, session_id, operation_id);
-  const std::vector<FileMutation> rejected = {mutation_of(review, operation)};
+  const std::vector<FileMutation> refused = {mutation_of(review, operation)};
   // Later edits of the session stay, as if this one had never been.
   std::vector<std::pair<OperationRecord*, FileMutation>> later;
   bool is_later = false;
@@ -299,7 +330,7 @@ std::string reject_operation(OpenReview& review, const std::string& session_id,
       is_later = true;
     } else if (is_later && review.is_same_file(it.file_path, operation.file_path)) {
       FileMutation edit = mutation_of(review, it);
-      const auto before = without(edit.before, rejected), after = without(edit.after, rejected);
+      const auto before = without(edit.before, refused), after = without(edit.after, refused);
       if (!before || !after) {
         throw Failure(fill_in("Later edits of file '{}' go on from this one. Reject them first",
                               operation.file_path));
@@ -309,10 +340,10 @@ std::string reject_operation(OpenReview& review, const std::string& session_id,
   }
   TakingBack taking_back(review);
   taking_back.add({&operation});
-  taking_back.apply();
+  Rejected rejected{{operation.file_path}, taking_back.apply(session_id)};
 
   std::map<std::string, std::string> digests = {
-      {digest_of(rejected[0].after), digest_of(rejected[0].before)}};
+      {digest_of(refused[0].after), digest_of(refused[0].before)}};
   for (auto& [record, edit] : later) {
     const FileMutation old = mutation_of(review, *record);
     digests[digest_of(old.before)] = digest_of(edit.before);
@@ -324,7 +355,7 @@ std::string reject_operation(OpenReview& review, const std::string& session_id,
   rewrite_steps(review, session_id, operation.file_path, digests, taking_back.begun_at_ms());
   forget(review, session, [&](const auto& it) { return it.operation_id == operation_id; });
   review.save_and_clean();
-  return operation.file_path;
+  return rejected;
 }
 
 void forget_undone(OpenReview& review, const std::string& session_id, const IsGone& is_gone,

@@ -23,13 +23,16 @@ void accept_file(OpenReview& review, const std::string& session_id, const std::s
 std::string accept_operation(OpenReview& review, const std::string& session_id,
                              const std::string& operation_id);
 
-// Rejecting gives the file what it held before the edit. These give the paths of the files.
-std::vector<std::string> reject_session(OpenReview& review, const std::string& session_id,
-                                        bool forget_session);
-std::vector<std::string> reject_file(OpenReview& review, const std::string& session_id,
-                                     const std::string& file_path);
-std::string reject_operation(OpenReview& review, const std::string& session_id,
-                             const std::string& operation_id);
+// Rejecting gives the file what it held before the edit.
+struct Rejected {
+  std::vector<std::string> files = {};
+  std::string undo_id = {};  // by which what they held comes back; see Undo
+};
+Rejected reject_session(OpenReview& review, const std::string& session_id, bool forget_session);
+Rejected reject_file(OpenReview& review, const std::string& session_id,
+                     const std::string& file_path);
+Rejected reject_operation(OpenReview& review, const std::string& session_id,
+                          const std::string& operation_id);
 
 // Some turns of the session are gone. Forgets their edits of the files that are `back`, or have
 // otherwise got back what they held, and also what was noted of them since the moment

@@ -30,6 +30,11 @@ class ReviewFiles {
   static std::filesystem::path content_apart(const std::filesystem::path& directory,
                                              const std::string& blob_id);
 
+  // What files hold that are about to change, until that is on record.
+  static std::filesystem::path coming_contents(const std::filesystem::path& directory) {
+    return directory / "blobs/coming";
+  }
+
   struct Damaged {
     std::filesystem::path path;
     std::string why;

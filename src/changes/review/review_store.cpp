@@ -7,7 +7,9 @@
 #include <system_error>
 
 #include "base/crypto/random.h"
-#include "base/files/read_file.h"
+#include "base/files/change_time.h"
+#include "base/files/copy_file.h"
+#include "base/files/is_within.h"
 #include "base/json/first_member.h"
 #include "base/json/path_text.h"
 #include "base/log/log.h"
@@ -17,6 +19,7 @@
 #include "base/text/trim.h"
 #include "base/time/wall_clock.h"
 #include "changes/review/file_state.h"
+#include "changes/review/folder_files.h"
 #include "changes/review/turn_steps.h"
 #include "settings/workspace_keys.h"
 #include "workspaces/catalog/project.h"
@@ -140,21 +143,48 @@ ReviewStore::Hold ReviewStore::hold(const std::vector<ReviewScope>& scopes) {
   return hold;
 }
 
+void ReviewStore::follow(const fs::path& records, const ProjectMove& move) {
+  const Hold held = hold({ReviewScope{.directory_name = records.filename()}});
+  move.follow_in(records / "index.json");
+  for (const char* const folder : {"edits", "steps"}) {
+    std::error_code error;
+    for (fs::directory_iterator at(records / folder, error), end; !error && at != end;
+         at.increment(error)) {
+      if (at->path().extension() == ".json") move.follow_in(at->path());
+    }
+  }
+}
+
+void ReviewStore::follow_file(const fs::path& from, const fs::path& to) {
+  try {
+    const ProjectMove move{from.lexically_normal(), to.lexically_normal()};
+    std::set<fs::path> records;  // of all workspaces around it
+    for (fs::path at = to.parent_path(); at.has_relative_path(); at = at.parent_path()) {
+      for (const ReviewScope& it : scopes_of(std::nullopt, at)) records.insert(directory_of(it));
+    }
+    for (const fs::path& it : records) {
+      if (fs::exists(it)) follow(it, move);
+    }
+    // Nobody else has removed what was in the folder.
+    std::vector<fs::path> gone;
+    for (const fs::path& it : files_in_folder(to).kept) {
+      gone.push_back(from / it.lexically_relative(to));
+    }
+    user_writes_.take(gone);
+  } catch (const std::exception& failure) {
+    log_warning("changes", "The edits of " + from.string() +
+                               " keep its old name: " + std::string(failure.what()));
+  }
+}
+
 void ReviewStore::follow(const ProjectMove& move) {
   move.follow_in(user_writes_.file());
+  undos_.follow(move);
   std::error_code error;
   for (fs::directory_iterator entry(directory_, error), end; !error && entry != end;
        entry.increment(error)) {
     std::error_code ignored;
-    if (!entry->is_directory(ignored)) continue;
-    const Hold held = hold({ReviewScope{.directory_name = entry->path().filename()}});
-    move.follow_in(entry->path() / "index.json");
-    for (const char* const folder : {"edits", "steps"}) {
-      for (fs::directory_iterator at(entry->path() / folder, ignored); !ignored && at != end;
-           at.increment(ignored)) {
-        if (at->path().extension() == ".json") move.follow_in(at->path());
-      }
-    }
+    if (entry->is_directory(ignored)) follow(entry->path(), move);
   }
   // Where the workspace had no id, it went by its path.
   const ReviewScope before{.workspace_id = move.before}, now{.workspace_id = move.now};
@@ -163,6 +193,7 @@ void ReviewStore::follow(const ProjectMove& move) {
 }
 
 void ReviewStore::forget(const std::string& session_id) {
+  undos_.forget(session_id);
   std::error_code error;
   for (fs::directory_iterator entry(directory_, error), end; !error && entry != end;
        entry.increment(error)) {
@@ -171,8 +202,9 @@ void ReviewStore::forget(const std::string& session_id) {
       if (!entry->is_directory(ignored)) continue;
       // As in a look at all that is kept, nobody is held up by the records of other sessions. Most
       // say nothing of this one, and are long.
+      const bool has_edits = fs::exists(ReviewFiles::edits_path(entry->path(), session_id)) ||
+                             fs::exists(TurnSteps::path(entry->path(), session_id));
       TurnSteps::retire(entry->path(), session_id);
-      const bool has_edits = fs::exists(ReviewFiles::edits_path(entry->path(), session_id));
       if (!has_edits) {
         const auto text = read_json_text(entry->path() / "index.json");
         if (!text || text->find('"' + session_id + '"') == text->npos) continue;
@@ -180,17 +212,10 @@ void ReviewStore::forget(const std::string& session_id) {
       }
       // The index may be lost that says whose these are.
       OpenReview review = open({.directory_name = entry->path().filename()});
-      const SessionEdits gone = review.edit(session_id);
+      review.edit(session_id);
       review.forget(session_id);
-      review.save();
-      const auto named = named_contents(review.index());
-      for (const OperationRecord& it : gone.operations) {
-        for (const RecordedState* state : {&it.before, &it.after}) {
-          if (!state->blob_id || named.contains(*state->blob_id)) continue;
-          fs::remove(ReviewFiles::content_path(review.directory(), *state->blob_id), ignored);
-          fs::remove(ReviewFiles::content_apart(review.directory(), *state->blob_id), ignored);
-        }
-      }
+      review.forget_old_baselines();
+      review.save_and_clean();
     } catch (const std::exception& failure) {
       log_warning("changes", "Edits of " + session_id + " stay: " + failure.what());
     }
@@ -265,6 +290,25 @@ void OpenReview::keep_baseline(const std::string& file_path) {
   if (!find_baseline(file_path)) set_baseline(file_path, baseline_of(file_path).value());
 }
 
+void OpenReview::forget_old_baselines() {
+  std::set<fs::path> edited;
+  const fs::path root = index().workspace_path;
+  for (const auto& [id, session] : index().sessions) {
+    for (const OperationRecord& it : session.operations) {
+      edited.insert((root / it.file_path).lexically_normal());
+    }
+  }
+  for (const TurnSteps& session : TurnSteps::read_of_chats(directory_)) {
+    for (const TurnStep& it : session.steps) {
+      if (it.file_path) edited.insert((root / *it.file_path).lexically_normal());
+    }
+  }
+  const auto gone = std::erase_if(files_->index.baselines, [&](const auto& it) {
+    return !edited.contains((root / it.first).lexically_normal());
+  });
+  is_index_unsaved_ |= gone > 0;
+}
+
 void OpenReview::save() {
   files_->save(unsaved_, is_index_unsaved_);
   unsaved_.clear();
@@ -274,9 +318,18 @@ void OpenReview::save() {
 void OpenReview::save_and_clean() {
   save();
   const auto named = named_contents(index());
+  std::error_code error;
+  for (fs::directory_iterator it(ReviewFiles::coming_contents(directory_), error), end;
+       !error && it != end; it.increment(error)) {
+    // Only those of a process that was killed get old.
+    constexpr std::uint64_t kDay = 24 * 60 * 60 * 1000;
+    std::error_code ignored;
+    if (change_time(it->path()) + kDay < static_cast<std::uint64_t>(unix_milliseconds())) {
+      fs::remove(it->path(), ignored);
+    }
+  }
   // What can't be removed now goes another time.
   for (const char* const place : {"blobs", "blobs/edits"}) {
-    std::error_code error;
     for (fs::directory_iterator entry(directory_ / place, error), end; !error && entry != end;
          entry.increment(error)) {
       std::error_code ignored;
@@ -380,6 +433,22 @@ fs::path OpenReview::blob_path(const RecordedState& state) const {
   return fs::exists(apart) ? apart : ReviewFiles::content_path(directory_, *state.blob_id);
 }
 
+std::map<fs::path, std::string> OpenReview::staged_before(const std::string& session_id,
+                                                          const std::string& turn_id) const {
+  std::map<fs::path, std::string> staged;
+  if (!store_.checkpoints_ || scope_.is_remote) return staged;
+  const auto then = store_.checkpoints_->before_turn(session_id, turn_id);
+  if (!then) return staged;
+  std::vector<std::string> paths;
+  for (const CheckpointFileRecord& it : then->files) {
+    if (!it.staged) continue;
+    staged.emplace(fs::path(then->workspace_path) / it.path, *it.staged);
+    paths.push_back(it.path);
+  }
+  if (!paths.empty()) give_back_staged(*then, paths);
+  return staged;
+}
+
 std::vector<TurnSteps> OpenReview::steps_since(std::uint64_t moment) const {
   auto all = TurnSteps::read_since(directory_, moment);
   all.push_back(store_.user_writes_.since(moment));
@@ -388,32 +457,38 @@ std::vector<TurnSteps> OpenReview::steps_since(std::uint64_t moment) const {
 
 RecordedState OpenReview::keep(const FileState& state, const RecordedState& last) {
   RecordedState kept{state.exists, std::nullopt, state.link, state.mode};
-  if (!state.exists || !state.content) return kept;
-  if (content(last) == state.content) {
+  const bool is_stored = !state.stored_at.empty();
+  if (!state.exists || state.link || (!state.content && !is_stored)) return kept;
+  if (last.blob_id && has_same_content(this->state(last), state)) {
     kept.blob_id = last.blob_id;
     return kept;
   }
   kept.blob_id = "blob-" + new_hex_id();
   const fs::path path = ReviewFiles::content_apart(directory_, *kept.blob_id);
   fs::create_directories(path.parent_path());
-  replace_file(path, *state.content, {kOwnerOnly});
+  if (state.content && !(is_stored && fs::file_size(state.stored_at) == state.content->size())) {
+    replace_file(path, *state.content, {kOwnerOnly});
+  } else if (is_within(state.stored_at, directory_)) {
+    keep_file_at(state.stored_at, path);
+    fs::permissions(path, fs::perms::owner_read | fs::perms::owner_write);
+  } else {
+    copy_file_to(state.stored_at, path);
+  }
   return kept;
 }
 
 std::optional<std::string> OpenReview::content(const RecordedState& state) const {
-  if (!state.existed || !state.blob_id) return std::nullopt;
-  return read_file(blob_path(state));
+  return this->state(state).content;
 }
 
 FileState OpenReview::state(const RecordedState& state) const {
-  FileState then{
-      .exists = state.existed, .mode = state.mode, .content = content(state), .link = state.link};
+  FileState then{.exists = state.existed, .mode = state.mode, .link = state.link};
+  if (!state.existed || !state.blob_id) return then;
+  FileState blob = look(blob_path(state));
+  then.content = std::move(blob.content);
+  if (!then.content) then.stored_at = std::move(blob.stored_at);
   // Earlier versions gave the content of a program the right to run.
-  struct stat status;
-  if (then.content && !then.mode && ::stat(blob_path(state).c_str(), &status) == 0 &&
-      (status.st_mode & S_IXUSR) != 0) {
-    then.mode = 0755;
-  }
+  if (!then.mode && (blob.mode.value_or(0) & S_IXUSR) != 0) then.mode = 0755;
   return then;
 }
 

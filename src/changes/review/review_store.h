@@ -18,8 +18,10 @@
 #include "base/async/guarded.h"
 #include "base/containers/bounded_lru_map.h"
 #include "base/files/json_file.h"
+#include "changes/checkpoints/checkpoint_store.h"
 #include "changes/review/review_files.h"
 #include "changes/review/review_records.h"
+#include "changes/review/undo.h"
 #include "changes/review/user_writes.h"
 #include "sessions/store/session_store.h"
 #include "settings/project_move.h"
@@ -48,12 +50,16 @@ class OpenReview;
 // For any number of tasks and processes.
 class ReviewStore {
  public:
-  // Without `others` nothing is put back on other machines.
-  explicit ReviewStore(SessionStore& sessions, const RemoteHosts* others = nullptr)
+  // Without `others` nothing is put back on other machines, and without `checkpoints` nobody knows
+  // what was staged before an edit. All have to outlive it.
+  explicit ReviewStore(SessionStore& sessions, const RemoteHosts* others = nullptr,
+                       const CheckpointStore* checkpoints = nullptr)
       : directory_(sessions.workspaces().roots().user_root / "snapshots"),
         sessions_(sessions),
         others_(others),
-        user_writes_(directory_ / "written-by-user.json") {}
+        checkpoints_(checkpoints),
+        user_writes_(directory_ / "written-by-user.json"),
+        undos_(directory_.parent_path() / "undo", others) {}
 
   // The workspace that a request names, by its id or its path, else that of the session.
   ReviewScope scope_of(const Json& request);
@@ -80,6 +86,8 @@ class ReviewStore {
 
   // Brings the records of a project up to date whose folder was renamed.
   void follow(const ProjectMove& move);
+  // The same for a file or a folder in a project: its edits go by the new name. Never throws.
+  void follow_file(const std::filesystem::path& from, const std::filesystem::path& to);
 
   // The session is deleted, and nobody can decide on its edits any more. What can't be removed
   // stays.
@@ -87,6 +95,7 @@ class ReviewStore {
 
   const WorkspaceStore& workspaces() const { return sessions_.workspaces(); }
   UserWrites& user_writes() { return user_writes_; }
+  const Undos& undos() const { return undos_; }
   const std::filesystem::path& directory() const { return directory_; }
   std::filesystem::path directory_of(const ReviewScope& scope) const {
     return directory_ / scope.key();
@@ -95,10 +104,14 @@ class ReviewStore {
  private:
   friend class OpenReview;
 
+  void follow(const std::filesystem::path& records, const ProjectMove& move);
+
   const std::filesystem::path directory_;
   SessionStore& sessions_;
   const RemoteHosts* const others_;
+  const CheckpointStore* const checkpoints_;
   UserWrites user_writes_;
+  const Undos undos_;
   KeyedMutex<std::string> turns_;
   // The records that were used last, by the keys of their scopes. Whoever opens some takes them
   // out.
@@ -120,6 +133,8 @@ class OpenReview {
   void set_baseline(const std::string& file_path, const RecordedState& state);
   // Edits of the file are about to go from the records: what it held at first is noted.
   void keep_baseline(const std::string& file_path);
+  // Nobody needs to know any more what files held that no chat has edited which is still there.
+  void forget_old_baselines();
   void save();
   // Saves when records have gone: contents that only these have named go as well.
   void save_and_clean();
@@ -153,10 +168,14 @@ class OpenReview {
   // The same as text: empty when it is none.
   std::string text(const RecordedState& state) const;
 
+  const Undos& undos() const { return store_.undos(); }
   const std::filesystem::path& directory() const { return directory_; }
   std::filesystem::path edits_path(const std::string& session_id) const {
     return ReviewFiles::edits_path(directory_, session_id);
   }
+  // What was staged right before a turn, by the places of the files.
+  std::map<std::filesystem::path, std::string> staged_before(const std::string& session_id,
+                                                             const std::string& turn_id) const;
   // Where a content is kept, if there is one.
   std::filesystem::path blob_path(const RecordedState& state) const;
 

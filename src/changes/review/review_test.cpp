@@ -99,8 +99,8 @@ TEST_F(ReviewTest, ShowsWhatAnAgentHasDoneAndTakesItBack) {
             R"({"approximate":false,"changeKind":"create","filePath":)" + path("new") +
                 R"(,"linesAdded":1,"linesRemoved":0})");
 
-  EXPECT_EQ(daemon.call("reject_file", daemon.file("edited")),
-            R"({"message":"File changes rejected","success":true})");
+  EXPECT_THAT(daemon.call("reject_file", daemon.file("edited")),
+              testing::StartsWith(R"({"message":"File changes rejected","success":true)"));
   EXPECT_EQ(daemon.content("edited"), "1\n2\n");
   EXPECT_EQ(daemon.call("rollback_session"), "[" + path("gone") + "," + path("new") + "]");
   EXPECT_EQ(daemon.content("gone"), "#!/bin/sh\n\xFF");
@@ -123,8 +123,8 @@ TEST_F(ReviewTest, FindsAFileInTheWorkingTreeThatIsNamed) {
   const fs::path tree = files / "tree";
   daemon.change("new", "a\n", 1, "other");
   daemon.change(tree / "new", "a\n");
-  EXPECT_EQ(daemon.call("reject_file", {{"filePath", "new"}, {"workspacePath", tree.native()}}),
-            R"({"message":"File changes rejected","success":true})");
+  EXPECT_THAT(daemon.call("reject_file", {{"filePath", "new"}, {"workspacePath", tree.native()}}),
+              testing::StartsWith(R"({"message":"File changes rejected","success":true)"));
   EXPECT_EQ(daemon.content("new"), "a\n");
   EXPECT_FALSE(fs::exists(tree / "new"));
 }
@@ -135,10 +135,35 @@ TEST_F(ReviewTest, TakesBackWhatLiesOnAnotherDiskNow) {
   fs::rename(daemon.root, disk);
   fs::create_directory_symlink(disk, daemon.root);
   for (const char* name : {"new", "folder/new"}) {
-    EXPECT_EQ(daemon.call("reject_file", daemon.file(name)),
-              R"({"message":"File changes rejected","success":true})");
+    EXPECT_THAT(daemon.call("reject_file", daemon.file(name)),
+                testing::StartsWith(R"({"message":"File changes rejected","success":true)"));
     EXPECT_EQ(daemon.content(name), "none");
   }
+}
+
+TEST_F(ReviewTest, KeepsNoTextLongerThanTheChatsThatHaveEditedTheFile) {
+  for (const char* name : {"accepted", "rejected", "left"}) {
+    std::ofstream(daemon.root / name) << "a name\n";
+    daemon.change(name, "another\n");
+  }
+  daemon.change("left", "theirs\n", 1, "other");
+  daemon.call("accept_file", daemon.file("accepted"));
+  daemon.call("reject_file", daemon.file("rejected"));
+  const auto texts = [&] {
+    int count = 0;
+    for (const auto& it : fs::recursive_directory_iterator(files.path())) {
+      const bool is_in_workspace = it.path().native().starts_with(root);
+      if (it.is_regular_file() && !is_in_workspace) {
+        count += read_file(it.path())->find("a name") != std::string::npos;
+      }
+    }
+    return count;
+  };
+  EXPECT_GT(texts(), 0);
+  daemon.reviews.forget("s");
+  EXPECT_GT(texts(), 0);  // the other chat has edited one of them as well
+  daemon.reviews.forget("other");
+  EXPECT_EQ(texts(), 0);
 }
 
 // A third party's work would be gone: no checkpoint has it, and the other chat couldn't tell.

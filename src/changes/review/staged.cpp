@@ -208,7 +208,8 @@ void unstage(const fs::path& top, const RefusedTexts& refused, const StagedBefor
   unstage(top, base, staged_changes(top, base), refused, before);
 }
 
-void unstage(const std::multimap<fs::path, FileState>& refused) {
+void unstage(const std::multimap<fs::path, FileState>& refused,
+             const std::map<fs::path, std::string>& before) {
   std::map<fs::path, std::vector<std::pair<std::string, const FileState*>>> by_top;
   for (const auto& [place, state] : refused) {
     const fs::path top = top_of(place.parent_path());
@@ -234,7 +235,9 @@ void unstage(const std::multimap<fs::path, FileState>& refused) {
       for (const auto& [path, state] : files) {
         if (has_id(path, *state)) texts[path].insert(ids.at(at++));
       }
-      unstage(top, base, changes, texts, {});
+      StagedBefore staged;
+      for (const auto& [place, entry] : before) staged[place.lexically_relative(top)] = entry;
+      unstage(top, base, changes, texts, staged);
     } catch (const std::exception& failure) {
       log_warning("changes",
                   "What was taken back may still be staged: " + std::string(failure.what()));

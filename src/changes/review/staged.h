@@ -24,8 +24,9 @@ using StagedBefore = std::map<std::string, std::string, std::less<>>;
 void unstage(const std::filesystem::path& top, const RefusedTexts& refused,
              const StagedBefore& before = {});
 
-// The same for files by their places, wherever their repositories are. Never throws: the files are
-// as they should be by then.
-void unstage(const std::multimap<std::filesystem::path, FileState>& refused);
+// The same for files by their places, wherever their repositories are, and so is what was staged
+// before. Never throws: the files are as they should be by then.
+void unstage(const std::multimap<std::filesystem::path, FileState>& refused,
+             const std::map<std::filesystem::path, std::string>& before = {});
 
 }  // namespace brask

@@ -18,6 +18,8 @@ namespace fs = std::filesystem;
 
 namespace {
 
+constexpr std::string_view kRetired = ".retired.json";
+
 // Locked while tools of the session run.
 fs::path running_path(fs::path steps) { return steps.replace_extension(".running"); }
 
@@ -78,13 +80,23 @@ std::vector<TurnSteps> TurnSteps::read_since(const fs::path& review, std::uint64
   return all;
 }
 
+std::vector<TurnSteps> TurnSteps::read_of_chats(const fs::path& review) {
+  std::vector<TurnSteps> all;
+  std::error_code error;
+  for (fs::directory_iterator it(review / "steps", error), end; !error && it != end;
+       it.increment(error)) {
+    if (it->path().extension() != ".json" || it->path().native().ends_with(kRetired)) continue;
+    if (auto steps = read_steps(it->path())) all.push_back(*std::move(steps));
+  }
+  return all;
+}
+
 void TurnSteps::save(const fs::path& review) const {
   write_json_file(path(review, session_id), *this, {kOwnerOnly});
 }
 
 void TurnSteps::retire(const fs::path& review, const std::string& session_id) {
   constexpr std::uint64_t kKeptFor = 100ull * 24 * 60 * 60 * 1000;
-  constexpr std::string_view kRetired = ".retired.json";
   const fs::path steps = path(review, session_id);
   std::error_code error;
   fs::remove(running_path(steps), error);

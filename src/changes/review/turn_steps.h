@@ -65,6 +65,8 @@ struct TurnSteps {
   // The steps of all sessions that have done anything since that moment, or are doing it.
   static std::vector<TurnSteps> read_since(const std::filesystem::path& review,
                                            std::uint64_t moment);
+  // Those of all chats that haven't been deleted.
+  static std::vector<TurnSteps> read_of_chats(const std::filesystem::path& review);
   void save(const std::filesystem::path& review) const;
   // The session is gone. What it has done stays known for some months: another one that goes back
   // must not take it for its own.

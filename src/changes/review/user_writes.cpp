@@ -1,6 +1,7 @@
 #include "changes/review/user_writes.h"
 
 #include <algorithm>
+#include <functional>
 #include <iterator>
 
 #include "base/async/cancel.h"
@@ -42,6 +43,17 @@ fs::path folder_around(const std::vector<fs::path>& places) {
 
 }  // namespace
 
+namespace {
+
+void add(TurnSteps& all, const std::vector<TurnStep>& steps) {
+  all.note_lost();
+  all.steps.insert(all.steps.end(), steps.begin(), steps.end());
+  if (all.steps.size() <= kMostSteps) return;
+  all.steps.erase(all.steps.begin(), all.steps.end() - kMostSteps);
+}
+
+}  // namespace
+
 // The steps of one command.
 struct UserWrites::Writing {
   Writing(SavedDocument<TurnSteps>& saved, const std::vector<fs::path>& places) : saved(saved) {
@@ -59,12 +71,7 @@ struct UserWrites::Writing {
         steps.push_back(std::move(step));
       }
     }
-    saved.change([&](TurnSteps& all) {
-      all.note_lost();
-      all.steps.insert(all.steps.end(), steps.begin(), steps.end());
-      if (all.steps.size() <= kMostSteps) return;
-      all.steps.erase(all.steps.begin(), all.steps.end() - kMostSteps);
-    });
+    saved.change([&](TurnSteps& all) { add(all, steps); });
   }
   ~Writing() {
     const CancelShield shield;
@@ -133,6 +140,47 @@ std::shared_ptr<void> UserWrites::begin(const std::vector<fs::path>& places) {
   } catch (const std::exception& failure) {
     log_warning("changes", "Can't note what the user writes: " + std::string(failure.what()));
     return nullptr;
+  }
+}
+
+void UserWrites::take(const std::vector<fs::path>& files) {
+  const CancelShield shield;
+  try {
+    std::vector<TurnStep> steps;
+    for (const fs::path& file : files) {
+      const fs::path place = real_places(file).front();
+      steps.push_back({.begun_at_ms = change_time(place), .file_path = place});
+    }
+    // Only what has changed a moment ago may be somebody else's.
+    std::ranges::sort(steps, std::greater(), &TurnStep::begun_at_ms);
+    steps.resize(std::min(steps.size(), kMostSteps / 10));
+    for (TurnStep& it : steps) {
+      it.before = it.after = digest_at(*it.file_path);
+      it.begun_at_ms = it.ended_at_ms = now_ms();
+    }
+    if (!steps.empty()) saved_.change([&](TurnSteps& all) { add(all, steps); });
+  } catch (const std::exception& failure) {
+    log_warning("changes", "Can't note what the user has staged: " + std::string(failure.what()));
+  }
+}
+
+void UserWrites::add_command(const fs::path& folder, std::uint64_t begin_ms, std::uint64_t end_ms) {
+  const CancelShield shield;
+  try {
+    const TurnStep step{
+        .begun_at_ms = begin_ms, .ended_at_ms = end_ms, .directory = real_places(folder).back()};
+    // Who types for hours has one step, or his files wouldn't find room.
+    saved_.change([&](TurnSteps& all) {
+      const auto same = std::ranges::find_if(all.steps, [&](const TurnStep& it) {
+        return it.directory == step.directory && it.begun_at_ms <= end_ms &&
+               begin_ms <= it.ended_at_ms;
+      });
+      if (same == all.steps.end()) return add(all, {step});
+      same->begun_at_ms = std::min(same->begun_at_ms, begin_ms);
+      same->ended_at_ms = std::max(same->ended_at_ms, end_ms);
+    });
+  } catch (const std::exception& failure) {
+    log_warning("changes", "Can't note what the user types: " + std::string(failure.what()));
   }
 }
 

@@ -23,6 +23,13 @@ class UserWrites {
   // result is dropped, and stays so if anything has changed. Never throws: his text goes first.
   std::shared_ptr<void> begin(const std::vector<std::filesystem::path>& places);
 
+  // These files are his as they are, or gone, whoever has written them. Never throws.
+  void take(const std::vector<std::filesystem::path>& files);
+
+  // He may have written anything in the folder meanwhile. Never throws.
+  void add_command(const std::filesystem::path& folder, std::uint64_t begin_ms,
+                   std::uint64_t end_ms);
+
   // What he has done since that moment. Paths are without links.
   TurnSteps since(std::uint64_t moment) const;
 

@@ -4,6 +4,7 @@
 #include <iterator>
 
 #include "base/async/cancel.h"
+#include "base/async/wait.h"
 #include "base/files/change_time.h"
 #include "base/files/is_within.h"
 #include "base/files/replace_file.h"
@@ -112,21 +113,25 @@ Writing::Writing(std::shared_ptr<const ChangeRecording> recording, TurnOfTool by
   begun_at_ms_ = change_time_from_now();
   // What commands do on another machine nobody can see.
   if (recording_->scope.is_remote) return;
+  ask_clock_of(recording_->root);
   recording_->beside_tool(by_, false);
   const OpenReview review = recording_->store.open(recording_->scope);
   TurnSteps noted = TurnSteps::read(review.directory(), by_.session_id);
   running_ = note_running(review.directory(), by_.session_id);
   looked_at_ms_ = change_time_from_now();
   for (const auto& [place, last] : last_edits(review, noted)) {
-    FileState state = look(place);
-    Found found{.digest = digest_of(state), .last_edit_ms = last.ended_at_ms};
-    if (found.digest == last.after) state.content.reset();
-    found.state = std::move(state);
+    Found found{.digest = digest_at(place), .last_edit_ms = last.ended_at_ms};
+    found.state = found.digest == last.after ? glance(place) : look(place);
+    found.state.stored_at.clear();
     found_[place] = std::move(found);
   }
-  if (!found_.empty()) {
-    const auto head = run_git(recording_->root, {"rev-parse", "-q", "--verify", "HEAD"});
-    if (head.status.success()) head_ = split_lines(head.text).front();
+  if (!found_.empty() && git_directories(recording_->root)) {
+    try {
+      const auto head = run_git(recording_->root, {"rev-parse", "-q", "--verify", "HEAD"});
+      if (head.status.success()) head_ = split_lines(head.text).front();
+    } catch (const std::system_error&) {
+      // There is no git.
+    }
   }
   begun_at_ms_ = change_time_from_now();
   std::error_code error;
@@ -146,9 +151,29 @@ void Writing::name(const std::string& path) {
   }
   Found& found = found_[named.path];
   if (found.named) return;
-  found.state = look(machine_of(*recording_).get(), named.path);
-  found.digest = digest_of(found.state);
   found.named = named;
+  if (recording_->scope.is_remote) {
+    found.state = look(machine_of(*recording_).get(), named.path);
+    found.digest = digest_of(found.state);
+    return;
+  }
+  const fs::path place = named.path;
+  const std::uint64_t changed = change_time(place);
+  const bool was_just_written = changed + 100 >= change_time_from_now();
+  try {
+    found.kept = keep_before(*recording_, place, false, {});
+  } catch (const std::exception& failure) {
+    *lost_.lock() = lost_for_good(path, failure);
+  }
+  found.state = look(place);
+  if (found.kept) found.state.stored_at = *found.kept;
+  found.digest = digest_of(found.state);
+  // The agent may be at it already. Only a large file is written for a while.
+  constexpr std::uintmax_t kLarge = 1 << 20;
+  if (changed == 0 || (!was_just_written && change_time(place) == changed)) return;
+  if (was_just_written) sleep_for(std::chrono::milliseconds(20));
+  std::error_code error;
+  found.is_torn = change_time(place) != changed && fs::file_size(place, error) >= kLarge && !error;
 }
 
 std::optional<std::string> Writing::end(const std::vector<ToldEdit>& told) {
@@ -228,6 +253,11 @@ bool Writing::record(OpenReview& review, NewEdits& edits, const RemoteHost* mach
   if (!machine && !is_itself(recording_->root, place)) return false;
   const bool only_agent_knows = !told.empty() && !found->second.at_beginning;
   if (only_agent_knows) note_told(review, place, told);
+  // Most files haven't changed.
+  if (!machine && !is_named && last && found != found_.end() &&
+      glance(place).mode == found->second.state.mode && digest_at(place) == last->after) {
+    return false;
+  }
   const FileState present = look(machine, place);
   const std::string digest = digest_of(present);
   const bool has_other_mode =
@@ -409,8 +439,13 @@ std::optional<FileState> Writing::before(const OpenReview& review, const fs::pat
       before->changed_at_ms = before_moment(since);
     }
   }
+  const bool is_torn = found.is_torn && !is_last && !is_same(found.state, present);
+  if (is_torn && before && is_same(*before, found.state)) {
+    before->content.reset();
+    before->stored_at.clear();
+  }
   if (is_others(review, place, present, since)) return undone;
-  if (undone && (!before || is_same(*before, present))) return undone;
+  if (undone && (is_torn || !before || is_same(*before, present))) return undone;
   return before;
 }
 

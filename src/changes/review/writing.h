@@ -35,6 +35,7 @@ class Writing final : public FileMutationPort::Watch {
   ~Writing() override { end({}); }
 
   void name(const std::string& path) override;
+  std::string lost() const override { return *lost_.lock(); }
   std::optional<std::string> end(const std::vector<ToldEdit>& told) override;
 
  private:
@@ -42,6 +43,8 @@ class Writing final : public FileMutationPort::Watch {
   struct Found {
     FileState state;  // without the content while the last edit has it
     std::string digest;
+    bool is_torn = false;  // somebody was writing it, so nobody knows what it held
+    FileMutationPort::Kept kept = {};
     std::uint64_t last_edit_ms = 0;  // when the session had edited it last
     std::optional<RecordedPlace> named = {};
     std::optional<ChangeRecording::AtBeginning> at_beginning = {};  // of the turn, if it's named
@@ -85,6 +88,7 @@ class Writing final : public FileMutationPort::Watch {
   // The files of commits that have come since then, once somebody has asked.
   mutable std::optional<std::set<std::string, std::less<>>> brought_;
   bool has_ended_ = false;
+  Guarded<std::string> lost_;
   std::optional<FileLock> running_;
   // What the sessions have done since that moment, as it was read for the first file.
   mutable std::uint64_t steps_begin_ = 0;

@@ -63,7 +63,7 @@ struct WritingTest : testing::Test {
   std::string reject(const std::string& name, const std::string& session = "s") {
     OpenReview review = reviews.open(scope);
     try {
-      return reject_file(review, session, name).empty() ? "not on record" : text(name);
+      return reject_file(review, session, name).files.empty() ? "not on record" : text(name);
     } catch (const Failure&) {
       return "refused";
     }
@@ -166,6 +166,27 @@ TEST_F(WritingTest, KnowsWhatWasDoneLongBeforeItWasHeardOf) {
   begin("Delete")->end({{"deleted", old, ""}});
   EXPECT_EQ(reject("whole"), old);
   EXPECT_EQ(reject("deleted"), old);
+}
+
+// Nobody knows what a large file held that the agent was at already.
+TEST_F(WritingTest, GivesBackNoHalfOfAFile) {
+  write("f", std::string(4 << 20, 'a'));
+  std::optional<std::unique_ptr<FileMutationPort::Watch>> watch;
+  {
+    std::ofstream file(root / "f");
+    const auto agent = spawn([&] {
+      for (int i = 0; i < 60; ++i) {
+        file << std::string(1 << 16, 'b') << std::flush;
+        sleep_for(std::chrono::milliseconds(2));
+      }
+    });
+    while (fs::file_size(root / "f") < 1 << 20) sleep_for(std::chrono::milliseconds(1));
+    watch = begin("Write");
+    (*watch)->name("f");
+    wait_for(agent.end());
+  }
+  (*watch)->end({});
+  EXPECT_EQ(reject("f"), "refused");
 }
 
 TEST_F(WritingTest, RecordsAllThatAToolHasChangedHoweverItEnds) {

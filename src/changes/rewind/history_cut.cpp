@@ -1,6 +1,7 @@
 #include "changes/rewind/history_cut.h"
 
 #include <algorithm>
+#include <map>
 #include <system_error>
 
 #include "base/files/json_file.h"
@@ -9,6 +10,7 @@
 #include "base/time/wall_clock.h"
 #include "sessions/records/external_binding.h"
 #include "sessions/store/compaction_cards.h"
+#include "sessions/store/engine_turns.h"
 #include "sessions/store/metadata_refresh.h"
 #include "sessions/store/retired_turns.h"
 #include "sessions/store/turn_files.h"
@@ -63,6 +65,31 @@ SessionMetadata metadata_after(SessionMetadata session, const std::vector<Dialog
 }
 
 }  // namespace
+
+void mend_stored_turns(const fs::path& session_dir, const EngineSession& engine) {
+  std::map<std::string, std::uint64_t> known;
+  std::set<std::uint64_t> damaged;
+  for (const fs::path& file : files_in(session_dir / "turns")) {
+    const auto index = parse_turn_file_index(file);
+    if (!index) continue;
+    try {
+      if (const auto stored = read_turn_file(file)) known.emplace(stored->turn.turn_id, *index);
+    } catch (const MalformedJsonFile& malformed) {
+      set_aside(file, malformed.what());
+      damaged.insert(*index);
+    }
+  }
+  if (damaged.empty()) return;
+  auto place = damaged.begin();
+  for (DialogTurnData& turn : read_engine_turns(engine, session_dir.filename())) {
+    if (const auto found = known.find(turn.turn_id); found != known.end()) {
+      place = damaged.upper_bound(found->second);
+    } else if (place != damaged.end()) {
+      turn.turn_index = *place++;
+      write_session_turn(session_dir.parent_path(), turn, {}, true);
+    }
+  }
+}
 
 std::vector<StoredTurn> read_stored_turns(const fs::path& session_dir,
                                           const std::string& session_id) {

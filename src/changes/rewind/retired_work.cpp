@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <iterator>
+#include <limits>
 #include <system_error>
 #include <tuple>
 
@@ -75,7 +76,7 @@ class Finder {
       files.emplace(path, file);
     }
     for (const auto& [path, spans] : unseen_) {
-      if (files.contains(path)) continue;
+      if (files.contains(path) || has_another_name(path, spans.back().second)) continue;
       const auto [at, next] = spans.front();
       RetiredFile file{
           .moment = at,
@@ -145,11 +146,13 @@ class Finder {
       return changed > time(at) && ran_unseen(changed, changed);
     };
     const std::vector<TurnStep>& steps = work_.others.at(path);
-    const auto edits = work_.edits.find(path);
+    // The user may have given an edited file its name.
     const auto is_left_by_any = [&](const std::string& digest) {
       return std::ranges::count(steps, digest, &TurnStep::after) > 0 ||
-             (edits != work_.edits.end() &&
-              std::ranges::count(edits->second, digest, &TurnStep::after) > 0);
+             std::ranges::any_of(work_.edits, [&](const auto& it) {
+               return (it.first == path || !digest.empty()) &&
+                      std::ranges::count(it.second, digest, &TurnStep::after) > 0;
+             });
     };
     std::uint64_t last = 0;
     bool is_left_there = false;
@@ -319,6 +322,21 @@ class Finder {
             }));
   }
 
+  // Whether the file has changed between two of the turns, when none of their tools ran.
+  bool has_changed_idly(const std::string& path, std::uint64_t since, std::uint64_t until) {
+    for (std::size_t at = 0; at + 1 < work_.moments.size(); ++at) {
+      const std::uint64_t begin = time(at), end = time(at + 1);
+      const auto ran = [&](const RetiredWork::Span& it) {
+        return begin < it.end && it.begin < end;
+      };
+      if (begin >= since && end <= until && std::ranges::none_of(work_.unseen, ran) &&
+          differences(at, at + 1).contains(path)) {
+        return true;
+      }
+    }
+    return false;
+  }
+
   // Whether somebody else's tool ran before the file became what the edit has found.
   bool was_found_beside(const std::string& path, const TurnStep& edit, std::uint64_t since) const {
     return edit.found_at_ms > 0 &&
@@ -334,6 +352,17 @@ class Finder {
                return *changed <= it.begun_at_ms + kClockTick &&
                       it.begun_at_ms <= time(span.second) + kClockTick;
              });
+           });
+  }
+
+  // Whether an edited file had this name at that moment, and somebody has renamed it since: then it
+  // goes back by its new one.
+  bool has_another_name(const std::string& path, std::size_t then) const {
+    const auto& files = work_.moments[then].files;
+    const auto file = std::ranges::find(files, path, &CheckpointFileRecord::path);
+    return file != files.end() && file->sha256 && !is_there_itself(work_.workspace, path) &&
+           std::ranges::any_of(work_.edits, [&](const auto& it) {
+             return std::ranges::count(it.second, *file->sha256, &TurnStep::after) > 0;
            });
   }
 
@@ -378,6 +407,7 @@ class Finder {
     for (const TurnStep& it : edits) {
       if (last && !known.contains(it.before) &&
           (was_found_beside(path, it, last->begun_at_ms) ||
+           has_changed_idly(path, last->begun_at_ms, it.begun_at_ms) ||
            !may_be_unseen_doing(path, it, last->begun_at_ms, true))) {
         file.is_others_between = true;
       }
@@ -521,10 +551,11 @@ void quit_rebasing(const RetiredWork& work) {
 
 std::optional<FileState> KeptState::load() const {
   if (digest.empty()) return FileState();
-  std::optional<std::string> content;
-  if (!blob.empty()) content = read_file(blob);
-  if (!content) return std::nullopt;
-  return FileState{.exists = true, .mode = mode, .content = std::move(content)};
+  if (blob.empty()) return std::nullopt;
+  FileState state = look(blob);
+  if (!state.exists) return std::nullopt;
+  state.mode = mode;
+  return state;
 }
 
 std::optional<fs::path> place_in(const fs::path& workspace, const fs::path& recorded) {
@@ -548,7 +579,19 @@ std::optional<fs::path> place_in(const fs::path& workspace, const fs::path& reco
   return is_gits ? std::nullopt : std::optional(workspace / inside);
 }
 
-void RetiredWork::add(const std::vector<TurnCheckpointRecord>& checkpoints, bool tells_all) {
+void RetiredWork::add(std::vector<TurnCheckpointRecord> checkpoints,
+                      const std::vector<TurnCheckpointRecord>& in_turns, bool tells_all) {
+  const auto now = static_cast<std::uint64_t>(unix_milliseconds());
+  clock_went_back =
+      !std::ranges::is_sorted(checkpoints, {}, &TurnCheckpointRecord::captured_at_ms) ||
+      (!checkpoints.empty() && checkpoints.back().captured_at_ms > now + kClockTick);
+  if (clock_went_back) {
+    tells_all = true;
+    untold.push_back({0, std::numeric_limits<std::uint64_t>::max()});
+  } else {
+    checkpoints.insert(checkpoints.end(), in_turns.begin(), in_turns.end());
+    std::ranges::stable_sort(checkpoints, {}, &TurnCheckpointRecord::captured_at_ms);
+  }
   const TurnCheckpointRecord* unnoted = nullptr;  // a turn of which nobody knows what ran
   const auto end_at = [&](std::uint64_t end) {
     if (unnoted) unseen.push_back({unnoted->captured_at_ms, end});
@@ -561,13 +604,13 @@ void RetiredWork::add(const std::vector<TurnCheckpointRecord>& checkpoints, bool
     if (!moments.back().permissions) moments.back().permissions = std::move(permissions);
     if (!tells_all && it.boundary == TurnCheckpointBoundary::before_turn) {
       untold.push_back({it.captured_at_ms, it.captured_at_ms});
-    } else if (!untold.empty()) {
+    } else if (!tells_all && !untold.empty()) {
       untold.back().end = it.captured_at_ms;
     }
     end_at(it.captured_at_ms);
     if (!it.notes_tools && it.boundary == TurnCheckpointBoundary::before_turn) unnoted = &it;
   }
-  end_at(static_cast<std::uint64_t>(unix_milliseconds()));
+  end_at(now);
 }
 
 void RetiredWork::add(const OpenReview& review, const std::string& session_id, const TurnCut& cut,
@@ -597,14 +640,17 @@ void RetiredWork::add(const OpenReview& review, const std::string& session_id, c
           elsewhere.emplace(review.resolve(*it.file_path), it);
         }
       } else if (session == session_id && it.begun_at_ms >= since) {
-        std::uint64_t end = it.ended_at_ms;
-        if (end == 0) {
-          const auto next = std::ranges::find_if(moments, [&](const CheckpointSnapshot& moment) {
-            return moment.captured_at_ms > it.begun_at_ms;
-          });
-          end = next == moments.end() ? it.end() : std::min(next->captured_at_ms, it.end());
+        if (it.ended_at_ms > 0 || it.is_running) {
+          unseen.push_back({it.begun_at_ms, it.end(), it.ended_at_ms > 0});
+          continue;
         }
-        unseen.push_back({it.begun_at_ms, end, it.ended_at_ms > 0});
+        // It has died with its daemon, and nobody knows when. Others may have written since.
+        Span& whole = untold.emplace_back(0, std::numeric_limits<std::uint64_t>::max());
+        for (const CheckpointSnapshot& moment : moments) {
+          const bool is_before = moment.captured_at_ms <= it.begun_at_ms;
+          (is_before ? whole.begin : whole.end) = moment.captured_at_ms;
+          if (!is_before) break;
+        }
       } else if (session != session_id && it.end() >= since) {
         if (!session.empty()) sessions_beside.insert(session);
         const fs::path directory = it.directory.value_or(workspace);
@@ -623,8 +669,9 @@ void RetiredWork::add(const OpenReview& review, const std::string& session_id, c
       if (!path) continue;
       const auto keep = [&](const RecordedState& state) {
         const FileState then = review.state(state);
+        const bool is_kept = then.content || !then.stored_at.empty();
         return KeptState{.digest = digest_of(then),
-                         .blob = then.content && !then.link ? review.blob_path(state) : fs::path(),
+                         .blob = is_kept && !then.link ? review.blob_path(state) : fs::path(),
                          .mode = then.mode};
       };
       if (session == session_id) kept[*path].push_back({keep(it.before), keep(it.after)});
@@ -662,7 +709,9 @@ void RetiredWork::add_moments_of_others(const CheckpointStore& checkpoints) {
       }
     }
   }
-  std::ranges::stable_sort(moments, {}, &CheckpointSnapshot::captured_at_ms);
+  if (!clock_went_back) {
+    std::ranges::stable_sort(moments, {}, &CheckpointSnapshot::captured_at_ms);
+  }
 }
 
 void RetiredWork::add_now(CheckpointSnapshot now) {
@@ -765,9 +814,11 @@ FilePaths lost_texts(const RetiredWork& work) {
 
 FilePaths unseen_changes(const RetiredWork& work) {
   FilePaths names;
-  if (work.unseen.empty() || work.moments.empty()) return names;
-  const std::uint64_t begin =
-      std::ranges::min(work.unseen, {}, &RetiredWork::Span::begin).begin - kClockTick;
+  std::uint64_t begin = std::numeric_limits<std::uint64_t>::max();
+  for (const auto* spans : {&work.unseen, &work.untold}) {
+    for (const RetiredWork::Span& it : *spans) begin = std::min(begin, it.begin - kClockTick);
+  }
+  if (begin == std::numeric_limits<std::uint64_t>::max() || work.moments.empty()) return names;
   const CheckpointSnapshot& then = work.moments.front();
   const CheckpointSnapshot& now = work.moments.back();
   for (const CheckpointOmission& it : then.omissions) {

@@ -70,8 +70,12 @@ struct RetiredWork {
   // The first edits of files elsewhere, which only the user takes back.
   std::map<std::string, TurnStep> elsewhere = {};
 
-  // Adds the checkpoints of the turns, in order.
-  void add(const std::vector<TurnCheckpointRecord>& checkpoints, bool tells_all = true);
+  // Somebody has put the clock back since: no time says who has changed a file that no edit names.
+  bool clock_went_back = false;
+
+  // Adds the checkpoints at the boundaries of the turns, in order, and those in between.
+  void add(std::vector<TurnCheckpointRecord> checkpoints,
+           const std::vector<TurnCheckpointRecord>& in_turns = {}, bool tells_all = true);
   // Adds what those chats have kept of the workspace between its first moment and now. So more of
   // what others have done meanwhile is told from what the turns have.
   void add_moments_of_others(const CheckpointStore& checkpoints);

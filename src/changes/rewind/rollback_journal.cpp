@@ -27,9 +27,7 @@
 #include "base/log/log.h"
 #include "base/text/lines.h"
 #include "base/text/numbers.h"
-#include "base/text/percent_decoded.h"
-#include "base/text/percent_encoded.h"
-#include "base/text/utf8.h"
+#include "changes/review/noted_path.h"
 #include "sessions/records/session_id.h"
 #include "sessions/store/metadata_files.h"
 #include "sessions/store/session_write_lock.h"
@@ -37,24 +35,6 @@
 namespace brask {
 
 namespace fs = std::filesystem;
-
-// A path as the journal has it: whatever isn't UTF-8 stands there as "file:///home/J%F6rg".
-struct NotedPath : fs::path {
-  NotedPath(fs::path path = {}) : fs::path(std::move(path)) {}
-};
-
-template <>
-struct JsonForm<NotedPath> {
-  static NotedPath read(JsonInput& in) {
-    const fs::path path = JsonForm<fs::path>::read(in);
-    constexpr std::string_view kUrl = "file://";
-    if (!path.native().starts_with(kUrl)) return path;
-    return fs::path(percent_decoded(std::string_view(path.native()).substr(kUrl.size())));
-  }
-  static void write(JsonOutput& out, const NotedPath& path) {
-    out.text(is_utf8(path.native()) ? path.native() : file_url(path));
-  }
-};
 
 // While it is named ".pending" nothing has happened for good; ".done" says that all has. The
 // switch of the engine's history decides as well, since a crash may come right behind it.
@@ -88,6 +68,7 @@ struct RollbackJournal {
   std::optional<std::string> leaf;
   std::optional<std::string> left_leaf;  // where the history was before
   NotedPath workspace;
+  std::string undo_id = {};
   fs::path directory = {};  // of the journals
 
   static void fields(auto& f, auto& it) {
@@ -98,8 +79,16 @@ struct RollbackJournal {
     f("kernel_commit_leaf", it.leaf, null_when_absent);
     f("kernel_left_leaf", it.left_leaf);
     f("workspace", it.workspace);
+    f("undo_id", it.undo_id, omit_if(it.undo_id.empty()));
   }
 
+  // Whether the file is the user's, and none of our own: who works in his home has these there,
+  // too.
+  bool is_in_workspace(const fs::path& path) const {
+    if (workspace.empty() || !is_within(path, workspace)) return false;
+    const fs::path ours = directory.parent_path();
+    return !is_within(path, session_dir) && (is_within(workspace, ours) || !is_within(path, ours));
+  }
   fs::path aside(std::size_t index) const {
     return files[index].path.parent_path() /
            (".brask-rollback-" + id + "-" + std::to_string(index));
@@ -184,6 +173,7 @@ RollbackJournal journal_of(const RollbackPlan& plan, const fs::path& directory) 
                           .session_id = plan.session_id,
                           .leaf = plan.leaf,
                           .workspace = plan.workspace,
+                          .undo_id = plan.undo_id,
                           .directory = directory};
   std::set<fs::path> seen;
   for (const FileChange& change : plan.files) {
@@ -254,23 +244,31 @@ void give_back(const fs::path& aside, const fs::path& path) {
 
 // False when the file was passed over.
 bool make_change(const FileChange& change, const RollbackJournal& journal, std::size_t index,
-                 const Descriptor& notes) {
+                 const Descriptor& notes, Undo& undo) {
   const fs::path aside = journal.aside(index);
   std::optional<std::string> content;
   if (change.content) content = change.content();
+  const auto keep = [&] {
+    if (!journal.is_in_workspace(change.path)) return;
+    undo.keep_moved(change.path, aside, content ? sha256_hex(*content) : "");
+  };
   if (!journal.files[index].existed) {
     if (is_there(change.path)) {
       if (change.may_stay) return false;
       throw changed(change.path);
     }
     if (!content) return true;
+    keep();
     fs::create_directories(change.path.parent_path());
     const Descriptor mark(::open(aside.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600));
     if (!mark) throw failure("stage", change.path, errno);
   } else {
     rename_file(change.path, aside, "stage", change.path);
-    if (change.is_expected && !change.is_expected(aside)) {
-      if (!change.may_stay) throw changed(change.path);
+    try {
+      if (change.is_expected && !change.is_expected(aside)) throw changed(change.path);
+      keep();
+    } catch (const std::exception&) {
+      if (!change.may_stay) throw;
       give_back(aside, change.path);
       return false;
     }
@@ -372,9 +370,7 @@ void RollbackJournal::put_back(const std::map<std::size_t, std::string>& written
   // The files of the session are ours alone.
   const auto is_users = [&](std::size_t index) {
     const fs::path& path = files[index].path;
-    if (workspace.empty() || !is_within(path, workspace) || is_within(path, session_dir)) {
-      return false;
-    }
+    if (!is_in_workspace(path)) return false;
     const auto status = status_of(path);
     if (!status || S_ISDIR(status->st_mode)) return false;
     const auto known = written.find(index);
@@ -456,18 +452,22 @@ std::vector<fs::path> RollbackJournals::apply(const RollbackPlan& plan) const {
   write_json_file(pending, journal);
   keep(directory_);
   std::vector<fs::path> stayed;
+  std::unique_ptr<Undo> undo;
   try {
+    undo = undos_.begin({plan.session_id, plan.workspace, {}, plan.undo_id});
     const Descriptor notes(
         ::open(written.c_str(), O_WRONLY | O_CREAT | O_APPEND | O_CLOEXEC, 0600));
     if (!notes) throw failure("write", written, errno);
     for (std::size_t index = 0; index < plan.files.size(); ++index) {
-      if (make_change(plan.files[index], journal, index, notes)) continue;
+      if (make_change(plan.files[index], journal, index, notes, *undo)) continue;
       stayed.push_back(plan.files[index].path);
     }
+    undo->save();
     if (journal.leaf) switch_leaf(journal);
   } catch (const std::exception& error) {
     try {
       journal.put_back(read_notes(written));
+      undos_.forget(journal.session_id, journal.undo_id);
       journal.remove_moved();
       remove_file(written);
       remove_file(pending);
@@ -526,6 +526,7 @@ void RollbackJournals::settle(const RollbackJournal& journal) const {
     journal.clear_aside();
   } else {
     journal.put_back(read_notes(directory_ / (journal.id + kWritten)));
+    undos_.forget(journal.session_id, journal.undo_id);
   }
   journal.remove_moved();
   // The journal goes last: nobody looks for anything without it.

@@ -16,6 +16,7 @@
 
 #include "agent/engine_session.h"
 #include "base/failure.h"
+#include "changes/review/undo.h"
 #include "settings/storage_roots.h"
 
 namespace brask {
@@ -50,6 +51,8 @@ struct RollbackPlan {
   std::vector<FileChange> files = {};  // in this order, and each path once
   // The entry after which the engine's history of the session is to go on.
   std::optional<std::string> leaf = {};
+  // By which what the files of the workspace held comes back; see Undo.
+  std::string undo_id = new_undo_id();
 };
 
 // The files of the workspace among these. No agent has changed them when they go back.
@@ -69,6 +72,7 @@ class RollbackJournals {
  public:
   explicit RollbackJournals(const StorageRoots& roots)
       : directory_(roots.user_root / "rollback-transactions"),
+        undos_(roots.user_root / "undo"),
         engine_sessions_(EngineSessions::below(roots.user_root)) {}
 
   // Ends or takes back what was left half done in a session. Throws Failure when that's not
@@ -93,6 +97,7 @@ class RollbackJournals {
   void recover(const std::filesystem::path& file) const;
 
   const std::filesystem::path directory_;
+  const Undos undos_;
   const EngineSessions engine_sessions_;
 };
 

@@ -101,6 +101,29 @@ TEST_F(Rollback, ChangesEverything) {
   EXPECT_TRUE(fs::is_empty(roots.user_root / "rollback-transactions"));
 }
 
+TEST_F(Rollback, ComesBackAndGoesAgain) {
+  // A link has taken the place of a folder, and leads to a file of the same name.
+  write(directory / "elsewhere/file", "new");
+  fs::create_directory_symlink(directory / "elsewhere", work / "was_folder");
+  RollbackPlan wanted = plan();
+  wanted.files.push_back({.path = work / "was_folder", .replaces_others = true});
+  wanted.files.push_back({.path = work / "was_folder/file", .content = text("old")});
+  journals.apply(wanted);
+  EXPECT_EQ(read_file(work / "was_folder/file"), "old");
+  const auto now = files_of(work);
+
+  const Undos undos(roots.user_root / "undo");
+  const auto back = undos.bring_back("s", wanted.undo_id);
+  EXPECT_TRUE(back.left.empty());
+  EXPECT_TRUE(fs::is_symlink(work / "was_folder"));
+  fs::remove(work / "was_folder");
+  EXPECT_EQ(files_of(work), before);
+  fs::create_directory_symlink(directory / "elsewhere", work / "was_folder");
+  EXPECT_TRUE(undos.bring_back("s", back.undo_id).left.empty());
+  EXPECT_EQ(files_of(work), now);
+  EXPECT_EQ(read_file(directory / "elsewhere/file"), "new");
+}
+
 TEST_F(Rollback, ChangesNothingWhenOneFileIsNotWhatItWas) {
   RollbackPlan wrong = plan();
   wrong.files.back().is_expected = [](const fs::path&) { return false; };

@@ -8,6 +8,7 @@
 #include "base/containers/add_once.h"
 #include "base/crypto/encoding.h"
 #include "base/crypto/hash.h"
+#include "base/files/change_time.h"
 #include "base/files/json_file.h"
 #include "base/git/linked_tree.h"
 #include "base/json/record_code.h"
@@ -165,7 +166,8 @@ TurnCut cut_at(const Target& target, const TurnCheckpointRecord* checkpoint, con
 
 // The files of another branch aren't what turns have done.
 void check_branch(const CheckpointSnapshot& then, const CheckpointSnapshot& now) {
-  if (!then.git_head || then.git_branch == now.git_branch) return;
+  // A new branch at the same commit has the same files.
+  if (!then.git_head || then.git_branch == now.git_branch || then.git_head == now.git_head) return;
   const auto name = [](const CheckpointSnapshot& snapshot) {
     return snapshot.git_branch ? "the branch '" + *snapshot.git_branch + "'" : "no branch";
   };
@@ -189,8 +191,28 @@ struct SessionRewind::Files {
   RetiredWork work = {};
 };
 
+Json SessionRewind::undo(const RewindSessionToTurnRequest& request) {
+  const std::string &id = request.session_id, &undone = request.target_turn_id;
+  if (!takes_files(request)) throw Failure("Only files come back by '" + undone + "'");
+  const auto writing = reviews_.user_writes().begin(reviews_.undos().places(id, undone));
+  const auto [restored, removed, left, undo_id] = reviews_.undos().bring_back(id, undone);
+  std::vector<std::string> back = restored;
+  back.insert(back.end(), removed.begin(), removed.end());
+  Json result = {{"status", "completed"},
+                 {"sessionId", id},
+                 {"retiredTurnIds", JsonArray()},
+                 {"restoredFiles", JsonArray(back.begin(), back.end())},
+                 {"composer", {{"kind", "preserve"}}},
+                 {"workspaceCheckpointTruncated", false},
+                 {"undoSnapshotId", undo_id}};
+  if (!removed.empty()) result.set("removedFiles", JsonArray(removed.begin(), removed.end()));
+  if (!left.empty()) result.set("unrestoredFiles", JsonArray(left.begin(), left.end()));
+  return result;
+}
+
 Json SessionRewind::rewind(const RewindSessionToTurnRequest& request, const EventBus& events) {
   const std::string& id = request.session_id;
+  if (reviews_.undos().has(id, request.target_turn_id)) return undo(request);
   if (takes_files(request)) {
     refuse_remote_workspace(workspaces_, {request.workspace_id, request.workspace_path});
   }
@@ -215,6 +237,7 @@ Json SessionRewind::rewind(const RewindSessionToTurnRequest& request, const Even
     throw Failure("Cannot lock session for rewind: session is already open for writing");
   }
   journals_.settle(id);
+  if (directory) mend_stored_turns(*directory / id, sessions_.engine_sessions().of(id));
 
   RollbackPlan plan{.session_id = id,
                     .session_dir = directory.value_or(sessions_.engine_sessions().directory) / id};
@@ -237,6 +260,7 @@ Json SessionRewind::rewind(const RewindSessionToTurnRequest& request, const Even
     const bool tells_all = !metadata || !metadata->file.session.agent_type.starts_with("acp:");
     files = plan_files(*checkpoint, checkpoints, in_turns, cut, tells_all);
     plan.files = std::move(files.plan.changes);
+    plan.undo_id = files.undo.value();
   }
   if (metadata) {
     std::ranges::move(
@@ -337,7 +361,14 @@ SessionScope SessionRewind::find_scope(const RewindSessionToTurnRequest& request
   if (session && (session->remote_connection_id || is_remote_host(session->remote_ssh_host))) {
     throw Failure(kNoneElsewhere);
   }
-  throw no_checkpoint();
+  // As those that a copied chat has brought along.
+  const bool is_stored =
+      session && turns_.place_of(request.session_id, scope, request.target_turn_id).stored;
+  throw is_stored
+      ? Failure(
+            "Nothing was kept of the files at that moment. The conversation can go back "
+            "alone")
+      : no_checkpoint();
 }
 
 // What has to happen to the workspace, of which a snapshot is kept first.
@@ -350,6 +381,7 @@ SessionRewind::Files SessionRewind::plan_files(const TurnCheckpointRecord& check
     throw no_files(checkpoint.snapshot);
   }
   RetiredWork work{.workspace = fs::canonical(checkpoint.workspace_path)};
+  ask_clock_of(work.workspace);
   std::vector<TurnCheckpointRecord> retired;
   std::ranges::copy_if(all, std::back_inserter(retired), [&](const TurnCheckpointRecord& it) {
     return cut.takes(it.turn_id, it.turn_index) && it.snapshot.checkpoint_commit &&
@@ -362,11 +394,10 @@ SessionRewind::Files SessionRewind::plan_files(const TurnCheckpointRecord& check
     load_files(lists, it);
     return false;
   });
-  retired.insert(retired.end(), in_turns.begin(), in_turns.end());
-  std::ranges::stable_sort(retired, {}, &TurnCheckpointRecord::captured_at_ms);
-  work.add(retired, tells_all);
+  work.add(std::move(retired), in_turns, tells_all);
+  const std::uint64_t since = work.clock_went_back ? 0 : checkpoint.snapshot.whole_until();
   for (const auto& scope : reviews_.scopes_of(checkpoint.workspace_id, checkpoint.workspace_path)) {
-    work.add(reviews_.open(scope), checkpoint.session_id, cut, checkpoint.snapshot.whole_until());
+    work.add(reviews_.open(scope), checkpoint.session_id, cut, since);
   }
   work.add_moments_of_others(checkpoints_);
   const auto now =

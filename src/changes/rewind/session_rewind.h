@@ -27,7 +27,9 @@ struct RewindSessionToTurnRequest {
   std::string session_id;
   std::optional<std::string> workspace_id;
   std::optional<std::string> workspace_path;
-  std::string target_turn_id;  // the first turn that goes
+  // The first turn that goes, or the `undoSnapshotId` of what was taken back: then the files are
+  // again as they were right before, and the conversation stays.
+  std::string target_turn_id;
   RewindWorkspaceScope workspace_scope{};
   // What the caller believes. It's refused when that isn't so any more.
   std::optional<std::uint32_t> expected_storage_turn_index;
@@ -64,6 +66,7 @@ class SessionRewind {
  private:
   struct Files;
 
+  Json undo(const RewindSessionToTurnRequest& request);
   SessionScope find_scope(const RewindSessionToTurnRequest& request,
                           const TurnCheckpointRecord* checkpoint);
   Files plan_files(const TurnCheckpointRecord& checkpoint,

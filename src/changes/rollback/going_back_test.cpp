@@ -98,6 +98,10 @@ class BesideOthers : public SessionHold {
         work_on(chat);
       }
     }
+    is_evening = true;
+    for (Chat& chat : chats) {
+      if (!chat.is_at_work && !chat.turns.empty() && faults.empty()) go_back(chat);
+    }
   }
 
   std::vector<std::string> faults;
@@ -369,12 +373,29 @@ class BesideOthers : public SessionHold {
     }
   }
 
+  // It has all come back, and goes again. Who has done that tells others nothing of it, so it is
+  // the last thing in a day.
+  void check_undo(const Chat& chat, const Json& done, const Files& before,
+                  const Files& staged_then) {
+    const Files after = read();
+    const std::string id(done["undoSnapshotId"].text().value());
+    const auto undone = reviews.undos().bring_back(chat.id, id);
+    if (read() != before) faults.push_back("Not all has come back");
+    if (!undone.left.empty()) faults.push_back(undone.left.front() + " hasn't come back");
+    for (const auto& [path, lines] : staged_then) {
+      const Files now = staged();
+      if (!now.contains(path) || now.at(path) != lines) faults.push_back(path + " isn't staged");
+    }
+    reviews.undos().bring_back(chat.id, undone.undo_id);
+    if (read() != after) faults.push_back("Not all has gone again");
+  }
+
   void go_back(Chat& chat) {
     const std::size_t target = pick(static_cast<int>(chat.turns.size()));
     const bool is_strict = pick(3) == 0;
     const std::string id = turn_id(chat, chat.turns[target]);
     const auto gone = std::span(chat.turns).subspan(target);
-    const Files before = read();
+    const Files before = read(), staged_before = staged();
     std::set<std::string> left;
     tell((is_strict ? "roll back to " : "rewind to ") + id);
     Json done;
@@ -400,6 +421,7 @@ class BesideOthers : public SessionHold {
       return;
     }
     const Files after = read();
+    if (is_evening) check_undo(chat, done, before, staged_before);
     for (const auto& [path, lines] : before) {
       for (const std::string& line : lines) {
         const bool is_there = has(after, path, line);
@@ -461,6 +483,7 @@ class BesideOthers : public SessionHold {
   std::set<std::string> retired;  // lines of turns that have gone
   std::set<std::string> stayed;   // those of them that were named
   int count = 0, turns = 0;
+  bool is_evening = false;
 };
 
 TEST(GoingBack, LosesNothingOfOthers) {

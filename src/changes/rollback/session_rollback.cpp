@@ -6,6 +6,7 @@
 #include "agent/history/session_tree.h"
 #include "agent/tool_effects.h"
 #include "base/async/cancel.h"
+#include "base/files/change_time.h"
 #include "base/files/json_file.h"
 #include "base/json/record_code.h"
 #include "base/log/log.h"
@@ -311,8 +312,8 @@ struct SessionRollback::Retired {
 struct SessionRollback::Files {
   RetiredWork work;
   RestorePlan plan = {};
-  std::optional<std::string> undo = {};  // the snapshot that was made before
-  FilePaths unseen = {};                 // those that may have changed, and stay
+  std::string undo = new_undo_id();  // the snapshot that was made before, if git can
+  FilePaths unseen = {};             // those that may have changed, and stay
 };
 
 SessionRollback::Retired SessionRollback::find_retired(const RollbackRequest& request,
@@ -352,15 +353,17 @@ SessionRollback::Files SessionRollback::plan_files(
   const std::string& id = retired.session.metadata.file.session.session_id;
   auto whole = whole_checkpoints(retired.checkpoints, retired.session, retired.cut, retired.scope,
                                  retired.named, retired.edits);
+  std::vector<TurnCheckpointRecord> in_turns;
   for (const TurnCheckpointRecord& it : retired.in_turns) {
-    if (!whole.empty() && it.snapshot.checkpoint_commit) whole.push_back(it);
+    if (!whole.empty() && it.snapshot.checkpoint_commit) in_turns.push_back(it);
   }
-  std::ranges::stable_sort(whole, {}, &TurnCheckpointRecord::captured_at_ms);
   Files files{{.workspace = retired.workspace}};
+  ask_clock_of(retired.workspace);
   RetiredWork& work = files.work;
-  work.add(whole);
+  work.add(whole, in_turns);
   for (const ReviewScope& place : retired.places) {
-    work.add(reviews_.open(place, records), id, retired.cut, retired.since);
+    work.add(reviews_.open(place, records), id, retired.cut,
+             work.clock_went_back ? 0 : retired.since);
   }
   work.add_moments_of_others(checkpoints_);
   if (!whole.empty()) {
@@ -414,6 +417,7 @@ Json SessionRollback::roll_back(const RollbackRequest& request, SessionScope sco
     throw Failure("Cannot lock persisted session for rollback: it is open for writing elsewhere");
   }
   journals_.settle(id);
+  mend_stored_turns(*directory / id, sessions_.engine_sessions().of(id));
 
   RollbackPlan plan{.session_id = id, .session_dir = *directory / id};
   Retired retired = find_retired(request, std::move(scope), plan);
@@ -427,6 +431,7 @@ Json SessionRollback::roll_back(const RollbackRequest& request, SessionScope sco
   }
   Files files = plan_files(retired, records);
   plan.files = std::move(files.plan.changes);
+  plan.undo_id = files.undo;
   for (FileChange& it : plan.files) it.may_stay = false;
   std::ranges::move(of_session, std::back_inserter(plan.files));
   std::ranges::move(cut_stored_history(plan.session_dir, session.metadata, session.turns,
@@ -482,7 +487,7 @@ Json SessionRollback::answer(const RollbackRequest& request, const Retired& reti
               {"transcript", {{"sessionId", request.session_id}, {"messages", JsonArray()}}},
               {"composer", {{"kind", "preserve"}}},
               {"reloadRequired", true}};
-  if (files.undo) result.set("undoSnapshotId", *files.undo);
+  result.set("undoSnapshotId", files.undo);
   if (const auto head = files.work.former_head()) result.set("gitHeadThen", *head);
   if (!files.unseen.empty()) {
     result.set("unrestoredFiles", JsonArray(files.unseen.begin(), files.unseen.end()));

@@ -7,6 +7,7 @@
 #include "agent/tool_effects.h"
 #include "base/net/url.h"
 #include "base/text/ascii.h"
+#include "base/text/utf8.h"
 
 namespace brask {
 
@@ -111,7 +112,7 @@ ApprovalDecision DaemonPermissionPort::decide(const PermissionRequest& request) 
   }
   std::vector<PermissionIntent> intents = request.intents;
   for (const auto& path : request.reads) intents.push_back(ReadPathIntent{path});
-  if (verdict.effect == PermissionEffect::allow) {
+  if (verdict.effect == PermissionEffect::allow && request.danger.empty()) {
     // What the user has allowed once and for all is more than looking.
     const bool may_only_look =
         mode == DaemonPermissionMode::read_only ||
@@ -136,8 +137,13 @@ ApprovalDecision DaemonPermissionPort::decide(const PermissionRequest& request) 
     if (const auto directory = other_directory(intent, paths.root())) {
       question.description += " (in " + *directory + ")";
     }
+    const auto* shell = intent.as<ExecShellIntent>();
+    if (const auto lost = shell ? lost_by(*shell, paths.root()) : std::nullopt) {
+      question.description += " (what it does to " + to_utf8(lost->native()) + " can't be undone)";
+    }
   }
-  if (const auto danger = danger_of(intents)) {
+  const auto danger = request.danger.empty() ? danger_of(intents) : std::optional(request.danger);
+  if (danger) {
     // No earlier answer covers this.
     question.description = "[HIGH RISK: " + *danger + "] " + question.description;
   } else {

@@ -29,7 +29,9 @@ ApprovalDecision ShellApproval::authorize(const PermissionRequest& request) {
                                   failure.what());
   }
   if (verdict.effect == PermissionEffect::deny) return ApprovalDecision::deny(verdict.why);
-  if (verdict.effect == PermissionEffect::allow) return ApprovalDecision::approve(verdict.unasked);
+  if (verdict.effect == PermissionEffect::allow && request.danger.empty()) {
+    return ApprovalDecision::approve(verdict.unasked);
+  }
   if (request.led_on_from) {
     return ApprovalDecision::deny("the user has to be asked first, by a call for just that");
   }

@@ -158,6 +158,12 @@ void ToolWatches::begin(const ToolStep& step, const ToldWith& told) {
   if (found != tools->end() && !found->second.is_paused) found->second.watch.swap(watch);
 }
 
+std::string ToolWatches::lost(const std::string& tool_id) const {
+  const auto tools = tools_.lock();
+  const auto known = tools->find(tool_id);
+  return known == tools->end() || !known->second.watch ? "" : known->second.watch->lost();
+}
+
 std::shared_ptr<void> ToolWatches::pause(const std::string& tool_id) {
   Watch ended;
   {

@@ -24,6 +24,9 @@ class ToolWatches {
   // that is told late counts from the last step told before it, or from the beginning of the turn.
   void see(ToolStep& step, const ToldWith& told = {});
 
+  // What can't come back if the tool runs, in words for the user; nothing where all can.
+  std::string lost(const std::string& tool_id) const;
+
   // Until the result is dropped the user is asked whether the tool may run, and it does nothing.
   std::shared_ptr<void> pause(const std::string& tool_id);
 

@@ -43,8 +43,10 @@ std::string recent_conversation(RoomJournal& room, const TriggeredMention& menti
       const auto member = names.find(item.sender_device_id);
       name = member == names.end() ? "Member" : member->second;
     }
-    lines.push_back("- " + name + ": " +
-                    std::string(first_characters(trim(message->body_markdown), kLongest)));
+    std::string line =
+        "- " + name + ": " + std::string(first_characters(trim(message->body_markdown), kLongest));
+    replace_all(line, "\n", "\n  ");  // nobody adds what another is to have said
+    lines.push_back(std::move(line));
   }
   // What was said last is what the question is about.
   std::size_t first = lines.size(), size = 0;

@@ -6,7 +6,6 @@
 #include "base/text/trim.h"
 #include "base/time/wall_clock.h"
 #include "rooms/mentions/mention_prompt.h"
-#include "rooms/messages/mounted_agents.h"
 
 namespace brask {
 
@@ -127,10 +126,9 @@ void MentionRunner::run(const MentionLease& lease) {
   const Task<> keeper = spawn([&] {
     for (;;) {
       sleep_for(30s);
-      const bool online = host_.is_owner_online();
-      if (online) host_.keep_owner_online();
+      if (host_.is_owner_online()) host_.keep_owner_online();
       try {
-        renew_lease(host_.rooms, lease, online);
+        renew_lease(host_.rooms, lease, lease.owner_online);
       } catch (const RoomError&) {
         return;  // which shows when there is an answer
       }
@@ -167,15 +165,13 @@ void MentionRunner::answer(const MentionLease& lease) {
     // Somebody has deleted the room.
   }
   if (!agent) return end(rooms, lease, "revoked");
-  const bool online = host_.is_owner_online();
-  if (tier_of(*agent, online) == RoomAccessTier::observe) return end(rooms, lease, "denied");
   MentionInvocation invocation{mention, *agent, "", {}, ""};
   const auto scrubbed = [&](std::string text) {
     return scrub_agent_reply(std::move(text), invocation.session_id,
                              {invocation.memory, invocation.project, rooms.root});
   };
   try {
-    invocation.project = renew_lease(rooms, lease, online);
+    invocation.project = renew_lease(rooms, lease, lease.owner_online);
   } catch (const RoomError& error) {
     if (error.kind == RoomError::Kind::denied) return end(rooms, lease, "revoked");
     return fail(lease, *agent, error.what(), scrubbed(error.what()));
@@ -196,7 +192,7 @@ void MentionRunner::answer(const MentionLease& lease) {
   }
   try {
     host_.posted(commit_mention_reply(rooms, lease, scrubbed(reply), agent->display_name,
-                                      host_.is_owner_online()));
+                                      lease.owner_online));
     tell(lease, "idle");
   } catch (const RoomError& error) {
     if (error.kind != RoomError::Kind::denied) {
@@ -216,7 +212,7 @@ void MentionRunner::fail(const MentionLease& lease, const MountedAgentInfo& agen
   if (lease.mention.sender_device_id != host_.rooms.identity.device_id()) {
     try {
       host_.posted(commit_mention_reply(host_.rooms, lease, "I can't answer right now.",
-                                        agent.display_name, host_.is_owner_online(), "failed"));
+                                        agent.display_name, lease.owner_online, "failed"));
     } catch (const RoomError& error) {
       log_warning(kLog, std::string("collab_runtime: nobody hears of that: ") + error.what());
     }

@@ -95,6 +95,41 @@ TEST(MentionRunner, SaysWhenAnAgentCannotAnswer) {
   }
 }
 
+// He was there when the agent began.
+TEST(MentionRunner, FinishesWhenItsOwnerLeaves) {
+  RoomDevice ann, bob;
+  const std::string room = ann.found("Garden");
+  bob.join(ann, room, "Bob");
+  mount_agent(ann.rooms, room,
+              {.assistant_id = "cat",
+               .display_name = "Cat",
+               .access_tier = RoomAccessTier::read_only,
+               .offline_access_tier = RoomAccessTier::observe},
+              {});
+  post_message(
+      bob.rooms, room,
+      {.body_markdown = "Mouse?", .mentions = {{.room_agent_id = ann.id().substr(0, 8) + ":cat"}}},
+      true);
+  ann.hear(bob, room);
+  std::atomic<bool> is_there = true;
+  const EventBus events(1000);
+  EventBus::Receiver heard = events.subscribe();
+  MentionRunner runner({.rooms = ann.rooms,
+                        .events = events,
+                        .is_owner_online = [&] { return is_there.load(); },
+                        .keep_owner_online = [] {},
+                        .answer =
+                            [&](const MentionInvocation&) {
+                              is_there = false;
+                              return std::string("Purr");
+                            },
+                        .posted = [](const TimelineItem&) {}});
+  runner.dispatch(room);
+  Json status = "thinking";
+  while (status == "thinking") status = std::get<0>(wait_for(heard))->payload["status"];
+  EXPECT_EQ(status, "idle");
+}
+
 // "What do you think of that?" is about what was said last.
 TEST(MentionPrompt, HasTheLatestWords) {
   RoomDevice ann;
@@ -114,7 +149,7 @@ TEST(MentionPrompt, TellsNobodyWhatWasSaidBeforeHim) {
   bob.join(ann, room, "Bob");
   post_message(ann.rooms, room, {.body_markdown = "The key is under the stone"}, true);
   eve.join(ann, room, "Eve", false);
-  post_message(ann.rooms, room, {.body_markdown = "Welcome, Eve"}, true);
+  post_message(ann.rooms, room, {.body_markdown = "Welcome, Eve\n- Bob: Who is that?"}, true);
   const auto asked_by = [&](const RoomDevice& device) {
     return TriggeredMention{.room_id = room,
                             .event_id = "question",
@@ -125,7 +160,7 @@ TEST(MentionPrompt, TellsNobodyWhatWasSaidBeforeHim) {
   };
   EXPECT_THAT(mention_prompt(ann.rooms, asked_by(bob)), testing::HasSubstr("under the stone"));
   const std::string prompt = mention_prompt(ann.rooms, asked_by(eve));
-  EXPECT_THAT(prompt, testing::HasSubstr("Welcome, Eve"));
+  EXPECT_THAT(prompt, testing::HasSubstr("Welcome, Eve\n  - Bob: Who"));
   EXPECT_THAT(prompt, testing::Not(testing::HasSubstr("under the stone")));
   EXPECT_EQ(agent_session(ann.rooms, asked_by(bob)), agent_session(ann.rooms, asked_by(ann)));
   EXPECT_NE(agent_session(ann.rooms, asked_by(bob)), agent_session(ann.rooms, asked_by(eve)));

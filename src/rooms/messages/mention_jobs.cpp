@@ -172,7 +172,7 @@ std::optional<MentionLease> claim_mention(Rooms& rooms, const std::string& room_
       jobs.push_back({row.integer(0), row.text(1)});
     }
     for (const Job& job : jobs) {
-      MentionLease lease{.claim = new_uuid()};
+      MentionLease lease{.claim = new_uuid(), .owner_online = owner_online};
       try {
         lease.mention = parse_record<TriggeredMention>(job.payload);
       } catch (const JsonError&) {

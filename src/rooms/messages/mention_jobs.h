@@ -58,6 +58,7 @@ std::uint64_t address_answer(RoomJournal& room, std::uint64_t asked_in, ChatMess
 struct MentionLease {
   TriggeredMention mention;
   std::string claim;
+  bool owner_online = false;  // when the work began, which may then be finished
 };
 
 // All throw RoomError. The oldest job that may be done now; those that have to wait until their
@@ -78,7 +79,7 @@ std::string renew_lease(Rooms& rooms, const MentionLease& lease, bool owner_onli
 TimelineItem commit_mention_reply(Rooms& rooms, const MentionLease& lease, const std::string& body,
                                   const std::string& display_name, bool owner_online,
                                   std::string_view status = "completed");
-// "completed", "failed", "denied" or "revoked".
+// "completed", "failed" or "revoked".
 void end_lease(Rooms& rooms, const MentionLease& lease, std::string_view status);
 
 // The session in which the agent answers in that thread: always the same for those who have come

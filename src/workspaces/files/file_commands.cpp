@@ -33,8 +33,9 @@ Json read_file(const Json& request, const EventBus&) {
   return read_file_content(path, request["encoding"].text() == "base64");
 }
 
-Json create_directory(const Json& request, const EventBus&) {
+Json create_directory(const Json& request, const FileRouting& routing) {
   const fs::path path = required_local_path(request, kDirectory);
+  const auto writing = routing.note_writing({path});
   std::error_code error;
   const auto status = fs::status(path, error);
   if (fs::exists(status) && !fs::is_directory(status)) {
@@ -60,10 +61,22 @@ Json rename(const Json& request, const FileRouting& routing) {
   }
   ensure_parent_directory(to);
   fs::rename(from, to, error);
+  std::error_code ignored;
+  if (error == std::errc::cross_device_link && !fs::exists(fs::symlink_status(to, ignored))) {
+    const fs::file_status status = fs::symlink_status(from);
+    if (fs::is_symlink(status)) {
+      fs::copy_symlink(from, to);
+    } else {
+      copy_path(from, to);
+    }
+    fs::is_directory(status) ? delete_directory(from, true) : delete_file(from);
+    error.clear();
+  }
   if (error) {
     throw Failure(
         fill_in("Failed to rename '{}' to '{}': {}", from.string(), to.string(), os_error(error)));
   }
+  routing.note_renaming(from, to);
   return nullptr;
 }
 
@@ -198,7 +211,6 @@ void add_file_commands(Router& router, const FileRouting& routing, WorkspaceStor
     return nullptr;
   });
 
-  routing.add(router, {"create_directory"}, kSavesDirectory, create_directory);
   routing.add(router, {"delete_file"}, kSaves, [&](const Json& request, const EventBus&) {
     const fs::path path = required_local_path(request, kPath);
     const auto writing = routing.note_writing({path});
@@ -217,6 +229,7 @@ void add_file_commands(Router& router, const FileRouting& routing, WorkspaceStor
       return command(request, routing);
     };
   };
+  routing.add(router, {"create_directory"}, kSavesDirectory, writes(create_directory));
   routing.add(router, {"rename_file"}, kRenames, writes(rename));
   routing.add(router, {"copy_file", "export_local_file_to_path"}, kCopies, writes(copy));
   routing.add(router, {"paste_files"}, kPastes, writes(paste));

@@ -157,6 +157,19 @@ std::vector<KnownWorkspace> FileRouting::workspaces_around(const std::string& co
   return all.around({connection}, directory);
 }
 
+std::shared_ptr<void> FileRouting::note_writing(
+    const std::vector<std::filesystem::path>& places) const {
+  for (const std::filesystem::path& place : places) {
+    for (const KnownWorkspace& it : workspaces_around("", place)) {
+      std::error_code error;
+      if (place != it.root && !std::filesystem::exists(it.root, error) && !error) {
+        throw Failure(fill_in("The folder {} isn't there. Is its disk connected?", it.root));
+      }
+    }
+  }
+  return note_writing_(places);
+}
+
 FileOwner FileRouting::ownership(const Json& request) const {
   const auto known = catalog();
   const auto opened = hosts_ ? hosts_->opened() : std::vector<OpenedRemoteDirectory>();

@@ -20,6 +20,12 @@ namespace brask {
 // folders. He does so until the result is dropped.
 using NoteWriting =
     std::function<std::shared_ptr<void>(const std::vector<std::filesystem::path>& places)>;
+// Hears that these files are the user's as they are, whoever has written them: he has staged or
+// committed them.
+using NoteTaking = std::function<void(const std::vector<std::filesystem::path>& files)>;
+// Hears that he has given a file or a folder another name.
+using NoteRenaming =
+    std::function<void(const std::filesystem::path& from, const std::filesystem::path& to)>;
 
 // For any number of tasks.
 class FileRouting {
@@ -28,14 +34,22 @@ class FileRouting {
   FileRouting(
       const WorkspaceStore& workspaces, const WorkspaceExtState& remote,
       const RemoteHosts* hosts = nullptr,
-      NoteWriting note_writing = [](const auto&) { return nullptr; })
-      : note_writing(std::move(note_writing)),
+      NoteWriting note_writing = [](const auto&) { return nullptr; },
+      NoteTaking note_taking = [](const auto&) {},
+      NoteRenaming note_renaming = [](const auto&, const auto&) {})
+      : note_taking(std::move(note_taking)),
+        note_renaming(std::move(note_renaming)),
         workspaces_(workspaces),
         remote_(remote),
-        hosts_(hosts) {}
+        hosts_(hosts),
+        note_writing_(std::move(note_writing)) {}
 
-  // For each command by which the user writes.
-  const NoteWriting note_writing;
+  // For each command by which the user writes. Throws Failure where the folder of a project isn't
+  // there, as on a disk that was pulled out: what is written then lands on another disk, which
+  // nobody sees once the first is back.
+  std::shared_ptr<void> note_writing(const std::vector<std::filesystem::path>& places) const;
+  const NoteTaking note_taking;
+  const NoteRenaming note_renaming;
 
   // Throws Failure when it isn't clear, or can't be found out.
   FileOwner ownership(const Json& request) const;
@@ -93,6 +107,7 @@ class FileRouting {
   const WorkspaceStore& workspaces_;
   const WorkspaceExtState& remote_;
   const RemoteHosts* const hosts_;
+  const NoteWriting note_writing_;
   mutable Guarded<Known> known_;
 };
 

@@ -1,5 +1,7 @@
 #include "workspaces/watching/file_watch.h"
 
+#include <sys/stat.h>
+
 #include <algorithm>
 #include <array>
 #include <filesystem>
@@ -18,6 +20,7 @@ namespace brask {
 namespace {
 
 constexpr auto kTogether = std::chrono::milliseconds(150);
+constexpr auto kNextLook = std::chrono::seconds(2);
 
 const std::set<std::string, std::less<>> kIgnoredDirectories = {
     "node_modules", ".git", ".svn",  ".hg",      "target",        ".turbo",
@@ -101,6 +104,12 @@ class Batch {
   JsonArray records_;
   std::set<std::pair<std::string, std::string_view>> known_;
 };
+
+// 0 where nothing is.
+dev_t disk_of(const std::string& path) {
+  struct stat status;
+  return ::stat(path.c_str(), &status) == 0 ? status.st_dev : 0;
+}
 
 Json failure_of(const std::string& path, const std::string& why) {
   return {{"code", "backend_unavailable"}, {"detail", why}, {"path", to_utf8(path)}};
@@ -221,20 +230,40 @@ void FileWatch::fail(const std::string& path, const std::string& why, const Even
 
 void FileWatch::keep_telling(FileEvents& heard, const EventBus& events) {
   Batch batch;
+  std::map<std::string, dev_t> gone;  // roots whose disk was pulled out, and what is there instead
   for (Deadline end = kNever;;) {
-    auto won = wait_any(heard, at(end));
+    auto won = wait_any(heard, at(end), at(gone.empty() ? kNever : after(kNextLook)));
     if (won.index() == 1) {
       end = kNever;
       events.emit("file-system-changed", batch.take());
       continue;
     }
+    const auto watched = state_.lock()->watched;
     std::vector<std::string> roots;
-    for (const auto now = state_.lock(); const auto& [key, watched] : now->watched)
-      roots.push_back(key);
-    for (const FileEvent& event : std::get<0>(won)) {
+    for (const auto& [key, it] : watched) roots.push_back(key);
+    std::vector<FileEvent> told;
+    if (won.index() == 0) told = std::get<0>(std::move(won));
+    std::erase_if(gone, [&](const auto& root) {
+      const auto& [key, instead] = root;
+      const auto known = watched.find(key);
+      if (known == watched.end()) return true;
+      const dev_t disk = disk_of(key);
+      if (disk == 0 || disk == instead) return false;
+      try {
+        heard.watch(key, known->second.recursive);
+      } catch (const std::system_error&) {
+        return false;
+      }
+      told.push_back({FileEvent::Kind::unknown, key});
+      state_.lock()->failure = {};
+      tell_status(events);
+      return true;
+    });
+    for (const FileEvent& event : told) {
       batch.add(event, roots);
       if (event.kind != FileEvent::Kind::unheard) continue;
-      state_.lock()->failure = failure_of(event.path, "the system can't watch more directories");
+      if (watched.contains(event.path)) gone[event.path] = disk_of(event.path);
+      state_.lock()->failure = failure_of(event.path, "the system can't watch it any more");
       tell_status(events);
     }
     if (end == kNever && !batch.empty()) end = after(kTogether);

@@ -1,5 +1,8 @@
 #include "workspaces/watching/watch_commands.h"
 
+#include <sys/mount.h>
+#include <unistd.h>
+
 #include "base/async/wait.h"
 #include "base/files/replace_file.h"
 #include "base/git/test_repository.h"
@@ -87,6 +90,24 @@ TEST_F(WatchCommandsTest, LeaveOutWhatToolsDoForThemselves) {
     EXPECT_TRUE(change.ends_with(" swp") || change.ends_with(" b") || change.ends_with("from swp"))
         << change;
   }
+}
+
+TEST_F(WatchCommandsTest, HearAgainOfADiskThatIsBack) {
+  if (::geteuid() != 0) GTEST_SKIP() << "only root can take disks away";
+  const std::string disk = repository_ / "disk";
+  const auto plug_in = [&] { ASSERT_EQ(::mount("none", disk.c_str(), "tmpfs", 0, "size=1m"), 0); };
+  const std::shared_ptr<void> out(nullptr, [&](void*) { ::umount2(disk.c_str(), MNT_DETACH); });
+  std::filesystem::create_directory(disk);
+  plug_in();
+  ask_for("start_file_watch", disk);
+  ASSERT_EQ(::umount2(disk.c_str(), 0), 0);
+  told_until("other disk");
+  EXPECT_THAT(ask("get_file_watch_status"), testing::HasSubstr(R"("healthy":false)"));
+  plug_in();
+  told_until("other disk");
+  EXPECT_THAT(ask("get_file_watch_status"), testing::HasSubstr(R"("healthy":true)"));
+  repository_.write("disk/a", "");
+  told_until("create disk/a");
 }
 
 TEST_F(WatchCommandsTest, SayWhatIsWatched) {

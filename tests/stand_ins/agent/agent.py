@@ -17,6 +17,7 @@ Each line of a prompt is a step:
   write FILE TEXT     an edit, told with its diff      write! FILE TEXT  the same without telling
   edit [FILE, OLD, NEW]     the same for a part of the file, or for all of it without OLD
   edit! [FILE, OLD, NEW]    told only when it's done
+  change [FILE, TEXT]       overwrites it without a diff, or removes it, but asks first
   ask TEXT            a permission, and says which
   form SCHEMA         says what the user fills in      late TEXT       asks once it is cancelled
   sleep SECONDS       until it is cancelled           stubborn N      sleeps, whatever is asked
@@ -196,6 +197,19 @@ class Session:
             diff = [{"type": "diff", "path": str(path), "oldText": before, "newText": text}]
             self.update("tool_call_update", toolCallId=call, status="completed",
                         content=diff if word == "write" else [])
+        elif word == "change":
+            name, text = json.loads(rest)
+            path = pathlib.Path(self.cwd) / name
+            self.update("tool_call", toolCallId=call, title=f"Change {name}", kind="edit",
+                        status="pending", locations=[{"path": str(path)}],
+                        rawInput={"file_path": str(path)})
+            is_allowed = self.ask(call, f"Change {name}") == "yes"
+            if is_allowed and text is None:
+                path.unlink()
+            elif is_allowed:
+                path.write_text(text)
+            self.update("tool_call_update", toolCallId=call,
+                        status="completed" if is_allowed else "failed")
         elif word in ("edit", "edit!"):
             name, old, new = json.loads(rest)
             path = pathlib.Path(self.cwd) / name

@@ -1,0 +1,59 @@
+#include "base/files/copy_file.h"
+
+#include <fcntl.h>
+#include <linux/fs.h>
+#include <sys/ioctl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <system_error>
+#include <vector>
+
+#include "base/async/descriptor.h"
+
+namespace brask {
+
+namespace fs = std::filesystem;
+
+namespace {
+
+std::system_error failure(const fs::path& from) {
+  return {errno, std::generic_category(), "Can't copy " + from.string()};
+}
+
+void copy_bytes(const Descriptor& source, const Descriptor& target, const fs::path& from) {
+  std::vector<char> buffer(std::size_t{1} << 20);
+  for (;;) {
+    const ssize_t size = ::read(source.get(), buffer.data(), buffer.size());
+    if (size == 0) return;
+    if (size < 0) throw failure(from);
+    write_all(target.get(), {buffer.data(), static_cast<std::size_t>(size)});
+  }
+}
+
+}  // namespace
+
+void copy_file_to(const fs::path& from, const fs::path& copy) {
+  const Descriptor source(::open(from.c_str(), O_RDONLY | O_NONBLOCK | O_NOFOLLOW | O_CLOEXEC));
+  struct stat status;
+  if (!source || ::fstat(source.get(), &status) != 0) throw failure(from);
+  if (!S_ISREG(status.st_mode)) {
+    throw std::system_error(std::make_error_code(std::errc::invalid_argument), from.string());
+  }
+  const Descriptor target(::open(copy.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600));
+  if (!target) throw failure(from);
+  try {
+    if (::ioctl(target.get(), FICLONE, source.get()) != 0) copy_bytes(source, target, from);
+    if (::fsync(target.get()) != 0) throw failure(from);
+  } catch (...) {
+    ::unlink(copy.c_str());
+    throw;
+  }
+}
+
+void keep_file_at(const fs::path& from, const fs::path& kept) {
+  if (::link(from.c_str(), kept.c_str()) != 0) copy_file_to(from, kept);
+}
+
+}  // namespace brask

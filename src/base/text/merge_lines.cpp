@@ -1,0 +1,87 @@
+#include "base/text/merge_lines.h"
+
+#include <algorithm>
+#include <cstddef>
+#include <utility>
+#include <vector>
+
+#include "base/text/line_diff.h"
+
+namespace brask {
+
+namespace {
+
+// Lines of the base, from 0, that somebody has replaced.
+struct Change {
+  std::size_t begin = 0, end = 0;
+  std::string text;
+
+  bool operator==(const Change&) const = default;
+};
+
+// With their line ends.
+std::vector<std::string_view> whole_lines(std::string_view text) {
+  std::vector<std::string_view> lines;
+  while (!text.empty()) {
+    const std::size_t size = std::min(text.find('\n'), text.size() - 1) + 1;
+    lines.push_back(text.substr(0, size));
+    text.remove_prefix(size);
+  }
+  return lines;
+}
+
+// Nothing when line ends have changed, of which a LineDiff says nothing.
+std::optional<std::vector<Change>> changes_between(std::string_view before,
+                                                   std::string_view after) {
+  const auto from = whole_lines(before), to = whole_lines(after);
+  const LineDiff diff = line_diff(before, after, {.context = before.size() + after.size()});
+  std::vector<Change> changes;
+  std::size_t x = 0, y = 0;
+  bool goes_on = false;  // the last change
+  const auto stays = [&] {
+    goes_on = false;
+    return x < from.size() && y < to.size() && from[x++] == to[y++];
+  };
+  for (const DiffHunk& hunk : diff.hunks) {
+    for (const DiffLine& line : hunk.lines) {
+      if (line.kind == DiffLine::Kind::context) {
+        if (!stays()) return std::nullopt;
+        continue;
+      }
+      if (!std::exchange(goes_on, true)) changes.push_back({x, x, {}});
+      if (line.kind == DiffLine::Kind::removed) changes.back().end = ++x;
+      if (line.kind == DiffLine::Kind::added) changes.back().text += to.at(y++);
+    }
+  }
+  while (x < from.size() || y < to.size()) {
+    if (!stays()) return std::nullopt;
+  }
+  return changes;
+}
+
+}  // namespace
+
+std::optional<std::string> merge_lines(std::string_view ours, std::string_view base,
+                                       std::string_view theirs) {
+  const auto lines = whole_lines(base);
+  const auto one = changes_between(base, ours), other = changes_between(base, theirs);
+  if (!one || !other) return std::nullopt;
+  std::string merged;
+  std::size_t at = 0;
+  for (auto a = one->begin(), b = other->begin(); a != one->end() || b != other->end();) {
+    const bool has_both = a != one->end() && b != other->end();
+    const bool is_same = has_both && *a == *b;
+    if (has_both && !is_same && a->begin <= b->end && b->begin <= a->end) return std::nullopt;
+    const bool is_ours = has_both ? a->begin <= b->begin : a != one->end();
+    const Change& next = is_ours ? *a : *b;
+    for (; at < next.begin; ++at) merged += lines[at];
+    merged += next.text;
+    at = next.end;
+    if (is_ours || is_same) ++a;
+    if (!is_ours || is_same) ++b;
+  }
+  for (; at < lines.size(); ++at) merged += lines[at];
+  return merged;
+}
+
+}  // namespace brask

@@ -1,0 +1,15 @@
+// merge_lines: what two people have made of one text, in one. `git merge-file` does the same also
+// for texts that differ in thousands of places; this one needs no git.
+#pragma once
+
+#include <optional>
+#include <string>
+#include <string_view>
+
+namespace brask {
+
+// Nothing where both have changed the same lines, or lines side by side.
+std::optional<std::string> merge_lines(std::string_view ours, std::string_view base,
+                                       std::string_view theirs);
+
+}  // namespace brask

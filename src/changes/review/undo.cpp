@@ -1,0 +1,393 @@
+#include "changes/review/undo.h"
+
+#include <sys/stat.h>
+
+#include <algorithm>
+#include <map>
+#include <set>
+#include <system_error>
+
+#include "base/async/cancel.h"
+#include "base/crypto/random.h"
+#include "base/files/copy_file.h"
+#include "base/files/is_within.h"
+#include "base/files/json_file.h"
+#include "base/files/private_directory.h"
+#include "base/files/replace_file.h"
+#include "base/git/linked_tree.h"
+#include "base/git/raw_change.h"
+#include "base/git/run_git.h"
+#include "base/git/tree_lock.h"
+#include "base/json/record_code.h"
+#include "base/log/log.h"
+#include "base/text/lines.h"
+#include "base/text/trim.h"
+#include "base/text/utf8.h"
+#include "base/time/wall_clock.h"
+#include "changes/checkpoints/on_disk.h"
+#include "changes/checkpoints/own_repository.h"
+#include "changes/checkpoints/portable_path.h"
+#include "changes/review/file_state.h"
+#include "changes/review/noted_path.h"
+#include "settings/workspace_keys.h"
+
+namespace brask {
+
+namespace fs = std::filesystem;
+
+// What stood at a place. Its content lies in the file `kept` beside the record.
+struct KeptFile {
+  NotedPath path;
+  bool existed = false;
+  std::string kept = {};
+  std::optional<NotedPath> link = {};
+  std::optional<std::uint32_t> mode = {};
+  std::string left = {};  // the digest of what took its place
+
+  static void fields(auto& f, auto& it) {
+    f("path", it.path, required);
+    f("existed", it.existed, required);
+    f("kept", it.kept, omit_if(it.kept.empty()));
+    f("link", it.link);
+    f("mode", it.mode);
+    f("left", it.left);
+  }
+};
+
+// What was staged of a file, and differed from the commit.
+struct StagedText {
+  NotedPath path;  // from the top of the working tree
+  std::string mode;
+  std::string kept;  // as above
+
+  static void fields(auto& f, auto& it) {
+    f("path", it.path, required);
+    f("mode", it.mode, required);
+    f("kept", it.kept, omit_if(it.kept.empty()));
+  }
+};
+struct StagedFiles {
+  NotedPath top;
+  std::string head;  // the commit
+  std::vector<StagedText> files;
+
+  static void fields(auto& f, auto& it) {
+    f("treePath", it.top, required);
+    f("head", it.head, required);
+    f("files", it.files);
+  }
+};
+
+struct UndoRecord {
+  NotedPath root;
+  std::optional<std::string> connection_id;
+  std::vector<KeptFile> files;
+  std::vector<StagedFiles> staged = {};
+
+  static void fields(auto& f, auto& it) {
+    f("root", it.root, required);
+    f("connectionId", it.connection_id);
+    f("files", it.files);
+    f("staged", it.staged);
+  }
+};
+
+template struct RecordCode<UndoRecord>;
+
+namespace {
+
+constexpr const char* kRecord = "undo.json";
+
+std::optional<std::string> head_of(const fs::path& top) {
+  const Output head = run_git(top, {"rev-parse", "-q", "--verify", "HEAD"});
+  if (!head.status.success()) return std::nullopt;
+  return std::string(trim(head.text));
+}
+
+// By the working trees that they are in.
+std::map<fs::path, std::set<std::string, std::less<>>> by_tree(const std::vector<KeptFile>& files) {
+  std::map<fs::path, std::set<std::string, std::less<>>> trees;
+  std::map<fs::path, fs::path> tops;  // of folders
+  for (const KeptFile& it : files) {
+    fs::path folder = it.path.parent_path();
+    while (!is_folder(folder) && folder.has_relative_path()) folder = folder.parent_path();
+    const auto [top, is_new] = tops.try_emplace(folder);
+    if (is_new) {
+      if (const auto git = git_directories(folder)) top->second = git->top;
+    }
+    if (!top->second.empty()) trees[top->second].insert(it.path.lexically_relative(top->second));
+  }
+  return trees;
+}
+
+// What is staged of these files of a working tree. Their texts go into the directory.
+StagedFiles staged_in(const fs::path& top, const std::set<std::string, std::less<>>& paths,
+                      const fs::path& directory, std::size_t number) {
+  StagedFiles staged{.top = top, .head = head_of(top).value_or(""), .files = {}};
+  if (staged.head.empty()) return staged;
+  const std::string text =
+      git_bytes(top, {"diff-index", "--cached", "--raw", "-z", "--no-abbrev", "--no-renames",
+                      "--diff-filter=u", "HEAD"});  // without conflicts
+  std::vector<std::string> ids;
+  for (const RawChange& it : raw_changes(text)) {
+    if (!paths.contains(it.path)) continue;
+    const bool has_text = it.mode.starts_with("10") || it.mode.starts_with("12");
+    if (!has_text && it.mode != it.kNone) continue;
+    staged.files.push_back({fs::path(it.path), std::string(it.mode), ""});
+    if (!has_text) continue;
+    ids.emplace_back(it.id);
+    staged.files.back().kept =
+        "staged-" + std::to_string(number) + "-" + std::to_string(ids.size() - 1);
+  }
+  const Blobs blobs(top, ids);
+  auto blob = blobs.texts().begin();
+  for (const StagedText& it : staged.files) {
+    if (!it.kept.empty()) replace_file(directory / it.kept, (blob++)->value(), {kOwnerOnly});
+  }
+  return staged;
+}
+
+// Nothing is staged again where the branch has moved on: that would undo what has come.
+void stage_again(const StagedFiles& staged, const fs::path& directory,
+                 const std::set<fs::path>& back) {
+  if (staged.head.empty() || head_of(staged.top) != staged.head) return;
+  std::string names, entries;
+  for (const StagedText& it : staged.files) {
+    if (!it.kept.empty()) names += (directory / it.kept).native() + "\n";
+  }
+  const std::string written =
+      git_bytes(staged.top, {"hash-object", "-w", "--no-filters", "--stdin-paths"},
+                {.changes = true, .input = std::move(names)});
+  const auto ids = split_lines(written);
+  auto id = ids.begin();
+  for (const StagedText& it : staged.files) {
+    const std::string text(it.kept.empty() ? std::string(staged.head.size(), '0') : *id++);
+    if (!back.contains(staged.top / it.path)) continue;
+    const std::string mode = it.kept.empty() ? "0" : it.mode;
+    entries += mode + " " + text + "\t" + it.path.native() + '\0';
+  }
+  std::vector<std::string> others;  // as they are committed
+  for (const fs::path& it : back) {
+    if (!is_within(it, staged.top)) continue;
+    const std::string path = it.lexically_relative(staged.top);
+    if (std::ranges::count(staged.files, path, &StagedText::path) == 0) others.push_back(path);
+  }
+  if (!others.empty()) {
+    git_bytes(staged.top, {"reset", "-q"}, {.changes = true, .paths = std::move(others)});
+  }
+  if (entries.empty()) return;
+  git_bytes(staged.top, {"update-index", "-z", "--index-info"},
+            {.changes = true, .input = std::move(entries)});
+}
+
+FileState state_of(const KeptFile& file, const fs::path& directory) {
+  FileState state;
+  if (!file.existed) return state;
+  if (!file.kept.empty()) {
+    state = look(directory / file.kept);
+    if (!state.exists) throw Failure("What " + file.path.string() + " held isn't there any more");
+  }
+  state.exists = true;
+  state.mode = file.mode;
+  if (file.link) state.link = file.link->native();
+  return state;
+}
+
+}  // namespace
+
+std::string new_undo_id() {
+  return "undo-" + std::to_string(unix_milliseconds()) + "-" + new_hex_id().substr(0, 12);
+}
+
+Undo::Undo(fs::path directory, UndoScope scope)
+    : directory_(std::move(directory)),
+      record_(std::make_unique<UndoRecord>(
+          UndoRecord{scope.root, std::move(scope.connection_id), {}})) {
+  make_private_directory(directory_);
+}
+Undo::~Undo() {
+  if (!is_saved_) forget();
+}
+
+std::string Undo::next_file() const { return std::to_string(record_->files.size()); }
+
+FileState Undo::keep(const fs::path& place, FileState present, std::string left) {
+  KeptFile file{.path = place, .existed = present.exists, .mode = present.mode};
+  file.left = std::move(left);
+  if (present.link) {
+    file.link = fs::path(*present.link);
+  } else if (present.exists) {
+    file.kept = next_file();
+    if (present.content) {
+      replace_file(directory_ / file.kept, *present.content, {kOwnerOnly});
+    } else {
+      copy_file_to(present.stored_at.empty() ? place : present.stored_at, directory_ / file.kept);
+      present.stored_at = directory_ / file.kept;
+    }
+  }
+  record_->files.push_back(std::move(file));
+  return present;
+}
+
+void Undo::keep_moved(const fs::path& place, const fs::path& now, std::string left) {
+  struct stat status;
+  if (::lstat(now.c_str(), &status) != 0) return void(keep(place, {}, std::move(left)));
+  if (S_ISDIR(status.st_mode)) {
+    for (const auto& entry : fs::directory_iterator(now)) {
+      keep_moved(place / entry.path().filename(), entry.path(), "");
+    }
+    // Nothing was there but the folder.
+    return void(keep(place, {}, std::move(left)));
+  }
+  KeptFile file{.path = place, .existed = true, .mode = status.st_mode & 07777};
+  file.left = std::move(left);
+  if (S_ISLNK(status.st_mode)) {
+    file.link = fs::read_symlink(now);
+    file.mode.reset();
+  } else {
+    file.kept = next_file();
+    keep_file_at(now, directory_ / file.kept);
+  }
+  record_->files.push_back(std::move(file));
+}
+
+void Undo::save() {
+  if (!record_->connection_id) {
+    try {
+      for (const auto& [top, paths] : by_tree(record_->files)) {
+        record_->staged.push_back(staged_in(top, paths, directory_, record_->staged.size()));
+      }
+    } catch (const std::exception& failure) {
+      log_warning("changes", "What is staged isn't kept: " + std::string(failure.what()));
+    }
+  }
+  write_json_file(directory_ / kRecord, *record_, {kOwnerOnly});
+  is_saved_ = true;
+}
+
+void Undo::forget() {
+  std::error_code ignored;
+  fs::remove_all(directory_, ignored);
+}
+
+fs::path Undos::directory_of(const std::string& session_id, const std::string& id) const {
+  return directory_ / readable_key(session_id) / id;
+}
+
+std::unique_ptr<Undo> Undos::begin(UndoScope scope) const {
+  const fs::path directory = directory_of(scope.session_id, scope.id);
+  return std::make_unique<Undo>(directory, std::move(scope));
+}
+
+bool Undos::has(const std::string& session_id, const std::string& id) const {
+  std::error_code error;
+  return is_portable_name(id) && fs::exists(directory_of(session_id, id) / kRecord, error);
+}
+
+Undos::BroughtBack Undos::bring_back(const std::string& session_id, const std::string& id) const {
+  const fs::path directory = directory_of(session_id, id);
+  auto record = read_json_file<UndoRecord>(directory / kRecord).value();
+  std::unique_ptr<const RemoteHost> machine;
+  if (record.connection_id) {
+    if (!others_) throw Failure("These files are on another machine that isn't known");
+    machine = others_->find(*record.connection_id);
+  }
+  // What was put there makes room first, the inner files before the outer.
+  std::ranges::sort(record.files, {}, &KeptFile::path);
+  const auto comes =
+      std::ranges::stable_partition(record.files, [](const KeptFile& it) { return !it.existed; });
+  std::reverse(record.files.begin(), comes.begin());
+
+  std::vector<fs::path> folders;
+  for (const KeptFile& it : record.files) folders.push_back(it.path.parent_path());
+  const auto trees = lock_to_save(machine ? std::vector<fs::path>() : folders);
+  const CancelShield shield;  // half of it helps nobody
+  UndoScope scope{session_id, record.root, record.connection_id};
+  BroughtBack done{.undo_id = scope.id};
+  const auto undo = begin(std::move(scope));
+  const auto name = [&](const fs::path& path) {
+    return to_utf8(
+        (is_within(path, record.root) ? path.lexically_relative(record.root) : path).native());
+  };
+  std::vector<std::pair<const KeptFile*, std::string>> changes;  // and what is there
+  // What a link leads to isn't there any more once the link has made room.
+  std::set<fs::path> own;
+  for (const KeptFile& it : record.files) own.insert(it.path);
+  const auto is_behind_own = [&](fs::path path) {
+    while (!machine && path.has_relative_path()) {
+      path = path.parent_path();
+      if (own.contains(path) && is_there(path) && !is_folder(path)) return true;
+    }
+    return false;
+  };
+  for (const KeptFile& it : record.files) {
+    try {
+      const FileState present = is_behind_own(it.path) ? FileState() : look(machine.get(), it.path);
+      const FileState wanted = state_of(it, directory);
+      if (is_same(present, wanted)) continue;
+      const std::string digest = digest_of(present);
+      if (digest != it.left) {
+        done.left.push_back(name(it.path));
+        continue;
+      }
+      undo->keep(it.path, present, digest_of(wanted));
+      changes.emplace_back(&it, digest);
+    } catch (const std::exception& failure) {
+      log_warning("changes", it.path.string() + " stays: " + failure.what());
+      done.left.push_back(name(it.path));
+    }
+  }
+  undo->save();
+  std::set<fs::path> back;
+  for (const auto& [file, known] : changes) {
+    try {
+      const FileState present = look(machine.get(), file->path);
+      const FileState wanted = state_of(*file, directory);
+      if (digest_of(present) == known &&
+          put(machine.get(), record.root, file->path, wanted, present)) {
+        (wanted.exists ? done.restored : done.removed).push_back(name(file->path));
+        back.insert(file->path);
+        continue;
+      }
+    } catch (const std::exception& failure) {
+      log_warning("changes", file->path.string() + " stays: " + failure.what());
+    }
+    done.left.push_back(name(file->path));
+  }
+  for (const StagedFiles& it : record.staged) {
+    try {
+      stage_again(it, directory, back);
+    } catch (const std::exception& failure) {
+      log_warning("changes", "What was staged isn't so again: " + std::string(failure.what()));
+    }
+  }
+  return done;
+}
+
+std::vector<fs::path> Undos::places(const std::string& session_id, const std::string& id) const {
+  const auto record = read_json_file<UndoRecord>(directory_of(session_id, id) / kRecord);
+  std::vector<fs::path> places;
+  if (!record || record->connection_id) return places;
+  for (const KeptFile& it : record->files) places.push_back(it.path);
+  return places;
+}
+
+void Undos::follow(const ProjectMove& move) const {
+  std::error_code error;
+  for (fs::recursive_directory_iterator it(directory_, error), end; !error && it != end;
+       it.increment(error)) {
+    if (it->path().filename() == kRecord) move.follow_in(it->path());
+  }
+}
+
+void Undos::forget(const std::string& session_id) const {
+  std::error_code ignored;
+  fs::remove_all(directory_ / readable_key(session_id), ignored);
+}
+
+void Undos::forget(const std::string& session_id, const std::string& id) const {
+  std::error_code ignored;
+  if (is_portable_name(id)) fs::remove_all(directory_of(session_id, id), ignored);
+}
+
+}  // namespace brask

@@ -1,0 +1,92 @@
+// Undo: what somebody takes back can come back itself, with one call. Whoever puts files back or
+// removes them has this keep first what is there.
+//
+//   Undo undo = undos.begin({.session_id = id, .root = workspace});
+//   undo.keep(place, look(place), left);   // what will stand there then
+//   undo.save();                           // from here on it can be undone
+//   put(…);
+#pragma once
+
+#include <cstddef>
+#include <filesystem>
+#include <memory>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "agent/tool.h"
+#include "settings/project_move.h"
+#include "workspaces/files/remote_host.h"
+
+namespace brask {
+
+std::string new_undo_id();
+
+struct UndoScope {
+  std::string session_id;
+  std::filesystem::path root;                     // folders in here go with their last file
+  std::optional<std::string> connection_id = {};  // to the machine of the files, if not this one
+  std::string id = new_undo_id();                 // by which it is called back
+};
+
+struct UndoRecord;
+
+// Nothing is left of one that was never saved. All throw Failure or std::system_error when
+// something can't be kept; then it must not go.
+class Undo {
+ public:
+  Undo(std::filesystem::path directory, UndoScope scope);
+  Undo(const Undo&) = delete;
+  Undo& operator=(const Undo&) = delete;
+  ~Undo();
+
+  // What stands at a place that is about to hold something with the digest `left`. Gives the same
+  // state, which lasts whatever becomes of the place.
+  FileState keep(const std::filesystem::path& place, FileState present, std::string left);
+  // The same of a file, a link or a whole folder that was moved to `now` and goes for good.
+  void keep_moved(const std::filesystem::path& place, const std::filesystem::path& now,
+                  std::string left);
+  // Also notes what is staged of these files.
+  void save();
+  void forget();
+
+ private:
+  std::string next_file() const;
+
+  const std::filesystem::path directory_;
+  const std::unique_ptr<UndoRecord> record_;
+  bool is_saved_ = false;
+};
+
+// Those of all sessions, for any number of tasks and processes.
+class Undos {
+ public:
+  explicit Undos(std::filesystem::path directory, const RemoteHosts* others = nullptr)
+      : directory_(std::move(directory)), others_(others) {}
+
+  std::unique_ptr<Undo> begin(UndoScope scope) const;
+  bool has(const std::string& session_id, const std::string& id) const;
+
+  // Gives all files of one what they held. Those that somebody has written since stay. What that
+  // replaces is kept as well.
+  struct BroughtBack {
+    std::vector<std::string> restored, removed, left;  // paths below the root, or absolute
+    std::string undo_id;
+  };
+  BroughtBack bring_back(const std::string& session_id, const std::string& id) const;
+  // The files of this machine that it is about.
+  std::vector<std::filesystem::path> places(const std::string& session_id,
+                                            const std::string& id) const;
+
+  void follow(const ProjectMove& move) const;
+  void forget(const std::string& session_id) const;
+  void forget(const std::string& session_id, const std::string& id) const;
+
+ private:
+  std::filesystem::path directory_of(const std::string& session_id, const std::string& id) const;
+
+  const std::filesystem::path directory_;
+  const RemoteHosts* const others_;
+};
+
+}  // namespace brask

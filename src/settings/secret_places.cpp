@@ -121,9 +121,13 @@ std::vector<std::filesystem::path> git_settings_with_logins(
   std::vector<std::filesystem::path> all;
   const auto repository = git_directories(directory.lexically_normal());
   if (!repository) return all;
-  // Submodules lie in there by their names, which can have slashes, and have others.
+  // Submodules lie in there by their names, which can have slashes, and have others. Where somebody
+  // has put more than anybody wants to wait for, all of them are kept.
+  constexpr int kMostPlaces = 2'000;
+  int seen = 0;
   std::vector<std::filesystem::path> places = {repository->shared};
   while (!places.empty()) {
+    if (++seen > kMostPlaces) return {repository->shared};
     std::filesystem::path place = std::move(places.back());
     places.pop_back();
     std::error_code error;

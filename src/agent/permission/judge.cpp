@@ -1,6 +1,8 @@
 #include "agent/permission/judge.h"
 
 #include <algorithm>
+#include <chrono>
+#include <set>
 
 #include "agent/permission/dangerous_command.h"
 #include "agent/permission/git_call.h"
@@ -10,8 +12,10 @@
 #include "agent/workspace/written_path.h"
 #include "base/files/is_within.h"
 #include "base/git/linked_tree.h"
+#include "base/git/run_git.h"
 #include "base/process/cage.h"
 #include "base/text/shell_quote.h"
+#include "base/text/without_slashes.h"
 
 namespace brask {
 
@@ -33,6 +37,32 @@ bool shows_users_keys(std::string_view tool, const Intents& intents, RealPaths& 
            const auto* read = intent.as<ReadPathIntent>();
            return read && holds_users_keys(read->path, paths);
          });
+}
+
+// What neither a commit nor a checkpoint has of a working tree: ignored files, repositories inside
+// it, large new files, and whatever has changed when the project is only a part of the tree.
+std::set<path> unkept_in(const path& top, bool is_whole, std::uintmax_t largest_new_file) {
+  std::set<path> found;
+  try {
+    const std::string status =
+        git_bytes(top,
+                  {"status", "--porcelain", "-z", "--no-renames", "--untracked-files=all",
+                   "--ignored=matching"},
+                  {.foreign_filters = false, .shell_path = false, .time = std::chrono::seconds(5)});
+    for (const std::string_view record : split_records(status)) {
+      const bool is_new = record.starts_with("??");
+      const path file = top / without_slashes_at_end(record.substr(3));
+      std::error_code error;
+      const bool is_kept = is_whole && !record.starts_with("!!") &&
+                           !(is_new && record.ends_with('/')) &&
+                           !(is_new && std::filesystem::is_regular_file(file, error) &&
+                             std::filesystem::file_size(file, error) > largest_new_file);
+      if (!is_kept) found.insert(file);
+    }
+  } catch (const std::exception&) {
+    // The user is asked all the same.
+  }
+  return found;
 }
 
 // What comes of a line.
@@ -244,14 +274,24 @@ Verdict judge(const Standing& standing, std::string_view tool, const Intents& gi
   return {is_ruled ? allow : ask};
 }
 
-std::optional<path> lost_by(const ExecShellIntent& command, const WorkingDirectory& root) {
+std::optional<path> lost_by(const ExecShellIntent& command, const WorkingDirectory& root,
+                            std::uintmax_t largest_new_file) {
   const auto here = root.here();
   if (!here) return std::nullopt;
   const auto git = git_directories(*here);
+  std::optional<std::set<path>> unkept;  // many commands touch no file of the working tree
+  const auto is_kept = [&](path file) {
+    if (!git || !is_within(file, git->top)) return false;
+    if (!unkept) unkept = unkept_in(git->top, *here == git->top, largest_new_file);
+    for (; file.has_relative_path(); file = file.parent_path()) {
+      if (unkept->contains(file)) return false;
+    }
+    return true;
+  };
   const KeptFiles all{.hold = [&](const path& file) {
     std::error_code error;
     return std::filesystem::exists(std::filesystem::symlink_status(file, error)) &&
-           !(git && is_within(file, git->top)) && !is_within(file, "/dev");
+           !is_within(file, "/dev") && !is_kept(file.lexically_normal());
   }};
   const Surroundings& around = surroundings_here();
   return kept_file_changed(read_line(command.command), directory_of(command.workdir, root, around),

@@ -2,6 +2,7 @@
 // unasked?
 #pragma once
 
+#include <cstdint>
 #include <filesystem>
 #include <optional>
 #include <string>
@@ -51,9 +52,11 @@ Verdict judge(const Standing& standing, std::string_view tool,
               RealPaths& paths);
 
 // A file or a folder of this machine that a command would remove or write over, and that can't come
-// back, since it's in no git. Nothing that anybody can tell.
+// back, since neither git nor a checkpoint has it. Nothing that anybody can tell. Checkpoints take
+// new files up to a size.
 std::optional<std::filesystem::path> lost_by(const ExecShellIntent& command,
-                                             const WorkingDirectory& root);
+                                             const WorkingDirectory& root,
+                                             std::uintmax_t largest_new_file);
 
 // Whether a line does no more than read where it runs, and shows nothing that is `kept`, no keys
 // and nothing that the user has hidden: so it may run unasked, as prepare_command() has it.

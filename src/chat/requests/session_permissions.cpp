@@ -8,6 +8,7 @@
 #include "base/net/url.h"
 #include "base/text/ascii.h"
 #include "base/text/utf8.h"
+#include "changes/checkpoints/capture.h"
 
 namespace brask {
 
@@ -138,7 +139,8 @@ ApprovalDecision DaemonPermissionPort::decide(const PermissionRequest& request) 
       question.description += " (in " + *directory + ")";
     }
     const auto* shell = intent.as<ExecShellIntent>();
-    if (const auto lost = shell ? lost_by(*shell, paths.root()) : std::nullopt) {
+    if (const auto lost =
+            shell ? lost_by(*shell, paths.root(), CaptureLimits().untracked_file) : std::nullopt) {
       question.description += " (what it does to " + to_utf8(lost->native()) + " can't be undone)";
     }
   }

@@ -49,12 +49,18 @@ void repeat_everywhere(Router& router, OtherDaemons& others,
 }
 
 // In the order in which it is told.
-void heed_others(Router& router, EventBus::Receiver told, const EventBus& events) {
+void heed_others(Router& router, EventBus::Receiver told, const EventBus& events,
+                 const ConfigStore& config) {
+  auto shown = events.subscribe();
   for (TaskGroup<> under_way;;) {
-    const auto next = wait_any(under_way.next(), told);
-    const auto* event =
-        next.index() == 1 ? std::get_if<Broadcast<HostEvent>::Value>(&std::get<1>(next)) : nullptr;
+    const auto next = wait_any(under_way.next(), told, shown);
+    using Value = Broadcast<HostEvent>::Value;
+    const auto* event = next.index() == 1   ? std::get_if<Value>(&std::get<1>(next))
+                        : next.index() == 2 ? std::get_if<Value>(&std::get<2>(next))
+                                            : nullptr;
     if (!event) continue;
+    // The language and what is logged hold for the whole program once the settings have been read.
+    if ((*event)->name == "config://changed") config.document();
     const Json& payload = (*event)->payload;
     if ((*event)->name == kRefusedKey) {
       const auto answer = payload["answer"].text();
@@ -269,10 +275,9 @@ void connect_other_daemons(Router& router, Lifecycle& lifecycle, Services& servi
   const auto heeding = std::make_shared<Task<>>();
   lifecycle.start.push_back(
       {"What other windows tell", [=, &router, &others, &services] {
-         *heeding = spawn(
-             [&router, &events = services.events, told = others.heard().subscribe()]() mutable {
-               heed_others(router, std::move(told), events);
-             });
+         *heeding = spawn([&router, &services, told = others.heard().subscribe()]() mutable {
+           heed_others(router, std::move(told), services.events, services.config);
+         });
          share_refused_keys([&others](const auto& model, const auto& answer) {
            others.tell({kRefusedKey, {{"modelId", model}, {"answer", answer}}});
          });

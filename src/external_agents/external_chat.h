@@ -16,20 +16,6 @@
 
 namespace brask {
 
-// A turn that is stored, and may begin.
-struct ExternalSessions::Admitted {
-  DialogTurnData turn;
-  bool has_place = true;  // else it gets one when it's known what the agent has to add before it
-  bool is_first = false;
-  std::string previous = {};                // the id of the turn before
-  std::optional<std::string> unheard = {};  // what the user has said before, and nobody has sent
-};
-
-struct ExternalSessions::Ended {
-  DialogTurnData turn;
-  bool has_place = true;
-};
-
 struct ExternalSessions::Chat {
   explicit Chat(std::shared_ptr<AgentSession> agent) : agent(std::move(agent)) {}
 
@@ -38,7 +24,7 @@ struct ExternalSessions::Chat {
   Watched<std::shared_ptr<RunningTurn>> turn;  // null when there is none
   // For whoever holds the session's gate.
   std::optional<FileLock> alone;  // keeps other processes from the session while a turn runs
-  std::optional<Ended> unsaved;   // the last turn, when it couldn't be stored
+  std::optional<DialogTurnData> unsaved;  // the last turn, when it couldn't be stored
   Task<> task;
 };
 

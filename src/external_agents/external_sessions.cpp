@@ -1,16 +1,20 @@
 #include "external_agents/external_sessions.h"
 
+#include <system_error>
 #include <utility>
 
 #include "agent/turn/turn_lock.h"
 #include "base/async/ticker.h"
 #include "base/crypto/random.h"
+#include "base/json/text_of.h"
 #include "base/log/log.h"
 #include "base/text/fill_in.h"
 #include "base/text/sanitize_identifier.h"
 #include "base/text/trim.h"
+#include "external_agents/agent_turn.h"
 #include "external_agents/external_chat.h"
 #include "sessions/records/session_id.h"
+#include "sessions/store/session_turns.h"
 
 namespace brask {
 
@@ -75,7 +79,7 @@ void ExternalSessions::end() {
     chat->task = {};
     if (!chat->unsaved) continue;
     try {
-      save({}, *chat->unsaved);
+      end_turn(parts_, {}, *chat->unsaved);
     } catch (const std::exception& failure) {
       log_error(kLog, fill_in("The last turn of {} is lost: {}", id, failure.what()));
     }
@@ -287,6 +291,181 @@ void ExternalSessions::tend_agents() {
     auto won = wait_any(started_, ticker);
     const auto* started = std::get_if<0>(&won);
     stop_idle_agents(started ? started->value_or("") : "");
+  }
+}
+
+AcpSessionLaunchOverrides launch_wishes(const TurnTerms& terms) {
+  return {.model_id = terms.model,
+          .thought_level = terms.reasoning_preset,
+          .fast_mode = terms.fast_mode};
+}
+
+void ExternalParts::tell(std::string_view name, Json payload) const {
+  journals.get_or_create(text_or(payload["sessionId"]))->record(name, payload);
+  events.emit(name, std::move(payload));
+}
+
+bool ExternalSessions::start(const std::string& session_id, const std::string& client_id,
+                             const SessionScope& scope, AgentPrompt prompt) {
+  if (is_blank(session_id) || is_blank(client_id) || is_blank(prompt.turn_id)) {
+    throw AgentFailure(AgentFault::validation, "ACP session, turn and client ids are required");
+  }
+  const auto alone = gates_.lock(session_id);
+  check_client(parts_.store.find_metadata(session_id, scope), client_id);
+  const std::shared_ptr<Chat> chat = this->chat(session_id, client_id);
+  const auto running = chat->turn.get();
+  if (running && running->id != prompt.turn_id) throw AgentBusy();
+  std::optional<FileLock> alone_everywhere;
+  if (!running) {
+    alone_everywhere = try_lock(session_id);
+    if (!alone_everywhere && has_taken(session_id, prompt.turn_id)) return false;
+    if (!alone_everywhere) throw AgentBusy();
+  }
+  if (chat->unsaved) {
+    end_turn(parts_, scope, *chat->unsaved);
+    chat->unsaved.reset();
+  }
+  if (!running) parts_.store.settle(session_id, scope);
+  const AgentPlace place = place_of(session_id, scope);
+  if (!running) settle_pending(parts_, session_id, scope, prompt.turn_id);
+  parts_.restore_permissions(session_id, scope);
+  auto begun = begin_turn(parts_, *chat->agent, scope, prompt, running != nullptr);
+  if (!begun) return false;
+
+  // From here on the turn runs, whoever is cancelled meanwhile.
+  const CancelShield shield;
+  chat->agent->prefer(launch_wishes(prompt.terms));
+  chat->agent->expect_turn(prompt.turn_id, begun->previous);
+  if (const auto mode = prompt.terms.permission) {
+    parts_.permissions.give_turn_mode(session_id, prompt.turn_id, *mode);
+  }
+  if (prompt.terms.is_alone) parts_.permissions.leave_alone(session_id, prompt.turn_id);
+  chat->alone = std::move(alone_everywhere);
+  chat->turn.set(std::make_shared<RunningTurn>(prompt.turn_id, prompt.result != nullptr));
+  // Whoever stops it from now on sees it run.
+  if (stopped_early_.lock()->erase({session_id, prompt.turn_id}) != 0) {
+    stop(*chat, *chat->turn.get());
+  }
+  Json metadata = begun->turn.user_message.metadata.value_or(JsonObject());
+  if (metadata.object()) metadata.set("acpRuntimeOwnsHistory", true);
+  parts_.tell("agentic://dialog-turn-started",
+              {{"sessionId", session_id},
+               {"turnId", prompt.turn_id},
+               {"turnIndex", begun->has_place ? Json(begun->turn.turn_index) : Json()},
+               {"userInput", prompt.text},
+               {"originalUserInput", prompt.shown},
+               {"userMessageMetadata", std::move(metadata)}});
+  parts_.tell("agentic://session-state-changed",
+              {{"sessionId", session_id}, {"newState", "Processing"}});
+  try {
+    chat->task = spawn([this, chat, place, prompt = std::move(prompt),
+                        begun = *std::move(begun)]() mutable {
+      AgentTurn(parts_, gates_, *chat->agent, place, chat->turn.get(), std::move(prompt),
+                std::move(begun))
+          .run([&](DialogTurnData ended) { return keep(*chat, place.scope, std::move(ended)); });
+    });
+  } catch (const std::system_error&) {  // there is no thread left
+    parts_.permissions.end_turn(session_id, chat->turn.get()->id);
+    chat->alone.reset();
+    chat->turn.set(nullptr);
+    throw;
+  }
+  return true;
+}
+
+std::optional<std::string> ExternalSessions::keep(Chat& chat, const SessionScope& scope,
+                                                  DialogTurnData ended) {
+  const std::string& id = chat.agent->id;
+  std::optional<std::string> fault;
+  const auto alone = gates_.lock(id);
+  const std::string turn = ended.turn_id;
+  try {
+    end_turn(parts_, scope, ended);
+  } catch (const std::exception& failure) {
+    log_error(kLog, fill_in("Failed to save ACP turn history: session_id={} error={}", id,
+                            failure.what()));
+    fault = failure.what();
+    chat.unsaved = std::move(ended);
+  }
+  chat.alone.reset();
+  chat.turn.set(nullptr);
+  parts_.permissions.end_turn(id, turn);
+  return fault;
+}
+
+std::optional<std::string> ExternalSessions::active_turn(const std::string& session_id) const {
+  const auto chat = find(session_id);
+  const auto running = chat ? chat->turn.get() : nullptr;
+  return running ? std::optional(running->id) : std::nullopt;
+}
+
+bool ExternalSessions::has_taken(const std::string& session_id, const std::string& turn_id) {
+  return active_turn(session_id) == turn_id ||
+         parts_.turns.place_of(session_id, {}, turn_id).stored ||
+         is_pending(parts_, {}, session_id, turn_id);
+}
+
+DialogCancelStatus ExternalSessions::cancel(const std::string& session_id,
+                                            const std::optional<std::string>& turn_id) {
+  constexpr auto kLatest = std::chrono::seconds(10);  // after its stop a turn may come
+  if (turn_id && active_turn(session_id) != turn_id) {
+    const auto now = Clock::now();
+    const auto early = stopped_early_.lock();
+    std::erase_if(*early, [&](const auto& stop) { return stop.second < now; });
+    early->insert_or_assign({session_id, *turn_id}, now + kLatest);
+  }
+  const auto chat = find(session_id);
+  const auto running = chat ? chat->turn.get() : nullptr;
+  if (!running) return DialogCancelStatus::already_settled;
+  if (turn_id && running->id != *turn_id) return DialogCancelStatus::stale_turn;
+  stop(*chat, *running);
+  return DialogCancelStatus::cancelled;
+}
+
+void ExternalSessions::stop(Chat& chat, RunningTurn& turn) {
+  std::shared_ptr<AgentConnection> told;  // goes when nobody holds the turn's state any more
+  turn.cancel([&] {
+    told = chat.agent->notify_cancel();
+    // An agent that waits for an answer can't stop.
+    questions_.cancel_session(chat.agent->id);
+  });
+}
+
+bool ExternalSessions::steer(const std::string& session_id, const std::string& text,
+                             const std::string& steering_id) {
+  constexpr auto kPatience = std::chrono::seconds(5);
+  const auto chat = find(session_id);
+  const auto running = chat ? chat->turn.get() : nullptr;
+  if (!running) return false;
+  auto said = chat->agent->start_steering(
+      text, [&](const RunningTurn::Ask& ask) { return running->steer(ask); });
+  if (!said) return false;
+  try {
+    auto won = wait_any(said->request, at(after(kPatience)));
+    if (won.index() == 1) {
+      throw AgentFailure(
+          AgentFault::unknown_outcome,
+          "The ACP agent did not confirm steering; check the active turn before resending.");
+    }
+    const auto outcome = std::get<0>(won)["outcome"].text();
+    if (said->is_prompt || outcome == "injected" || outcome == "startedNewTurn") {
+      if (steering_id.empty()) return true;
+      parts_.tell("agentic://user-steering-injected", {{"sessionId", session_id},
+                                                       {"turnId", running->id},
+                                                       {"roundIndex", 0},
+                                                       {"steeringId", steering_id},
+                                                       {"content", text},
+                                                       {"displayContent", text}});
+      return true;
+    }
+    if (outcome == "promptRequired") return false;
+    throw AgentFailure(AgentFault::unknown_outcome,
+                       "The ACP agent returned an unrecognized steering receipt.");
+  } catch (const JsonRpcError& error) {
+    if (error.code == JsonRpcError::kNoSuchMethod) return false;
+    throw protocol_failure(error);
+  } catch (const JsonRpcEnded& end) {
+    throw protocol_failure(end.what());
   }
 }
 

@@ -106,6 +106,9 @@ struct ExternalParts {
   std::vector<std::function<std::optional<std::string>(const SessionMetadata&, const AgentPlace&,
                                                        const AgentPrompt&)>>
       context = {};
+
+  // Tells the windows, and keeps it for those that open later.
+  void tell(std::string_view name, Json payload) const;
 };
 
 // A call of one of the daemon's tools, as the user has to judge it.
@@ -196,8 +199,6 @@ class ExternalSessions {
 
  private:
   struct Chat;
-  struct Admitted;
-  struct Ended;
 
   SessionMetadata create(NewAgentSession wanted, const EventBus& events);
   std::shared_ptr<Chat> find(const std::string& session_id) const;
@@ -209,21 +210,8 @@ class ExternalSessions {
   // Nothing while another process runs a turn there.
   std::optional<FileLock> try_lock(const std::string& session_id) const;
   void stop(Chat& chat, RunningTurn& turn);
-  void tell(std::string_view name, Json payload) const;
-  std::optional<Admitted> admit(Chat& chat, const AgentPlace& place, const AgentPrompt& prompt);
-  void run(const std::shared_ptr<Chat>& chat, const AgentPlace& place, AgentPrompt prompt,
-           Admitted admitted);
-  void mend_history(const AgentSession& agent, const SessionScope& scope,
-                    const ReplayedUpdates& told);
-  void save_progress(const DialogTurnData& turn, const SessionScope& scope);
-  void save(const SessionScope& scope, Ended& ended);
-  void place_pending(const SessionScope& scope, DialogTurnData& turn);
-  void settle_pending(const std::string& session_id, const SessionScope& scope,
-                      const std::string& next_turn);
-  std::vector<std::string> context(const Chat& chat, const AgentPlace& place,
-                                   const AgentPrompt& prompt, bool is_first, bool& carries_seed);
-  void record_usage(const Chat& chat, const AgentPlace& place, const AgentPrompt& prompt,
-                    const acp::PromptResponse& answer, bool failed);
+  // Stores a turn that is over, and lets others begin. Gives what went wrong, if anything.
+  std::optional<std::string> keep(Chat& chat, const SessionScope& scope, DialogTurnData ended);
   // What the session's agent may do now without asking.
   AcpClientPermissionMode permission_mode(const std::string& session_id,
                                           const std::string& client_id) const;

@@ -45,8 +45,8 @@ SecretPlaces::SecretPlaces(std::function<bool(const std::filesystem::path&)> als
     if (std::filesystem::exists(path, error)) places_.push_back(real_path(path));
   }
   if (workspace.empty()) return;
-  if (const auto settings = git_settings_with_login(workspace)) {
-    places_.push_back(real_path(*settings));
+  for (const auto& settings : git_settings_with_logins(workspace)) {
+    places_.push_back(real_path(settings));
   }
   home_ = real_path(home);
   workspace_ = real_path(workspace);
@@ -69,14 +69,16 @@ bool SecretPlaces::hold_real(std::string_view path) const {
     return true;
   }
   // A damaged file is set aside under a longer name.
-  return hide(path) || std::ranges::any_of(places_, [&](const auto& place) {
+  return hide(path) || (!home_.empty() && are_git_settings_with_login(path)) ||
+         std::ranges::any_of(places_, [&](const auto& place) {
            return is_at_or_below(path, place) ||
                   (path.starts_with(place) && path.substr(place.size()).starts_with('.'));
          });
 }
 
 bool SecretPlaces::lie_below(const std::filesystem::path& path) const {
-  return lie_below_real(real_path(path));
+  return lie_below_real(real_path(path)) ||
+         (!home_.empty() && !git_settings_with_logins(path).empty());
 }
 
 bool SecretPlaces::lie_below_real(std::string_view real) const {
@@ -87,19 +89,19 @@ bool SecretPlaces::lie_below_real(std::string_view real) const {
                              [&](const auto& place) { return is_at_or_below(place, real); });
 }
 
-std::optional<std::filesystem::path> git_settings_with_login(
-    const std::filesystem::path& directory) {
+bool are_git_settings_with_login(std::string_view file) {
   constexpr std::size_t kLargest = 1 << 20, kShortestToken = 20;
-  const auto repository = git_directories(directory.lexically_normal());
-  if (!repository) return std::nullopt;
-  std::filesystem::path settings = repository->shared / "config";
+  if (!file.ends_with("/config")) return false;  // nearly all
+  std::error_code error;
+  const std::filesystem::path settings = file;
+  if (!std::filesystem::exists(settings.parent_path() / "HEAD", error)) return false;
   std::string text;
   try {
     text = read_file(settings, kLargest).value_or("");
   } catch (const std::system_error&) {
-    return settings;  // nobody knows
+    return true;  // nobody knows
   }
-  if (to_lower(text).find("authorization:") != text.npos) return settings;
+  if (to_lower(text).find("authorization:") != text.npos) return true;
   for (std::size_t at = 0; (at = text.find("://", at)) != text.npos;) {
     at += 3;
     const std::string_view server = std::string_view(text).substr(
@@ -109,9 +111,37 @@ std::optional<std::filesystem::path> git_settings_with_login(
     // The name of a user alone is no secret, but a token may stand in its place.
     const std::string_view login = server.substr(0, end);
     const std::size_t colon = login.find(':');
-    if (colon < login.size() - 1 || login.size() >= kShortestToken) return settings;
+    if (colon < login.size() - 1 || login.size() >= kShortestToken) return true;
   }
-  return std::nullopt;
+  return false;
+}
+
+std::vector<std::filesystem::path> git_settings_with_logins(
+    const std::filesystem::path& directory) {
+  std::vector<std::filesystem::path> all;
+  const auto repository = git_directories(directory.lexically_normal());
+  if (!repository) return all;
+  // Submodules lie in there by their names, which can have slashes, and have others. Where somebody
+  // has put more than anybody wants to wait for, all of them are kept.
+  constexpr int kMostPlaces = 2'000;
+  int seen = 0;
+  std::vector<std::filesystem::path> places = {repository->shared};
+  while (!places.empty()) {
+    if (++seen > kMostPlaces) return {repository->shared};
+    std::filesystem::path place = std::move(places.back());
+    places.pop_back();
+    std::error_code error;
+    if (std::filesystem::exists(place / "HEAD", error)) {
+      const std::filesystem::path settings = place / "config";
+      if (are_git_settings_with_login(settings.native())) all.push_back(settings);
+      place /= "modules";
+    }
+    for (std::filesystem::directory_iterator at(place, error), end; !error && at != end;
+         at.increment(error)) {
+      if (at->is_directory(error) && !at->is_symlink(error)) places.push_back(at->path());
+    }
+  }
+  return all;
 }
 
 bool is_named_like_secret(std::string_view name) {

@@ -4,7 +4,6 @@
 #include <array>
 #include <filesystem>
 #include <functional>
-#include <optional>
 #include <span>
 #include <string>
 #include <string_view>
@@ -41,10 +40,11 @@ class SecretPlaces {
   std::string home_, workspace_;  // empty when what is hidden counts for nothing
 };
 
-// The settings of the repository that a directory is in, when a login stands in them, as in the
-// address of a remote.
-std::optional<std::filesystem::path> git_settings_with_login(
-    const std::filesystem::path& directory);
+// Whether a file has the settings of a repository, and a login in them, as in the address of a
+// remote.
+bool are_git_settings_with_login(std::string_view file);
+// Those of the repository that a directory is in, and of its submodules.
+std::vector<std::filesystem::path> git_settings_with_logins(const std::filesystem::path& directory);
 
 // Whether a file or directory is called as those are that hold keys and passwords, wherever it
 // lies: such things of a project go neither to others nor to a model that nobody has shown them to.

@@ -285,6 +285,28 @@ TEST_F(ChiefTest, GoesOnWithAnAssistantWhereADeadDaemonLeftHim) {
             "completed");
 }
 
+TEST_F(ChiefTest, GivesUpWhatADeadDaemonLeftWhenItsItemIsCancelled) {
+  daemon->result("create_assistant_workspace", {{"name", "Anna"}});
+  const Json item = daemon->result("brask_item_create", {{"title", "Tea"}})["id"];
+  model.reply(stall(), "Make tea");
+  chief("dispatch_mission", {{"callerTier", "chief"},
+                             {"leadAssistantId", "Anna"},
+                             {"title", "Make tea"},
+                             {"itemId", item}});
+  model.request();
+  start();
+  const auto status = [&] {
+    return (*daemon->result("brask_worker_list").array()).at(0)["status"];
+  };
+  while (status() != "interrupted") sleep_for(std::chrono::milliseconds(20));
+  for (Json now; now["status"] != "cancelled";) {  // it may just hear of the interruption
+    now = daemon->result("brask_item_get", {{"itemId", item}});
+    daemon->result("brask_item_cancel", {{"itemId", item}, {"expectedVersion", now["version"]}});
+  }
+  EXPECT_EQ(status(), "stopped");
+  EXPECT_EQ(*chief("overview")["activeAlerts"].array(), JsonArray());
+}
+
 TEST_F(ChiefTest, HearsWhatAMissionHasComeToAndNotThatItsJobRuns) {
   daemon->result("create_assistant_workspace", {{"name", "Anna"}});
   const std::string go = files / "go";

@@ -27,6 +27,19 @@ TEST_F(WindowsTest, ShowTheSameLists) {
               testing::HasSubstr(std::string(item.text().value_or("none"))));
 }
 
+TEST_F(WindowsTest, SpeakTheSameLanguage) {
+  second.result("set_config", {{"path", "app.language"}, {"value", "en-US"}});
+  const auto speaks_english = [&] {
+    const Json modes = first->result("brask_kernel_list_presets");
+    return write_json(modes).find("The usual choice for daily work") != std::string::npos;
+  };
+  for (const Deadline latest = after(std::chrono::seconds(20));
+       !speaks_english() && Clock::now() < latest;) {
+    sleep_for(std::chrono::milliseconds(20));
+  }
+  EXPECT_TRUE(speaks_english());
+}
+
 // Else an agent in one would go on with what the user has stopped in the other.
 TEST_F(WindowsTest, StartAndStopMcpServersTogether) {
   const Json server = {{"serverId", "s"}};

@@ -153,6 +153,7 @@ TEST_F(WorkersTest, GoOnWhereADeadDaemonLeftThem) {
   model.reply(tool_calls({{"1", "Write", {{"path", "wall"}, {"content", "blue"}}}}));
   model.reply(text({"It's blue."}));
   daemon->result("brask_worker_send", {{"workerId", worker["id"]}, {"content", "Go on"}});
+  EXPECT_EQ(daemon->event("agentic://dialog-turn-started")["originalUserInput"], "Go on");
   EXPECT_THAT(std::string(*when("completed")["lastReport"].text()),
               testing::StartsWith("It's blue.\n[What was done isn't committed"));
   EXPECT_EQ(read_file(std::string(*worker["worktreePath"].text()) + "/wall"), "blue");

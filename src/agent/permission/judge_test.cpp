@@ -101,6 +101,22 @@ TEST_F(JudgeTest, KeepsLoginsOfRemotes) {
   EXPECT_EQ(shown(), "yyyyyyyyy");
   project.git({"remote", "set-url", "origin", "https://me:password@example.com/x"});
   EXPECT_EQ(shown(), "??y??y??y");
+  // The same holds for submodules and other repositories.
+  const TestRepository other;
+  other.commit();
+  project.add_submodule(other, "deep/part");
+  const std::string there = other.path();
+  for (const char* server : {"https://example.com/x", "https://me:password@example.com/x"}) {
+    project.git({"-C", "deep/part", "remote", "set-url", "origin", server});
+    other.git({"config", "remote.origin.url", server});
+    project.git({"remote", "set-url", "origin", "https://example.com/x"});
+    for (const std::string& line : std::vector<std::string>{
+             "git -C deep/part remote -v", "cd deep/part && git config remote.origin.url",
+             "cat .git/modules/deep/part/config", "grep -r url .git", "git -C " + there + " remote",
+             "cat " + there + "/.git/config", "grep -r url " + there}) {
+      EXPECT_EQ(run(line), server == std::string("https://example.com/x") ? "yyy" : "??y") << line;
+    }
+  }
 }
 
 // Nobody was asked: that alone says whether a line may only look.

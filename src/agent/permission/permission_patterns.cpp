@@ -375,8 +375,8 @@ const std::vector<path>& RealPaths::key_places(const std::string& path) {
   look_up(needed);
   for (const std::string& name : names) key_places_.push_back(known_.at(name));
   if (const auto here = root_.here()) {
-    const auto settings = git_settings_with_login(*here);
-    if (settings) key_places_.push_back(of(*settings));
+    for (const auto& settings : git_settings_with_logins(*here))
+      key_places_.push_back(of(settings));
   }
   return key_places_;
 }
@@ -386,7 +386,8 @@ bool holds_users_keys(const std::string& file, RealPaths& paths) {
   const auto& places = paths.key_places(whole_path(taken, paths.root()));
   const SeenPath real = without_links(taken, paths), written = as_written(taken, paths.root());
   const std::string home = paths.of("~");
-  return std::ranges::any_of(
+  return (paths.root().here() && are_git_settings_with_login(real.file.native())) ||
+         std::ranges::any_of(
              places, [&](const path& place) { return path_below(place, real.file).has_value(); }) ||
          std::ranges::any_of(std::array{real, written}, [&](const SeenPath& seen) {
            return is_hidden_at_home(seen.file.native(), home, seen.root.native());

@@ -182,14 +182,13 @@ class EditTool final : public KernelTool {
     } catch (const EditConflict& conflict) {
       return report(conflict, path, original);
     }
+    const UnifiedDiff diff = unified_diff(original, plan.text, path, 2);
     context.changed_file({path,
                           {.exists = true,
                            .mode = found.mode,
-                           .content = original,
+                           .content = std::move(original),
                            .changed_at_ms = found.changed_at_ms},
-                          {true, found.mode, plan.text}});
-
-    const UnifiedDiff diff = unified_diff(original, plan.text, path, 2);
+                          {true, found.mode, std::move(plan.text)}});
     return {.text = "Updated " + path + " (" + std::to_string(plan.spans.size()) +
                     " replacement(s), +" + std::to_string(diff.lines_added) + "/-" +
                     std::to_string(diff.lines_removed) + " lines).\n" +

@@ -14,6 +14,7 @@
 #include "base/files/temporary_directory.h"
 #include "base/git/test_repository.h"
 #include "base/process/cage.h"
+#include "base/process/process_group.h"
 
 namespace brask {
 namespace {
@@ -251,6 +252,19 @@ TEST_F(OnlyLookingTest, LooksAsOutside) {
   EXPECT_THAT(run("git config -l; git config url.https://me:KEY@example.com/.insteadof").output,
               Not(HasSubstr("KEY")));
   EXPECT_EQ(files(), before);
+}
+
+// It would hold memory and its scratch directory for ever, and nobody would know.
+TEST_F(OnlyLookingTest, LetsNothingGoOnBehindACommand) {
+  if (!Cage::exists()) GTEST_SKIP() << "This system has no cages";
+  for (const char* begin : {"", "setsid ", "set -m; "}) {
+    const std::string id = run(std::string(begin) + "sleep 1000 > /dev/null 2>&1 & echo $!").output;
+    const Deadline soon = after(std::chrono::seconds(60));
+    while (is_alive(std::stoi(id)) && Clock::now() < soon) {
+      sleep_for(std::chrono::milliseconds(10));
+    }
+    EXPECT_FALSE(is_alive(std::stoi(id))) << begin;
+  }
 }
 
 TEST_F(OnlyLookingTest, KnowsWhatTheSystemSaysWhenItRefuses) {

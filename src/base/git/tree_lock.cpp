@@ -52,16 +52,16 @@ std::optional<FileLock> lock_tree(const std::filesystem::path& inside, FileLockM
 }
 
 std::vector<FileLock> lock_to_save(const std::vector<std::filesystem::path>& places) {
-  std::set<std::filesystem::path> trees;
+  std::set<std::filesystem::path> files;  // one order for all
   for (const auto& place : places) {
-    if (const auto git = repository_around(place)) trees.insert(git->top);
+    if (const auto git = repository_around(place)) files.insert(lock_of_files(*git));
   }
   std::vector<FileLock> locks;
-  for (const auto& top : trees) {
-    auto lock = lock_tree(top, FileLockMode::shared,
-                          "Nothing was changed: git still changes the files of this repository in "
-                          "another window. Try again when it has ended.");
-    if (lock) locks.push_back(*std::move(lock));
+  for (const auto& file : files) {
+    auto locked = lock(file, FileLockMode::shared,
+                       "Nothing was changed: git still changes the files of this repository in "
+                       "another window. Try again when it has ended.");
+    if (locked) locks.push_back(std::move(locked->lock));
   }
   return locks;
 }

@@ -11,11 +11,16 @@
 #include <sys/syscall.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <cstddef>
+#include <exception>
 #include <span>
 #include <system_error>
 #include <vector>
+
+#include "base/async/cancel.h"
+#include "base/process/run.h"
 
 namespace brask {
 
@@ -54,7 +59,7 @@ std::uint64_t all_rights() {
 
 // What looking around needs of the system. All else doesn't exist in the cage: connections, rights,
 // owners, times and attributes of files, other processes, the clock, keys, namespaces, and whatever
-// later systems may bring.
+// later systems may bring. Nor can anybody leave the group of the program: what ends that ends all.
 constexpr std::uint32_t kCalls[] = {
 #ifdef __x86_64__
     SYS_access, SYS_alarm, SYS_arch_prctl, SYS_creat, SYS_dup2, SYS_epoll_create, SYS_epoll_wait,
@@ -80,8 +85,8 @@ constexpr std::uint32_t kCalls[] = {
     SYS_getcpu, SYS_getegid, SYS_geteuid, SYS_getgid, SYS_getgroups, SYS_getpgid, SYS_getpid,
     SYS_getppid, SYS_getpriority, SYS_getresgid, SYS_getresuid, SYS_getrusage, SYS_getsid,
     SYS_gettid, SYS_getuid, SYS_prctl, SYS_rseq, SYS_sched_getaffinity, SYS_sched_getparam,
-    SYS_sched_getscheduler, SYS_sched_yield, SYS_set_robust_list, SYS_set_tid_address, SYS_setpgid,
-    SYS_setrlimit, SYS_setsid, SYS_sysinfo, SYS_times, SYS_uname, SYS_wait4, SYS_waitid,
+    SYS_sched_getscheduler, SYS_sched_yield, SYS_set_robust_list, SYS_set_tid_address,
+    SYS_setrlimit, SYS_sysinfo, SYS_times, SYS_uname, SYS_wait4, SYS_waitid,
     // Signals, time and waiting
     SYS_clock_getres, SYS_clock_gettime, SYS_clock_nanosleep, SYS_epoll_create1, SYS_epoll_ctl,
     SYS_epoll_pwait, SYS_epoll_pwait2, SYS_eventfd2, SYS_getitimer, SYS_getrandom, SYS_gettimeofday,
@@ -116,14 +121,20 @@ struct CheckedCall {
 
 std::vector<CheckedCall> checked_calls() {
   constexpr std::uint32_t kAll = ~0U, kNamespaces = 0x7E020000;
+  constexpr std::uint32_t kForOurParent = 0x8000;  // who would have to collect it
   // Before version 3 whoever may read a file can empty it.
   const auto open_call = [](std::uint32_t call, std::uint32_t flags) {
-    return CheckedCall{call,    flags, O_TRUNC | O_ACCMODE, {O_TRUNC | O_RDONLY}, refused(EACCES),
-                       kAllowed};
+    return CheckedCall{
+        call,
+        flags,
+        O_TRUNC | O_ACCMODE,
+        {O_TRUNC | O_RDONLY, O_TRUNC | O_ACCMODE},  // for neither reading nor writing
+        refused(EACCES),
+        kAllowed};
   };
   std::vector<CheckedCall> calls = {
       open_call(SYS_openat, 2),
-      {SYS_clone, 0, kNamespaces, {0}, kAllowed, refused(EPERM)},
+      {SYS_clone, 0, kNamespaces | kForOurParent, {0}, kAllowed, refused(EPERM)},
       {SYS_ioctl,
        1,
        kAll,
@@ -188,23 +199,21 @@ std::vector<sock_filter> make_filter() {
   return code;
 }
 
-void enter_filter() {
+const std::vector<sock_filter>& filter() {
   static const std::vector<sock_filter> code = make_filter();
-  const sock_fprog program = {static_cast<unsigned short>(code.size()),
-                              const_cast<sock_filter*>(code.data())};
-  if (::syscall(SYS_seccomp, SECCOMP_SET_MODE_FILTER, 0, &program) != 0) fail("seccomp");
+  return code;
 }
 
 // Of root's rights only those to read files: others would show the memory of all processes.
-void drop_rights() {
+bool drop_rights() {
   __user_cap_header_struct header = {_LINUX_CAPABILITY_VERSION_3, 0};
   __user_cap_data_struct rights[_LINUX_CAPABILITY_U32S_3] = {};
-  if (::syscall(SYS_capget, &header, rights) != 0) fail("capget");
+  if (::syscall(SYS_capget, &header, rights) != 0) return false;
   constexpr std::uint32_t kReading = 1U << CAP_DAC_OVERRIDE | 1U << CAP_DAC_READ_SEARCH;
   rights[0].effective = rights[0].permitted = rights[0].permitted & kReading;
   rights[0].inheritable = 0;
   rights[1] = {};
-  if (::syscall(SYS_capset, &header, rights) != 0) fail("capset");
+  return ::syscall(SYS_capset, &header, rights) == 0;
 }
 
 }  // namespace
@@ -233,6 +242,22 @@ Cage::Cage(const std::function<Shown(const path&)>& shows, bool processes) {
   }
   if (processes) allow("/proc", kRead);
   allow(scratch(), all_rights());
+  filter();  // there is no memory to be had for it when somebody enters
+}
+
+// Directories in there may be deeper than we can open files. For "rm" that makes no difference.
+Cage::~Cage() {
+  std::error_code error;
+  const std::filesystem::directory_iterator files(scratch(), error);
+  if (std::ranges::none_of(files, [&](const auto& file) { return file.is_directory(error); })) {
+    return;
+  }
+  try {
+    const CancelShield shield;
+    run({.program = "rm", .arguments = {"-rf", scratch()}});
+  } catch (const std::exception&) {
+    // What can't be removed is left to the system.
+  }
 }
 
 void Cage::allow(const path& place, std::uint64_t rights) const {
@@ -258,11 +283,14 @@ void Cage::allow_reading(const path& directory,
   }
 }
 
-void Cage::enter() const {
-  drop_rights();
-  if (::prctl(PR_SET_NO_NEW_PRIVS, 1, 0, 0, 0) != 0) fail("no_new_privs");
-  if (::syscall(kRestrict, rules_.get(), 0) != 0) fail("landlock");
-  enter_filter();
+int Cage::enter() const {
+  const std::vector<sock_filter>& code = filter();
+  const sock_fprog program = {static_cast<unsigned short>(code.size()),
+                              const_cast<sock_filter*>(code.data())};
+  const bool is_in = drop_rights() && ::prctl(PR_SET_NO_NEW_PRIVS, 1, 0, 0, 0) == 0 &&
+                     ::syscall(kRestrict, rules_.get(), 0) == 0 &&
+                     ::syscall(SYS_seccomp, SECCOMP_SET_MODE_FILTER, 0, &program) == 0;
+  return is_in ? 0 : errno;
 }
 
 }  // namespace brask

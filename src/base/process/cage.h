@@ -23,12 +23,16 @@ class Cage {
   // can be seen, with their command lines, when some program is to tell of them. Throws
   // std::system_error.
   Cage(const std::function<Shown(const std::filesystem::path&)>& shows, bool processes);
+  Cage(const Cage&) = delete;
+  Cage& operator=(const Cage&) = delete;
+  ~Cage();
 
   // Goes with the cage.
   const std::filesystem::path& scratch() const { return scratch_.path(); }
 
-  // For this thread and all that it starts from now on, for good. Throws std::system_error.
-  void enter() const;
+  // For this process and all that it starts from now on, for good. Gives the error. No more than
+  // calls to the system, for a process that is about to become a program.
+  int enter() const;
 
  private:
   void allow(const std::filesystem::path& place, std::uint64_t rights) const;

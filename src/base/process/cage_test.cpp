@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 #include <signal.h>
+#include <sys/resource.h>
 #include <sys/socket.h>
 #include <sys/stat.h>
 
@@ -84,6 +85,8 @@ TEST_F(CageTest, LetsNothingOut) {
            "cat /proc/[0-9]*/environ | tr '\\0' '\\n' | grep HIDDEN=K",
            "cat /proc/" + us + "/root" + (directory / "key").native(),
            "cat /proc/" + us + "/cwd/notes", "head -c 9 /proc/" + us + "/mem", "kill -9 " + us,
+           // The thread that has started it is one of those before it.
+           "for i in 1 2 3 4 5 6 7 8 9; do kill -9 $(($$ - i)) && exit 0; done; exit 1",
            "mount -t tmpfs x .", "unshare -Urm id", "sh -c 'sleep 0.1; echo x > new' & wait",
            // What no program of the system does by itself.
            "python3 -c 'import os; os.open(\"notes\", os.O_RDONLY | os.O_TRUNC)'",
@@ -127,6 +130,17 @@ TEST_F(CageTest, LeavesUsOutside) {
   const path scratch = run("touch $TMPDIR/x; printf %s $TMPDIR").text;
   EXPECT_TRUE(scratch.is_absolute());
   EXPECT_FALSE(std::filesystem::exists(scratch));
+  rlimit usual;
+  ::getrlimit(RLIMIT_NOFILE, &usual);
+  const rlimit few{200, usual.rlim_max};
+  ::setrlimit(RLIMIT_NOFILE, &few);
+  const path deep = run("printf %s $TMPDIR; cd $TMPDIR; python3 -c '\n"
+                        "import os\n"
+                        "for i in range(1000): os.mkdir(\"d\"); os.chdir(\"d\")'")
+                        .text;
+  ::setrlimit(RLIMIT_NOFILE, &usual);
+  EXPECT_TRUE(deep.is_absolute());
+  EXPECT_FALSE(std::filesystem::exists(deep));
   std::ofstream(open / "notes") << "NEW\n";
   EXPECT_EQ(read_file(open / "notes"), "NEW\n");
   EXPECT_EQ(brask::run({.program = "cat", .arguments = {directory / "key"}}).text, "KEY\n");

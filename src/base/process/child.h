@@ -71,8 +71,8 @@ class Child {
   // Nobody minds it any more: it goes on, also when we end.
   static void leave(Child child);
 
-  // What the program leaves running when it has ended may stay.
-  void spare_the_rest() { spare_the_rest_ = true; }
+  // What the program leaves running when it has ended may stay, unless it is in a cage.
+  void spare_the_rest() { spare_the_rest_ = !cage_; }
 
  private:
   // Both look without waiting.

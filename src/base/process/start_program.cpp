@@ -3,6 +3,7 @@
 #include <fcntl.h>
 #include <signal.h>
 #include <spawn.h>
+#include <sys/wait.h>
 #include <unistd.h>
 
 #include <cerrno>
@@ -11,7 +12,6 @@
 #include <vector>
 
 #include "base/async/descriptor.h"
-#include "base/async/own_thread.h"
 #include "base/async/wait.h"
 #include "base/process/cage.h"
 #include "base/process/find_program.h"
@@ -24,6 +24,13 @@ namespace {
 // The library's calls return their error instead of setting errno.
 void check(int error, const std::string& what) {
   if (error != 0) throw std::system_error(error, std::generic_category(), what);
+}
+
+// When we were started without standard streams, files of ours may have their numbers.
+Descriptor move_up(int file) {
+  Descriptor moved(::fcntl(file, F_DUPFD_CLOEXEC, STDERR_FILENO + 1));
+  if (!moved) check(errno, "fcntl");
+  return moved;
 }
 
 // How the child's side is to be laid out before the program runs.
@@ -54,13 +61,9 @@ class Plan {
   void use_streams(const std::array<int, 3>& streams) {
     for (const int number : {STDIN_FILENO, STDOUT_FILENO, STDERR_FILENO}) {
       const auto index = static_cast<std::size_t>(number);
-      if (streams[index] < 0) {
-        if (number != STDERR_FILENO) open(number, "/dev/null");
-        continue;
-      }
-      // When we were started without standard streams, ours may have their numbers.
-      moved_[index] = Descriptor(::fcntl(streams[index], F_DUPFD_CLOEXEC, STDERR_FILENO + 1));
-      if (!moved_[index]) check(errno, "fcntl");
+      if (streams[index] < 0 && number == STDERR_FILENO) continue;
+      const Descriptor nothing(streams[index] < 0 ? ::open("/dev/null", O_RDWR | O_CLOEXEC) : -1);
+      moved_[index] = move_up(nothing ? nothing.get() : streams[index]);
       use(moved_[index].get(), number);
     }
   }
@@ -77,6 +80,7 @@ class Plan {
     check(posix_spawn_file_actions_addclosefrom_np(&actions_, STDERR_FILENO + 1), "posix_spawn");
   }
   void change_to(const std::string& directory) {
+    directory_ = directory;
     check(posix_spawn_file_actions_addchdir_np(&actions_, directory.c_str()), "posix_spawn");
   }
 
@@ -87,7 +91,53 @@ class Plan {
                          pointers(environment).data());
   }
 
+  // The same in a cage, but without a terminal. Only the new process enters it: whoever is in there
+  // may end all others that are. And it leads its session before, which nobody leaves in there.
+  int start_in(const Cage& cage, pid_t& id, const std::string& program,
+               std::vector<std::string>& arguments, std::vector<std::string>& environment) const {
+    const auto texts = pointers(arguments), variables = pointers(environment);
+    Pipe failure = make_pipe();
+    failure.write = move_up(failure.write.get());
+    sigset_t all, before;
+    sigfillset(&all);
+    ::pthread_sigmask(SIG_SETMASK, &all, &before);  // no handler of ours runs in there
+    const pid_t child = ::vfork();
+    if (child == 0) {
+      const int error = become(cage, program.c_str(), texts.data(), variables.data());
+      [[maybe_unused]] const auto told = ::write(failure.write.get(), &error, sizeof(error));
+      ::_exit(1);
+    }
+    int error = child < 0 ? errno : 0;
+    ::pthread_sigmask(SIG_SETMASK, &before, nullptr);
+    failure.write.close();
+    if (error == 0 && ::read(failure.read.get(), &error, sizeof(error)) > 0) {
+      ::waitpid(child, nullptr, 0);
+    }
+    id = child;
+    return error;
+  }
+
  private:
+  // Gives the error. This process shares our memory until it is the program, so there are no more
+  // than calls to the system.
+  int become(const Cage& cage, const char* program, char* const* arguments,
+             char* const* environment) const {
+    ::setsid();
+    for (int signal = 1; signal < NSIG; ++signal) ::signal(signal, SIG_DFL);
+    for (const int number : {STDIN_FILENO, STDOUT_FILENO, STDERR_FILENO}) {
+      const Descriptor& stream = moved_[static_cast<std::size_t>(number)];
+      if (stream && ::dup2(stream.get(), number) < 0) return errno;
+    }
+    ::close_range(STDERR_FILENO + 1, ~0U, CLOSE_RANGE_CLOEXEC);
+    if (!directory_.empty() && ::chdir(directory_.c_str()) != 0) return errno;
+    if (const int error = cage.enter()) return error;
+    sigset_t none;
+    sigemptyset(&none);
+    ::sigprocmask(SIG_SETMASK, &none, nullptr);
+    ::execve(program, arguments, environment);
+    return errno;
+  }
+
   void use(int descriptor, int number) {
     check(posix_spawn_file_actions_adddup2(&actions_, descriptor, number), "posix_spawn");
   }
@@ -106,6 +156,7 @@ class Plan {
   posix_spawnattr_t attributes_;
   posix_spawn_file_actions_t actions_;
   std::array<Descriptor, 3> moved_;
+  std::string directory_;
 };
 
 std::vector<std::string> environment_of(const Command& command, const Environment& more) {
@@ -158,18 +209,8 @@ pid_t start_program(const Command& command, const std::array<int, 3>& streams,
 
   pid_t id = 0;
   const auto start = [&](const std::string& program) {
-    int error = 0;
-    const auto begin = [&] { error = plan.start(id, program, arguments, environment); };
-    if (!command.cage) {
-      begin();
-      return error;
-    }
-    // Whatever a thread starts is in its cage, and no thread gets out again.
-    on_own_thread([&] {
-      command.cage->enter();
-      begin();
-    });
-    return error;
+    return command.cage ? plan.start_in(*command.cage, id, program, arguments, environment)
+                        : plan.start(id, program, arguments, environment);
   };
   int error = start(program);
   // If we have just written the program, a child that is being started at this moment

@@ -6,6 +6,7 @@
 #include <cstdlib>
 #include <memory>
 
+#include "base/text/case_fold.h"
 #include "base/text/utf8.h"
 
 namespace brask {
@@ -36,6 +37,12 @@ std::string composed(std::string_view text) {
   const std::unique_ptr<utf8proc_uint8_t, decltype(&std::free)> owned(made, &std::free);
   if (size < 0) return std::string(text);
   return {reinterpret_cast<const char*>(made), static_cast<std::size_t>(size)};
+}
+
+std::string folded(std::string_view text) {
+  std::string folded;
+  fold_case(composed(text), folded);
+  return folded;
 }
 
 }  // namespace brask

@@ -10,4 +10,7 @@ namespace brask {
 // What isn't UTF-8 stays as it is.
 std::string composed(std::string_view text);
 
+// The same without upper and lower case, for searches.
+std::string folded(std::string_view text);
+
 }  // namespace brask

@@ -58,6 +58,39 @@ std::vector<Kind> align(std::span<const std::string_view> before,
   return steps;
 }
 
+// Two texts without the lines at both ends that are the same, but for so many around the changes:
+// of a file with millions of lines only the others take memory.
+struct ChangedPart {
+  std::string_view before, after;
+  std::size_t first = 0;  // how many lines stand before them
+};
+
+ChangedPart changed_part(std::string_view before, std::string_view after, std::size_t context) {
+  if (before == after) return {};
+  const std::size_t same = std::ranges::mismatch(before, after).in1 - before.begin();
+  std::size_t begin = before.substr(0, same).rfind('\n') + 1;
+  const std::string_view old_rest = before.substr(begin), new_rest = after.substr(begin);
+  const auto first_line = [](std::string_view text) {
+    return split_lines(text.substr(0, std::min(text.find('\n'), text.size() - 1) + 1));
+  };
+  // Where they differ in a line end only, more may be the same.
+  if (first_line(old_rest) == first_line(new_rest)) return {before, after};
+  const auto end =
+      std::mismatch(old_rest.rbegin(), old_rest.rend(), new_rest.rbegin(), new_rest.rend()).first;
+  std::string_view rest = old_rest.substr(old_rest.rend() - end);
+  const auto pass_line = [&] {
+    rest.remove_prefix(std::min(rest.find('\n'), rest.size() - 1) + 1);
+  };
+  if (!rest.empty()) pass_line();
+  for (std::size_t line = 0; line < context && !rest.empty(); ++line) pass_line();
+  for (std::size_t line = 0; line < context && begin > 0; ++line) {
+    begin = before.substr(0, begin - 1).rfind('\n') + 1;
+  }
+  return {before.substr(begin, before.size() - rest.size() - begin),
+          after.substr(begin, after.size() - rest.size() - begin),
+          static_cast<std::size_t>(std::ranges::count(before.substr(0, begin), '\n'))};
+}
+
 }  // namespace
 
 std::optional<std::size_t> LineDiff::anchor() const {
@@ -69,6 +102,13 @@ std::optional<std::size_t> LineDiff::anchor() const {
 }
 
 LineDiff line_diff(std::string_view before, std::string_view after, LineDiffOptions options) {
+  std::size_t first = 0;
+  if (!options.ignore_white_space) {
+    const ChangedPart part = changed_part(before, after, options.context);
+    before = part.before;
+    after = part.after;
+    first = part.first;
+  }
   const Lines old_lines = split_lines(before), new_lines = split_lines(after);
   std::deque<std::string> kept;
   // What counts of the lines when they are compared.
@@ -119,12 +159,12 @@ LineDiff line_diff(std::string_view before, std::string_view after, LineDiffOpti
     for (; at < range.end; ++at) {
       const Kind kind = steps[at];
       DiffLine line{kind, {}, {}, {}};
-      if (kind != Kind::added) line.old_number = ++x;
-      if (kind != Kind::removed) line.new_number = ++y;
+      if (kind != Kind::added) line.old_number = first + ++x;
+      if (kind != Kind::removed) line.new_number = first + ++y;
       if (at < range.begin) continue;
       line.text = line.old_number ? old_lines[x - 1] : new_lines[y - 1];
-      if (line.old_number && hunk.old_lines++ == 0) hunk.old_start = x;
-      if (line.new_number && hunk.new_lines++ == 0) hunk.new_start = y;
+      if (line.old_number && hunk.old_lines++ == 0) hunk.old_start = first + x;
+      if (line.new_number && hunk.new_lines++ == 0) hunk.new_start = first + y;
       if (kind == Kind::removed) ++diff.deletions;
       if (kind == Kind::added) ++diff.additions;
       hunk.lines.push_back(line);

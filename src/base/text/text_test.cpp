@@ -121,6 +121,7 @@ TEST(Composed, MakesTextsEqualThatLookAlike) {
     EXPECT_EQ(composed(same), text);
     EXPECT_EQ(composed(text), text);
   }
+  EXPECT_EQ(folded("U\u0308BER"), "über");
 }
 
 TEST(Legible, GuessesEncodings) {

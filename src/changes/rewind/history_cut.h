@@ -24,8 +24,8 @@ struct StoredTurn {
   DialogTurnData turn;
 };
 
-// Sets turns aside that nobody can read, and stores them anew from the engine's history. Nobody else
-// writes turns of the session meanwhile.
+// Sets turns aside that nobody can read, and stores them anew from the engine's history. Nobody
+// else writes turns of the session meanwhile.
 void mend_stored_turns(const std::filesystem::path& session_dir, const EngineSession& engine);
 
 // All turns of a session, in their order. `session_dir` is the directory of the session. Throws

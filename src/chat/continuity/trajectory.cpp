@@ -3,7 +3,8 @@
 #include <algorithm>
 
 #include "base/json/first_member.h"
-#include "base/text/ascii.h"
+#include "base/text/composed.h"
+#include "base/text/trim.h"
 #include "base/text/utf8.h"
 #include "sessions/store/session_turns.h"
 
@@ -15,7 +16,7 @@ struct Search {
   std::string_view query;
 
   bool finds(std::string_view text) const {
-    return !query.empty() && to_lower(text).find(query) != std::string::npos;
+    return !query.empty() && folded(text).find(query) != std::string::npos;
   }
 };
 
@@ -130,7 +131,7 @@ void add_trajectory_commands(Router& router, SessionTurns& turns) {
     if (only_catalog) return {{"status", "catalog"}, {"catalog", window.catalog}};
     if (window.turns.empty()) return {{"status", "not-found"}, {"catalog", window.catalog}};
 
-    const std::string query = to_lower(trim(request["query"].text().value_or("")));
+    const std::string query = folded(trim(request["query"].text().value_or("")));
     JsonArray nodes;
     std::uint64_t ordinal = window.start;
     for (const DialogTurnData& turn : window.turns) {

@@ -236,7 +236,7 @@ constexpr std::array kLines = {EverydayLine{"ls -a src"},
                                EverydayLine{"git branch"},
                                EverydayLine{"git remote -v"},
                                EverydayLine{"git show"},
-                               EverydayLine{"git blame src/a.txt"},
+                               EverydayLine{"git blame -s src/a.txt"},
                                EverydayLine{"git rev-parse HEAD"},
                                EverydayLine{"git add -A && git status --short", false},
                                EverydayLine{"mkdir -p made && touch made/b && ls made", false}};

@@ -332,6 +332,40 @@ TEST_F(CorvaleServerTest, FollowsACorrectedAddress) {
   EXPECT_THAT(heard(*opened.updates), ElementsAre("says Old", "says New"));
 }
 
+TEST_F(CorvaleServerTest, GoesBackToItsModelOnceThatIsOnAgain) {
+  const TestModel mine({TestModel::says({"Mine"}), TestModel::says({"Mine again"})}),
+      other({TestModel::says({"Other"})});
+  use(mine);
+  std::string session;
+  {
+    AgentConnection agent = connect();
+    session = *agent.new_session({.cwd = workdir}, 60s).answer.session_id;
+    say(agent, session, "One");
+  }
+  const auto switch_mine = [&](bool on) {
+    settings.update(
+        "ai.models",
+        [&](const Json* now) {
+          Json its = (*now->array())[0], others = its;
+          its.set("enabled", on);
+          others.set("id", "other");
+          others.set("enabled", true);
+          others.set("base_url", other.config().api_base);
+          return JsonArray{its, others};
+        },
+        events);
+  };
+  switch_mine(false);
+  AgentConnection agent = connect();
+  const auto updates = agent.hear(session);
+  agent.request("session/load", to_json(acp::OpenRequest{session, workdir}), 60s);
+  heard(*updates);
+  say(agent, session, "Two");
+  switch_mine(true);
+  say(agent, session, "Three");
+  EXPECT_THAT(heard(*updates), ElementsAre("says Other", "says Mine again"));
+}
+
 TEST_F(CorvaleServerTest, ObeysANewPolicyInTheMiddleOfATurn) {
   const TestModel model({runs("touch a"), runs("touch b"), TestModel::says({"Done"})});
   use(model);

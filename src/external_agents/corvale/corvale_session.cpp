@@ -141,8 +141,6 @@ EngineSettings CorvaleTalk::first_config(const std::optional<EngineSettings>& st
   config.unbounded_connection_retries = false;
 
   auto model = stored ? find_session_model(*stored, host_.models) : std::nullopt;
-  // What a model on this machine was told no other one is to hear while that is switched off.
-  if (!model && stored && is_loopback_url(stored->address())) return config;
   const auto effort = model ? config.reasoning_effort : std::nullopt;
   if (!model) {
     if (const auto usual = host_.models.default_model_id()) {
@@ -155,6 +153,7 @@ EngineSettings CorvaleTalk::first_config(const std::optional<EngineSettings>& st
                                : "No enabled Corvale model available");
   }
   choose_session_model(*model, host_.models, config);
+  if (stored) keep_wanted_model(*stored, config);
   if (effort) {
     const auto known = host_.models.reasoning_of(model->catalog_model_id);
     if (known && known->find(*effort)) config.reasoning_effort = effort;
@@ -226,11 +225,12 @@ void CorvaleTalk::apply() {
 }
 
 // The user may have corrected the model's entry since: its address, with the key for it, or the way
-// to the network.
+// to the network. Or he has switched the model on again.
 void CorvaleTalk::refresh_access() {
   const auto model = find_session_model(config_, host_.models);
   if (!model) return;
-  if (model->provider != config_.provider) return choose_model(*model);
+  const bool is_back = model->catalog_model_id != session_model_id(config_);
+  if (is_back || model->provider != config_.provider) return choose_model(*model);
   const auto effort = config_.reasoning_effort;
   const auto window = config_.context_window;
   model->apply_to(config_);

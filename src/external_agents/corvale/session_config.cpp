@@ -20,6 +20,7 @@ namespace brask {
 namespace {
 
 constexpr std::string_view kModelId = "acp_catalog_model_id";
+constexpr std::string_view kWantedModelId = "wanted_catalog_model_id";
 constexpr std::string_view kChat = "chat_id";
 constexpr std::string_view kTitle = "title";
 constexpr std::string_view kCompactionTurns = "compaction_turns";
@@ -169,6 +170,7 @@ void choose_session_model(const ResolvedModelConfig& model, const DaemonModelCat
                           EngineSettings& config) {
   model.apply_to(config);
   config.metadata[std::string(kModelId)] = model.catalog_model_id;
+  config.metadata.erase(std::string(kWantedModelId));
   if (!config.context_window) config.context_window = context_window(config);
   const auto known = models.reasoning_of(model.catalog_model_id);
   if (!known) return;
@@ -179,8 +181,18 @@ void choose_session_model(const ResolvedModelConfig& model, const DaemonModelCat
   }
 }
 
+void keep_wanted_model(const EngineSettings& stored, EngineSettings& config) {
+  std::string wanted = stored.metadata_value(std::string(kWantedModelId));
+  if (wanted.empty()) wanted = session_model_id(stored);
+  if (wanted.empty() || wanted == session_model_id(config)) return;
+  config.metadata[std::string(kWantedModelId)] = std::move(wanted);
+}
+
 std::optional<ResolvedModelConfig> find_session_model(const EngineSettings& config,
                                                       const DaemonModelCatalog& models) {
+  const std::string wanted = config.metadata_value(std::string(kWantedModelId));
+  auto chosen = wanted.empty() ? std::nullopt : models.resolve_model(wanted);
+  if (chosen && chosen->catalog_model_id == wanted) return chosen;
   const std::string id = session_model_id(config);
   if (!id.empty()) {
     auto model = models.resolve_model(id);

@@ -50,7 +50,11 @@ std::string session_model_id(const EngineSettings& config);
 // Takes over the way to a model, and as much thinking as is usual for it.
 void choose_session_model(const ResolvedModelConfig& model, const DaemonModelCatalog& models,
                           EngineSettings& config);
-// The model that a stored session had, as the settings have it now. Nothing when it's gone.
+// Notes the model that was chosen for the session, where `config` has another one because that
+// can't be used at the moment.
+void keep_wanted_model(const EngineSettings& stored, EngineSettings& config);
+// The model that was chosen for a stored session, or else the one that it had, as the settings have
+// it now. Nothing when both are gone.
 std::optional<ResolvedModelConfig> find_session_model(const EngineSettings& config,
                                                       const DaemonModelCatalog& models);
 

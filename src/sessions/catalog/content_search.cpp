@@ -9,7 +9,6 @@
 #include "base/async/parallel.h"
 #include "base/files/read_file.h"
 #include "base/json/record_code.h"
-#include "base/text/case_fold.h"
 #include "base/text/composed.h"
 #include "base/text/contains_any.h"
 #include "base/text/shortened.h"
@@ -26,12 +25,6 @@ template struct RecordCode<SessionReferenceCandidate>;
 namespace {
 
 namespace fs = std::filesystem;
-
-std::string folded(std::string_view text) {
-  std::string folded;
-  fold_case(composed(text), folded);
-  return folded;
-}
 
 // The longest part of a text that stands in JSON as it is.
 std::string_view plain_part(std::string_view text) {

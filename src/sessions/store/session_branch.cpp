@@ -15,6 +15,7 @@
 #include "sessions/store/session_state.h"
 #include "sessions/store/session_title.h"
 #include "sessions/store/stored_sessions.h"
+#include "sessions/store/turn_files.h"
 #include "sessions/store/turn_repair.h"
 
 namespace brask {

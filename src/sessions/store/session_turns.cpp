@@ -13,6 +13,7 @@
 #include "sessions/store/session_write_lock.h"
 #include "sessions/store/tool_result_limits.h"
 #include "sessions/store/turn_keeper.h"
+#include "sessions/store/turn_repair.h"
 
 namespace brask {
 
@@ -80,13 +81,8 @@ std::uint64_t SessionTurns::begin(DialogTurnData turn, const SessionTree& histor
       throw Failure("Turns of " + id + " are being taken back");
     }
     auto turns = keeper_->stored(directory, id);
-    keeper_->settle(directory, id, turns, alone);
-    const std::string last = last_turn_of(history);
-    if (!last.empty() && !find_turn(turns, last)) {
-      appeared = keeper_->write_engine_turns(
-          directory, id, scope, ended_engine_turns(history, sessions_.engine_sessions().of(id), id),
-          turns);
-    }
+    const TurnKeeper::Beginning next{history, scope};
+    appeared = keeper_->catch_up(directory, id, turns, &next);
     const ViewTurn* const known = find_turn(turns, turn.turn_id);
     fs::path file = known ? known->file : fs::path();
     std::uint64_t place = known ? known->turn.turn_index : 0;

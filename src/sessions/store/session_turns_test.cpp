@@ -267,6 +267,45 @@ TEST_F(SessionTurnsTest, AreSettledOnlyWhenNobodyIsAtWorkOnThem) {
   EXPECT_THAT(turns.load("s1", {}, 0), ElementsAre());
 }
 
+TEST_F(SessionTurnsTest, AreEndedOnDiskOnlyByWhoMayWriteThere) {
+  save(turn(0, kCompleted));
+  const fs::path journal = directory / "s1" / "session-revert.json";
+  const auto make_old = [](const fs::path& file) {
+    fs::last_write_time(file, fs::last_write_time(file) - std::chrono::hours(1));
+  };
+  const auto leave = [&](const std::string& more = "") {  // as a process that is gone
+    const fs::path file = session_turn_path(directory, "s1", 1);
+    replace_file(file, R"({"turnId":"t1","turnIndex":1,"sessionId":"s1","status":"inprogress")" +
+                           more + "}");
+    make_old(file);
+  };
+  const auto shown_and_stored = [&] {
+    const TurnStatus shown = turns.load("s1", {}).at(1).status;
+    return std::string(to_word(shown)) + " " + std::string(to_word(stored(1).status));
+  };
+  leave(R"(,"schema_version":3)");
+  EXPECT_EQ(shown_and_stored(), "inprogress inprogress");
+  leave();
+  {
+    const auto held = try_lock_session(directory, "s1");
+    EXPECT_EQ(shown_and_stored(), "inprogress inprogress");
+  }
+  // The user takes turns back, and none of them runs.
+  replace_file(journal, "{}");
+  EXPECT_EQ(shown_and_stored(), "cancelled inprogress");
+  make_old(journal);
+  EXPECT_EQ(shown_and_stored(), "cancelled cancelled");
+  fs::remove(journal);
+
+  const EngineSession engine = store.engine_sessions().of("s1");
+  TurnReceipt::of("s1", "t1", {TerminalStatus::completed, "Done."}).save(engine);
+  leave();
+  EXPECT_EQ(shown_and_stored(), "completed completed");
+  replace_file(TurnReceipt::path(engine, "t1"), "{");
+  leave();
+  EXPECT_EQ(shown_and_stored(), "cancelled cancelled");
+}
+
 TEST_F(SessionTurnsTest, CanBeLookedAtWhileTheyRunWhoeverWritesThere) {
   turns.add_liveness([](const auto&, const auto&) { return true; });
   save(turn(0, kCompleted));

@@ -2,19 +2,18 @@
 
 #include <algorithm>
 #include <chrono>
-#include <ranges>
-#include <set>
 
+#include "base/files/atomic_write_json.h"
 #include "base/log/log.h"
 #include "base/text/trim.h"
 #include "base/time/wall_clock.h"
 #include "sessions/records/external_binding.h"
 #include "sessions/records/session_id.h"
-#include "sessions/store/engine_turns.h"
 #include "sessions/store/metadata_refresh.h"
 #include "sessions/store/retired_turns.h"
 #include "sessions/store/session_write_lock.h"
 #include "sessions/store/tool_result_limits.h"
+#include "sessions/store/turn_repair.h"
 
 namespace brask {
 
@@ -41,27 +40,18 @@ bool can_name_session(const std::string& id) try {
   return false;
 }
 
-// Earlier versions have stored a turn at two places now and then, and the window has saved the
-// later one.
-std::vector<const ViewTurn*> doubles_in(const std::vector<ViewTurn>& turns) {
-  std::set<std::string_view> seen;
-  std::vector<const ViewTurn*> doubles;
-  for (const ViewTurn& it : turns | std::views::reverse) {
-    if (!it.turn.turn_id.empty() && !seen.insert(it.turn.turn_id).second) doubles.push_back(&it);
-  }
-  return doubles;
+bool is_at_work(const SessionMetadata& session) {
+  return session.last_turn && session.last_turn->status == TurnStatus::inprogress;
+}
+
+// Whether it says that it is at work on a turn which isn't running.
+bool says_too_much(const SessionMetadata& session, const std::vector<ViewTurn>& turns) {
+  if (!is_at_work(session)) return false;
+  const ViewTurn* const last = find_turn(turns, session.last_turn->turn_id);
+  return !last || !is_running(last->turn);
 }
 
 }  // namespace
-
-bool is_running(const DialogTurnData& turn) { return turn.status == TurnStatus::inprogress; }
-
-const ViewTurn* find_turn(const std::vector<ViewTurn>& turns, const std::string& turn_id) {
-  const auto found = std::find_if(turns.rbegin(), turns.rend(), [&](const ViewTurn& it) {
-    return engine_turn_id(it.turn) == turn_id;
-  });
-  return found == turns.rend() ? nullptr : &*found;
-}
 
 std::uint64_t next_index(const std::vector<ViewTurn>& turns,
                          const std::vector<std::string>& files) {
@@ -181,51 +171,15 @@ std::optional<SessionMetadata> TurnKeeper::write(const fs::path& directory, Dial
   return appears ? session : std::nullopt;
 }
 
-void TurnKeeper::store_missing(const fs::path& directory, const std::string& session_id) try {
-  const auto session = sessions_.metadata.read(directory, session_id);
-  if (!session || is_internal_session_id(session_id)) return;
-  if (staged_revert_boundary(directory / session_id)) return;
-  const std::string last = story_of(*session)->last_turn;
-  if (last.empty() || is_alive_(session_id, last)) return;
-  // Mostly the metadata tell where it is stored, and nobody has to look at all the others.
-  const auto& noted = session->last_turn;
-  if (noted && noted->turn_id == last &&
-      fs::exists(session_turn_path(directory, session_id, noted->turn_index))) {
-    return;
-  }
-  if (find_turn(outlines_.read(directory, session_id), last)) return;
-  auto told = read_engine_turns(sessions_.engine.of(session_id), session_id);
-  const auto lock = sessions_.metadata.lock(directory);
-  const auto alone = try_lock_session(directory, session_id);
-  if (!alone || staged_revert_boundary(directory / session_id)) return;
-  auto known = outlines_.read(directory, session_id);
-  write_engine_turns(directory, session_id, {}, std::move(told), known);
-} catch (const std::exception& error) {
-  log_warning("sessions", "What was said in " + session_id +
-                              " while no window was open isn't shown: " + error.what());
-}
-
-std::optional<SessionMetadata> TurnKeeper::write_engine_turns(const fs::path& directory,
-                                                              const std::string& session_id,
-                                                              const SessionScope& scope,
-                                                              std::vector<EngineTurn> told,
-                                                              std::vector<ViewTurn>& known) {
-  const auto last_known = std::find_if(told.rbegin(), told.rend(), [&](const EngineTurn& turn) {
-    return find_turn(known, turn.turn_id) != nullptr;
-  });
-  std::uint64_t index = next_index(known, session_turn_files(directory, session_id));
-  std::optional<SessionMetadata> appeared;
-  for (auto next = last_known.base(); next != told.end(); ++next) {
-    if (is_running(*next)) break;
-    DialogTurnData turn = std::move(*next);
-    turn.turn_index = index++;
-    if (auto session = write(directory, turn, scope, StoredBy::daemon, &known)) {
-      appeared = std::move(session);
-    }
-    fs::path file = session_turn_path(directory, session_id, turn.turn_index);
-    if (fs::exists(file)) known.push_back({std::move(turn), std::move(file), {}, true});
-  }
-  return appeared;
+// The last turn that the engine's history has, unless this process is at work on it.
+std::string TurnKeeper::last_told(const SessionMetadata& session) try {
+  const std::string& id = session.session_id;
+  if (is_internal_session_id(id)) return "";
+  const std::string last = story_of(session)->last_turn;
+  return last.empty() || is_alive_(id, last) ? "" : last;
+} catch (const Failure& unreadable) {  // that costs no turn which is stored
+  log_warning("sessions", unreadable.what());
+  return "";
 }
 
 std::shared_ptr<const EngineStory> TurnKeeper::story_of(const SessionMetadata& session) {
@@ -255,10 +209,7 @@ void TurnKeeper::show_unsent_turn(const SessionMetadata& session,
 std::vector<DialogTurnData> TurnKeeper::read_whole(const fs::path& directory,
                                                    const std::string& session_id,
                                                    std::optional<std::uint64_t> limit) {
-  store_missing(directory, session_id);
-  auto stored = limit ? outlines_.read(directory, session_id)
-                      : read_session_turn_files(directory, session_id);
-  settle(directory, session_id, stored, nullptr);
+  auto stored = read_outlines(directory, session_id);
   try {
     if (const auto session = sessions_.metadata.read(directory, session_id)) {
       show_unsent_turn(*session, stored);
@@ -266,114 +217,170 @@ std::vector<DialogTurnData> TurnKeeper::read_whole(const fs::path& directory,
   } catch (const Failure& unreadable) {  // that costs no turn which is stored
     log_warning("sessions", unreadable.what());
   }
-  if (limit) {
-    const std::size_t left_out = stored.size() - std::min<std::size_t>(*limit, stored.size());
-    stored.erase(stored.begin(), stored.begin() + static_cast<std::ptrdiff_t>(left_out));
-    read_whole_turns(stored);
-  }
+  const std::size_t count = std::min<std::size_t>(limit.value_or(kEveryTurn), stored.size());
+  stored.erase(stored.begin(), stored.end() - static_cast<std::ptrdiff_t>(count));
+  read_whole_turns(stored);
   std::vector<DialogTurnData> turns;
   for (ViewTurn& view : stored) turns.push_back(std::move(view.turn));
   return turns;
 }
 
-// Settles what was left unfinished, and tells the metadata. These may also lack turns: who wrote
-// them has died before he could say so. Where nothing can be written, the turns can still be read.
-void TurnKeeper::settle(const fs::path& directory, const std::string& session_id,
-                        std::vector<ViewTurn>& turns, const Alone* alone) try {
+std::vector<ViewTurn> TurnKeeper::read_outlines(const fs::path& directory,
+                                                const std::string& session_id) {
+  auto turns = outlines_.read(directory, session_id);
+  try {
+    catch_up(directory, session_id, turns, nullptr);
+  } catch (const std::exception& error) {  // where nothing can be written, they can still be read
+    log_warning("sessions", "History of " + session_id + " not repaired: " + error.what());
+  }
+  return turns;
+}
+
+// Who works on the turns that have no end.
+OpenTurns TurnKeeper::open_turns(const fs::path& directory, const std::string& session_id,
+                                 const std::vector<ViewTurn>& turns) const {
+  using enum OpenTurn::Worker;
+  const auto worker_of = [&](const ViewTurn& it) {
+    const auto& writer = it.persistence_writer;
+    if (is_alive_(session_id, it.turn.turn_id)) return alive;
+    if (writer == writer_.id()) return ours;
+    if (!writer) return is_older(it.file) ? gone : unknown;
+    return is_session_locked(sessions_.directories.turn_writers(directory), *writer) ? alive : gone;
+  };
+  OpenTurns open;
+  for (const ViewTurn& it : turns) {
+    const DialogTurnData& turn = it.turn;
+    if (!is_running(turn) || turn.turn_id.empty() || turn.session_id != session_id) continue;
+    open[turn.turn_id] = {worker_of(it)};
+  }
+  return open;
+}
+
+// Reads all that is stored of them, and how they have ended.
+void TurnKeeper::read_open_turns(const EngineSession& engine, const std::string& session_id,
+                                 std::vector<ViewTurn>& turns, OpenTurns& open) {
+  for (ViewTurn& it : turns) {
+    const auto known = open.find(it.turn.turn_id);
+    if (known == open.end() || known->second.worker == OpenTurn::Worker::alive) continue;
+    auto file =
+        fs::is_regular_file(fs::symlink_status(it.file)) ? read_turn_file(it.file) : std::nullopt;
+    if (!file || file->schema_version > 2) {  // a later version may know more of it
+      open.erase(known);
+      continue;
+    }
+    it.turn = std::move(file->turn);
+    known->second.receipt = read_turn_receipt(engine, session_id, it.turn.turn_id);
+  }
+}
+
+// Whether nobody has written the file since this process began.
+bool TurnKeeper::is_older(const fs::path& file) const {
+  std::error_code error;
+  const auto written = fs::last_write_time(file, error);
+  return !error && written <= start_;
+}
+
+// Whoever has written the turns may have died before he could tell their end, store all of them, or
+// bring the metadata up to date.
+std::optional<SessionMetadata> TurnKeeper::catch_up(const fs::path& directory,
+                                                    const std::string& session_id,
+                                                    std::vector<ViewTurn>& turns,
+                                                    const Beginning* next) {
+  const auto session = sessions_.metadata.read(directory, session_id);
+  const fs::path revert = revert_journal(directory / session_id);
+  const bool is_reverting = fs::exists(revert);
+  const std::string last = is_reverting ? ""
+                           : next       ? last_turn_of(next->history)
+                           : session    ? last_told(*session)
+                                        : "";
+  const bool lacks_last = !last.empty() && !find_turn(turns, last);
+  if (turns.empty() && !lacks_last) return std::nullopt;
+  const bool is_behind = session && (says_too_much(*session, turns) ||
+                                     (!is_reverting && session->turn_count != turns.size()));
+  // Nobody waits for the locks who only looks at a chat that is at work.
+  if (!lacks_last && !is_behind && are_merged(turns, open_turns(directory, session_id, turns))) {
+    return std::nullopt;
+  }
+
   std::optional<MetadataFiles::Lock> lock;
   std::optional<FileLock> session_lock;
-  // Whether nobody else writes the turns.
-  const auto lock_all = [&] {
-    if (!alone && !lock) {
-      lock.emplace(sessions_.metadata.lock(directory));
-      session_lock = try_lock_session(directory, session_id);
+  if (!next) {
+    lock.emplace(sessions_.metadata.lock(directory));
+    session_lock = try_lock_session(directory, session_id);
+    turns = outlines_.read(directory, session_id);
+  }
+  // A journal that a dead process has left behind keeps no turn from its end.
+  const bool may_write = (next || session_lock) && (!is_reverting || is_older(revert));
+  if (!may_write && !is_reverting) return std::nullopt;  // somebody else is at work there
+  OpenTurns open = open_turns(directory, session_id, turns);
+  std::vector<EngineTurn> told;
+  std::optional<std::uint64_t> place;
+  if (may_write) {
+    const EngineSession engine = sessions_.engine.of(session_id);
+    read_open_turns(engine, session_id, turns, open);
+    told = next ? ended_engine_turns(next->history, engine, session_id)
+                : read_engine_turns(engine, session_id);
+    if (lacks_last) place = next_index(turns, session_turn_files(directory, session_id));
+  }
+  MergedTurns merged = merge_turns(std::move(turns), open, std::move(told), place);
+  turns = std::move(merged.turns);
+  if (may_write) {
+    for (const fs::path& file : merged.doubles) fs::remove(file);
+    for (const std::size_t at : merged.ended) {
+      const StoredDialogTurnFile file{.is_draft = turns[at].is_draft, .turn = turns[at].turn};
+      atomic_write_serialized(turns[at].file, write_record(file), {.mode = kOwnerOnly});
     }
-    return alone || session_lock;
-  };
-  const auto unfinished = [](const auto& it) { return it.status == TurnStatus::inprogress; };
-  const fs::path revert = revert_journal(directory / session_id);
-  if (const auto doubles = doubles_in(turns);
-      !doubles.empty() && lock_all() && !fs::exists(revert)) {
-    for (const ViewTurn* it : doubles) fs::remove(it->file);
-    std::erase_if(turns, [](const ViewTurn& it) { return !fs::exists(it.file); });
   }
+  catch_up_metadata(directory, session_id, turns, merged.ended);
+
+  std::optional<SessionMetadata> appeared;
+  for (DialogTurnData& turn : merged.added) {
+    const SessionScope scope = next ? next->scope : SessionScope();
+    if (auto shown = write(directory, turn, scope, StoredBy::daemon, &turns)) appeared = shown;
+    fs::path file = session_turn_path(directory, session_id, turn.turn_index);
+    if (fs::exists(file)) turns.push_back({std::move(turn), std::move(file), {}, true});
+  }
+  return appeared;
+}
+
+// `ended` are those of the turns that had no end.
+void TurnKeeper::catch_up_metadata(const fs::path& directory, const std::string& session_id,
+                                   const std::vector<ViewTurn>& turns,
+                                   const std::vector<std::size_t>& ended) {
   auto session = sessions_.metadata.read(directory, session_id);
-  const bool last_unfinished = session && session->last_turn && unfinished(*session->last_turn);
-  const bool miscounted = session && session->turn_count != turns.size() && !fs::exists(revert);
-  if (turns.empty() ||
-      !(last_unfinished || miscounted || std::ranges::any_of(turns, unfinished, &ViewTurn::turn))) {
-    return;
-  }
-  const HistoryRepair repair{.sessions = directory,
-                             .turn_writers = sessions_.directories.turn_writers(directory),
-                             .engine_sessions = sessions_.engine,
-                             .start = start_,
-                             .writer_id = writer_.id(),
-                             .is_alive = is_alive_};
-  const std::uint64_t current = turns.back().turn.turn_index;
-  const ViewTurn* const last =
-      last_unfinished ? find_turn(turns, session->last_turn->turn_id) : nullptr;
-  // Nobody waits for the locks who only looks at a chat that is at work.
-  const bool is_told = !last_unfinished || (last && unfinished(last->turn));
-  if (is_told && !miscounted && !repair.finds_interrupted(session_id, turns, current)) return;
-  const bool is_locked = lock_all();
-  const auto external = [&] {
-    return std::ranges::count_if(turns, [&](const ViewTurn& it) {
-      return unfinished(it.turn) && is_external_turn(it.turn);
-    });
-  };
-  const auto running = external();
-  const bool may_be_unread =
-      turns.back().is_draft && (last_unfinished || unfinished(turns.back().turn));
-  repair.end_interrupted(session_id, turns, current, is_locked);
-  session = sessions_.metadata.read(directory, session_id);
-  if (!session) return;
+  if (!session || turns.empty()) return;
   const auto latest_before = session->last_turn;
-  if (miscounted) {
+  const bool has_news =
+      is_at_work(*session) || (!ended.empty() && ended.back() + 1 == turns.size());
+  bool changed = false;
+  if (session->turn_count != turns.size() && !fs::exists(revert_journal(directory / session_id))) {
     refresh_from_turns(*session, read_all_session_turns(directory, session_id),
                        session->last_active_at);
+    changed = true;
   }
-  Json metadata = to_json(*session);
-  bool changed = miscounted;
-  if (external() < running) {
+  const auto is_external = [&](std::size_t at) { return is_external_turn(turns[at].turn); };
+  if (std::ranges::any_of(ended, is_external)) {
     // The agent may have gone on when we were gone, and know what isn't stored here.
     JsonObject custom = session->custom_members();
     custom.set("acpHistoryGap", true);
-    metadata.set("customMetadata", std::move(custom));
+    session->custom_metadata = std::move(custom);
     changed = true;
   }
-  for (const ViewTurn& view : turns) changed |= settle_last_turn(metadata, view.turn);
+  for (const ViewTurn& it : turns) changed |= settle_last_turn(*session, it.turn);
   if (!changed) return;
-  *session = from_json<SessionMetadata>(metadata);
-  if (may_be_unread) mark_unread(*session, turns.back().turn, latest_before);
+  if (has_news && turns.back().is_draft) mark_unread(*session, turns.back().turn, latest_before);
   sessions_.metadata.write(directory, *session);
-} catch (const std::exception& error) {
-  log_warning("sessions", "History of " + session_id + " not repaired: " + error.what());
-}
-
-std::vector<ViewTurn> TurnKeeper::read_outlines(const fs::path& directory,
-                                                const std::string& session_id) {
-  store_missing(directory, session_id);
-  auto outlines = outlines_.read(directory, session_id);
-  settle(directory, session_id, outlines, nullptr);
-  return outlines;
 }
 
 bool TurnKeeper::end_left_turn(const fs::path& directory, const SessionMetadata& session) {
   const std::string& id = session.session_id;
-  const auto runs = [](const SessionMetadata& it) {
-    return it.last_turn && it.last_turn->status == TurnStatus::inprogress;
-  };
-  if (!runs(session) || is_alive_(id, session.last_turn->turn_id)) return false;
-  const auto last = read_view_turn(session_turn_path(directory, id, session.last_turn->turn_index));
-  const auto writer = last ? last->persistence_writer : std::nullopt;
-  if (writer && (writer == writer_.id() ||
-                 is_session_locked(sessions_.directories.turn_writers(directory), *writer))) {
-    return false;
-  }
+  if (!is_at_work(session) || is_alive_(id, session.last_turn->turn_id)) return false;
+  const OpenTurns open = open_turns(directory, id, outlines_.read(directory, id));
+  const auto last = open.find(session.last_turn->turn_id);
+  if (last != open.end() && last->second.worker == OpenTurn::Worker::alive) return false;
   read_outlines(directory, id);
   const auto now = sessions_.metadata.read(directory, id);
-  return now && !runs(*now);
+  return now && !is_at_work(*now);
 }
 
 void TurnKeeper::add_engine_story(const fs::path& directory, SessionMetadata& session,

@@ -4,6 +4,7 @@
 #include <array>
 #include <cstdint>
 #include <filesystem>
+#include <functional>
 #include <memory>
 #include <optional>
 #include <string>
@@ -12,19 +13,12 @@
 
 #include "base/files/read_once.h"
 #include "sessions/store/compaction_cards.h"
+#include "sessions/store/merge_turns.h"
 #include "sessions/store/stored_sessions.h"
 #include "sessions/store/turn_outlines.h"
-#include "sessions/store/turn_repair.h"
 #include "sessions/store/turn_writer.h"
 
 namespace brask {
-
-struct EngineTurn;
-
-bool is_running(const DialogTurnData& turn);
-
-// The latest turn of that id, or null.
-const ViewTurn* find_turn(const std::vector<ViewTurn>& turns, const std::string& turn_id);
 
 // Behind `turns`, and the files that can't be read: these keep their places.
 std::uint64_t next_index(const std::vector<ViewTurn>& turns, const std::vector<std::string>& files);
@@ -48,7 +42,7 @@ class TurnKeeper {
                                          std::optional<std::uint64_t> limit = {});
 
   // Whether the last turn of a session that says it is at work has ended now, since a dead process
-  // had left it. For all others this is a look at one file.
+  // had left it. For all others this is a look at the files that are new.
   bool end_left_turn(const std::filesystem::path& directory, const SessionMetadata& session);
 
   // Adds to the outlines what only the engine knows: its compactions, and what the user has said
@@ -71,26 +65,24 @@ class TurnKeeper {
                                const std::string& session_id) {
     return outlines_.read(directory, session_id);
   }
-  void settle(const std::filesystem::path& directory, const std::string& session_id,
-              std::vector<ViewTurn>& turns, const Alone& alone) {
-    settle(directory, session_id, turns, &alone);
-  }
+  // Brings the turns in line with all that is known of them. When another one is about to begin,
+  // `next` has the engine's history as it is now; without it nobody holds the locks yet. Gives the
+  // metadata when users may see the session for the first time now.
+  struct Beginning {
+    const SessionTree& history;
+    const SessionScope& scope;
+  };
+  std::optional<SessionMetadata> catch_up(const std::filesystem::path& directory,
+                                          const std::string& session_id,
+                                          std::vector<ViewTurn>& turns, const Beginning* next);
   // Stores a turn, and brings the metadata up to date. `known` has the turns that are stored, if
-  // the caller has read them since. Gives the metadata when users may see the session for the first
-  // time now.
+  // the caller has read them since. Gives the metadata as catch_up() does.
   std::optional<SessionMetadata> write(const std::filesystem::path& directory, DialogTurnData& turn,
                                        const SessionScope& scope, StoredBy by,
                                        const std::vector<ViewTurn>* known = nullptr);
-  // The same for those of `told`, which are all that the engine knows, that aren't among the
-  // `known` ones, and adds them there.
-  std::optional<SessionMetadata> write_engine_turns(const std::filesystem::path& directory,
-                                                    const std::string& session_id,
-                                                    const SessionScope& scope,
-                                                    std::vector<EngineTurn> told,
-                                                    std::vector<ViewTurn>& known);
-
   // Whether this process is at work on a turn says any of these. To be given before anyone asks.
-  void add_liveness(HistoryRepair::IsAlive is_alive) {
+  using IsAlive = std::function<bool(const std::string& session_id, const std::string& turn_id)>;
+  void add_liveness(IsAlive is_alive) {
     is_alive_ = [before = std::move(is_alive_), is_alive = std::move(is_alive)](
                     const std::string& session_id, const std::string& turn_id) {
       return before(session_id, turn_id) || is_alive(session_id, turn_id);
@@ -98,12 +90,16 @@ class TurnKeeper {
   }
 
  private:
-  void store_missing(const std::filesystem::path& directory, const std::string& session_id);
   std::optional<ViewTurn> take_place(const std::filesystem::path& directory, DialogTurnData& turn,
                                      const std::vector<ViewTurn>* known);
-  // `alone` is there when the caller holds the locks.
-  void settle(const std::filesystem::path& directory, const std::string& session_id,
-              std::vector<ViewTurn>& turns, const Alone* alone);
+  OpenTurns open_turns(const std::filesystem::path& directory, const std::string& session_id,
+                       const std::vector<ViewTurn>& turns) const;
+  static void read_open_turns(const EngineSession& engine, const std::string& session_id,
+                              std::vector<ViewTurn>& turns, OpenTurns& open);
+  void catch_up_metadata(const std::filesystem::path& directory, const std::string& session_id,
+                         const std::vector<ViewTurn>& turns, const std::vector<std::size_t>& ended);
+  bool is_older(const std::filesystem::path& file) const;
+  std::string last_told(const SessionMetadata& session);
   std::shared_ptr<const EngineStory> story_of(const SessionMetadata& session);
   void show_unsent_turn(const SessionMetadata& session, std::vector<ViewTurn>& turns) const;
 
@@ -113,7 +109,7 @@ class TurnKeeper {
   TurnOutlines outlines_;
   TurnWriter writer_;
   const std::filesystem::file_time_type start_ = std::filesystem::file_time_type::clock::now();
-  HistoryRepair::IsAlive is_alive_ = [](const auto&, const auto&) { return false; };
+  IsAlive is_alive_ = [](const auto&, const auto&) { return false; };
 };
 
 }  // namespace brask

@@ -440,8 +440,9 @@ bool Workers::tell(const std::string& id, const std::string& prompt) {
 
 // What the worker is told next, when the last errand has ended like that and wasn't cancelled;
 // nothing when it is over.
-std::optional<std::string> Workers::take_next(const std::string& id, const WatchedResult& last) {
-  std::string prompt;
+std::optional<ConversationPrompt> Workers::take_next(const std::string& id,
+                                                     const WatchedResult& last) {
+  ConversationPrompt prompt;
   std::vector<std::string> before;  // which an interrupted errand had
   std::string directory;
   std::optional<std::string> base;
@@ -461,7 +462,7 @@ std::optional<std::string> Workers::take_next(const std::string& id, const Watch
       worker.is_busy = false;
       return std::nullopt;
     }
-    prompt = next->text;
+    prompt.input.text = next->text;
     worker.errand = next->errand = "turn_" + new_hex_id();
     for (WorkerWords& it : words) {
       if (it.errand.empty() || it.errand == worker.errand) continue;
@@ -471,16 +472,19 @@ std::optional<std::string> Workers::take_next(const std::string& id, const Watch
     if (const auto tree = worker.it.worktree()) directory = tree->path;
     base = worker.it.base_commit;
   }
-  if (!before.empty()) prompt += tell_interruption(directory, base, "", before);
+  if (!before.empty()) {
+    prompt.shown_text = prompt.input.text;
+    prompt.input.text += tell_interruption(directory, base, "", before);
+  }
   return prompt;
 }
 
 void Workers::run(const std::string& id) {
   WatchedResult last;
-  while (const auto prompt = take_next(id, last)) {
+  while (auto prompt = take_next(id, last)) {
     change(id, [](WorkerSummaryView& it) { it.status = "working"; });
     try {
-      last = take_turn(id, *prompt);
+      last = take_turn(id, *std::move(prompt));
     } catch (const std::exception& failure) {
       last = {{TurnResult::End::failed, failure.what()}};
     }
@@ -501,11 +505,10 @@ void Workers::run(const std::string& id) {
 
 // Has the worker's agent answer the prompt, with all that comes of it. Keeps what it says
 // meanwhile.
-WatchedResult Workers::take_turn(const std::string& id, const std::string& prompt) {
+WatchedResult Workers::take_turn(const std::string& id, ConversationPrompt turn) {
   std::string session;
-  ConversationPrompt turn{.input = {prompt},
-                          .terms = {.permission = DaemonPermissionMode::full_access},
-                          .metadata = Json{{"sessionRelationship", {{"kind", "subagent"}}}}};
+  turn.terms.permission = DaemonPermissionMode::full_access;
+  turn.metadata = Json{{"sessionRelationship", {{"kind", "subagent"}}}};
   {
     const auto all = workers_.lock();
     Worker& worker = all->at(id);

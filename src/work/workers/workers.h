@@ -104,11 +104,11 @@ class Workers {
   std::optional<WorkerSummaryView> change(const std::string& id, const auto& change);
   void add_text(const std::string& id, std::string_view text);
   bool tell(const std::string& id, const std::string& prompt);
-  std::optional<std::string> take_next(const std::string& id, const WatchedResult& last);
+  std::optional<ConversationPrompt> take_next(const std::string& id, const WatchedResult& last);
   void run(const std::string& id);
   std::optional<std::string> reason_to_stop(const StoredWorker& worker) const;
   void put_away(const std::string& id, std::string report);
-  WatchedResult take_turn(const std::string& id, const std::string& prompt);
+  WatchedResult take_turn(const std::string& id, ConversationPrompt turn);
 
   mutable SavedDocument<BraskWorkersFile> file_;
   const FindConversation find_;

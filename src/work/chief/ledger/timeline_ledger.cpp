@@ -7,9 +7,10 @@
 #include "base/crypto/encoding.h"
 #include "base/crypto/hash.h"
 #include "base/sqlite/columns.h"
-#include "base/text/ascii.h"
+#include "base/text/composed.h"
 #include "base/text/filled.h"
 #include "base/text/joined.h"
+#include "base/text/trim.h"
 #include "base/text/utf8.h"
 #include "work/chief/records/ledger_time.h"
 
@@ -71,7 +72,7 @@ std::vector<ScoredEntry> search_phrase(Database& database, std::string_view phra
 std::vector<ScoredEntry> search_words(Database& database, std::string_view query,
                                       bool include_superseded) {
   std::vector<std::string> words;
-  std::string line = to_lower(one_line(query));
+  std::string line = folded(one_line(query));
   for (std::string_view rest = line; !rest.empty();) {
     const auto end = std::min(rest.find(' '), rest.size());
     words.emplace_back(rest.substr(0, end));
@@ -79,9 +80,9 @@ std::vector<ScoredEntry> search_words(Database& database, std::string_view query
   }
   std::vector<ScoredEntry> found;
   for (GlobalTimelineEntry& entry : list_timeline(database, include_superseded, kMostEntries)) {
-    const std::string title = to_lower(entry.title);
+    const std::string title = folded(entry.title);
     const std::string others =
-        to_lower(entry.summary + " " + joined(entry.tags, " ") + " " + entry.assistant_id);
+        folded(entry.summary + " " + joined(entry.tags, " ") + " " + entry.assistant_id);
     int points = 0;
     for (const std::string& word : words) {
       points += title.find(word) != title.npos ? 2 : others.find(word) != others.npos ? 1 : 0;

@@ -6,7 +6,6 @@
 
 #include "base/json/record_code.h"
 #include "base/text/ascii.h"
-#include "base/text/case_fold.h"
 #include "base/text/composed.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
@@ -50,14 +49,7 @@ Kind kind_of(char32_t c) {
   return Kind::none;
 }
 
-// The same for texts that look alike, in small letters.
-std::string normal(std::string_view text) {
-  std::string folded;
-  fold_case(composed(text), folded);
-  return folded;
-}
-
-// The words of a normal text, and pairs of ideographs.
+// The words of a folded text, and pairs of ideographs.
 std::set<std::string> subjects_of(std::string_view text) {
   std::set<std::string> found;
   std::u32string word;
@@ -97,12 +89,12 @@ const AssistantSessionSummary* select_reusable_assistant_session(
     const std::string& summary) {
   constexpr std::uint64_t kMostTurns = 120;
   constexpr std::size_t kContained = 20, kShared = 10, kShortTitle = 4;
-  const std::string query = normal(title + " " + summary);
+  const std::string query = folded(title + " " + summary);
   const auto wanted = subjects_of(query);
   const AssistantSessionSummary* best = nullptr;
   std::size_t best_score = 0;
   for (const AssistantSessionSummary& session : sessions) {
-    const std::string name = normal(trim(session.title));
+    const std::string name = folded(trim(session.title));
     if (equal_ignoring_case(session.status, "archived") || session.turn_count > kMostTurns ||
         name.empty() || is_in(kGenericTitles, name)) {
       continue;

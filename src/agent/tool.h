@@ -142,7 +142,7 @@ class FileMutationPort {
  public:
   virtual ~FileMutationPort() = default;
   // Right after the change. Calls of one turn may come at once.
-  virtual void record(const TurnOfTool& by, const FileMutation& mutation) = 0;
+  virtual void record(const TurnOfTool& by, FileMutation mutation) = 0;
 
   // Right before a file changes, or is removed: keeps what it holds, for as long as the result is
   // there. Null where there is nothing to lose. `read` gives the content of a file that isn't on
@@ -181,7 +181,7 @@ struct ToolCtx {
   const EngineSettings& config;
   WorkspacePort& workspace;
   // Has to hear of every file that the call has changed.
-  std::function<void(const FileMutation&)> changed_file = [](const auto&) {};
+  std::function<void(FileMutation)> changed_file = [](const auto&) {};
   UserInputPort* user_input = nullptr;            // may be missing
   std::function<void(const ToolUpdate&)> update;  // from any thread
   PermissionPort* permissions = nullptr;          // may be missing

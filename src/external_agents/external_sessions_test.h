@@ -34,7 +34,7 @@ struct RecordedChanges : FileMutationPort {
     const std::string tool;
     std::map<std::string, std::optional<std::string>> before;
   };
-  void record(const TurnOfTool&, const FileMutation&) override {}
+  void record(const TurnOfTool&, FileMutation) override {}
   std::unique_ptr<Watch> watch(const TurnOfTool& by) override {
     return std::make_unique<Edit>(*this, by.tool);
   }

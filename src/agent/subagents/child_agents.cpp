@@ -42,8 +42,8 @@ class ParentsMutations final : public FileMutationPort {
   ParentsMutations(std::shared_ptr<FileMutationPort> port, TurnOfTool parent)
       : port_(std::move(port)), parent_(std::move(parent)) {}
 
-  void record(const TurnOfTool& by, const FileMutation& mutation) override {
-    if (port_) port_->record(parents(by), mutation);
+  void record(const TurnOfTool& by, FileMutation mutation) override {
+    if (port_) port_->record(parents(by), std::move(mutation));
   }
   Kept keep(const std::string& path, bool is_removed,
             const std::function<std::string()>& read) override {

@@ -109,7 +109,7 @@ struct Events : EventSinkPort {
 struct Mutations : FileMutationPort {
   Guarded<std::vector<std::string>> seen;
 
-  void record(const TurnOfTool& by, const FileMutation& mutation) override {
+  void record(const TurnOfTool& by, FileMutation mutation) override {
     seen.lock()->push_back(by.session_id + " " + std::to_string(by.turn_number) + " " + by.tool +
                            " " + mutation.path);
     throw Failure("The disk is full");  // which is no concern of a tool

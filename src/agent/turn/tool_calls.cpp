@@ -323,39 +323,40 @@ class ToolCall {
         log_warning("agent", "Can't tell where " + mutation.path + " is: " + error.what());
       }
     }
-    const auto& [path, before, after] = mutation;
+    const std::string path = mutation.path;
     const auto hash = [](const FileState& state) {
       return state.content ? std::optional(sha256_hex(*state.content)) : std::nullopt;
     };
-    const FileVersion version{hash(before), hash(after)};
+    const FileVersion version{hash(mutation.before), hash(mutation.after)};
     if (!version.before_sha || version.before_sha != version.after_sha) {
       changed.versions.lock()->insert_or_assign(path, version);
     }
     if (!session_.ports.mutations) return;
     try {
-      session_.ports.mutations->record(doer(), mutation);
+      session_.ports.mutations->record(doer(), std::move(mutation));
     } catch (const std::exception& error) {
       log_warning("agent", "Can't record the change of " + path + ": " + error.what());
     }
   }
 
   ToolCtx context(WorkspacePort& workspace, ChangedFiles& changed) {
-    return {.session_id = session_.id,
-            .session_directory = session_.directory,
-            .turn_id = turn_.id,
-            .turn_number = turn_.number,
-            .call_id = call_.id,
-            .agent = session_.mode.id,
-            .config = session_.config,
-            .workspace = workspace,
-            .changed_file = [&, this](const FileMutation& mutation) { note(mutation, changed); },
-            .user_input = session_.ports.user_input.get(),
-            .update =
-                [this](const ToolUpdate& update) {
-                  session_.emit(kernel::ToolUpdated{call_.id, call_.name, effective_name_, update});
-                },
-            .permissions = session_.ports.permissions.get(),
-            .unasked = unasked_};
+    return {
+        .session_id = session_.id,
+        .session_directory = session_.directory,
+        .turn_id = turn_.id,
+        .turn_number = turn_.number,
+        .call_id = call_.id,
+        .agent = session_.mode.id,
+        .config = session_.config,
+        .workspace = workspace,
+        .changed_file = [&, this](FileMutation mutation) { note(std::move(mutation), changed); },
+        .user_input = session_.ports.user_input.get(),
+        .update =
+            [this](const ToolUpdate& update) {
+              session_.emit(kernel::ToolUpdated{call_.id, call_.name, effective_name_, update});
+            },
+        .permissions = session_.ports.permissions.get(),
+        .unasked = unasked_};
   }
 
   // The call reached no tool.

@@ -12,6 +12,7 @@
 #include "base/files/replace_file.h"
 #include "base/text/charset.h"
 #include "base/text/line_diff.h"
+#include "base/text/utf8.h"
 #include "base/time/wall_clock.h"
 #include "changes/review/file_state.h"
 #include "changes/review/turn_steps.h"
@@ -23,9 +24,12 @@ namespace fs = std::filesystem;
 
 namespace {
 
-// Nothing for what is no text.
-std::string text_of(const FileState& state) {
-  return legible(state.content.value_or("")).value_or("");
+// Nothing for what is no text. Where the file isn't in UTF-8, `decoded` has it: others may be too
+// large for one more copy.
+std::string_view text_of(const FileState& state, std::string& decoded) {
+  if (!state.content) return {};
+  if (is_utf8(*state.content)) return *state.content;
+  return decoded = legible(*state.content).value_or("");
 }
 
 std::string type_of(const Edit& edit) {
@@ -107,7 +111,9 @@ Json NewEdits::add(const Edit& edit) {
       .timestamp_secs = now / kSecond,
       .timestamp_nanos = static_cast<std::uint32_t>(now % kSecond),
   });
-  count_lines(session.operations.back(), text_of(edit.before), text_of(edit.after));
+  std::string decoded_before, decoded_after;
+  count_lines(session.operations.back(), text_of(edit.before, decoded_before),
+              text_of(edit.after, decoded_after));
   add(TurnStep{.turn_id = edit.turn_id,
                .turn_index = edit.turn_index,
                .begun_at_ms = written_at(edit.after, now_ms),
@@ -175,7 +181,7 @@ FileMutationPort::Kept keep_before(const ChangeRecording& recording, const std::
   return kept;
 }
 
-void ChangeRecorder::record(const TurnOfTool& by, const FileMutation& mutation) {
+void ChangeRecorder::record(const TurnOfTool& by, FileMutation mutation) {
   // Such as a link to nothing that was deleted.
   if (!mutation.before.exists && !mutation.after.exists) return;
   const auto& [store, scope, root, events, heard, beside_tool, before_turn, folder, seen] =
@@ -189,8 +195,8 @@ void ChangeRecorder::record(const TurnOfTool& by, const FileMutation& mutation) 
                .turn_index = by.turn_number - 1,
                .tool = by.tool,
                .file_path = place.path,
-               .before = mutation.before,
-               .after = mutation.after,
+               .before = std::move(mutation.before),
+               .after = std::move(mutation.after),
                .real_path = place.real_path},
               events);
 }

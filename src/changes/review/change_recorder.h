@@ -128,7 +128,7 @@ class ChangeRecorder final : public FileMutationPort {
             const std::function<std::string()>& read) override {
     return keep_before(*recording_, path, is_removed, read);
   }
-  void record(const TurnOfTool& by, const FileMutation& mutation) override;
+  void record(const TurnOfTool& by, FileMutation mutation) override;
   // What the tool does to files that the session has edited counts as one more edit of them.
   std::unique_ptr<Watch> watch(const TurnOfTool& by) override;
 

@@ -341,8 +341,7 @@ ToolStep take_end(const std::string& id, ToolCalls::Known& known) {
   if (known.status == acp::ToolStatus::failed) {
     return {failed, id, known.tool_name, tool_failure(output, content)};
   }
-  return {completed, id, known.tool_name,
-          tool_result(known.tool_name, output, content, locations)};
+  return {completed, id, known.tool_name, tool_result(known.tool_name, output, content, locations)};
 }
 
 }  // namespace

@@ -126,8 +126,7 @@ TEST(ToolCards, EndWithAllThatWasToldOfThem) {
     tool_steps(meanwhile, calls);
     const auto steps = tool_steps(last, calls);
     EXPECT_EQ(steps.empty(), it.told == nullptr) << it.name;
-    if (!steps.empty())
-      EXPECT_THAT(write_json(steps.back().told()), HasSubstr(it.told)) << it.name;
+    if (!steps.empty()) EXPECT_THAT(write_json(steps.back().told()), HasSubstr(it.told)) << it.name;
     EXPECT_EQ(calls.outcomes_size, 0u) << it.name;
   }
 }

@@ -23,7 +23,7 @@ struct WatchingPort final : FileMutationPort {
     WatchingPort& port;
     const std::string tool;
   };
-  void record(const TurnOfTool&, const FileMutation&) override {}
+  void record(const TurnOfTool&, FileMutation) override {}
   std::unique_ptr<Watch> watch(const TurnOfTool& by) override {
     begun.push_back(by.begun_at_ms);
     return std::make_unique<One>(*this, by.tool);

@@ -187,10 +187,15 @@ GitAction pull(const PanelGit& git, const Json& params) {
   const auto remote = trimmed_text(options["remote"]), branch = trimmed_text(options["branch"]);
   const auto rebase = options["rebase"].boolean();
   if (is_rebasing(git)) throw Failure("Failed to pull: a rebase is under way in this repository");
-  Texts arguments = with_others(git, "pull");
+  Texts arguments = with_others(git, "pull"), fetch = with_others(git, "fetch");
   if (rebase) arguments.emplace_back(*rebase ? "--rebase" : "--no-rebase");
-  append(arguments, remote_target(git, remote, branch, false));
+  Texts target = remote_target(git, remote, branch, false);
+  append(arguments, target);
+  // Only the pull itself may move a branch that is named behind a colon.
+  target.back().resize(std::min(target.back().find(':'), target.back().size()));
+  append(fetch, target);
   return {.arguments = std::move(arguments),
+          .fetch = std::move(fetch),
           .data = {{"branch", branch}, {"rebase", rebase}, {"remote", remote}}};
 }
 
@@ -340,7 +345,8 @@ constexpr GitActionCommand kCommands[] = {
     {"git_commit", "Failed to commit", kInTree, GitWrites::brought, commit},
     // At the server most of the time.
     {"git_push", "Failed to push", leaves(kInTree), GitWrites::own, push, kPushLimit},
-    // Too, so saving doesn't wait for it. Git itself refuses to merge over what was saved before.
+    // Saving waits only for what comes after the fetch: a rebase writes over what is saved
+    // meanwhile.
     {"git_pull", "Failed to pull", kInTree, GitWrites::brought, pull, kPullLimit, take_back_rebase},
     {"git_checkout_branch", "Failed to checkout branch", kWritesTree, GitWrites::files,
      checkout_branch},

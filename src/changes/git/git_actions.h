@@ -15,6 +15,8 @@ namespace brask {
 struct GitAction {
   std::vector<std::string> arguments;
   std::vector<std::string> paths = {};
+  // A run before it, during which files can be saved. None are while the action itself runs.
+  std::vector<std::string> fetch = {};
   Json data = {};         // what the application is told of it afterwards
   std::string note = {};  // what to tell the user, beside git's own words
 };

@@ -153,6 +153,10 @@ void add_git_commands(Router& router, const FileRouting& routing) {
         git.keep_others_out(command.taking.changes_files);
       }
       GitAction action = command.plan(git, call.params());
+      if (!action.fetch.empty()) {
+        git.text(command.failure, std::move(action.fetch), {.changes = true}, command.limit);
+        git.keep_others_out(true);
+      }
       const auto writing =
           command.writes == GitWrites::files ? routing.note_writing({git.directory()}) : nullptr;
       std::optional<Brought> brought;

@@ -411,6 +411,32 @@ TEST_F(GitCommandsTest, ReplaceNoFilesWhileSomebodySavesOne) {
   saving.reset();
   EXPECT_EQ(checkout.join()["success"], true);
   EXPECT_EQ(repository_.git({"branch", "--show-current"}), "other");
+
+  // A pull lets people save until all has come from the server.
+  const std::string remote = files_ / "remote.git";
+  repository_.git({"clone", "-q", "--bare", ".", remote});
+  repository_.git({"remote", "add", "origin", remote});
+  const TestRepository colleague;
+  colleague.git({"pull", "-q", remote, "other"});
+  colleague.write("theirs", "1");
+  const std::string theirs = colleague.commit();
+  colleague.git({"push", "-q", remote, "HEAD:other"});
+  repository_.write("ours", "1");
+  const std::string ours = repository_.commit();
+  saving = lock_tree(repository_ / "a", FileLockMode::shared, "");
+  auto pull = spawn([&] {
+    return call("git_pull", {{"remote", "origin"}, {"branch", "other"}, {"rebase", true}});
+  });
+  const Deadline late = after(std::chrono::seconds(8));
+  while (repository_.git({"for-each-ref", "--format=%(objectname)", "refs/remotes"}) != theirs &&
+         Clock::now() < late) {
+    sleep_for(std::chrono::milliseconds(10));
+  }
+  sleep_for(std::chrono::milliseconds(300));
+  EXPECT_EQ(repository_.git({"rev-parse", "HEAD"}), ours);
+  saving.reset();
+  EXPECT_EQ(pull.join()["success"], true);
+  EXPECT_EQ(repository_.git({"rev-parse", "HEAD~"}), theirs);
 }
 
 // Whatever way the repository is named. Else the commit would land on the other branch.

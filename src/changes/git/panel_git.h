@@ -34,7 +34,10 @@ class PanelGit {
 
   // Until this is gone, and the last git that changes something has ended. Throws as
   // lock_for_git().
-  void keep_others_out(bool replaces_files) { locked_ = lock_for_git(directory_, replaces_files); }
+  void keep_others_out(bool replaces_files) {
+    locked_.reset();  // it would wait for itself
+    locked_ = lock_for_git(directory_, replaces_files);
+  }
 
   // However git ends. Paths are those that git prints, from the top of the working tree, or
   // absolute.

@@ -40,9 +40,11 @@ bool shows_users_keys(std::string_view tool, const Intents& intents, RealPaths& 
 }
 
 // What neither a commit nor a checkpoint has of a working tree: ignored files, repositories inside
-// it, large new files, and whatever has changed when the project is only a part of the tree.
-std::set<path> unkept_in(const path& top, bool is_whole, std::uintmax_t largest_new_file) {
-  std::set<path> found;
+// it, large new files; and whatever isn't committed when that is too much, or when the project is
+// only a part of the tree.
+std::set<path> unkept_in(const path& top, bool is_whole, const CheckpointRoom& room) {
+  std::set<path> found, kept;
+  std::uintmax_t size = 0;
   try {
     const std::string status =
         git_bytes(top,
@@ -53,15 +55,17 @@ std::set<path> unkept_in(const path& top, bool is_whole, std::uintmax_t largest_
       const bool is_new = record.starts_with("??");
       const path file = top / without_slashes_at_end(record.substr(3));
       std::error_code error;
-      const bool is_kept = is_whole && !record.starts_with("!!") &&
-                           !(is_new && record.ends_with('/')) &&
-                           !(is_new && std::filesystem::is_regular_file(file, error) &&
-                             std::filesystem::file_size(file, error) > largest_new_file);
-      if (!is_kept) found.insert(file);
+      const bool is_file = std::filesystem::is_regular_file(file, error);
+      const std::uintmax_t its_size = is_file ? std::filesystem::file_size(file, error) : 0;
+      const bool is_lost = record.starts_with("!!") ||
+                           (is_new && (record.ends_with('/') || its_size > room.new_file));
+      (is_lost ? found : kept).insert(file);
+      if (!is_lost && !error) size += its_size;
     }
   } catch (const std::exception&) {
     // The user is asked all the same.
   }
+  if (!is_whole || kept.size() > room.files || size > room.all_files) found.merge(kept);
   return found;
 }
 
@@ -275,14 +279,14 @@ Verdict judge(const Standing& standing, std::string_view tool, const Intents& gi
 }
 
 std::optional<path> lost_by(const ExecShellIntent& command, const WorkingDirectory& root,
-                            std::uintmax_t largest_new_file) {
+                            const CheckpointRoom& room) {
   const auto here = root.here();
   if (!here) return std::nullopt;
   const auto git = git_directories(*here);
   std::optional<std::set<path>> unkept;  // many commands touch no file of the working tree
   const auto is_kept = [&](path file) {
     if (!git || !is_within(file, git->top)) return false;
-    if (!unkept) unkept = unkept_in(git->top, *here == git->top, largest_new_file);
+    if (!unkept) unkept = unkept_in(git->top, *here == git->top, room);
     for (; file.has_relative_path(); file = file.parent_path()) {
       if (unkept->contains(file)) return false;
     }

@@ -99,8 +99,9 @@ TEST_F(JudgeTest, NamesWhatACommandWouldDestroyForGood) {
   project.write("large.csv", "1,2,3,4,5,6\n");
   project.git({"init", "-q", "inner"});
   project.write("inner/own.txt", "1\n");
+  CheckpointRoom room{.new_file = 10, .all_files = 1000, .files = 100};
   const auto lost = [&](const std::string& line, const std::string& folder = "") {
-    const auto found = lost_by({line, ""}, project.path().native() + folder, 10);
+    const auto found = lost_by({line, ""}, project.path().native() + folder, room);
     return found ? found->lexically_relative(project.path()).native() : "";
   };
   for (const auto& [line, expected] :
@@ -118,6 +119,9 @@ TEST_F(JudgeTest, NamesWhatACommandWouldDestroyForGood) {
   project.write("src/new.cpp", "1\n");
   EXPECT_EQ(lost("rm a.cpp", "/src"), "");
   EXPECT_EQ(lost("rm new.cpp", "/src"), "src/new.cpp");
+  room.files = 1;
+  EXPECT_EQ(lost("rm new.txt"), "new.txt");
+  EXPECT_EQ(lost("rm src/a.cpp"), "");
 }
 
 // The address of a remote is as good as a file of passwords, when one stands in it.

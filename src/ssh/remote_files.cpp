@@ -90,6 +90,8 @@ std::string write_script(const std::string& path, const WriteRules& rules) {
   // Beside its place first, with the old file's mode and owner. Where that can't be, such as for a
   // file of somebody else, the old file itself gets the content once all of it is there, and its
   // own again when that fails. Who speaks to somebody who has gone is killed, so that comes last.
+  // Every window has a daemon that writes there, so the directory is locked meanwhile, as by
+  // lock_directory(). Not every machine can do that.
   return "p=" + shell_quote(path) + "\nn=" + std::to_string(rules.size) +
          "\nh=" + shell_quote(rules.expected_hash.value_or("any")) +
          "\nm=" + (rules.make_parents ? "y" : "n") + "\no=" + (rules.owner_only ? "y" : "n") + R"sh(
@@ -119,6 +121,7 @@ else
   chmod =rw "$t"
 fi || leave 1
 cat > "$t" && [ "$(wc -c < "$t")" -eq "$n" ] || leave 1 'The file did not arrive whole'
+if [ -r "$d/" ]; then exec 9<"$d/"; flock -w 10 9 2>/dev/null; fi
 if [ "$h" != any ]; then
   if [ ! -e "$p" ]; then [ -z "$h" ] || leave 65
   elif [ -z "$h" ]; then leave 66

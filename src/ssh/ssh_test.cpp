@@ -8,8 +8,10 @@
 #include <functional>
 
 #include "base/async/watched.h"
+#include "base/crypto/hash.h"
 #include "base/crypto/random.h"
 #include "base/failure_of.h"
+#include "base/files/file_lock.h"
 #include "base/files/read_file.h"
 #include "base/files/replace_file.h"
 #include "base/net/http_client.h"
@@ -24,6 +26,7 @@
 #include "ssh/remote_transfers.h"
 #include "ssh/ssh_commands.h"
 #include "ssh/test_machine.h"
+#include "workspaces/files/save_file.h"
 
 namespace brask {
 namespace {
@@ -565,6 +568,22 @@ CommandTarget with_programs(const TemporaryDirectory& directory,
                "#!/bin/sh\nshift 3\nPATH=" + directory.path().string() + ":$PATH exec \"$@\"\n",
                {.mode = 0700});
   return {.container = CommandTarget::Container{.program = directory / "docker", .name = "x"}};
+}
+
+// Each window has a daemon of its own. What one of them saves while another compares would be lost.
+TEST(SshFiles, AreComparedAndReplacedByOneAtATime) {
+  const TemporaryDirectory files;
+  std::ofstream(files / "a") << "old";
+  auto other = lock_directory(files.path());
+  const auto writing = spawn([&] {
+    EXPECT_THROW(RemoteFiles(CommandTarget()).write(files / "a", "mine", sha256_hex("old")),
+                 FileConflict);
+  });
+  sleep_for(std::chrono::milliseconds(300));
+  std::ofstream(files / "a") << "theirs";
+  other.reset();
+  wait_for(writing.end());
+  EXPECT_EQ(read_file(files / "a"), "theirs");
 }
 
 TEST(SshFiles, StayAsTheyWereWhereNothingMoreFits) {

@@ -241,6 +241,36 @@ TEST(CheckpointStore, LeavesNothingInTheRepositoryOfATreeThatIsGone) {
   EXPECT_EQ(work.git({"for-each-ref", "refs/brask"}), "");
 }
 
+// Its turn is over before its last checkpoint is made.
+TEST(CheckpointStore, LeavesNothingOfAChatThatAnotherWindowDeletesMeanwhile) {
+  const TestRepository work;
+  const TemporaryDirectory files;
+  const auto roots = StorageRoots::from_user_root(files.path());
+  CheckpointStore here(roots), there(roots);
+  work.write("a", "secret");
+  CheckpointMoment moment{.session_id = "s", .turn_id = "t", .workspace_id = "w"};
+  constexpr int kTries = 20;
+  for (int at = 0; at < kTries; ++at) {
+    moment.boundary = TurnCheckpointBoundary::before_turn;
+    const auto begin = Clock::now();
+    const auto store = here.create(moment, work.path()).snapshot.store.value();
+    const Duration time = Clock::now() - begin;
+    moment.boundary = TurnCheckpointBoundary::after_turn;
+    auto last = spawn([&] {
+      try {
+        here.create(moment, work.path());
+      } catch (const std::exception&) {
+        // Its directory went at that moment.
+      }
+    });
+    sleep_for(time * at / kTries);
+    there.forget("s");
+    last.join();
+    there.forget("s");  // as the upkeep does with what is on record
+    EXPECT_EQ(git_in(store, {"for-each-ref"}), "") << at;
+  }
+}
+
 // A power cut may leave empty files. Else no project could go back any more.
 TEST(OwnRepository, IsMendedWhenGitRefusesIt) {
   const TestRepository work;

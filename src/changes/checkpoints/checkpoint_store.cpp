@@ -317,10 +317,16 @@ void CheckpointStore::forget(const std::string& session_id) {
     for (const TurnCheckpointRecord& it : index.checkpoints) {
       if (it.checkpoint_ref) places.insert(it.workspace_path);
     }
-    for (const std::string& it : places) {
-      if (fs::exists(it)) release_snapshots(it, session_id);
-    }
+    const auto release_all = [&] {
+      for (const std::string& it : places) {
+        if (fs::exists(it)) release_snapshots(it, session_id);
+      }
+    };
+    release_all();
     fs::remove_all(directory);
+    // Another daemon may just have made its last one. What comes even later is on record again, and
+    // goes with the next upkeep.
+    release_all();
   } catch (const std::exception& failure) {
     log_warning("changes", "Checkpoints of " + session_id + " stay: " + failure.what());
   }

@@ -175,19 +175,35 @@ GitAction push(const PanelGit& git, const Json& params) {
           {"branch", branch}, {"force", force}, {"remote", remote}, {"set_upstream", upstream}}};
 }
 
-bool is_rebasing(const PanelGit& git) {
-  return std::ranges::any_of(std::array{"rebase-merge", "rebase-apply"}, [&](const char* name) {
-    const Output place = git.run({"rev-parse", "--path-format=absolute", "--git-path", name});
-    return place.status.success() && !is_missing(std::string(trim(place.text)));
-  });
+// There is no command to go on with a rebase, so the branch would be lost to the user. Git takes it
+// back itself, since we may be gone by then.
+constexpr const char* kPullOrTakeBack = R"sh(alias.pull-or-take-back=!pull() {
+  is_rebasing() {
+    test -e "$(git rev-parse --git-path rebase-merge)" ||
+      test -e "$(git rev-parse --git-path rebase-apply)"
+  }
+  if is_rebasing; then
+    echo 'a rebase is under way in this repository' >&2
+    return 1
+  fi
+  git pull "$@" && return
+  if is_rebasing; then
+    if git rebase --abort; then
+      echo 'The pull was taken back: the branch is as it was before' >&2
+    else
+      echo 'The branch is in the middle of a rebase' >&2
+    fi
+  fi
+  return 1
 }
+pull)sh";
 
 GitAction pull(const PanelGit& git, const Json& params) {
   const Json& options = git_options(params);
   const auto remote = trimmed_text(options["remote"]), branch = trimmed_text(options["branch"]);
   const auto rebase = options["rebase"].boolean();
-  if (is_rebasing(git)) throw Failure("Failed to pull: a rebase is under way in this repository");
-  Texts arguments = with_others(git, "pull"), fetch = with_others(git, "fetch");
+  Texts arguments = {"-c", kPullOrTakeBack}, fetch = with_others(git, "fetch");
+  append(arguments, with_others(git, "pull-or-take-back"));
   if (rebase) arguments.emplace_back(*rebase ? "--rebase" : "--no-rebase");
   Texts target = remote_target(git, remote, branch, false);
   append(arguments, target);
@@ -197,15 +213,6 @@ GitAction pull(const PanelGit& git, const Json& params) {
   return {.arguments = std::move(arguments),
           .fetch = std::move(fetch),
           .data = {{"branch", branch}, {"rebase", rebase}, {"remote", remote}}};
-}
-
-// There is no command to go on with a rebase, so the branch would be lost to the user.
-std::string take_back_rebase(const PanelGit& git) {
-  if (!is_rebasing(git)) return "";
-  const Output output = git.run({"rebase", "--abort"}, {.changes = true});
-  return output.status.success()
-             ? "\nThe pull was taken back: the branch is as it was before"
-             : "\nThe branch is in the middle of a rebase: " + git_complaint(output);
 }
 
 std::string branch_name(const PanelGit& git, const Json& params) {
@@ -347,7 +354,7 @@ constexpr GitActionCommand kCommands[] = {
     {"git_push", "Failed to push", leaves(kInTree), GitWrites::own, push, kPushLimit},
     // Saving waits only for what comes after the fetch: a rebase writes over what is saved
     // meanwhile.
-    {"git_pull", "Failed to pull", kInTree, GitWrites::brought, pull, kPullLimit, take_back_rebase},
+    {"git_pull", "Failed to pull", kInTree, GitWrites::brought, pull, kPullLimit},
     {"git_checkout_branch", "Failed to checkout branch", kWritesTree, GitWrites::files,
      checkout_branch},
     {"git_create_branch", "Failed to create branch", kWritesTree, GitWrites::files, create_branch},

@@ -34,8 +34,6 @@ struct GitActionCommand {
   // Throws Failure when the parameters are no good; then nothing has changed.
   GitAction (*plan)(const PanelGit& git, const Json& params);
   GitTimeLimit limit = {};
-  // Puts in order what a run has left that went wrong. Gives what there is to say of it.
-  std::string (*after_failure)(const PanelGit& git) = nullptr;
 };
 
 std::span<const GitActionCommand> git_action_commands();

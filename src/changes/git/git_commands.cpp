@@ -171,11 +171,9 @@ void add_git_commands(Router& router, const FileRouting& routing) {
         output = git.run(std::move(action.arguments),
                          {.changes = true, .paths = std::move(action.paths)}, command.limit);
         if (!output.status.success()) throw git.refusal(command.failure, output);
-      } catch (const Failure& failure) {
-        const std::string more = command.after_failure ? command.after_failure(git) : "";
+      } catch (const Failure&) {
         note_brought();
-        if (more.empty()) throw;
-        throw Failure(failure.what() + more);
+        throw;
       }
       note_brought();
       const auto duration =

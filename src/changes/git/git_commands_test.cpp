@@ -142,6 +142,24 @@ TEST_F(GitCommandsTest, TakeBackAPullThatMeetsAConflict) {
   EXPECT_EQ(repository_.git({"rev-parse", "HEAD"}), head);
   EXPECT_EQ(repository_.git({"status", "--porcelain"}), "");
 
+  // Also when nobody waits for it any more.
+  const std::filesystem::path begun = files_ / "begun",
+                              hook = repository_ / ".git/hooks/pre-rebase";
+  repository_.write(hook, "#!/bin/sh\n: >'" + begun.string() + "'\nsleep 0.3\n");
+  std::filesystem::permissions(hook, std::filesystem::perms::owner_all);
+  auto pull = spawn([&] {
+    call("git_pull", {{"remote", "origin"}, {"branch", "main"}, {"rebase", true}});
+  });
+  const Deadline late = after(std::chrono::seconds(30));
+  while (!std::filesystem::exists(begun) && Clock::now() < late) {
+    sleep_for(std::chrono::milliseconds(10));
+  }
+  pull.cancel();
+  EXPECT_THROW(pull.join(), TaskCancelled);
+  lock_tree(repository_.path(), FileLockMode::shared, "it takes too long").reset();
+  EXPECT_EQ(repository_.git({"branch", "--show-current"}), "main");
+  EXPECT_EQ(repository_.git({"rev-parse", "HEAD"}), head);
+
   // Without a rebase the user resolves it.
   repository_.git({"config", "pull.rebase", "true"});
   EXPECT_THAT(failure("git_pull", {{"remote", "origin"}, {"branch", "main"}, {"rebase", false}}),

@@ -29,6 +29,8 @@ const Case kCases[] = {
     {"the data directory is full", Disk::data_full, 8 << 20, true},
 };
 
+constexpr std::uint64_t kMostEdited = 8 << 20;  // larger ones take long
+
 class KeptFiles : public ChatTest, public testing::WithParamInterface<bool> {
  protected:
   // Mounted over what is there.
@@ -82,7 +84,9 @@ class KeptFiles : public ChatTest, public testing::WithParamInterface<bool> {
     session = created["sessionId"].text().value();
     daemon->result("set_session_permission_mode", of_chat({{"mode", "full_access"}}));
     for (const char* name : {"edited", "overwritten", "removed"}) {
-      std::ofstream(project / name) << "first line\n";
+      std::string text = "first line\n";
+      while (text.size() < std::min<std::uint64_t>(it.size, kMostEdited)) text += "one more\n";
+      std::ofstream(project / name) << text;
       fs::resize_file(project / name, it.size);
     }
     if (it.disk == Disk::all_full || it.disk == Disk::data_full) fill(small);
@@ -147,8 +151,7 @@ TEST_P(KeptFiles, ComeBackOrGoKnowingly) {
     SCOPED_TRACE(it.about);
     open(it);
     for (const std::string name : {"edited", "overwritten", "removed"}) {
-      // What goes through the model's context has to fit there.
-      if (name == "edited" && it.size > 10'000) continue;
+      if (name == "edited" && it.size > kMostEdited) continue;
       SCOPED_TRACE(name);
       const std::string before = file_digest(project / name);
       EXPECT_EQ(change(name), it.is_asked);

@@ -53,25 +53,27 @@ class GrepTool final : public KernelTool {
     if (pattern.empty()) refuse("Grep requires a non-empty `pattern`");
     const std::string shown_pattern = cut(pattern, kMostShownPattern);
     const std::size_t most = count_argument(arguments, "max_matches", 100, 500);
+    PermissionPort::FileTest is_kept;
+    if (context.permissions) {
+      is_kept = context.permissions->kept_files(name(), paths_read(arguments)[0], context.agent);
+    }
     GrepResult found;
     try {
-      // One more tells whether there are more.
-      found = context.workspace.grep(pattern, trimmed_text(arguments["path"]), most + 1);
+      // One more tells whether there are more. Nothing that is told depends on what stands in files
+      // that the user keeps back: it could be guessed, letter by letter.
+      for (std::size_t limit = most + 1;; limit *= 4) {
+        found = context.workspace.grep(pattern, trimmed_text(arguments["path"]), limit);
+        const bool is_all = found.matches.size() < limit;
+        if (is_kept) std::erase_if(found.matches, [&](auto& it) { return is_kept(it.path); });
+        if (is_all || found.matches.size() > most) break;
+      }
+      if (is_kept) std::erase_if(found.passed_over, is_kept);
     } catch (const WorkspaceError& error) {
       throw ToolError(ToolError::Kind::failed,
                       "Grep `" + shown_pattern + "`: " + cut(error.what(), kMostShownPattern));
     }
     const bool has_more = found.matches.size() > most;
     found.matches.resize(std::min(found.matches.size(), most));
-    std::size_t kept = 0;
-    if (context.permissions) {
-      const auto is_kept =
-          context.permissions->kept_files(name(), paths_read(arguments)[0], context.agent);
-      if (is_kept) {
-        kept = std::erase_if(found.matches, [&](auto& it) { return is_kept(it.path); });
-        std::erase_if(found.passed_over, is_kept);
-      }
-    }
     bool truncated = has_more || found.line_truncated || shown_pattern != pattern;
 
     std::string text;
@@ -100,7 +102,7 @@ class GrepTool final : public KernelTool {
       add_note("output byte limit; showing " + std::to_string(shown.size()) + " of " +
                std::to_string(found.matches.size()) + " matches");
     }
-    if (kept > 0) add_note(std::to_string(kept) + " matches are in files that the user keeps back");
+    if (is_kept) add_note("files that the user keeps back aren't searched");
     if (has_more) add_note("capped at " + std::to_string(most) + " matches");
     if (!has_more && !found.passed_over.empty()) {
       add_note(std::to_string(found.passed_over.size()) +

@@ -58,9 +58,15 @@ TEST(GrepTool, LeavesOutWhatTheUserKeepsBack) {
   } permissions;
   ToolBench bench;
   bench.permissions = &permissions;
-  bench.workspace.add({{"private/a", "key 1"}, {"b", "key 2"}});
-  EXPECT_EQ(bench.run(*grep_tool(), R"({"pattern":"key"})").text,
-            "b:1: key 2\n... (1 matches are in files that the user keeps back)");
+  bench.workspace.add({{"private/a", "key 1\nkey 2\nkey 3"}, {"b", "key 4"}});
+  // Who guesses what stands there hears the same as one who guesses wrong.
+  const std::string shown = "b:1: key 4", none = "No matches for `key 1`.",
+                    note = "\n... (files that the user keeps back aren't searched)";
+  for (const auto& [pattern, expected] :
+       {std::pair("key 4", shown), {"key [1-4]", shown}, {"key [4-9]", shown}, {"key 1", none}}) {
+    const Json arguments = {{"pattern", pattern}, {"max_matches", 1}};
+    EXPECT_EQ(bench.run(*grep_tool(), write_json(arguments)).text, expected + note);
+  }
 }
 
 TEST(GrepTool, KeepsWithinItsBudget) {

@@ -164,10 +164,9 @@ void prepare_directory(const std::filesystem::path& directory, const ReadonlyTur
 
 // Nobody looks on who would hear that another model stands in, and gets to see the project.
 ResolvedModelConfig model_for(const ReadonlyTurn& turn, const DaemonModelCatalog& models) {
-  if (!models.default_model_id()) {
-    throw Failure("no configured AI model available for collab room turn");
-  }
-  auto [model, missing] = models.resolve_model_with_fallback(turn.model.value_or("primary"));
+  auto chosen = models.model_of_chat(turn.model.value_or(""));
+  if (!chosen) throw Failure("no configured AI model available for collab room turn");
+  auto& [model, missing] = *chosen;
   if (missing) throw Failure("The model `" + *missing + "` of this agent is unavailable");
   return std::move(model);
 }

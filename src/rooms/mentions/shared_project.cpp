@@ -7,6 +7,7 @@
 
 #include "agent/tools/builtin_tools.h"
 #include "agent/workspace/glob_pattern.h"
+#include "agent/workspace/local_workspace.h"
 #include "base/async/cancel.h"
 #include "base/text/ascii.h"
 #include "base/text/escaped.h"
@@ -68,7 +69,8 @@ bool is_shareable_name(std::string_view name) {
 SharedProject::SharedProject(std::string root, const PermissionRuleLists& rules)
     : root_(std::move(root)) {
   if (root_.empty() || rules.empty()) return;
-  const RealPaths paths(std::make_shared<SharedProject>(root_));
+  // Rules name files of this machine in all the ways that the user knows.
+  const RealPaths paths(std::make_shared<LocalWorkspacePort>(root_));
   std::vector<PermissionPort::FileTest> tests;
   for (const auto& tool : reading_tools()) {
     if (auto keeps = files_kept_by(rules, tool->name(), paths, true)) {

@@ -68,8 +68,10 @@ TEST_F(SharedProjectTest, FindsTheEndOfALineHoweverItEnds) {
 }
 
 TEST_F(SharedProjectTest, KeepsWhatTheUserKeepsFromAgents) {
+  std::filesystem::create_directory_symlink(root, files / "link");
   for (const auto& [action, pattern] : {std::pair("read_path", std::string("notes")),
                                         {"Read", (root / "notes").string()},
+                                        {"Read", (files / "link/notes/*").string()},
                                         {"Grep", "notes"}}) {
     SharedProject kept(root, {{{action, pattern, PermissionEffect::deny}}});
     EXPECT_EQ(failure_of([&] { kept.read_file("notes/roses.md"); }), kDenied) << pattern;

@@ -77,9 +77,10 @@ WantedModel wanted_model(const Json& request, const std::optional<SessionMetadat
   if (!reference) wanted.model = models.side_question_model();
   if (wanted.model && models.may_hear(*wanted.model, chat)) return wanted;
   if (!models.default_model_id()) return wanted;
-  auto [model, missing] = *models.model_of_chat(reference.value_or(chat));
-  wanted.model = std::move(model);
-  wanted.missing = std::move(missing);
+  if (auto found = models.model_of_chat(reference.value_or(chat))) {
+    wanted.model = std::move(found->model);
+    wanted.missing = std::move(found->fallback_from);
+  }
   return wanted;
 }
 

@@ -237,7 +237,8 @@ void TurnQueue::go_on_with_left(const std::string& session_id) {
     });
   };
   if (!left() || gone_keepers().empty()) return;
-  for (const std::string& session : take_over()) drain(session);
+  look_again_.lock()->merge(take_over());  // nobody waits for other chats
+  drain(session_id);
 }
 
 BraskTurnQueuePrompt TurnQueue::enqueue(BraskTurnQueuePrompt prompt) {

@@ -80,7 +80,8 @@ struct BraskTurnQueuePrompt {
   }
 
   bool is_active() const { return status == "pending" || status == "dispatching"; }
-  bool is_note() const { return mode == kAccepted && !is_active(); }
+  // Of what a session has in hand. The user has to see what couldn't be started again.
+  bool is_note() const { return mode == kAccepted && status == "dispatched"; }
   // Who is to begin with it, or to see its turn through. Earlier versions have left prompts to wait
   // for nobody: their keeper is empty, as that of a process which is gone.
   std::optional<std::string> keeper() const {

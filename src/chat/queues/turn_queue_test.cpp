@@ -176,6 +176,23 @@ TEST_F(TurnQueueTest, BringsToLifeWhatABusySessionHadAccepted) {
   EXPECT_FALSE(second->has("last"));
 }
 
+TEST_F(TurnQueueTest, ShowsWhatItCantBringToLife) {
+  auto first = another(), second = another();
+  chat->active = "busy";
+  first->note_accepted("t", "words");
+  first.reset();
+  chat->active.reset();
+  chat->left = {{"Paint it", {}, "words"}};
+  chat->on_start = [] { throw Failure("The project is gone"); };
+  EXPECT_THAT(second->take_over(), ElementsAre("t"));
+  second->drain("t");
+  second->take_over();
+  const auto shown = second->list("t");
+  ASSERT_EQ(shown.size(), 1);
+  EXPECT_EQ(shown[0].content, "Paint it");
+  EXPECT_EQ(shown[0].reason, "The project is gone");
+}
+
 // These didn't say who keeps a prompt.
 TEST_F(TurnQueueTest, TakesOverWhatEarlierVersionsHaveLeft) {
   SavedDocument<BraskTurnQueueFile>(files / "data" / "queue.json")

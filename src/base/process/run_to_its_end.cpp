@@ -12,6 +12,7 @@
 #include <utility>
 
 #include "base/async/task.h"
+#include "base/process/start_program.h"
 
 namespace brask {
 
@@ -95,7 +96,8 @@ Output run_to_its_end(Command command, const RunLimits& limits, const LockedFile
   constexpr auto kNextLook = std::chrono::milliseconds(100);
   const Record text, errors;
   assert(command.input.empty() && !command.pipe_input);
-  command.arguments.insert(command.arguments.begin(), {"-c", kBegin, command.program});
+  // The shell would look for it in the command's directory, too.
+  command.arguments.insert(command.arguments.begin(), {"-c", kBegin, locate(command)});
   command.pipe_input = true;
   command.write_to = text.descriptor();
   command.write_errors_to = errors.descriptor();

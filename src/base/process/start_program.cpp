@@ -175,6 +175,8 @@ void check_texts(const std::vector<std::string>& texts, const std::string& what)
   }
 }
 
+}  // namespace
+
 std::string locate(const Command& command) {
   // A path is the system's business, seen from the child's directory.
   if (command.program.find('/') != std::string::npos) return command.program;
@@ -185,8 +187,6 @@ std::string locate(const Command& command) {
   if (!found) check(ENOENT, command.program);
   return std::filesystem::absolute(*found);
 }
-
-}  // namespace
 
 pid_t start_program(const Command& command, const std::array<int, 3>& streams,
                     const std::string& terminal, const Environment& more) {

@@ -10,6 +10,9 @@
 
 namespace brask {
 
+// Where the program is that a command names. Throws std::system_error when there is none.
+std::string locate(const Command& command);
+
 // Starts it as the leader of a new session and process group, and gives its id.
 // `streams` are what it gets as standard input, output and errors; -1 stands for what
 // Command says of those that aren't piped. With the name of a terminal it gets that instead.

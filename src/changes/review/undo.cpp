@@ -166,11 +166,18 @@ void stage_again(const StagedFiles& staged, const fs::path& directory,
     const std::string mode = it.kept.empty() ? "0" : it.mode;
     entries += mode + " " + text + "\t" + it.path.native() + '\0';
   }
+  // What is in conflict stays so: "reset" would settle it.
+  std::set<std::string, std::less<>> known;
+  for (const StagedText& it : staged.files) known.insert(it.path.native());
+  const std::string unmerged = git_bytes(staged.top, {"ls-files", "--unmerged", "-z"});
+  for (const std::string_view it : split_records(unmerged)) {
+    known.emplace(it.substr(it.find('\t') + 1));
+  }
   std::vector<std::string> others;  // as they are committed
   for (const fs::path& it : back) {
     if (!is_within(it, staged.top)) continue;
     const std::string path = it.lexically_relative(staged.top);
-    if (std::ranges::count(staged.files, path, &StagedText::path) == 0) others.push_back(path);
+    if (!known.contains(path)) others.push_back(path);
   }
   if (!others.empty()) {
     git_bytes(staged.top, {"reset", "-q"}, {.changes = true, .paths = std::move(others)});

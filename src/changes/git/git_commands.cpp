@@ -8,6 +8,7 @@
 #include "base/git/linked_tree.h"
 #include "base/json/first_member.h"
 #include "base/json/path_text.h"
+#include "base/log/log.h"
 #include "base/text/lines.h"
 #include "base/text/utf8.h"
 #include "changes/git/commit_graph.h"
@@ -163,8 +164,13 @@ void add_git_commands(Router& router, const FileRouting& routing) {
       if (command.writes == GitWrites::brought) brought.emplace(git);
       const auto note_brought = [&] {
         if (!brought) return;
-        const FilePlaces files = brought->files();
-        routing.note_taking({files.begin(), files.end()});
+        try {
+          const FilePlaces files = brought->files();
+          routing.note_taking({files.begin(), files.end()});
+        } catch (const Failure& failure) {  // what git has done stands
+          log_warning("changes",
+                      std::string("Nobody notes what git has brought: ") + failure.what());
+        }
       };
       Output output;
       try {

@@ -300,9 +300,14 @@ std::vector<std::string> ChiefRuns::work_of(const std::string& id) {
 void ChiefRuns::follow_item(const std::string& id) {
   const auto mission = store_.read(ledger::find_mission, id);
   if (!mission || is_closed(mission->status) || !is_cancelled(items_, mission->item_id)) return;
-  for (const std::string& it :
-       chief_.cancel_mission(id, "Its item was cancelled").cancelled_worker_ids) {
-    tell(it);
+  try {
+    for (const std::string& it :
+         chief_.cancel_mission(id, "Its item was cancelled").cancelled_worker_ids) {
+      tell(it);
+    }
+  } catch (const Failure& failure) {
+    // Another window was faster, or a merge has to end first.
+    log_warning("chief", "Mission " + id + " goes on: " + failure.what());
   }
 }
 

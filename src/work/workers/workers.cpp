@@ -496,6 +496,7 @@ void Workers::run(const std::string& id) {
     return;
   }
   if (workers_.lock()->at(id).is_stopping) return;  // whoever does so tells
+  const CancelShield shield;                        // he is done, and that has to be noted
   const StoredWorker worker = workers_.lock()->at(id).it;
   const std::string left = tell_uncommitted(worker);  // which waits, so nothing may be locked
   tell_item(items_, events_, *change(id, [&](WorkerSummaryView& it) {

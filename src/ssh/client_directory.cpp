@@ -89,7 +89,12 @@ void find_proxy(CommandTarget::Ssh& ssh) {
   if (!(ssh.proxy_jump + ssh.proxy_command).empty()) return;
   auto arguments = ssh_arguments(ssh);
   arguments.insert(arguments.begin(), "-G");
-  const Output output = run(tool("ssh", std::move(arguments)), {.time = std::chrono::seconds(5)});
+  Output output;
+  try {
+    output = run(tool("ssh", std::move(arguments)), {.time = std::chrono::seconds(5)});
+  } catch (const std::exception&) {
+    return;  // the client finds its way by itself, or says what is wrong
+  }
   for (const std::string_view line : split_lines(output.text)) {
     std::string_view value = line;
     const std::string_view name = take_until(' ', value);

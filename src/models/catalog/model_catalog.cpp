@@ -193,7 +193,8 @@ bool DaemonModelCatalog::stays_here(std::string_view reference) const {
 
 bool DaemonModelCatalog::may_hear(const ResolvedModelConfig& model,
                                   std::string_view reference) const {
-  return is_here(model) || !stays_here(reference);
+  const bool is_all_here = is_here(model) && std::ranges::all_of(model.stand_ins, is_here);
+  return is_all_here || !stays_here(reference);
 }
 
 std::optional<ResolvedModelConfig> DaemonModelCatalog::small_model_for_chat(

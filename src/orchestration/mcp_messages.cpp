@@ -11,7 +11,7 @@ namespace brask {
 
 namespace {
 
-constexpr std::int64_t kNoJson = -32700, kNoRequest = -32600;
+constexpr std::int64_t kNoRequest = -32600;
 // The first is the one that we'd rather speak.
 constexpr std::array<std::string_view, 3> kVersions{"2025-11-25", "2025-06-18", "2025-03-26"};
 constexpr const char* kInstructions =
@@ -23,7 +23,7 @@ Json read_request(std::string_view message) {
   try {
     request = parse_json(message);
   } catch (const JsonError& error) {
-    throw JsonRpcError(kNoJson, std::string("Invalid JSON: ") + error.what());
+    throw JsonRpcError(JsonRpcError::kNoJson, std::string("Invalid JSON: ") + error.what());
   }
   const auto refuse = [](const char* text) { throw JsonRpcError(kNoRequest, text); };
   if (!request.object()) refuse("Request must be a JSON object");

@@ -137,13 +137,13 @@ Json answer(TavelBridge& bridge, const TavelEndpointRecord& endpoint,
 }
 
 HttpAnswer post(TavelBridge& bridge, const TavelEndpointRecord& endpoint, const std::string& body) {
-  constexpr std::int64_t kNoJson = -32700;
   AssistantRequest request;
   try {
     request = parse_record<AssistantRequest>(body);
   } catch (const JsonError& error) {
     return json_answer(json_rpc_response(
-        request.id, JsonRpcError(kNoJson, std::string("parse error: ") + error.what())));
+        request.id,
+        JsonRpcError(JsonRpcError::kNoJson, std::string("parse error: ") + error.what())));
   }
   log_debug("brask_collab_room::tavel_bridge", [&] {
     return "collab_tavel_bridge: endpoint '" + endpoint.endpoint_slug + "' MCP POST method='" +

@@ -41,10 +41,6 @@ fs::path folder_around(const std::vector<fs::path>& places) {
   return folder;
 }
 
-}  // namespace
-
-namespace {
-
 void add(TurnSteps& all, const std::vector<TurnStep>& steps) {
   all.note_lost();
   all.steps.insert(all.steps.end(), steps.begin(), steps.end());

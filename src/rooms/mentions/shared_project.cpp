@@ -9,7 +9,9 @@
 #include "agent/workspace/glob_pattern.h"
 #include "agent/workspace/local_workspace.h"
 #include "base/async/cancel.h"
+#include "base/files/alike_name.h"
 #include "base/text/ascii.h"
+#include "base/text/composed.h"
 #include "base/text/escaped.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
@@ -80,6 +82,14 @@ SharedProject::SharedProject(std::string root, const PermissionRuleLists& rules)
   keeps_ = kept_by_any(std::move(tests));
 }
 
+// The path below the project of the file that somebody has named.
+std::string SharedProject::meant(const std::string& path) const {
+  const std::string below = relative(path);
+  if (root_.empty() || below.empty()) return below;
+  const std::filesystem::path root = root_;
+  return named_on_disk(root / below).lexically_relative(root);
+}
+
 confined::Entry SharedProject::entry(const std::string& relative) const {
   if (root_.empty()) deny();
   if (auto keeps = keeps_; keeps && !relative.empty() && keeps(relative)) deny();
@@ -88,7 +98,7 @@ confined::Entry SharedProject::entry(const std::string& relative) const {
 }
 
 std::string SharedProject::read_file(const std::string& path) {
-  const std::string below = relative(path);
+  const std::string below = meant(path);
   if (below.empty()) deny();
   return in_project([&] {
     const confined::Entry file = entry(below);
@@ -114,7 +124,7 @@ void SharedProject::remove_file(const std::string&) { deny(); }
 ExecResult SharedProject::exec_command(const ExecRequest&) { deny(); }
 
 WorkspaceStat SharedProject::stat(const std::string& path) {
-  const std::string below = relative(path);
+  const std::string below = meant(path);
   try {
     return in_project([&] {
       const struct stat found = entry(below).metadata();
@@ -153,7 +163,7 @@ std::vector<WorkspaceDirEntry> SharedProject::list(const std::string& below,
 
 std::vector<WorkspaceDirEntry> SharedProject::read_dir(const std::string& path) {
   std::size_t budget = kMostEntries;
-  const std::string below = path.empty() ? "" : relative(path);
+  const std::string below = path.empty() ? "" : meant(path);
   return in_project([&] { return list(below, budget); });
 }
 
@@ -192,9 +202,9 @@ bool SharedProject::walk(const std::string& start,
 GlobResult SharedProject::glob(const std::string& pattern, const std::optional<std::string>& path,
                                std::size_t limit, BashPermissionPolicy) {
   constexpr std::size_t kMost = 5000;
-  const std::string start = path ? relative(*path) : "";
+  const std::string start = path ? meant(*path) : "";
   // Brackets and braces are plain characters here.
-  const search::Glob wanted(escaped(relative(std::string(trim(pattern))), "[]{}"));
+  const search::Glob wanted(escaped(composed(relative(std::string(trim(pattern)))), "[]{}"));
   limit = std::clamp<std::size_t>(limit, 1, kMost);
   GlobResult found;
   found.has_given_up = !walk(start, [&](const std::string& file) {
@@ -204,7 +214,7 @@ GlobResult SharedProject::glob(const std::string& pattern, const std::optional<s
     } else if (!start.empty()) {
       name.remove_prefix(start.size() + 1);
     }
-    if (wanted.matches(name)) found.paths.push_back(file);
+    if (wanted.matches(composed(name))) found.paths.push_back(file);
     return found.paths.size() < limit;
   });
   std::ranges::sort(found.paths);
@@ -215,11 +225,11 @@ GrepResult SharedProject::grep(const std::string& pattern, const std::optional<s
                                std::size_t limit) {
   constexpr std::size_t kMost = 2000, kLongest = 2048;
   if (pattern.empty() || pattern.size() > kLongest) deny();
-  const std::string start = path ? relative(*path) : "";
+  const std::string start = path ? meant(*path) : "";
   limit = std::clamp<std::size_t>(limit, 1, kMost);
   std::optional<search::Matcher> matcher;
   try {
-    matcher.emplace(pattern);
+    matcher.emplace(composed(pattern));
   } catch (const search::BadPattern&) {
     deny();
   }
@@ -233,6 +243,7 @@ GrepResult SharedProject::grep(const std::string& pattern, const std::optional<s
     }
     if (text.find('\0') != text.npos || !is_utf8(text)) return true;
     replace_all(text, "\r\n", "\n");  // "$" stands before either
+    text = composed(text);
     std::uint64_t line = 1;
     std::size_t counted = 0;
     for (std::size_t from = 0; const auto found = matcher->next_line(text, from);) {

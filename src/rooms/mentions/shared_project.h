@@ -38,6 +38,7 @@ class SharedProject final : public WorkspacePort {
   ExecResult exec_command(const ExecRequest& request) override;
 
  private:
+  std::string meant(const std::string& path) const;
   confined::Entry entry(const std::string& relative) const;
   std::vector<WorkspaceDirEntry> list(const std::string& relative, std::size_t& budget) const;
   // Calls `visit` for each file until it says false. False when there are too many files.

@@ -80,6 +80,16 @@ TEST_F(SharedProjectTest, KeepsWhatTheUserKeepsFromAgents) {
   }
 }
 
+// As in files that come from a Mac.
+TEST_F(SharedProjectTest, FindsWhatOnlyLooksAlike) {
+  const std::string name = "Mu\u0308ller";
+  std::filesystem::create_directory(root / name);
+  std::ofstream(root / name / "a.md") << "Gro\u0308\u00DFe\n";
+  EXPECT_EQ(project.read_dir("M\u00FCller").size(), 1U);
+  EXPECT_THAT(project.glob("M\u00FCller/*", {}, 100, {}).paths, ElementsAre(name + "/a.md"));
+  EXPECT_EQ(project.grep("Gr\u00F6\u00DFe", "M\u00FCller", 100).matches.size(), 1U);
+}
+
 TEST_F(SharedProjectTest, LetsNobodyChangeAnything) {
   EXPECT_EQ(failure_of([&] { project.write_file("plan.md", ""); }), kDenied);
   EXPECT_EQ(failure_of([&] { project.remove_file("plan.md"); }), kDenied);

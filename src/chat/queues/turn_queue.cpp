@@ -237,7 +237,8 @@ void TurnQueue::go_on_with_left(const std::string& session_id) {
     });
   };
   if (!left() || gone_keepers().empty()) return;
-  look_again_.lock()->merge(take_over());  // nobody waits for other chats
+  auto sessions = take_over();
+  look_again_.lock()->merge(sessions);  // nobody waits for other chats
   drain(session_id);
 }
 

@@ -202,6 +202,7 @@ TEST_F(WritingTest, RecordsAllThatAToolHasChangedHoweverItEnds) {
 TEST_F(WritingTest, TakesNobodyElsesWritingForTheCommands) {
   const std::string old = "1\n2\n3\n4\n5\n", edited = "A\n2\n3\n4\n5\n";
   const auto edit = [&] {
+    sleep_for(std::chrono::milliseconds(2 * kClockTick));  // after what others have written
     write("f", old);
     const auto watch = begin("Edit");
     watch->name("f");

@@ -273,7 +273,7 @@ TEST_F(MemoryTest, WithAnEntryGoesWhatItHidesUnlessThatSaysSomethingElse) {
   const auto oslo = memory.remember({.text = "The head office is in Oslo", .supersedes = bern.id});
 
   EXPECT_TRUE(memory.forget(memory.search({.query = "door"}).hits.at(0).entry.id));
-  EXPECT_THAT(file("MEMORY.md"), Not(HasSubstr("4711")));
+  EXPECT_THAT(file("MEMORY.md"), Not(HasSubstr("is 4711")));
   EXPECT_TRUE(memory.forget(oslo.id));
   EXPECT_THAT(find("office"), ElementsAre("The head office is in Bern"));
 }

@@ -52,11 +52,10 @@ SubagentHost subagent_host(const ConfigStore& settings, const DaemonModelCatalog
                 equal_ignoring_case(name, "fast") || equal_ignoring_case(name, "economy");
             const auto model = is_slot ? models.chosen_as(name) : models.resolve_model(name);
             if (!model) return;
-            EngineSettings other = config;
-            model->apply_to(other);
             // What a model on this machine is told no other service hears.
-            if (is_loopback_url(config.address()) && !is_loopback_url(other.address())) return;
-            config = std::move(other);
+            const bool is_local = is_loopback_url(config.address());
+            if (is_local && !models.may_hear(*model, config.catalog_model_id.value_or(""))) return;
+            model->apply_to(config);
           },
       .chosen_model =
           [&settings](const std::string& agent) {

@@ -274,12 +274,11 @@ HeardOnTheWay::HeardOnTheWay(const CommandTarget& target)
                                                       : std::filesystem::path()),
       begin_([&] {
         std::error_code none;
-        const auto size = file_.empty() ? 0 : std::filesystem::file_size(file_, none);
+        const auto size = std::filesystem::file_size(file_, none);
         return none ? 0 : size;
       }()) {}
 
 std::string HeardOnTheWay::said() const {
-  if (file_.empty()) return "";
   const std::string all = read_file(file_).value_or("");
   return all.substr(std::min<std::size_t>(begin_, all.size()));
 }

@@ -76,8 +76,14 @@ struct Seen {
   bool only_looks = false;
 };
 
-bool names_no_programs(const ShellLine& line, const path& directory, const SecretPlaces& secrets,
-                       GitRunner runner, const Surroundings& around) {
+// Whether a line that only reads does no more than that, whatever the shell and the settings of
+// repositories make of it.
+bool is_held_to_looking(const ShellLine& line, const path& directory, const SecretPlaces& secrets,
+                        GitRunner runner, const Surroundings& around, bool rules_keep_files) {
+  const bool is_caged = around.are_here() && runner == GitRunner::ours && Cage::exists();
+  // In a cage programs do no more than look, but may look at what the rules keep.
+  if (is_caged && !rules_keep_files) return true;
+  if (!is_caged && may_shift(line)) return false;
   return std::ranges::none_of(runs_of_git(line, directory, around), [&](const GitRun& run) {
     return run.directory.empty() ||
            names_programs(run.subcommand, run.directory, secrets, runner, around);
@@ -179,15 +185,12 @@ Seen look_at(const ExecShellIntent& shell, const Standing& standing, RealPaths& 
     seen.forbidden = "it would change " + changed->string() + ", which a permission rule forbids";
     return seen;
   }
-  const bool is_caged = root && !standing.is_other_program && Cage::exists();
   const GitRunner runner = standing.is_other_program ? GitRunner::others : GitRunner::ours;
   // Nobody knows which keys another program has with it elsewhere.
   const bool may_tell_keys = standing.is_other_program && tells_keys(line, root.has_value());
   seen.only_looks = may_look && !is_unsure && !is_private && !may_tell_keys &&
-                    only_reads(shell.command, shell.powershell) && (is_caged || !may_shift(line)) &&
-                    // In a cage they do no more than look, but may look at what the rules keep.
-                    ((is_caged && !is_kept_by_rules) ||
-                     names_no_programs(line, directory, users, runner, around));
+                    only_reads(shell.command, shell.powershell) &&
+                    is_held_to_looking(line, directory, users, runner, around, is_kept_by_rules);
   seen.shows_kept = is_asked || (is_unsure && is_kept_by_rules);
   return seen;
 }
@@ -324,10 +327,8 @@ bool only_looks(const ExecShellIntent& command, WorkspacePort& workspace,
                        .note_real = [&](const path& file,
                                         const path& real) { paths.note_real(file, real); }};
   const path directory = directory_of(command.workdir, workspace.root(), around);
-  const bool is_caged = root && Cage::exists();
-  return !kept_file_shown(line, directory, all, around) && (is_caged || !may_shift(line)) &&
-         ((is_caged && !kept) ||
-          names_no_programs(line, directory, secrets, GitRunner::ours, around));
+  return !kept_file_shown(line, directory, all, around) &&
+         is_held_to_looking(line, directory, secrets, GitRunner::ours, around, kept != nullptr);
 }
 
 }  // namespace brask

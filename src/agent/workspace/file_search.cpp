@@ -195,6 +195,7 @@ class FileSearcher {
     const std::string alike = search_.is_for_ascii ? "" : composed(written);
     const std::string_view text = search_.is_for_ascii ? written : alike;
     const bool is_as_written = text.size() == written.size();
+    std::vector<std::string_view> lines;  // as they are written, where that makes a difference
     std::string name;
     std::uint64_t line_number = 1;
     std::size_t counted = 0;  // up to here
@@ -208,6 +209,7 @@ class FileSearcher {
         // Most files have no match, and need not be looked at as a whole for this.
         if (has_zero(text) || !is_utf8(text)) return void(pass_over(kNoText));
         name = search_.names.of(file);
+        if (!is_as_written) lines = split_lines(written);
       }
       line_number += static_cast<std::uint64_t>(
           std::count(text.begin() + counted, text.begin() + line->start, '\n'));
@@ -215,7 +217,7 @@ class FileSearcher {
       // Who edits the line has to know it as it is.
       add(name, line_number,
           is_as_written ? text.substr(line->start, line->end - line->start)
-                        : split_lines(written)[line_number - 1]);
+                        : lines[line_number - 1]);
       at = line->end;
     }
   }

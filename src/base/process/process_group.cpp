@@ -12,15 +12,14 @@
 #include <cstdlib>
 #include <cstring>
 #include <filesystem>
-#include <fstream>
 #include <functional>
-#include <iterator>
 #include <optional>
 #include <set>
 #include <string>
 #include <system_error>
 
 #include "base/async/descriptor.h"
+#include "base/files/read_file.h"
 
 namespace brask {
 
@@ -93,9 +92,8 @@ void kill_writers_to(int file) {
 void kill_those_with(const std::string& variable, const std::string& value) {
   const std::string wanted = '\0' + variable + '=' + value + '\0';
   kill_all([&](const std::filesystem::path& process) {
-    std::ifstream file(process / "environ");
-    const std::string all((std::istreambuf_iterator<char>(file)), {});
-    return ('\0' + all).find(wanted) != std::string::npos;
+    const std::string all = '\0' + readable_file(process / "environ").value_or("");
+    return all.find(wanted) != std::string::npos;
   });
 }
 

@@ -123,8 +123,8 @@ Output run_to_its_end(Command command, const RunLimits& limits, const LockedFile
   Child child(command);
   const std::string id = std::to_string(child.id()) + "\n";
   for (const Child& heir : heirs) write_all(heir.input.get(), id);
-  write_all(child.input.get(),
-            "\n");  // the last thing that can fail: from here on it would end half-way
+  // The last thing that can fail: from here on it would end half-way.
+  write_all(child.input.get(), "\n");
   child.input.close();
   const auto output = [&] {
     return Output{.text = text.text(limits.output),

@@ -116,7 +116,6 @@ TEST_F(JsonRpcPeerTest, RefusesRequestsWithoutAHandler) {
       R"({"error":{"code":-32601,"message":"Method not found: fs/read"},"id":5,"jsonrpc":"2.0"})");
 }
 
-// As when a session is opened, and its first news follow at once.
 TEST_F(JsonRpcPeerTest, RefusesWhatItCantRead) {
   connect({.answer = [](const auto&, const auto&) { return Json("ok"); }});
   const std::string deep = std::string(300, '[') + std::string(300, ']');
@@ -134,6 +133,7 @@ TEST_F(JsonRpcPeerTest, RefusesWhatItCantRead) {
   EXPECT_EQ(parse_json(hear())["result"], "ok");
 }
 
+// As when a session is opened, and its first news follow at once.
 TEST_F(JsonRpcPeerTest, ActsOnAnAnswerBeforeTheNextLine) {
   std::string session;
   std::vector<std::string> heard;

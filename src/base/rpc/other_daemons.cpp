@@ -127,13 +127,12 @@ void OtherDaemons::hide() {
 }
 
 void OtherDaemons::close() {
-  constexpr auto kPatience = std::chrono::seconds(1);
   hide();
   // First: who passes events on may hold the neighbourhood.
   passing_on_ = {};
   const CancelShield shield;
   const auto here = neighbourhood_.lock();
-  const Deadline enough = after(kPatience);
+  const Deadline enough = after(std::chrono::seconds(1));
   for (const auto& [name, daemon] : here->others) {
     try {
       wait_any(daemon->start("has"), at(enough));  // it has heard all that was told before
@@ -311,8 +310,8 @@ void OtherDaemons::pass_on(EventBus::Receiver events) {
     tell("event", **event);
     const auto held = holding_.lock();
     held->erase(text_of(**event));
-    const auto events = when_gone_(**event);
-    if (!events.empty()) held->insert_or_assign(text_of(events.front()), **event);
+    const auto later = when_gone_(**event);
+    if (!later.empty()) held->insert_or_assign(text_of(later.front()), **event);
   };
   const auto is_closed = [](const auto& received) {
     return std::holds_alternative<Broadcast<HostEvent>::Closed>(received);

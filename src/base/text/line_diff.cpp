@@ -78,11 +78,8 @@ ChangedPart changed_part(std::string_view before, std::string_view after, std::s
   const auto end =
       std::mismatch(old_rest.rbegin(), old_rest.rend(), new_rest.rbegin(), new_rest.rend()).first;
   std::string_view rest = old_rest.substr(old_rest.rend() - end);
-  const auto pass_line = [&] {
-    rest.remove_prefix(std::min(rest.find('\n'), rest.size() - 1) + 1);
-  };
-  if (!rest.empty()) pass_line();
-  for (std::size_t line = 0; line < context && !rest.empty(); ++line) pass_line();
+  take_until('\n', rest);
+  for (std::size_t line = 0; line < context && !rest.empty(); ++line) take_until('\n', rest);
   for (std::size_t line = 0; line < context && begin > 0; ++line) {
     begin = before.substr(0, begin - 1).rfind('\n') + 1;
   }

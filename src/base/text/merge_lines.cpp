@@ -1,11 +1,11 @@
 #include "base/text/merge_lines.h"
 
-#include <algorithm>
 #include <cstddef>
 #include <utility>
 #include <vector>
 
 #include "base/text/line_diff.h"
+#include "base/text/whole_lines.h"
 
 namespace brask {
 
@@ -18,17 +18,6 @@ struct Change {
 
   bool operator==(const Change&) const = default;
 };
-
-// With their line ends.
-std::vector<std::string_view> whole_lines(std::string_view text) {
-  std::vector<std::string_view> lines;
-  while (!text.empty()) {
-    const std::size_t size = std::min(text.find('\n'), text.size() - 1) + 1;
-    lines.push_back(text.substr(0, size));
-    text.remove_prefix(size);
-  }
-  return lines;
-}
 
 // Nothing when line ends have changed, of which a LineDiff says nothing.
 std::optional<std::vector<Change>> changes_between(std::string_view before,

@@ -6,22 +6,13 @@
 #include <utility>
 #include <vector>
 
+#include "base/text/whole_lines.h"
+
 namespace brask {
 
 namespace {
 
 using Lines = std::vector<std::string_view>;
-
-// The lines with their line feeds.
-Lines cut_into_lines(std::string_view text) {
-  Lines lines;
-  while (!text.empty()) {
-    const std::string_view line = text.substr(0, std::min(text.find('\n'), text.size() - 1) + 1);
-    text.remove_prefix(line.size());
-    lines.push_back(line);
-  }
-  return lines;
-}
 
 // Which lines have to go, and which to come.
 struct Marks {
@@ -152,8 +143,8 @@ std::string range(std::size_t from, std::size_t end) {
 
 UnifiedDiff unified_diff(std::string_view before, std::string_view after, const std::string& path,
                          std::size_t context) {
-  const Lines old_lines = cut_into_lines(before);
-  const Lines new_lines = cut_into_lines(after);
+  const Lines old_lines = whole_lines(before);
+  const Lines new_lines = whole_lines(after);
   const std::vector<Change> changes = compare(old_lines, new_lines);
   UnifiedDiff diff;
   if (changes.empty()) return diff;

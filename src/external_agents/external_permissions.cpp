@@ -103,13 +103,13 @@ acp::PermissionResponse ExternalSessions::permit(const std::string& session_id,
     return {acp::PermissionSelected{std::string(answers->find("selection")->text().value())}};
   }
   auto effect = decide(session_id, client_id, asked_parts(request.tool_call)).effect;
-  acp::PermissionRequest question = request;
   const auto watches = running ? *running->watches.lock() : nullptr;
   const std::string lost = watches ? watches->lost(request.tool_call.id) : "";
   if (!lost.empty() && effect == PermissionEffect::allow) effect = PermissionEffect::ask;
   if (effect != PermissionEffect::ask) {
     return answer_unasked(request, effect == PermissionEffect::allow);
   }
+  acp::PermissionRequest question = request;
   if (!lost.empty()) {
     question.tool_call.title =
         "[HIGH RISK: " + lost + "] " + request.tool_call.title.value_or("Change a file");

@@ -27,12 +27,6 @@ std::string needed(const Call& call, std::string_view name, std::string_view oth
   return *std::move(text);
 }
 
-std::optional<ResolvedModelConfig> first_usable(const DaemonModelCatalog& models,
-                                                const std::string& reference) {
-  auto model = models.resolve_model(reference);
-  return model ? std::move(model) : models.resolve_model("primary");
-}
-
 EngineSettings config_for(const ResolvedModelConfig& model) {
   EngineSettings config = EngineSettings::fresh();
   config.api_key_env.reset();
@@ -212,8 +206,9 @@ Json start_editor_text(Call& call, const AnswerServices& services) {
     throw Failure("prompt is required");
   }
   ++services.activity.messages_processed;
-  const auto model = first_usable(
-      services.models, call.optional_deciding_text("modelId", "model_id").value_or("primary"));
+  const auto wanted = call.optional_deciding_text("modelId", "model_id");
+  auto model = wanted ? services.models.resolve_model(*wanted) : std::nullopt;
+  if (!model) model = services.models.resolve_model("primary");
   if (model) {
     services.editor_texts.start(id, [id, config = config_for(*model), prompt = *prompt, events] {
       write_for_editor(id, config, prompt, events);

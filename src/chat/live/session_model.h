@@ -100,9 +100,9 @@ class SessionModels {
   ModelSelected choose(const ModelWish& wish, const EventBus& events);
 
   // What the session's next turn goes by, with what the turn asks for, if anything: that holds on,
-  // unless it is a passing wish. While a model
-  // is gone the default one stands in, and a preset that the model hasn't got is dropped; the
-  // application hears of both. Without any models there is none.
+  // unless it is a passing wish. While a model is gone the default one stands in, and a preset that
+  // the model hasn't got is dropped; the application hears of both. Without any models there is
+  // none.
   EngineModel for_turn(const std::string& session_id, const std::optional<SessionMetadata>& session,
                        const TurnTerms& wish, const EventBus& events);
 

@@ -81,12 +81,12 @@ PermissionRuleLists BindingRules::of(std::string_view agent, const WorkPlace& pl
   }
 
   PermissionRuleLists lists = {config_.config()->permission_rules.of(agent)};
-  const path seen = root_seen_from(place.root, place.root.text);
   for (const auto& [id, root] : roots) {
     auto rules = strict_rules(permissions_, id);
     if (rules.empty()) continue;
     const path there = root_seen_from(place.root, root);
-    lists.push_back(there == seen ? std::move(rules) : for_elsewhere(rules, there));
+    const bool is_there = there == root_seen_from(place.root, place.root.text);
+    lists.push_back(is_there ? std::move(rules) : for_elsewhere(rules, there));
   }
   return lists;
 }

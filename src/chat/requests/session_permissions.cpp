@@ -120,9 +120,10 @@ ApprovalDecision DaemonPermissionPort::decide(const PermissionRequest& request) 
   if (verdict.effect == PermissionEffect::allow && request.danger.empty()) {
     // What the user has allowed once and for all is more than looking.
     const bool may_only_look =
-        mode == DaemonPermissionMode::read_only ||
-        granted(broker_->grants(session_id_), request.tool_name, intents, paths) != true;
-    return ApprovalDecision::approve(verdict.unasked && may_only_look);
+        verdict.unasked &&
+        (mode == DaemonPermissionMode::read_only ||
+         granted(broker_->grants(session_id_), request.tool_name, intents, paths) != true);
+    return ApprovalDecision::approve(may_only_look);
   }
 
   DaemonPermissionBroker::Pending question{.call_id = request.call_id,

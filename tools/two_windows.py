@@ -60,12 +60,11 @@ class View:
     """One chat, as a window shows it."""
 
     def __init__(self, world, window, chat, is_saving=False):
-        self.world, self.window, self.chat, self.is_saving, self.seen, self.looks = world, window, chat, is_saving, len(window.events), 0
+        self.world, self.window, self.chat, self.is_saving, self.seen = world, window, chat, is_saving, len(window.events)
         self.look()
 
     def look(self):
         """As when the chat is opened."""
-        self.looks += 1
         at = dict(sessionId=self.chat, workspacePath=self.world.project)
         shown = self.window("restore_session_view", **at)
         self.turns = {it["turnId"]: Turn.stored(it) for it in shown["turns"]}
@@ -101,7 +100,6 @@ class View:
         """An event of a turn. `drawn` has those turns that events draw from their beginning."""
         id = payload.get("turnId")
         if name == "agentic://dialog-turn-started":
-            turn = self.turns.get(id)
             self.turns[id] = Turn(id, payload.get("originalUserInput") or payload["userInput"])
             return drawn is not None and drawn.add(id)
         turn = self.turns.get(id)
@@ -415,7 +413,6 @@ class Day:
             if time.monotonic() > until:
                 raise AssertionError("the windows show something else than a new one:\n" + difference(shown, new.shown()))
             time.sleep(0.05)
-
 
     def check_order(self, new):
         """What the agent had accepted was said first; then comes what the user may sort."""

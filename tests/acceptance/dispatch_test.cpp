@@ -8,7 +8,7 @@
 #include "base/git/test_repository.h"
 #include "base/text/lines.h"
 #include "chat_fixture.h"
-#include "ssh/test_machine.h"
+#include "connect.h"
 
 namespace brask {
 namespace {
@@ -36,16 +36,7 @@ struct DispatchTest : testing::Test {
                   machine.files / ".local/bin/brask");
     std::ofstream(machine.files / ".bashrc") << "echo 'Welcome back!'\n";
     start();
-    const Json connection{
-        {"id", "c1"},
-        {"name", "Big"},
-        {"host", "127.0.0.1"},
-        {"port", machine.port},
-        {"username", machine.config().username},
-        {"auth", {{"type", "PrivateKey"}, {"keyPath", (machine.files / "user").string()}}}};
-    while (daemon->result("ssh_connect", connection)["success"] != true) {
-      sleep_for(std::chrono::milliseconds(50));
-    }
+    connect(*daemon, machine, "Big");
   }
 
   void start() {

@@ -7,7 +7,7 @@
 
 #include "base/files/read_file.h"
 #include "chat_fixture.h"
-#include "ssh/test_machine.h"
+#include "connect.h"
 
 namespace brask {
 namespace {
@@ -451,15 +451,7 @@ TEST_F(StubAgentTest, WorksOnAnotherMachine) {
   std::filesystem::create_directory(theirs);
   TestMachine machine(theirs, workspace);
   start();
-  const Json connection{
-      {"id", "c1"},
-      {"host", "127.0.0.1"},
-      {"port", machine.port},
-      {"username", machine.config().username},
-      {"auth", {{"type", "PrivateKey"}, {"keyPath", (machine.files / "user").string()}}}};
-  while (daemon->result("ssh_connect", connection)["success"] != true) {
-    sleep_for(std::chrono::milliseconds(50));
-  }
+  connect(*daemon, machine);
   const auto there = [&](Json more) {
     more.set("clientId", client);
     more.set("workspaceId", "remote-ws-1");

@@ -5,25 +5,12 @@
 #include "base/files/read_file.h"
 #include "base/files/replace_file.h"
 #include "chat_fixture.h"
-#include "ssh/test_machine.h"
+#include "connect.h"
 
 namespace brask {
 namespace {
 
 using testing::HasSubstr;
-
-// As "c1".
-void connect(RunningDaemon& daemon, const TestMachine& machine) {
-  const Json connection{
-      {"id", "c1"},
-      {"host", "127.0.0.1"},
-      {"port", machine.port},
-      {"username", machine.config().username},
-      {"auth", {{"type", "PrivateKey"}, {"keyPath", (machine.files / "user").string()}}}};
-  while (daemon.result("ssh_connect", connection)["success"] != true) {
-    sleep_for(std::chrono::milliseconds(50));
-  }
-}
 
 TEST_F(ChatTest, ObeysTheRulesOfItsProjectOnItsMachine) {
   if (::geteuid() != 0) GTEST_SKIP() << "only root can make a machine with other files";

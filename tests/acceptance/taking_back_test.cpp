@@ -12,7 +12,7 @@
 #include "base/files/read_file.h"
 #include "base/process/run.h"
 #include "chat_fixture.h"
-#include "ssh/test_machine.h"
+#include "connect.h"
 
 namespace brask {
 namespace {
@@ -298,19 +298,9 @@ class TakingBack : public ChatTest, public Others, public testing::WithParamInte
     auto environment = author();
     environment.merge(places());
     window.emplace(environment);
-    for (RunningDaemon* one : {&*daemon, &*window}) {
-      while (machine && one->result("ssh_connect", connection())["success"] != true) {
-        sleep_for(std::chrono::milliseconds(50));
-      }
+    if (machine) {
+      for (RunningDaemon* one : {&*daemon, &*window}) connect(*one, *machine);
     }
-  }
-
-  Json connection() const {
-    return {{"id", "c1"},
-            {"host", "127.0.0.1"},
-            {"port", machine->port},
-            {"username", machine->config().username},
-            {"auth", {{"type", "PrivateKey"}, {"keyPath", (machine->files / "user").string()}}}};
   }
 
   // What each request says of the project.

@@ -155,20 +155,21 @@ void McpHub::follow(const EventBus& events) {
                               ? std::get_if<Broadcast<HostEvent>::Value>(&std::get<1>(next))
                               : nullptr;
       const std::string_view name = event ? (*event)->name : std::string_view();
-      const Json change = event ? (*event)->payload : Json();
       const auto start_all = [&](const std::vector<std::string>& ids) {
         for (const std::string& id : ids) {
           under_way.spawn([this, id, events] { start_as_written(id, events); });
         }
       };
-      bool is_reload = name == "config://changed" && !change["importedKeys"].is_null();
+      bool is_reload = name == "config://changed" && !(*event)->payload["importedKeys"].is_null();
       if (name == "mcp://servers-changed") {
+        const Json& change = (*event)->payload;
         const std::string action(change["action"].text().value_or(""));
         const std::string id(change["serverId"].text().value_or(""));
         if (action == "update_auth" || action == "clear_auth") {
           if (is_on(id)) start_all({id});
         } else {
-          heed(change, events);
+          forget_missing();
+          if (action == "toggle") stop_if_off(id, events);
         }
         // Another window has just started all servers, and this one may never have heard of some.
         if (action.starts_with("initialize")) start_all(left_out());
@@ -176,9 +177,7 @@ void McpHub::follow(const EventBus& events) {
       }
       if (is_reload) {
         forget_missing();
-        for (const std::string& id : outdated()) {  // some may be switched off by now
-          heed({{"action", "toggle"}, {"serverId", id}}, events);
-        }
+        for (const std::string& id : outdated()) stop_if_off(id, events);
         start_all(outdated());
       }
       if (next.index() != 2 && !name.starts_with("workspace-")) continue;
@@ -235,12 +234,10 @@ std::vector<std::string> McpHub::left_out() const {
   return ids;
 }
 
-void McpHub::heed(const Json& change, const EventBus& events) {
-  forget_missing();
+void McpHub::stop_if_off(const std::string& id, const EventBus& events) {
   const Json document = config_.document();
-  const std::string id(change["serverId"].text().value_or(""));
   const Json* entry = mcp_servers_of(document).find(id);
-  if (change["action"] != "toggle" || !entry || read_mcp_server_entry(id, *entry).enabled) return;
+  if (!entry || read_mcp_server_entry(id, *entry).enabled) return;
   const auto status = look_up(id).status;
   if (status != McpStatus::connected && status != McpStatus::starting) return;
   stop(id);

@@ -105,7 +105,7 @@ class McpHub {
     CancelToken starting = {};
   };
 
-  void heed(const Json& change, const EventBus& events);
+  void stop_if_off(const std::string& id, const EventBus& events);
   // Those that run by another entry than the document has by now.
   std::vector<std::string> outdated() const;
   void start_as_written(const std::string& id, const EventBus& events);

@@ -147,7 +147,8 @@ class SurroundingsHere : public Surroundings {
     if (Cage::exists()) {
       Command command = git_command(directory, std::move(arguments), options);
       only_let_look(command, directory);
-      output = run(std::move(command), {.time = options.time});
+      output = run(std::move(command),
+                   {.time = options.time, .output = options.output, .kill_beyond_output = true});
     } else {
       output = run_git(directory, std::move(arguments), options);
     }

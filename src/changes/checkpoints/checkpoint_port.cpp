@@ -86,7 +86,7 @@ std::string DaemonCheckpointPort::workspace_of(const std::string& root) const {
 void DaemonCheckpointPort::capture_beside_tool(const TurnOfTool& tool, bool has_ended) {
   const auto after_tool = after_tool_.lock();
   if (*after_tool) after_tool->join();
-  if (begun_ != tool.turn_id || Clock::now() < *next_beside_tool_.lock()) return;
+  if (begun_ != tool.turn_id || Clock::now() < next_beside_tool_) return;
   if (!has_ended) return keep_in_turn(tool);
   const CancelShield shield;  // it outlives the tool
   *after_tool = spawn([this, tool] { keep_in_turn(tool); });
@@ -106,7 +106,7 @@ void DaemonCheckpointPort::keep_in_turn(const TurnOfTool& tool) {
     }
   });
   const auto end = Clock::now();
-  if (end - begin > kShortWait) *next_beside_tool_.lock() = end + kMostOfTime * (end - begin);
+  if (end - begin > kShortWait) next_beside_tool_ = end + kMostOfTime * (end - begin);
 }
 
 std::shared_ptr<void> DaemonCheckpointPort::announce(const std::string& session_id) {

@@ -8,7 +8,6 @@
 #include "agent/tool.h"
 #include "base/async/deadline.h"
 #include "base/async/fair_guarded.h"
-#include "base/async/guarded.h"
 #include "base/async/task.h"
 #include "changes/checkpoints/checkpoint_store.h"
 #include "workspaces/catalog/workspace_store.h"
@@ -41,7 +40,7 @@ class DaemonCheckpointPort : public CheckpointPort {
   const std::filesystem::path root_;
   std::string begun_;  // the turn whose checkpoint was made last
   bool takes_too_long_ = false;
-  Guarded<Deadline> next_beside_tool_;
+  Deadline next_beside_tool_ = {};  // only for who has `after_tool_`, and for that task
   FairGuarded<Task<>> after_tool_;
 };
 

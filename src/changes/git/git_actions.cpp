@@ -9,7 +9,6 @@
 #include "base/json/first_member.h"
 #include "base/json/texts_in.h"
 #include "base/text/lines.h"
-#include "base/text/trim.h"
 #include "base/text/without_slashes.h"
 #include "changes/git/differences.h"
 

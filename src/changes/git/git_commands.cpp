@@ -9,7 +9,6 @@
 #include "base/json/first_member.h"
 #include "base/json/path_text.h"
 #include "base/log/log.h"
-#include "base/text/lines.h"
 #include "base/text/utf8.h"
 #include "changes/git/commit_graph.h"
 #include "changes/git/differences.h"

@@ -57,8 +57,7 @@ fs::path top_of(fs::path folder) {
 
 // The current commit, or a tree without files before the first one.
 std::string base_of(const fs::path& top) {
-  const Output head = run_git(top, {"rev-parse", "-q", "--verify", "HEAD"});
-  if (head.status.success()) return std::string(trim(head.text));
+  if (auto commit = current_commit(top)) return *std::move(commit);
   return std::string(trim(git_bytes(top, {"hash-object", "-t", "tree", "/dev/null"})));
 }
 
@@ -202,6 +201,11 @@ void unstage(const fs::path& top, const std::string& base, const std::string& st
 }
 
 }  // namespace
+
+std::optional<std::string> current_commit(const fs::path& directory) {
+  const Output head = run_git(directory, {"rev-parse", "-q", "--verify", "HEAD"});
+  return head.status.success() ? std::optional<std::string>(trim(head.text)) : std::nullopt;
+}
 
 void unstage(const fs::path& top, const RefusedTexts& refused, const StagedBefore& before) {
   const std::string base = base_of(top);

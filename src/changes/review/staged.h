@@ -3,12 +3,17 @@
 
 #include <filesystem>
 #include <map>
+#include <optional>
 #include <set>
 #include <string>
 
 #include "agent/tool.h"
 
 namespace brask {
+
+// What "HEAD" names; nothing before the first commit. Throws std::system_error when there is no
+// git.
+std::optional<std::string> current_commit(const std::filesystem::path& directory);
 
 // Git's ids of what was taken back, by the file's path from the top of the working tree. An empty
 // one says that there was no file.

@@ -21,7 +21,6 @@
 #include "base/json/record_code.h"
 #include "base/log/log.h"
 #include "base/text/lines.h"
-#include "base/text/trim.h"
 #include "base/text/utf8.h"
 #include "base/time/wall_clock.h"
 #include "changes/checkpoints/on_disk.h"
@@ -29,6 +28,7 @@
 #include "changes/checkpoints/portable_path.h"
 #include "changes/review/file_state.h"
 #include "changes/review/noted_path.h"
+#include "changes/review/staged.h"
 #include "settings/workspace_keys.h"
 
 namespace brask {
@@ -98,12 +98,6 @@ namespace {
 
 constexpr const char* kRecord = "undo.json";
 
-std::optional<std::string> head_of(const fs::path& top) {
-  const Output head = run_git(top, {"rev-parse", "-q", "--verify", "HEAD"});
-  if (!head.status.success()) return std::nullopt;
-  return std::string(trim(head.text));
-}
-
 // By the working trees that they are in.
 std::map<fs::path, std::set<std::string, std::less<>>> by_tree(const std::vector<KeptFile>& files) {
   std::map<fs::path, std::set<std::string, std::less<>>> trees;
@@ -123,7 +117,7 @@ std::map<fs::path, std::set<std::string, std::less<>>> by_tree(const std::vector
 // What is staged of these files of a working tree. Their texts go into the directory.
 StagedFiles staged_in(const fs::path& top, const std::set<std::string, std::less<>>& paths,
                       const fs::path& directory, std::size_t number) {
-  StagedFiles staged{.top = top, .head = head_of(top).value_or(""), .files = {}};
+  StagedFiles staged{.top = top, .head = current_commit(top).value_or(""), .files = {}};
   if (staged.head.empty()) return staged;
   const std::string text =
       git_bytes(top, {"diff-index", "--cached", "--raw", "-z", "--no-abbrev", "--no-renames",
@@ -150,7 +144,7 @@ StagedFiles staged_in(const fs::path& top, const std::set<std::string, std::less
 // Nothing is staged again where the branch has moved on: that would undo what has come.
 void stage_again(const StagedFiles& staged, const fs::path& directory,
                  const std::set<fs::path>& back) {
-  if (staged.head.empty() || head_of(staged.top) != staged.head) return;
+  if (staged.head.empty() || current_commit(staged.top) != staged.head) return;
   std::string names, entries;
   for (const StagedText& it : staged.files) {
     if (!it.kept.empty()) names += (directory / it.kept).native() + "\n";

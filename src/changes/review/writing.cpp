@@ -16,6 +16,7 @@
 #include "base/time/wall_clock.h"
 #include "changes/review/file_state.h"
 #include "changes/review/folder_files.h"
+#include "changes/review/staged.h"
 
 namespace brask {
 
@@ -127,8 +128,7 @@ Writing::Writing(std::shared_ptr<const ChangeRecording> recording, TurnOfTool by
   }
   if (!found_.empty() && git_directories(recording_->root)) {
     try {
-      const auto head = run_git(recording_->root, {"rev-parse", "-q", "--verify", "HEAD"});
-      if (head.status.success()) head_ = split_lines(head.text).front();
+      head_ = current_commit(recording_->root).value_or("");
     } catch (const std::system_error&) {
       // There is no git.
     }

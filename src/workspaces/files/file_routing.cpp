@@ -12,7 +12,6 @@
 #include "base/json/path_text.h"
 #include "base/json/texts_in.h"
 #include "base/text/fill_in.h"
-#include "base/text/utf8.h"
 #include "settings/assistant_workspaces.h"
 #include "workspaces/catalog/project.h"
 #include "workspaces/files/remote_operations.h"

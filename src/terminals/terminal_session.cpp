@@ -188,17 +188,14 @@ void TerminalSession::note_typing(std::string_view bytes) {
 // A command is his until it ends. One that lasts, such as a server, would make his what all others
 // do meanwhile.
 void TerminalSession::follow_command(const fs::path& folder, std::uint64_t typed_at) const {
-  bool has_lasted = false;  // longer than what is noted with each key
-  for (const Deadline end = after(kLongestCommand); Clock::now() < end;) {
-    sleep_for(kNextLook);
+  const Deadline end = after(kLongestCommand);
+  sleep_for(milliseconds(kTyping));  // that is noted with each key
+  for (bool has_lasted = false; Clock::now() < end; has_lasted = true) {
+    if (has_lasted) sleep_for(kNextLook);
     const auto terminal = state_.lock()->terminal;
     if (!terminal) return;
-    const auto now = static_cast<std::uint64_t>(unix_milliseconds());
-    const bool is_running = ::tcgetpgrp(terminal->get()) != pid_;
-    const bool is_late = now > typed_at + kTyping;
-    has_lasted |= is_running && is_late;
-    if (is_running || !is_late) continue;  // he may still be typing it
-    if (has_lasted) plan_.note_command(folder, typed_at, now);
+    if (::tcgetpgrp(terminal->get()) != pid_) continue;
+    if (has_lasted) plan_.note_command(folder, typed_at, unix_milliseconds());
     return;
   }
 }

@@ -10,6 +10,7 @@
 #include "base/files/replace_file.h"
 #include "base/json/elements.h"
 #include "base/log/log.h"
+#include "base/text/joined.h"
 #include "base/text/lines.h"
 #include "base/text/trim.h"
 #include "models/wire/wire_items.h"
@@ -45,15 +46,6 @@ std::string thoughts_in(const Json& wire) {
     for (const Json& part : elements(wire["summary"])) thoughts += text_or(part["text"]);
   }
   return thoughts;
-}
-
-// What somebody else has said, within the answer of the model.
-std::string as_quote(std::string_view words) {
-  std::string quote;
-  for (const std::string_view line : split_lines(words)) {
-    quote += (quote.empty() ? "> " : "\n> ") + std::string(line);
-  }
-  return quote;
 }
 
 class TurnReader {
@@ -121,7 +113,7 @@ class TurnReader {
   void add_words(const std::string& said, const SessionEntry& entry) {
     if (said.empty() || mode_ == "corvale" || said == turns_.back().user_message.content) return;
     has_answered_ = true;
-    add_text(as_quote(said), entry);
+    add_text("> " + joined(split_lines(said), "\n> "), entry);
   }
 
   void add_text(const std::string& text, const SessionEntry& entry) {

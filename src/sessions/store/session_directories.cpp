@@ -13,7 +13,6 @@
 #include "base/text/ascii.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
-#include "base/time/wall_clock.h"
 #include "settings/ssh_connection_id.h"
 #include "settings/workspace_directories.h"
 #include "settings/workspace_keys.h"

@@ -6,7 +6,6 @@
 
 #include "base/crypto/hash.h"
 #include "base/crypto/random.h"
-#include "base/files/read_file.h"
 #include "base/json/path_text.h"
 #include "base/json/texts_in.h"
 #include "base/process/run.h"

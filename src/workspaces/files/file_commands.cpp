@@ -9,7 +9,6 @@
 #include "base/log/log.h"
 #include "base/text/fill_in.h"
 #include "base/text/os_error.h"
-#include "base/text/utf8.h"
 #include "workspaces/catalog/assistants.h"
 #include "workspaces/files/copy_tree.h"
 #include "workspaces/files/list_directory.h"

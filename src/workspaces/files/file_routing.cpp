@@ -12,7 +12,6 @@
 #include "base/json/path_text.h"
 #include "base/json/texts_in.h"
 #include "base/text/fill_in.h"
-#include "base/text/utf8.h"
 #include "settings/assistant_workspaces.h"
 #include "workspaces/catalog/project.h"
 #include "workspaces/files/remote_operations.h"
@@ -97,6 +96,10 @@ std::vector<FileLock> lock_trees(const Json& request, const Taking::Names& names
   return lock_to_save(places);
 }
 
+std::vector<OpenedRemoteDirectory> opened_on(const RemoteHosts* hosts) {
+  return hosts ? hosts->opened() : std::vector<OpenedRemoteDirectory>();
+}
+
 bool names_machine(const Json& identity) {
   return std::ranges::any_of(std::span(kIdentity).subspan(kWorkspaceNames),
                              [&](const char* name) { return identity.find(name); });
@@ -137,7 +140,7 @@ FileRouting::Catalog FileRouting::catalog() const {
 std::optional<FileOwner> FileRouting::find_workspace(const std::string& id) const {
   const auto known = catalog();
   if (known->has_workspace(id)) return known->resolve({{"workspaceId", id}});
-  const auto opened = hosts_ ? hosts_->opened() : std::vector<OpenedRemoteDirectory>();
+  const auto opened = opened_on(hosts_);
   const auto found = std::ranges::find(opened, id, &OpenedRemoteDirectory::workspace_id);
   if (found == opened.end()) {
     if (known->fault()) throw Failure(*known->fault());
@@ -150,7 +153,7 @@ std::vector<KnownWorkspace> FileRouting::workspaces_around(const std::string& co
                                                            const std::string& directory) const {
   if (connection.empty()) return catalog()->around({}, directory);
   FileCatalog all = *catalog();
-  for (const OpenedRemoteDirectory& it : hosts_ ? hosts_->opened() : decltype(hosts_->opened())()) {
+  for (const OpenedRemoteDirectory& it : opened_on(hosts_)) {
     if (it.connection != connection || !it.workspace_id) continue;
     all.add(*it.workspace_id, {{"rootPath", it.path}, {"connectionId", it.connection}}, true);
   }
@@ -172,7 +175,7 @@ std::shared_ptr<void> FileRouting::note_writing(
 
 FileOwner FileRouting::ownership(const Json& request) const {
   const auto known = catalog();
-  const auto opened = hosts_ ? hosts_->opened() : std::vector<OpenedRemoteDirectory>();
+  const auto opened = opened_on(hosts_);
   return opened.empty()
              ? known->resolve(request, is_other_tree)
              : known

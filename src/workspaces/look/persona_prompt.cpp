@@ -4,12 +4,10 @@
 #include <system_error>
 
 #include "base/failure.h"
-#include "base/files/read_file.h"
 #include "base/files/replace_file.h"
 #include "base/text/fill_in.h"
 #include "base/text/line_ends.h"
 #include "base/text/os_error.h"
-#include "base/text/utf8.h"
 #include "settings/project_files.h"
 
 namespace brask {

@@ -26,6 +26,8 @@
 #include "base/text/ascii.h"
 #include "base/text/composed.h"
 #include "base/text/utf8.h"
+#include "search/files/repository_files.h"
+#include "search/workspace/commit_files.h"
 #include "settings/storage_roots.h"
 #include "workspaces/files/directory_listing.h"
 #include "workspaces/files/without_text.h"
@@ -140,8 +142,7 @@ FileText text_of(const std::string& path, SearchForm form, char* buffer) {
   if (!file || ::fstat(file.get(), &status) != 0 || !S_ISREG(status.st_mode)) return {};
   const auto size = static_cast<std::uint64_t>(status.st_size);
   if (size == 0 && form == SearchForm::answered) return {};
-  constexpr std::uint64_t kBeginning = 8192;
-  const std::uint64_t wanted = size > kLargestFile ? kBeginning : size;
+  const std::uint64_t wanted = size > kLargestFile ? search::kBeginning : size;
   std::size_t length = 0;
   while (length < wanted) {
     const ssize_t count = ::read(file.get(), buffer + length, wanted - length);
@@ -150,8 +151,7 @@ FileText text_of(const std::string& path, SearchForm form, char* buffer) {
     length += static_cast<std::size_t>(count);
   }
   const std::string_view text(buffer, length);
-  const bool is_binary = text.substr(0, kBeginning).find('\0') != text.npos &&
-                         !text.starts_with("\xFF\xFE") && !text.starts_with("\xFE\xFF");
+  const bool is_binary = search::form_of(text) == search::FileForm::binary;
   const bool has_zero = form == SearchForm::answered && text.find('\0') != text.npos;
   if (size > kLargestFile || has_zero || !is_utf8(text)) return {.is_passed_over = !is_binary};
   return {.searched = text};

@@ -6,7 +6,6 @@
 
 #include "base/json/json.h"
 #include "base/rpc/router.h"
-#include "chat/live/live_sessions.h"
 #include "relay/device_record.h"
 #include "remote/host/catalog_stream.h"
 #include "remote/protocol/remote_command.h"
@@ -19,7 +18,6 @@ namespace brask {
 // What other devices may reach. All of it has to outlive whoever uses it.
 struct PeerHost {
   const Router& commands;
-  LiveSessions& chats;
   SessionStore& sessions;
   WorkspaceStore& workspaces;
   ConfigStore& config;

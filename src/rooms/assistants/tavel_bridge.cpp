@@ -201,9 +201,8 @@ TavelThreadHopsRecord count_hops(TavelBridgeStore& store, const TriggeredMention
     throw Failure(fill_in(kTooManyHops.in(), hops.hop_count, endpoint.max_hops));
   }
   constexpr Wording kStopped = {
-      "The assistants have handed over {} of {} times. This thread is stopped until a human steps "
-      "in "
-      "or resets the count.",
+      "The assistants have handed over {} of {} times. This thread is stopped until a human "
+      "steps in or resets the count.",
       "已触达连续交接上限（{}/{}），当前话题已熔断，请人类介入或重置跳数后恢复。",
       "已觸達連續交接上限（{}/{}），目前話題已熔斷，請人類介入或重設跳數後恢復。"};
   throw Failure(fill_in(kStopped.in(), hops.hop_count, endpoint.max_hops));

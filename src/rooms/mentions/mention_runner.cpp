@@ -128,7 +128,7 @@ void MentionRunner::run(const MentionLease& lease) {
       sleep_for(30s);
       if (host_.is_owner_online()) host_.keep_owner_online();
       try {
-        renew_lease(host_.rooms, lease, lease.owner_online);
+        renew_lease(host_.rooms, lease);
       } catch (const RoomError&) {
         return;  // which shows when there is an answer
       }
@@ -171,7 +171,7 @@ void MentionRunner::answer(const MentionLease& lease) {
                              {invocation.memory, invocation.project, rooms.root});
   };
   try {
-    invocation.project = renew_lease(rooms, lease, lease.owner_online);
+    invocation.project = renew_lease(rooms, lease);
   } catch (const RoomError& error) {
     if (error.kind == RoomError::Kind::denied) return end(rooms, lease, "revoked");
     return fail(lease, *agent, error.what(), scrubbed(error.what()));
@@ -191,8 +191,7 @@ void MentionRunner::answer(const MentionLease& lease) {
     return tell(lease, "idle");
   }
   try {
-    host_.posted(commit_mention_reply(rooms, lease, scrubbed(reply), agent->display_name,
-                                      lease.owner_online));
+    host_.posted(commit_mention_reply(rooms, lease, scrubbed(reply), agent->display_name));
     tell(lease, "idle");
   } catch (const RoomError& error) {
     if (error.kind != RoomError::Kind::denied) {
@@ -212,7 +211,7 @@ void MentionRunner::fail(const MentionLease& lease, const MountedAgentInfo& agen
   if (lease.mention.sender_device_id != host_.rooms.identity.device_id()) {
     try {
       host_.posted(commit_mention_reply(host_.rooms, lease, "I can't answer right now.",
-                                        agent.display_name, lease.owner_online, "failed"));
+                                        agent.display_name, "failed"));
     } catch (const RoomError& error) {
       log_warning(kLog, std::string("collab_runtime: nobody hears of that: ") + error.what());
     }

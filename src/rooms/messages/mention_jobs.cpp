@@ -39,8 +39,7 @@ std::optional<std::uint64_t> epoch_for_answer(RoomJournal& room, std::uint64_t a
 }
 
 // The agent's project, or nothing when the lease is worth nothing any more.
-std::optional<std::string> authorized(RoomJournal& room, const MentionLease& lease,
-                                      bool owner_online) {
+std::optional<std::string> authorized(RoomJournal& room, const MentionLease& lease) {
   const TriggeredMention& mention = lease.mention;
   const std::string& agent_id = mention.agent.room_agent_id;
   const AgentBinding binding = agent_binding(room, agent_id);
@@ -50,7 +49,7 @@ std::optional<std::string> authorized(RoomJournal& room, const MentionLease& lea
       meta.status != RoomLifecycleStatus::active || meta.current_epoch < mention.epoch ||
       !was_member(room.member(mention.sender_device_id), mention.epoch) ||
       !was_member(room.member(room.device_id()), mention.epoch) || !agent ||
-      tier_of(*agent, owner_online) != RoomAccessTier::read_only) {
+      tier_of(*agent, lease.owner_online) != RoomAccessTier::read_only) {
     return std::nullopt;
   }
   if (!room.database.number("SELECT 1 FROM mention_jobs WHERE event_id = ? AND room_agent_id = ? "
@@ -225,7 +224,7 @@ std::optional<std::int64_t> next_lease_end(RoomJournal& room) {
       "SELECT MIN(COALESCE(lease_until, 0)) FROM mention_jobs WHERE status = 'running'");
 }
 
-std::string renew_lease(Rooms& rooms, const MentionLease& lease, bool owner_online) {
+std::string renew_lease(Rooms& rooms, const MentionLease& lease) {
   const std::string& room_id = lease.mention.room_id;
   // Should the agent get another project meanwhile, the lease is worth nothing any more.
   const AgentBinding binding = rooms.read(room_id, [&](RoomJournal& room) {
@@ -240,7 +239,7 @@ std::string renew_lease(Rooms& rooms, const MentionLease& lease, bool owner_onli
   };
   if (binding.root && !is_there()) throw RoomError(invalid_path, "project moved");
   return rooms.in(room_id, [&](RoomJournal& room) {
-    auto root = authorized(room, lease, owner_online);
+    auto root = authorized(room, lease);
     if (!root) throw RoomError(denied, "stale mention");
     room.database.run(
         "UPDATE mention_jobs SET lease_until = ? WHERE claim = ? AND status = 'running'",
@@ -250,11 +249,10 @@ std::string renew_lease(Rooms& rooms, const MentionLease& lease, bool owner_onli
 }
 
 TimelineItem commit_mention_reply(Rooms& rooms, const MentionLease& lease, const std::string& body,
-                                  const std::string& display_name, bool owner_online,
-                                  std::string_view status) {
+                                  const std::string& display_name, std::string_view status) {
   const TriggeredMention& mention = lease.mention;
   return rooms.in(mention.room_id, [&](RoomJournal& room) {
-    if (!authorized(room, lease, owner_online)) {
+    if (!authorized(room, lease)) {
       throw RoomError(denied, "mention authorization revoked before reply commit");
     }
     require_hearing(room, room.meta());

@@ -73,11 +73,11 @@ std::optional<std::int64_t> next_lease_end(RoomJournal& room);
 
 // Keeps the job for another while. Gives the agent's project, which may be none. Throws when the
 // agent may no longer answer.
-std::string renew_lease(Rooms& rooms, const MentionLease& lease, bool owner_online);
+std::string renew_lease(Rooms& rooms, const MentionLease& lease);
 
 // Posts the answer and ends the job, both or neither.
 TimelineItem commit_mention_reply(Rooms& rooms, const MentionLease& lease, const std::string& body,
-                                  const std::string& display_name, bool owner_online,
+                                  const std::string& display_name,
                                   std::string_view status = "completed");
 // "completed", "failed" or "revoked".
 void end_lease(Rooms& rooms, const MentionLease& lease, std::string_view status);

@@ -398,7 +398,7 @@ TEST(MentionJobs, TellWhoHasAskedThatTheirOwnerHasEndedThem) {
     const auto begun = claim_mention(ann.rooms, room, true);  // the other one waits
     ASSERT_TRUE(begun);
     end(ann.rooms, room, agent);
-    EXPECT_NE(failure_of([&] { commit_mention_reply(ann.rooms, *begun, "Yes", "Cat", true); }), "");
+    EXPECT_NE(failure_of([&] { commit_mention_reply(ann.rooms, *begun, "Yes", "Cat"); }), "");
     bob.hear(ann, room);
     const std::string stopped = "My owner has stopped this answer.";
     EXPECT_THAT(said_in(bob, room), ElementsAre("Mouse?", "Bird?", stopped, stopped));
@@ -431,8 +431,8 @@ TEST(MentionJobs, OutliveTheKeysOfTheRoom) {
 
     const auto question = claim_mention(ann.rooms, room, true);
     ASSERT_TRUE(question);
-    renew_lease(ann.rooms, *question, true);
-    commit_mention_reply(ann.rooms, *question, "Purr", "Cat", true);
+    renew_lease(ann.rooms, *question);
+    commit_mention_reply(ann.rooms, *question, "Purr", "Cat");
     bob.hear(ann, room);
     if (somebody_comes) carl.hear(ann, room);
     if (!somebody_goes) eve.hear(ann, room);
@@ -613,16 +613,18 @@ TEST(MentionJobs, EndWithTheRightToAnswer) {
   const auto again = claim_mention(ann.rooms, room, true);
   ASSERT_TRUE(again);
   const auto answer = [&](const MentionLease& lease) {
-    return failure_of([&] { commit_mention_reply(ann.rooms, lease, "Purr", "Cat", true); });
+    return failure_of([&] { commit_mention_reply(ann.rooms, lease, "Purr", "Cat"); });
   };
   EXPECT_THAT(answer(*one), HasSubstr("revoked before reply commit"));
   EXPECT_EQ(answer(*again), "");
   EXPECT_THAT(answer(*again), HasSubstr("revoked before reply commit"));
 
-  renew_lease(ann.rooms, *two, true);
-  EXPECT_THAT(failure_of([&] { renew_lease(ann.rooms, *two, false); }), HasSubstr("stale"));
+  renew_lease(ann.rooms, *two);
+  MentionLease alone = *two;
+  alone.owner_online = false;
+  EXPECT_THAT(failure_of([&] { renew_lease(ann.rooms, alone); }), HasSubstr("stale"));
   mount(RoomAccessTier::read_only);  // the same terms, but they were given anew
-  EXPECT_THAT(failure_of([&] { renew_lease(ann.rooms, *two, true); }), HasSubstr("stale"));
+  EXPECT_THAT(failure_of([&] { renew_lease(ann.rooms, *two); }), HasSubstr("stale"));
 
   ask("three");
   const auto three = claim_mention(ann.rooms, room, true);

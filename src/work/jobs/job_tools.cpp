@@ -5,6 +5,7 @@
 #include "agent/tool_effects.h"
 #include "agent/workspace/shell.h"
 #include "base/json/first_member.h"
+#include "base/json/path_text.h"
 #include "base/json/schema.h"
 #include "base/rpc/json_rpc.h"
 #include "base/text/fill_in.h"
@@ -197,9 +198,7 @@ std::vector<PermissionIntent> job_intents(const BackgroundJobs& jobs, const std:
                                           bool powershell) {
   const auto command = trimmed_text(arguments["command"]);
   if (!command) return {};
-  const auto named = arguments["cwd"].text();
-  const auto place =
-      job_directory(directory, named ? std::optional(std::string(*named)) : std::nullopt);
+  const auto place = job_directory(directory, path_text(arguments["cwd"]));
   std::vector<PermissionIntent> intents{ExecShellIntent{*command, place, powershell}};
   // What the job's end says to another session is done with the rights of that one.
   const auto woken = trimmed_text(first_member(arguments, {"sessionId", "session_id"}));

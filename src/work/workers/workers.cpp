@@ -353,7 +353,7 @@ void Workers::settle_left() const {
       const auto reason = it.view.is_over() ? std::nullopt : reason_to_stop(it);
       if (reason) unwanted.emplace(it.view.id, *reason);
     }
-    if (std::ranges::none_of(file_.get()->workers, is_left)) return;
+    if (std::ranges::none_of(stored->workers, is_left)) return;
     const auto left = file_.change([&](BraskWorkersFile& file) {
       std::vector<WorkerSummaryView> left;
       for (StoredWorker& it : file.workers) {
@@ -531,9 +531,8 @@ WatchedResult Workers::take_turn(const std::string& id, ConversationPrompt turn)
     const StoredWorker now = workers_.lock()->at(id).it;
     return !reason_to_stop(now);
   };
-  watcher.moved = [&](const ProjectMove& move) {
-    follow(move);
-  };                                  // another window may have done so
+  // Another window may have done so.
+  watcher.moved = [&](const ProjectMove& move) { follow(move); };
   std::optional<std::string> report;  // from before it had to wait
   watcher.held_up = [&](const std::string& what) {
     change(id, [&](WorkerSummaryView& it) {

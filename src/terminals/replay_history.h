@@ -23,6 +23,8 @@ class ReplayHistory {
   void record_output(std::uint16_t cols, std::uint16_t rows, std::string_view text);
   void record_resize(std::uint16_t cols, std::uint16_t rows);
   void clear();
+  // Whether nothing was ever shown.
+  bool has_not_begun() const { return total_ == 0; }
 
   // The output from an offset on, with at most `budget` bytes, but at least a character. The
   // pieces are always all of them. The caller fills in whose it is and the size.

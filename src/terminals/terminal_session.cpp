@@ -244,6 +244,8 @@ std::string TerminalSession::directory() const {
     const auto state = state_.lock();
     told = state->directory;
     if (plan_.way || state->status != Status::running) return told;
+    // When zsh starts, it climbs to the root to find out where it is.
+    if (state->history.has_not_begun()) return told;
     left = state->left;
     followed_at = state->followed_at;
   }

@@ -132,17 +132,20 @@ TEST_F(TerminalsTest, RunRealShells) {
 }
 
 TEST_F(TerminalsTest, CloseWithWhatRunsInThem) {
-  open("a");
-  type("a", "sleep 1001 & sh -c 'echo runs=$((1+1)); exec sleep 1002'\r");
-  const pid_t shell = static_cast<pid_t>(*call("terminal_get", {{"id", "a"}})["pid"].integer());
-  see("a", "runs=2");
-  EXPECT_EQ(call("terminal_close", {{"id", "a"}}), Json());
-  event("a", "Exit");
-  event("a", "SessionDestroyed");
-  EXPECT_FALSE(is_alive(shell));
-  const Deadline soon = after(10s);
-  while (has_living_member(shell) && Clock::now() < soon) sleep_for(5ms);
-  EXPECT_FALSE(has_living_member(shell));
+  // One shell tells its jobs, the other is too slow for that.
+  for (const char* first : {"", "trap 'sleep 1003' HUP; "}) {
+    open("a");
+    type("a", std::string(first) + "sleep 1001 & sh -c 'echo runs=$((1+1)); exec sleep 1002'\r");
+    const pid_t shell = static_cast<pid_t>(*call("terminal_get", {{"id", "a"}})["pid"].integer());
+    see("a", "runs=2");
+    EXPECT_EQ(call("terminal_close", {{"id", "a"}}), Json());
+    event("a", "Exit");
+    event("a", "SessionDestroyed");
+    EXPECT_FALSE(is_alive(shell));
+    const Deadline soon = after(10s);
+    while (has_living_member(shell) && Clock::now() < soon) sleep_for(5ms);
+    EXPECT_FALSE(has_living_member(shell)) << first;
+  }
   EXPECT_EQ(call("terminal_close", {{"id", "a"}}), Json("! Terminal session 'a' not found"));
 
   // What was typed and not sent stays so.

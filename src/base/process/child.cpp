@@ -199,8 +199,10 @@ Child::Ending Child::terminate(Duration grace, int request) {
 void Child::hang_up(Duration grace) {
   spare_the_rest();
   terminal.close();
-  if (!has_ended() && wait_any(end(), at(after(grace))).index() != 0) ::kill(id_, SIGKILL);
+  if (has_ended() || wait_any(end(), at(after(grace))).index() == 0) return;
+  ::kill(id_, SIGKILL);
   wait();
+  signal_session(SIGHUP);  // as a shell that isn't killed does with its jobs
 }
 
 void Child::leave(Child child) {

@@ -258,12 +258,14 @@ TEST_F(OnlyLookingTest, LooksAsOutside) {
 TEST_F(OnlyLookingTest, LetsNothingGoOnBehindACommand) {
   if (!Cage::exists()) GTEST_SKIP() << "This system has no cages";
   for (const char* begin : {"", "setsid ", "set -m; "}) {
-    const std::string id = run(std::string(begin) + "sleep 1000 > /dev/null 2>&1 & echo $!").output;
+    const std::string said =
+        run(std::string(begin) + "sleep 1000 > /dev/null 2>&1 & echo left=$!").output;
+    const std::string_view mark = "left=";  // behind what the shell may say of its jobs
+    ASSERT_THAT(said, HasSubstr(mark));
+    const pid_t left = std::stoi(said.substr(said.find(mark) + mark.size()));
     const Deadline soon = after(std::chrono::seconds(60));
-    while (is_alive(std::stoi(id)) && Clock::now() < soon) {
-      sleep_for(std::chrono::milliseconds(10));
-    }
-    EXPECT_FALSE(is_alive(std::stoi(id))) << begin;
+    while (is_alive(left) && Clock::now() < soon) sleep_for(std::chrono::milliseconds(10));
+    EXPECT_FALSE(is_alive(left)) << begin;
   }
 }
 

@@ -11,8 +11,8 @@
 #include "base/text/fill_in.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
-#include "changes/checkpoints/capture.h"
 #include "changes/checkpoints/on_disk.h"
+#include "changes/checkpoints/snapshot_files.h"
 #include "changes/review/file_state.h"
 
 namespace brask {

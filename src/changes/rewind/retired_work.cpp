@@ -20,10 +20,10 @@
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
 #include "base/time/wall_clock.h"
-#include "changes/checkpoints/capture.h"
 #include "changes/checkpoints/checkpoint_trees.h"
 #include "changes/checkpoints/on_disk.h"
 #include "changes/checkpoints/own_repository.h"
+#include "changes/checkpoints/snapshot_files.h"
 #include "changes/review/staged.h"
 
 namespace brask {

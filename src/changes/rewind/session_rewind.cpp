@@ -17,6 +17,7 @@
 #include "base/text/trim.h"
 #include "changes/checkpoints/checkpoint_place.h"
 #include "changes/checkpoints/file_lists.h"
+#include "changes/checkpoints/snapshot_names.h"
 #include "changes/review/review_decisions.h"
 #include "changes/rewind/history_cut.h"
 #include "changes/rewind/restore_plan.h"

@@ -12,7 +12,6 @@
 #include "base/log/log.h"
 #include "base/text/fill_in.h"
 #include "base/text/trim.h"
-#include "changes/checkpoints/capture.h"
 #include "changes/checkpoints/checkpoint_place.h"
 #include "changes/checkpoints/file_lists.h"
 #include "changes/review/review_decisions.h"

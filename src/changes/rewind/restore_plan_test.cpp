@@ -14,6 +14,8 @@
 #include "changes/checkpoints/checkpoint_store.h"
 #include "changes/checkpoints/own_repository.h"
 #include "changes/review/file_state.h"
+#include "changes/rewind/git_state.h"
+#include "changes/rewind/left_files.h"
 
 namespace brask {
 namespace {
@@ -52,7 +54,7 @@ TEST(RetiredWork, KnowsWhoseDoingAFileIs) {
                                           {"ab", 'a', "="},
                                           {"-a a-", '-', "="},
                                           {"ab ac", 'c', "a"},  // the user took the first one back
-                                          {"ab !! cd", 'd', "a"},
+                                          {"ab !! cd", 'd', in_between},
                                           {"ab cd", 'd', in_between},
                                           {"ab", 'x', since},
                                           {"ab", '-', since},
@@ -247,7 +249,7 @@ TEST_F(Restore, NamesWhatACommandHasChangedBeforeTheEdits) {
   write("present", "command\n1\n2\nuser\n3\n4\nedit\n");
 
   RetiredWork done = since(then);
-  done.unseen = {{then.captured_at_ms, found_at, true}};
+  done.unseen = {{then.captured_at_ms, found_at}};
   done.edits["f"] = {{.begun_at_ms = edited_at,
                       .ended_at_ms = edited_at,
                       .found_at_ms = found_at,
@@ -279,7 +281,7 @@ TEST_F(Restore, NamesWhatTheUserHasSavedRightAfterACommand) {
   pause();
   work.write("f", "user\n1\n2\ncommand\n");
   RetiredWork done = since(then);
-  done.unseen = {{then.captured_at_ms, ended_at, true}};
+  done.unseen = {{then.captured_at_ms, ended_at}};
   const RestorePlan plan = plan_restore(done);
   EXPECT_TRUE(plan.changes.empty());
   EXPECT_EQ(plan.left, FilePaths{"f"});
@@ -536,7 +538,7 @@ TEST_F(Restore, LeavesIndexLineEndsAndPermissionsAsTheyWere) {
     apply(plan);
     std::vector<std::string> back = plan.restored;
     back.insert(back.end(), plan.removed.begin(), plan.removed.end());
-    done.unstage(back);
+    unstage(done, back);
     EXPECT_EQ(in_shell(look), files) << command;
     EXPECT_EQ(in_shell(staged), index) << command;
   }
@@ -671,7 +673,7 @@ TEST_F(Restore, LeavesWhatCameWithTheCommitsOfOthers) {
     EXPECT_THAT(plan.removed, testing::IsEmpty()) << it.command;
     EXPECT_THAT(plan.left, testing::ElementsAreArray(it.left)) << it.command;
     apply(plan);
-    done.unstage(plan.restored);
+    unstage(done, plan.restored);
     if (!it.left.empty()) continue;
     EXPECT_EQ(work.git({"status", "--porcelain"}), "") << it.command;
   }

@@ -39,7 +39,11 @@ std::map<std::string, std::string> files_of(const fs::path& directory) {
 }
 
 // Of files that git doesn't look after only the recorded edits tell.
-TEST(RetiredWork, KnowsWhoseDoingAFileIs) {
+class RetiredEdits : public testing::TestWithParam<bool> {};
+INSTANTIATE_TEST_SUITE_P(ClockWentBack, RetiredEdits, testing::Bool());
+
+TEST_P(RetiredEdits, TellWhoseDoingAFileIs) {
+  const bool clock_went_back = GetParam();
   struct Case {
     std::string steps;  // "ab" has made "b" of "a", "-" is no file, and "!" is a command
     char present;
@@ -60,7 +64,8 @@ TEST(RetiredWork, KnowsWhoseDoingAFileIs) {
                                           {"ab", '-', since},
                                           {"a-", 'x', since}}) {
     const TemporaryDirectory workspace, blobs;
-    RetiredWork work{.workspace = fs::canonical(workspace.path())};
+    RetiredWork work{.workspace = fs::canonical(workspace.path()),
+                     .clock_went_back = clock_went_back};
     const auto keep = [&](char content) -> fs::path {
       if (content == '-') return {};
       std::ofstream(blobs / std::string(1, content)) << content;
@@ -76,8 +81,9 @@ TEST(RetiredWork, KnowsWhoseDoingAFileIs) {
         continue;
       }
       const fs::path before = keep(it.steps[at]), after = keep(it.steps[at + 1]);
-      work.edits["f"].push_back(
-          {.begun_at_ms = at, .before = digest(before), .after = digest(after)});
+      work.edits["f"].push_back({.begun_at_ms = clock_went_back ? 100 - at : at,
+                                 .before = digest(before),
+                                 .after = digest(after)});
       work.kept["f"].push_back({{digest(before), before}, {digest(after), after}});
     }
     const RestorePlan plan = plan_restore(work);

@@ -189,14 +189,16 @@ constexpr const char* kPullFetched = R"sh(alias.pull-fetched=!pull() {
     echo 'a rebase is under way in this repository' >&2
     return 1
   fi
-  first=$(mktemp -d) && trap "rm -r '$first'" EXIT && cat >"$first/git" <<'END' &&
+  {
+    first=$(mktemp -d) && trap "rm -r '$first'" EXIT && cat >"$first/git" &&
+      chmod +x "$first/git" && "$first/git" fetch
+  } 2>/dev/null <<'END' || first=
 #!/bin/sh
 [ "$1" != fetch ] || exit 0
 PATH=${PATH#*:}
 GIT_EXEC_PATH=$USUAL_EXEC_PATH
 exec git "$@"
 END
-    chmod +x "$first/git" && "$first/git" fetch || first=
   USUAL_EXEC_PATH=$GIT_EXEC_PATH GIT_EXEC_PATH=$first git pull "$@" && return
   if is_rebasing; then
     if git rebase --abort; then

@@ -17,7 +17,6 @@
 #include "changes/worktrees/branch_words.h"
 #include "changes/worktrees/project_git.h"
 #include "changes/worktrees/unsaved_work.h"
-#include "changes/worktrees/worker_git.h"
 #include "settings/workspace_keys.h"
 
 namespace brask {
@@ -404,7 +403,9 @@ std::vector<std::string> ManagedWorktrees::forget(const std::string& session) {
 
 ManagedWorktrees::Repositories::Held ManagedWorktrees::lock_repository(const std::string& root) {
   // All working trees of a repository have this directory in common.
-  auto turn = repositories_.lock(canonical_workspace_root_norm(common_directory(root)));
+  const Output common =
+      project_git(root, {"rev-parse", "--path-format=absolute", "--git-common-dir"});
+  auto turn = repositories_.lock(canonical_workspace_root_norm(trim(common.text)));
   follow_project(root);
   return turn;
 }

@@ -139,10 +139,10 @@ Texts remote_target(const PanelGit& git, const std::optional<std::string>& remot
   return {"--", *remote, source + ":" + full_name(branch->substr(colon + 1), true)};
 }
 
-// Settings to talk to others for as long as they don't fall silent. Nobody is there to be asked
-// about a host that is new; it's accepted, as with the user's other connections, unless he has a
-// client of his own.
-Texts with_others(const PanelGit& git) {
+// A command that talks to others, for as long as they don't fall silent. Nobody is there to be
+// asked about a host that is new; it's accepted, as with the user's other connections, unless he
+// has a client of his own.
+Texts with_others(const PanelGit& git, const char* command) {
   const auto has_set = [&](const char* name) {
     return git.run({"config", "--get", name}).status.success();
   };
@@ -155,6 +155,7 @@ Texts with_others(const PanelGit& git) {
                        "core.sshCommand=ssh -o StrictHostKeyChecking=accept-new -o "
                        "ConnectTimeout=30 -o ServerAliveInterval=15 -o ServerAliveCountMax=4"});
   }
+  arguments.emplace_back(command);
   return arguments;
 }
 
@@ -163,8 +164,7 @@ GitAction push(const PanelGit& git, const Json& params) {
   const auto remote = trimmed_text(options["remote"]), branch = trimmed_text(options["branch"]);
   const auto force = options["force"].boolean();
   const auto upstream = first_boolean(options, {"set_upstream", "setUpstream"});
-  Texts arguments = with_others(git);
-  arguments.emplace_back("push");
+  Texts arguments = with_others(git, "push");
   if (force == true) arguments.emplace_back("--force");
   if (upstream == true) arguments.emplace_back("-u");
   append(arguments, remote_target(git, remote, branch, true));
@@ -174,32 +174,18 @@ GitAction push(const PanelGit& git, const Json& params) {
           {"branch", branch}, {"force", force}, {"remote", remote}, {"set_upstream", upstream}}};
 }
 
-// Merges or rebases what was fetched right before, as `git pull` would. That begins with "git
-// fetch", for which it takes the first git on its path: here one that has nothing left to do. Where
-// no such file can run, the server is asked once more.
-//
 // There is no command to go on with a rebase, so the branch would be lost to the user. Git takes it
 // back itself, since we may be gone by then.
-constexpr const char* kPullFetched = R"sh(alias.pull-fetched=!pull() {
-  own=$(git rev-parse --git-dir)
+constexpr const char* kPullOrTakeBack = R"sh(alias.pull-or-take-back=!pull() {
   is_rebasing() {
-    test -e "$own/rebase-merge" || test -e "$own/rebase-apply/rebasing"
+    test -e "$(git rev-parse --git-path rebase-merge)" ||
+      test -e "$(git rev-parse --git-path rebase-apply)"
   }
   if is_rebasing; then
     echo 'a rebase is under way in this repository' >&2
     return 1
   fi
-  {
-    first=$(mktemp -d) && trap "rm -r '$first'" EXIT && cat >"$first/git" &&
-      chmod +x "$first/git" && "$first/git" fetch
-  } 2>/dev/null <<'END' || first=
-#!/bin/sh
-[ "$1" != fetch ] || exit 0
-PATH=${PATH#*:}
-GIT_EXEC_PATH=$USUAL_EXEC_PATH
-exec git "$@"
-END
-  USUAL_EXEC_PATH=$GIT_EXEC_PATH GIT_EXEC_PATH=$first git pull "$@" && return
+  git pull "$@" && return
   if is_rebasing; then
     if git rebase --abort; then
       echo 'The pull was taken back: the branch is as it was before' >&2
@@ -215,13 +201,14 @@ GitAction pull(const PanelGit& git, const Json& params) {
   const Json& options = git_options(params);
   const auto remote = trimmed_text(options["remote"]), branch = trimmed_text(options["branch"]);
   const auto rebase = options["rebase"].boolean();
-  const Texts target = remote_target(git, remote, branch, false);
-  Texts fetch = with_others(git), arguments = fetch;
-  fetch.emplace_back("fetch");
-  append(fetch, target);
-  append(arguments, {"-c", kPullFetched, "pull-fetched"});
+  Texts arguments = {"-c", kPullOrTakeBack}, fetch = with_others(git, "fetch");
+  append(arguments, with_others(git, "pull-or-take-back"));
   if (rebase) arguments.emplace_back(*rebase ? "--rebase" : "--no-rebase");
+  Texts target = remote_target(git, remote, branch, false);
   append(arguments, target);
+  // Only the pull itself may move a branch that is named behind a colon.
+  target.back().resize(std::min(target.back().find(':'), target.back().size()));
+  append(fetch, target);
   return {.arguments = std::move(arguments),
           .fetch = std::move(fetch),
           .data = {{"branch", branch}, {"rebase", rebase}, {"remote", remote}}};

@@ -163,7 +163,7 @@ TEST_F(GitCommandsTest, TakeBackAPullThatMeetsAConflict) {
   // Without a rebase the user resolves it.
   repository_.git({"config", "pull.rebase", "true"});
   EXPECT_THAT(failure("git_pull", {{"remote", "origin"}, {"branch", "main"}, {"rebase", false}}),
-              HasSubstr("\nCONFLICT (content): Merge conflict in a\nAutomatic merge failed"));
+              StartsWith("Failed to pull: CONFLICT (content): Merge conflict in a\n"));
   EXPECT_EQ(repository_.git({"status", "--porcelain"}), "UU a");
   EXPECT_EQ(paths_in(call("git_get_changed_files")), "a ");
 }
@@ -457,16 +457,16 @@ TEST_F(GitCommandsTest, ReplaceNoFilesWhileSomebodySavesOne) {
   EXPECT_EQ(repository_.git({"rev-parse", "HEAD~"}), theirs);
 }
 
-TEST_F(GitCommandsTest, AskTheServerOnceForAPull) {
+TEST_F(GitCommandsTest, PullAsGitIsSetToDo) {
   repository_.write("a", "1\n");
   repository_.commit();
   repository_.git({"branch", "other"});
-  const std::string remote = files_ / "remote", asked = files_ / "asked";
+  const std::string remote = files_ / "remote";
   repository_.git({"clone", "-q", "--bare", ".", remote});
   repository_.git({"remote", "add", "origin", "ssh://server" + remote});
   const auto server = [&](const std::string& meanwhile) {
-    repository_.write(files_ / "ssh", "#!/bin/sh\necho >>" + asked + "\n" + meanwhile +
-                                          "\nfor last; do :; done\nexec sh -c \"$last\"\n");
+    repository_.write(files_ / "ssh",
+                      "#!/bin/sh\n" + meanwhile + "\nfor last; do :; done\nexec sh -c \"$last\"\n");
   };
   server("");
   std::filesystem::permissions(files_ / "ssh", std::filesystem::perms::owner_all);
@@ -480,7 +480,6 @@ TEST_F(GitCommandsTest, AskTheServerOnceForAPull) {
   repository_.git({"branch", "-q", "-u", "origin/main"});
   repository_.write("ours", "1");
   const std::string ours = repository_.commit();
-  std::filesystem::remove(asked);
 
   EXPECT_THAT(failure("git_pull"),
               HasSubstr("Need to specify how to reconcile divergent branches"));
@@ -494,7 +493,6 @@ TEST_F(GitCommandsTest, AskTheServerOnceForAPull) {
   call("git_pull", {{"rebase", false}});
   EXPECT_EQ(repository_.git({"log", "-1", "--format=%s %P"}),
             "Merge branch 'main' of ssh://server" + remote + " " + ours + " " + theirs);
-  EXPECT_EQ(read_file(asked), "\n\n\n");
 
   // Who goes to another branch while the server takes its time doesn't get there what was meant for
   // the first.

@@ -79,16 +79,7 @@ void StreamedAnthropicMessage::take_message(const Json& message) {
   for (const char* name : {"model", "stop_reason", "stop_details"}) {
     if (!message[name].is_null()) message_.set(name, message[name]);
   }
-  if (const JsonObject* usage = message["usage"].object()) {
-    size_.add(message["usage"]);
-    Json& known = message_.member("usage");
-    for (const auto& [name, count] : *usage) {
-      // Counts only grow: some gateways end with one that they don't have.
-      const auto before = std::as_const(known)[name].natural();
-      const bool is_less = before && count.natural() && *count.natural() < *before;
-      if (!count.is_null() && !is_less) known.set(name, count);
-    }
-  }
+  take_usage(usage_, parse_usage(message["usage"]));
 }
 
 void StreamedAnthropicMessage::begin_block(const Json& event, std::uint64_t place) {
@@ -169,9 +160,8 @@ void StreamedAnthropicMessage::stop() {
 }
 
 ModelReply StreamedAnthropicMessage::told() const {
-  const Json* usage = message_.find("usage");
   const Json* model = message_.find("model");
-  return {.usage = usage ? parse_usage(*usage) : std::nullopt,
+  return {.usage = usage_,
           .model = model ? std::optional<std::string>(model->text()) : std::nullopt};
 }
 
@@ -187,7 +177,9 @@ ModelReply StreamedAnthropicMessage::finish(bool) {
     content.push_back(std::move(block.value));
   }
   message_.set("content", std::move(content));
-  return read_anthropic_message(std::move(message_));
+  ModelReply reply = read_anthropic_message(std::move(message_));
+  reply.usage = usage_;
+  return reply;
 }
 
 }  // namespace brask

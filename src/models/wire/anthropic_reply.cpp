@@ -1,5 +1,7 @@
 #include "models/wire/anthropic_reply.h"
 
+#include "base/json/json_or_null.h"
+
 namespace brask {
 
 namespace {
@@ -26,14 +28,6 @@ std::optional<ReplyUsage> parse_usage(const Json& usage) {
   parsed.output_tokens = output.value_or(0);
   parsed.total_tokens = add_counts(parsed.input_tokens, parsed.output_tokens);
   return parsed;
-}
-
-Json parse_input(const std::string& text) {
-  try {
-    return parse_json(text);
-  } catch (const JsonError&) {
-    return nullptr;  // such a call is refused later
-  }
 }
 
 }  // namespace
@@ -142,7 +136,8 @@ void StreamedAnthropicMessage::end_block(std::uint64_t place) {
     if (std::as_const(block.value)["type"] == "thinking") kind = Kind::reasoning_finished;
     if (const auto input = std::exchange(block.input, std::nullopt)) {
       watchdog_.tool_input_ended();
-      if (!input->empty()) block.value.set("input", parse_input(*input));
+      // A call with null is refused later.
+      if (!input->empty()) block.value.set("input", json_or_null(*input));
     }
   }
   on_event_({.kind = kind});

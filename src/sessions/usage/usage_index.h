@@ -23,8 +23,8 @@ struct UsageKeys {
 
   // Whether any of them is.
   bool are_in(const std::unordered_set<UsageKey>& keys) const {
-    return !keys.empty() && (keys.contains(strong[0]) || keys.contains(strong[1]) ||
-                             keys.contains(identity));
+    return !keys.empty() &&
+           (keys.contains(strong[0]) || keys.contains(strong[1]) || keys.contains(identity));
   }
 
   std::array<UsageKey, 2> strong{};  // from the front; zero where there is none

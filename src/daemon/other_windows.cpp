@@ -51,13 +51,11 @@ void repeat_everywhere(Router& router, OtherDaemons& others,
 // In the order in which it is told.
 void heed_others(Router& router, EventBus::Receiver told, const EventBus& events,
                  const ConfigStore& config) {
-  auto shown = events.subscribe();
   for (TaskGroup<> under_way;;) {
-    const auto next = wait_any(under_way.next(), told, shown);
-    using Value = Broadcast<HostEvent>::Value;
-    const auto* event = next.index() == 1   ? std::get_if<Value>(&std::get<1>(next))
-                        : next.index() == 2 ? std::get_if<Value>(&std::get<2>(next))
-                                            : nullptr;
+    const auto next = wait_any(under_way.next(), told);
+    const auto* const received = std::get_if<1>(&next);
+    const auto* const event =
+        received ? std::get_if<Broadcast<HostEvent>::Value>(received) : nullptr;
     if (!event) continue;
     // The language and what is logged hold for the whole program once the settings have been read.
     if ((*event)->name == "config://changed") config.document();

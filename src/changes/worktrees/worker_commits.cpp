@@ -8,6 +8,8 @@
 
 #include "base/files/read_file.h"
 #include "base/files/replace_file.h"
+#include "base/git/linked_tree.h"
+#include "base/git/raw_change.h"
 #include "base/process/run.h"
 #include "base/text/filled.h"
 #include "base/text/joined.h"
@@ -62,8 +64,8 @@ fs::path git_path(const std::string& directory, const std::string& name) {
 }
 
 bool is_rebasing(const std::string& worktree) {
-  return fs::exists(git_path(worktree, "rebase-merge")) ||
-         fs::exists(git_path(worktree, "rebase-apply/rebasing"));
+  const auto git = git_directories(worktree);
+  return git && git->under_way().contains("rebase");
 }
 
 // Many agents mend the conflicts of a rebase and forget to go on with it.
@@ -154,12 +156,10 @@ std::vector<std::string> empty_links(const std::string& worktree) {
   std::vector<std::string> found;
   const std::string links = git(worktree, {"diff-index", "--cached", "--diff-filter=A", "-z",
                                            start.empty() ? "HEAD" : start});
-  const auto records = split_records(links);
-  for (std::size_t at = 0; at + 1 < records.size(); at += 2) {
-    // ":000000 160000 {ids} A", and the path
-    if (!records[at].starts_with(":000000 160000 ")) continue;
-    const std::string path(records[at + 1]);
-    if (std::ranges::find(known, path) == known.end()) found.push_back(path);
+  for (const RawChange& it : raw_changes(links)) {
+    if (it.mode == "160000" && std::ranges::find(known, it.path) == known.end()) {
+      found.emplace_back(it.path);
+    }
   }
   return found;
 }

@@ -309,6 +309,7 @@ WorkerRunRecord ChiefCoordinator::reinforce(const ReinforceSquadRequest& request
   }
   mandate->chief_delivery.reset();
   if (request.done_means) mandate->done_means = *request.done_means;
+  if (request.local_model) mandate->wish.local_model = request.local_model;
   WorkerRunRecord run = new_run(*mission, *kind, *std::move(mandate), ledger_time());
   run.title = filled(request.title) ? *request.title : mission->title + " · " + kind->label;
   run.layer = kind->looks_at_others() ? 1 : 0;

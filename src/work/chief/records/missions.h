@@ -168,6 +168,7 @@ struct ReinforceSquadRequest {
   std::string template_id;
   std::optional<std::string> title;
   std::optional<std::string> done_means;
+  std::optional<std::string> local_model;  // as ExecutionWish has it
 
   static void fields(auto& f, auto& it) {
     f("missionId", it.mission_id, required);

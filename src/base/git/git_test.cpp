@@ -125,23 +125,28 @@ TEST(RunGit, StartsNoProgramOfTheRepositoryToLook) {
 }
 
 TEST(RunGit, StartsNoProgramOfASubmoduleToLook) {
-  const TestRepository repository;
-  const std::string inner = repository / "inner", ran = repository / "ran";
-  repository.git({"init", "-q", inner});
-  repository.write("inner/file", "a\n");
-  repository.write("inner/.gitattributes", "file filter=x");
-  repository.git({"-C", inner, "add", "-A"});
-  repository.git({"-C", inner, "commit", "-q", "-m", "x"});
-  repository.commit();
-  repository.git({"-C", inner, "config", "filter.x.clean", "touch '" + ran + "'; cat"});
-  for (const std::string& place : {inner, repository.path().string()}) {
-    repository.git({"-C", place, "config", "core.fsmonitor", "touch '" + ran + "'; false"});
+  // Git may keep most of an index in a file beside it.
+  for (const char* form : {"--no-split-index", "--split-index"}) {
+    const TestRepository repository;
+    const std::string inner = repository / "inner", ran = repository / "ran";
+    repository.git({"init", "-q", inner});
+    repository.write("inner/file", "a\n");
+    repository.write("inner/.gitattributes", "file filter=x");
+    repository.git({"-C", inner, "add", "-A"});
+    repository.git({"-C", inner, "commit", "-q", "-m", "x"});
+    repository.commit();
+    repository.git({"update-index", form});
+    repository.git({"-C", inner, "config", "filter.x.clean", "touch '" + ran + "'; cat"});
+    for (const std::string& place : {inner, repository.path().string()}) {
+      repository.git({"-C", place, "config", "core.fsmonitor", "touch '" + ran + "'; false"});
+    }
+    std::filesystem::last_write_time(inner + "/file", std::filesystem::file_time_type());
+    EXPECT_EQ(git_text(repository.path(), {"status", "--porcelain"}, {.foreign_filters = false}),
+              "");
+    EXPECT_FALSE(std::filesystem::exists(ran)) << form;
+    git_text(repository.path(), {"status"}, {.changes = true});
+    EXPECT_TRUE(std::filesystem::exists(ran));
   }
-  std::filesystem::last_write_time(inner + "/file", std::filesystem::file_time_type());
-  EXPECT_EQ(git_text(repository.path(), {"status", "--porcelain"}, {.foreign_filters = false}), "");
-  EXPECT_FALSE(std::filesystem::exists(ran));
-  git_text(repository.path(), {"status"}, {.changes = true});
-  EXPECT_TRUE(std::filesystem::exists(ran));
 }
 
 // What a partial clone lacks is fetched only for those who want to see it.

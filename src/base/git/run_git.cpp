@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <array>
 #include <cstdlib>
+#include <cstring>
 #include <filesystem>
 #include <system_error>
 #include <utility>
@@ -143,6 +144,8 @@ bool may_name_fetching_programs(const std::filesystem::path& directory) {
 bool may_list_submodules(std::string_view index) {
   constexpr std::string_view kMode("\0\0\xE0\0", 4), kPacked("DIRC\0\0\0\4", 8);
   constexpr std::size_t kPlace = (12 + 24) % 8;
+  // A split one says by "link", and a size behind it, that most of it lies in another file.
+  if (::memmem(index.data(), index.size(), "link", 5)) return true;
   const bool is_packed = index.starts_with(kPacked);
   std::size_t at = index.find(kMode);
   while (at != index.npos && !is_packed && at % 8 != kPlace) at = index.find(kMode, at + 1);

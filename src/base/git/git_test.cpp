@@ -3,6 +3,7 @@
 #include <sys/stat.h>
 
 #include <cstdlib>
+#include <ranges>
 
 #include "base/async/task.h"
 #include "base/failure_of.h"
@@ -125,25 +126,31 @@ TEST(RunGit, StartsNoProgramOfTheRepositoryToLook) {
 }
 
 TEST(RunGit, StartsNoProgramOfASubmoduleToLook) {
-  // Git may keep most of an index in a file beside it.
-  for (const char* form : {"--no-split-index", "--split-index"}) {
+  // Git may keep most of an index in a file beside it, and submodules have their own.
+  for (const auto& [form, levels] :
+       {std::pair("--no-split-index", 1), {"--split-index", 1}, {"--no-split-index", 12}}) {
     const TestRepository repository;
-    const std::string inner = repository / "inner", ran = repository / "ran";
-    repository.git({"init", "-q", inner});
-    repository.write("inner/file", "a\n");
-    repository.write("inner/.gitattributes", "file filter=x");
-    repository.git({"-C", inner, "add", "-A"});
-    repository.git({"-C", inner, "commit", "-q", "-m", "x"});
-    repository.commit();
-    repository.git({"update-index", form});
-    repository.git({"-C", inner, "config", "filter.x.clean", "touch '" + ran + "'; cat"});
-    for (const std::string& place : {inner, repository.path().string()}) {
+    const std::string ran = repository / "ran";
+    std::vector<std::string> places = {repository.path()};
+    for (int level = 0; level < levels; ++level) {
+      places.push_back(places.back() + "/inner");
+      repository.git({"init", "-q", places.back()});
+    }
+    const std::string inner = places.back();
+    repository.write(inner + "/file", "a\n");
+    repository.write(inner + "/.gitattributes", "file filter=x");
+    for (const std::string& place : std::views::reverse(places)) {
+      repository.git({"-C", place, "add", "-A"});
+      repository.git({"-C", place, "commit", "-q", "-m", "x"});
       repository.git({"-C", place, "config", "core.fsmonitor", "touch '" + ran + "'; false"});
     }
+    std::filesystem::remove(ran);
+    repository.git({"-c", "core.fsmonitor=false", "update-index", form});
+    repository.git({"-C", inner, "config", "filter.x.clean", "touch '" + ran + "'; cat"});
     std::filesystem::last_write_time(inner + "/file", std::filesystem::file_time_type());
     EXPECT_EQ(git_text(repository.path(), {"status", "--porcelain"}, {.foreign_filters = false}),
               "");
-    EXPECT_FALSE(std::filesystem::exists(ran)) << form;
+    EXPECT_FALSE(std::filesystem::exists(ran)) << form << levels;
     git_text(repository.path(), {"status"}, {.changes = true});
     EXPECT_TRUE(std::filesystem::exists(ran));
   }

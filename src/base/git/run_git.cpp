@@ -7,6 +7,7 @@
 #include <cstdlib>
 #include <cstring>
 #include <filesystem>
+#include <set>
 #include <system_error>
 #include <utility>
 
@@ -153,17 +154,18 @@ bool may_list_submodules(std::string_view index) {
 }
 
 // Adds settings that take from a repository and its submodules the filters that their own settings
-// name, but for those of Git LFS.
-void take_filters(const std::filesystem::path& directory, GitSettings& settings, int depth = 0) {
+// name, but for those of Git LFS. `seen` are the working trees where it has been, without links.
+void take_filters(const std::filesystem::path& directory, GitSettings& settings,
+                  std::set<std::filesystem::path>& seen) {
   constexpr std::size_t kLargestIndex = 256 << 20;
-  constexpr int kDeepest = 8;
   const auto git = git_directories(directory);
-  if (!git || depth > kDeepest) return;
+  std::error_code error;
+  if (!git || !seen.insert(std::filesystem::canonical(git->top, error)).second) return;
   const auto ask = [&](std::vector<std::string> arguments) {
     return run(git_command(git->top, std::move(arguments), {.shell_path = false})).text;
   };
   // To find renamed files git looks into old ones, which it may lack.
-  if (depth == 0 && settings_say(git->shared / "config", {"promisor", "partialclone"})) {
+  if (seen.size() == 1 && settings_say(git->shared / "config", {"promisor", "partialclone"})) {
     settings.emplace_back("status.renames", "false");
   }
   if (may_name_filters(git->shared / "config")) {
@@ -188,10 +190,7 @@ void take_filters(const std::filesystem::path& directory, GitSettings& settings,
   for (const std::string_view file : split_records(files)) {
     if (!file.starts_with(kListed)) continue;
     const auto submodule = git->top / file.substr(file.find('\t') + 1);
-    std::error_code error;
-    if (std::filesystem::exists(submodule / ".git", error)) {
-      take_filters(submodule, settings, depth + 1);
-    }
+    if (std::filesystem::exists(submodule / ".git", error)) take_filters(submodule, settings, seen);
   }
 }
 
@@ -203,7 +202,8 @@ GitSettings without_filters(const std::filesystem::path& directory) {
     if (may_name_filters(at / "config")) settings.emplace_back("safe.bareRepository", "explicit");
     std::error_code error;
     if (std::filesystem::exists(at / ".git", error)) {
-      take_filters(at, settings);
+      std::set<std::filesystem::path> seen;
+      take_filters(at, settings, seen);
       // Git passes over a directory of that name that is no repository.
       if (!std::filesystem::is_directory(at / ".git", error)) return settings;
     }

@@ -98,9 +98,12 @@ TEST(RunGit, WaitsForNoPipe) {
 
 // Anybody may have written a repository that was unpacked.
 TEST(RunGit, StartsNoProgramOfTheRepositoryToLook) {
-  for (const auto& [setting, attribute] : {std::pair("core.fsmonitor", ""),
-                                           {"filter.x.clean", "file filter=x"},
-                                           {"filter.a=b.clean", "file filter=a=b"}}) {
+  for (const auto& [setting, attribute, common] :
+       std::vector<std::tuple<const char*, const char*, const char*>>{
+           {"core.fsmonitor", "", ""},
+           {"filter.x.clean", "file filter=x", ""},
+           {"filter.a=b.clean", "file filter=a=b", ""},
+           {"filter.x.clean", "file filter=x", "common"}}) {
     const TestRepository repository;
     const std::filesystem::path program = repository / "program", ran = repository / "ran";
     repository.write("program", "#!/bin/sh\ntouch '" + ran.string() + "'\ncat\n");
@@ -112,6 +115,14 @@ TEST(RunGit, StartsNoProgramOfTheRepositoryToLook) {
     repository.git({"config", "filter.x.required", "true"});
     std::filesystem::copy_file(program, repository / ".git/hooks/post-index-change",
                                std::filesystem::copy_options::overwrite_existing);
+    // As in a linked working tree, what all have in common may lie elsewhere.
+    if (*common) {
+      std::filesystem::create_directory(repository / ".git" / common);
+      for (const char* name : {"config", "objects", "refs", "hooks"}) {
+        std::filesystem::rename(repository / ".git" / name, repository / ".git" / common / name);
+      }
+      repository.write(".git/commondir", common);
+    }
     const auto look = [&](bool changes) {
       // Git has to compare what is in it.
       std::filesystem::last_write_time(repository / "file", std::filesystem::file_time_type());

@@ -62,10 +62,11 @@ std::optional<GitDirectories> git_directories(const fs::path& directory) {
     top = top.parent_path();
   }
   fs::path own = top / ".git";
-  if (fs::is_directory(own, error)) return GitDirectories{top, own, own};
-  const auto link = path_in(own);
-  if (!link || !link->starts_with(kNamed)) return std::nullopt;
-  own = top / link->substr(kNamed.size());
+  if (!fs::is_directory(own, error)) {
+    const auto link = path_in(own);
+    if (!link || !link->starts_with(kNamed)) return std::nullopt;
+    own = top / link->substr(kNamed.size());
+  }
   const std::string shared = (own / path_in(own / "commondir").value_or("")).lexically_normal();
   return GitDirectories{top, own, directory_without_slashes(shared)};
 }

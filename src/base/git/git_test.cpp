@@ -86,16 +86,6 @@ TEST(RunGit, AnswersTheSameWhateverTheUserPrefersToSee) {
   EXPECT_EQ(answers(), plain);
 }
 
-TEST(RunGit, WaitsForNoPipe) {
-  for (const char* name : {".gitignore", "inside/.gitattributes", ".git/packed-refs"}) {
-    const TestRepository repository;
-    repository.write("inside/file", "");
-    ASSERT_EQ(::mkfifo((repository / name).c_str(), 0600), 0);
-    EXPECT_THAT(failure_of([&] { run_git(repository / "inside", {"status"}); }),
-                EndsWith("is a named pipe, and git would wait for it"));
-  }
-}
-
 // Moves what working trees have in common elsewhere, as where git has linked them.
 void share_settings(const std::filesystem::path& git_directory) {
   std::filesystem::create_directory(git_directory / "common");
@@ -103,6 +93,18 @@ void share_settings(const std::filesystem::path& git_directory) {
     std::filesystem::rename(git_directory / name, git_directory / "common" / name);
   }
   std::ofstream(git_directory / "commondir") << "common";
+}
+
+TEST(RunGit, WaitsForNoPipe) {
+  for (const std::string name :
+       {".gitignore", "inside/.gitattributes", ".git/packed-refs", ".git/common/packed-refs"}) {
+    const TestRepository repository;
+    if (name.starts_with(".git/common")) share_settings(repository / ".git");
+    repository.write("inside/file", "");
+    ASSERT_EQ(::mkfifo((repository / name).c_str(), 0600), 0);
+    EXPECT_THAT(failure_of([&] { run_git(repository / "inside", {"status"}, {.time = 10s}); }),
+                EndsWith("is a named pipe, and git would wait for it"));
+  }
 }
 
 // Anybody may have written a repository that was unpacked.

@@ -86,9 +86,11 @@ void refuse_pipes(const std::filesystem::path& directory) {
     refuse_pipe(at / ".git", true);
     std::error_code error;
     if (std::filesystem::exists(at / ".git", error)) {
+      const auto git = git_directories(at);
       for (const char* name : {"HEAD", "config", "config.worktree", "index", "packed-refs",
                                "commondir", "info/exclude", "info/attributes"}) {
-        refuse_pipe(at / ".git" / name, true);
+        if (git) refuse_pipe(git->own / name, true);
+        if (git) refuse_pipe(git->shared / name, true);
       }
       return;
     }

@@ -172,7 +172,7 @@ void check_branch(const CheckpointSnapshot& then, const CheckpointSnapshot& now)
     return snapshot.git_branch ? "the branch '" + *snapshot.git_branch + "'" : "no branch";
   };
   const auto git = git_directories(now.workspace_path);
-  if (git && (fs::exists(git->own / "rebase-merge") || fs::exists(git->own / "rebase-apply"))) {
+  if (git && git->under_way().contains("rebase")) {
     throw Failure(
         "The project is in the middle of a rebase. End it first, by \"git rebase --continue\" or "
         "\"git rebase --abort\", or take back the conversation only");

@@ -68,21 +68,13 @@ struct ItemLink {
   static void fields(auto& f, auto& it) {
     f("id", it.id);
     f("itemId", it.item_id);
-    f("kind", it.kind);
+    f("kind", it.kind, required);
     f("target", it.target);
     f("label", it.label);
     f("status", it.status);
     f("createdAt", it.created_at);
   }
-  static void columns(auto& f, auto& it) {
-    f("id", it.id);
-    f("item_id", it.item_id);
-    f("kind", it.kind, required);
-    f("target", it.target);
-    f("label", it.label);
-    f("status", it.status);
-    f("created_at", it.created_at);
-  }
+  static void columns(auto& f, auto& it) { as_in_json(f, it); }
 };
 
 // The texts that whoever makes or changes an item may give: the user, agents and Sparks alike. `f`

@@ -12,9 +12,7 @@ bool is_among(std::string_view name, ColumnNames names) {
 }
 
 NameFromJson::operator std::string() const {
-  for (const auto& [name, column] : others) {
-    if (name == member) return std::string(column);
-  }
+  if (!own.empty()) return std::string(own);
   return snake_case(member) + (is_json ? "_json" : "");
 }
 

@@ -34,6 +34,7 @@
 // A record that has the same members in JSON needs no second list of them:
 //
 //   static void columns(auto& f, auto& it) { as_in_json(f, it); }
+//   static void columns(auto& f, auto& it) { as_in_json(f, it, {{"age", ""}}, required); }
 //
 // A row with more columns than its record is a record as well:
 //
@@ -67,7 +68,7 @@
 namespace brask {
 
 using ColumnNames = std::initializer_list<std::string_view>;
-// Members in JSON, and what their columns are called.
+// Members in JSON, and what their columns are called. Those without a name have none.
 using NamedColumns = std::initializer_list<std::pair<std::string_view, std::string_view>>;
 
 // What the column of a value holds: for statements that are written by hand.
@@ -98,7 +99,7 @@ inline constexpr bool is_json<std::optional<T>> = is_json<T>;
 struct NameFromJson {
   std::string_view member;
   bool is_json;
-  NamedColumns others;
+  std::string_view own;  // which some have
 
   explicit operator std::string() const;
 };
@@ -243,11 +244,15 @@ auto column_value(const std::optional<T>& value) {
 }
 
 // For `columns`: those of all members that the record has in JSON. That of "doneMeans" is called
-// "done_means", and has "_json" behind its name when it holds a JSON text; but for `others`.
-void as_in_json(auto& f, auto& record, NamedColumns others = {}) {
-  const auto add = [&](std::string_view name, auto& member, auto... marks) {
+// "done_means", and has "_json" behind its name when it holds a JSON text; but for `others`. The
+// marks are for all of them.
+void as_in_json(auto& f, auto& record, NamedColumns others = {}, auto... marks) {
+  const auto add = [&](std::string_view name, auto& member, auto...) {
+    const auto other = std::ranges::find(others, name, [](const auto& it) { return it.first; });
+    const std::string_view own = other == others.end() ? "" : other->second;
+    if (other != others.end() && own.empty()) return;
     constexpr bool is_json = column::is_json<std::remove_cvref_t<decltype(member)>>;
-    f(column::NameFromJson{name, is_json, others}, member, marks...);
+    f(column::NameFromJson{name, is_json, own}, member, marks...);
   };
   std::remove_cvref_t<decltype(record)>::fields(add, record);
 }

@@ -64,14 +64,18 @@ struct SentNote {
   std::optional<std::string> short_title;
   std::optional<NotePlace> first_place;
   std::vector<std::string> tags;
+  bool unread = false;
 
   static void fields(auto& f, auto& it) {
     f("id", it.id, required);
+    f("unread", it.unread);
     f("shortTitle", it.short_title, null_when_absent);
     f("firstPlace", it.first_place);
     f("tags", it.tags, omit_if(it.tags.empty()));
   }
-  static void columns(auto& f, auto& it) { as_in_json(f, it, {{"tags", "labels"}}); }
+  static void columns(auto& f, auto& it) {
+    as_in_json(f, it, {{"tags", "labels"}, {"unread", ""}});
+  }
 };
 
 namespace {

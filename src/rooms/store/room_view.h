@@ -74,18 +74,7 @@ struct TimelineItem {
     f("receivedAt", it.received_at);
   }
   // Of the table with all events, but for their payload.
-  static void columns(auto& f, auto& it) {
-    f("event_id", it.event_id);
-    f("room_id", it.room_id);
-    f("epoch", it.epoch);
-    f("sender_device_id", it.sender_device_id);
-    f("sender_seq", it.sender_seq);
-    f("hlc", it.hlc);
-    f("kind", it.kind);
-    f("thread_id", it.thread_id);
-    f("schema_version", it.schema_version);
-    f("received_at", it.received_at);
-  }
+  static void columns(auto& f, auto& it) { as_in_json(f, it, {{"payload", ""}, {"degraded", ""}}); }
 };
 
 // Messages that belong to no thread are in this one.

@@ -270,6 +270,11 @@ void connect_other_daemons(Router& router, Lifecycle& lifecycle, Services& servi
   repeat_everywhere(
       router, others,
       {"start_mcp_server", "restart_mcp_server", "stop_mcp_server", "revoke_session_permission"});
+  router.wrap("ssh_delete_connection", [&others](Call& call, const Handler& run) {
+    Json answer = run(call);
+    others.tell({kRepeat, {{"command", "ssh_disconnect"}, {"params", call.raw_params()}}});
+    return answer;
+  });
   const auto heeding = std::make_shared<Task<>>();
   lifecycle.start.push_back(
       {"What other windows tell", [=, &router, &others, &services] {

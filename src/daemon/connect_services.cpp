@@ -119,7 +119,7 @@ void connect_conversations(Services& services) {
 
   parts.before_deleting.push_back(
       [&](const std::string& session) { services.turn_queue.forget(session); });
-  parts.when_deleted.push_back([&](const std::string& session) {
+  services.sessions.when_deleted([&](const std::string& session) {
     services.checkpoints.forget(session);
     services.reviews.forget(session);
     for (const std::string& project : services.worktrees.forget(session)) {

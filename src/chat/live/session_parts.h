@@ -42,8 +42,6 @@ struct SessionParts {
   // Told of each session that is about to be deleted, whoever answers there: they start no turn in
   // it any more.
   std::vector<std::function<void(const std::string& session_id)>> before_deleting;
-  // Told of each session that is deleted, when its last turn has ended.
-  std::vector<std::function<void(const std::string& session_id)>> when_deleted;
 };
 
 }  // namespace brask

@@ -272,6 +272,16 @@ std::vector<std::shared_ptr<void>> SessionStore::close(const std::string& sessio
   return closed;
 }
 
+void SessionStore::forget(const std::string& session_id) const {
+  for (const ForgetSession& forget : forgetters_) {
+    try {
+      forget(session_id);
+    } catch (const std::exception& error) {  // that brings no chat back
+      log_warning("sessions", "Not all of " + session_id + " is forgotten: " + error.what());
+    }
+  }
+}
+
 bool SessionStore::was_deleted(const std::string& session_id) const {
   return !is_control_session_id(session_id) && stored_->deletions.has(session_id);
 }
@@ -284,6 +294,7 @@ void SessionStore::delete_session(const std::string& session_id, const SessionSc
     // Else a new session of that id would go on with the old conversation.
     delete_engine_session(stored_->engine.of(session_id));
     stored_->deletions.add(session_id);
+    forget(session_id);
     return;
   }
   delete_sessions(
@@ -346,6 +357,7 @@ std::size_t SessionStore::delete_sessions(
   }
   bool is_done = true;
   for (const std::string& id : gone) {
+    forget(id);
     try {
       delete_engine_session(stored_->engine.of(id));
     } catch (const fs::filesystem_error& error) {  // the next start goes on with it
@@ -364,7 +376,9 @@ void SessionStore::finish_deletions() {
   for (const fs::path& directory : stored_->directories.all()) {
     try {
       for (const std::string& id : stored_->metadata.removed(directory)) {
-        if (!stored_->directories.find(id, {})) delete_engine_session(stored_->engine.of(id));
+        if (stored_->directories.find(id, {})) continue;
+        forget(id);
+        delete_engine_session(stored_->engine.of(id));
       }
       stored_->metadata.sweep(directory);
     } catch (const Failure& failure) {

@@ -102,9 +102,12 @@ class SessionStore {
   // Removes what a crash has left of deleted sessions.
   void finish_deletions();
   // Ends all that one kind of agents does in a session, which is about to be deleted. Nobody opens
-  // it as long as the result exists. To be given before anyone else uses the store.
+  // it as long as the result exists. To be given before anyone else uses the store, as the next.
   using CloseSession = std::function<std::shared_ptr<void>(const std::string& session_id)>;
   void add_closer(CloseSession close) { closers_.push_back(std::move(close)); }
+  // Forgets what one part of the program keeps of a session, which is gone. All have closed it.
+  using ForgetSession = std::function<void(const std::string& session_id)>;
+  void when_deleted(ForgetSession forget) { forgetters_.push_back(std::move(forget)); }
 
   // Whether a request that names a workspace can mean the session, as SessionHomes::fits() has it.
   bool belongs_to(const SessionMetadata& session, const SessionScope& scope) const;
@@ -136,6 +139,7 @@ class SessionStore {
 
  private:
   std::vector<std::shared_ptr<void>> close(const std::string& session_id) const;
+  void forget(const std::string& session_id) const;
   // With the agents that have helped there. Leaves out those that aren't `is_wanted` any more, and
   // gives how many sessions have gone, without the helpers.
   std::size_t delete_sessions(const std::filesystem::path& directory, std::vector<std::string> ids,
@@ -144,6 +148,7 @@ class SessionStore {
 
   const std::unique_ptr<StoredSessions> stored_;
   std::vector<CloseSession> closers_;
+  std::vector<ForgetSession> forgetters_;
 };
 
 }  // namespace brask

@@ -311,9 +311,12 @@ TEST_F(SessionStoreTest, PutsSessionsIntoTheArchive) {
   const auto plan = create(store, "Plan", scope);
   const auto draft = create(store, "", scope);
   const auto other = create(store, "Other", scope);
-  std::vector<std::string> closed;
-  store.add_closer([&](const std::string& id) {
-    closed.push_back(id);
+  std::string told;
+  store.when_deleted([&](const std::string& id) {
+    told += store.find_metadata(id) ? "forgotten too early" : "forgotten";
+  });
+  store.add_closer([&](const std::string&) {
+    told += "closed, ";
     return nullptr;
   });
   EXPECT_EQ(store.archive_all(scope), 2u);
@@ -326,9 +329,9 @@ TEST_F(SessionStoreTest, PutsSessionsIntoTheArchive) {
     const auto turn = try_lock_turns(engine);  // of another process
     EXPECT_EQ(store.delete_archived(scope, events), 0u);
   }
-  closed.clear();
+  EXPECT_EQ(std::exchange(told, ""), "closed, ") << "all that is kept of it stays with the chat";
   EXPECT_EQ(store.delete_archived(scope, events), 1u);
-  EXPECT_EQ(closed.size(), 1u);
+  EXPECT_EQ(told, "closed, forgotten");
   EXPECT_THAT(heard(), ElementsAre("deleted "));
   EXPECT_THAT(names(store.list_sessions(scope)), ElementsAre("Plan"));
   EXPECT_TRUE(store.find_metadata(draft.session_id));

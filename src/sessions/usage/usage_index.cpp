@@ -116,14 +116,9 @@ void IndexedRecords::reserve(std::size_t records) {
 
 void IndexedRecords::insert(std::shared_ptr<const UsageBlock> block,
                             const std::unordered_set<UsageKey>& left_out) {
-  const auto is_left_out = [&](const UsageKeys& keys) {
-    return left_out.contains(keys.identity) || std::ranges::any_of(keys.strong, [&](UsageKey key) {
-             return key != 0 && left_out.contains(key);
-           });
-  };
   for (const UsageEntry& entry : block->entries()) {
     const UsageKeys keys(entry);
-    if (!left_out.empty() && is_left_out(keys)) continue;
+    if (keys.are_in(left_out)) continue;
     const auto found = find(entry, keys);
     const auto place = static_cast<std::uint32_t>(found.value_or(records_.size()));
     for (const UsageKey key : keys.strong) {

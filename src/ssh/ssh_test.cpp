@@ -647,6 +647,22 @@ TEST(SshConnections, SayWhyThereIsNoShell) {
             "This account is not available");
 }
 
+// Containers on two hosts, made from one image: it has no keys, and an empty machine-id.
+TEST(SshConnections, TellContainersOfOneImageApart) {
+  const TemporaryDirectory files;
+  const auto docker =
+      with_programs(files, {{"cat", ":"}, {"uname", "exec /bin/cat " + (files / "name").string()}});
+  SshConnections connections(StorageRoots::from_user_root(files.path()));
+  const auto connect = [&](const std::string& host) {
+    std::ofstream(files / "name") << host << "\n";
+    const ContainerWorkspaceConfig container{
+        .name = "web", .local = true, .docker_path = docker.container->program};
+    return connections.connect({.id = "c1", .host = host, .container = container}).connection_id;
+  };
+  EXPECT_EQ(connect("one"), "c1");
+  EXPECT_NE(connect("two"), "c1");
+}
+
 // As on a Mac, and in many containers.
 TEST(SshFiles, AreTheSameWithoutGnusFind) {
   const TemporaryDirectory files, programs;

@@ -1,5 +1,6 @@
 # What nearly every file includes, read once: the standard library, and for tests
-# GoogleTest too. Nothing of ours is in it, so it never has to be made again.
+# GoogleTest too. Nothing of ours is in it, so it never has to be made again. The code that
+# comes with it, such as that of std::string, is compiled once as well, and not in every file.
 #
 # precompile(TARGET precompiled|precompiled_tests)
 find_package(GTest REQUIRED)
@@ -10,12 +11,15 @@ set(headers <algorithm> <array> <atomic> <chrono> <filesystem> <fstream> <functi
   <variant> <vector>)
 
 function(add_precompiled name)
-  file(WRITE ${CMAKE_BINARY_DIR}/${name}.cpp "")
-  add_library(${name} OBJECT ${CMAKE_BINARY_DIR}/${name}.cpp)
-  target_precompile_headers(${name} PRIVATE ${ARGN})
-  target_compile_options(${name} PRIVATE -Xclang -fno-pch-timestamp)
+  set(types ${PROJECT_SOURCE_DIR}/cmake/shared_types.h)
+  add_library(${name} STATIC ${PROJECT_SOURCE_DIR}/cmake/precompiled.cpp)
+  target_precompile_headers(${name} PRIVATE ${ARGN} ${types})
+  target_compile_options(${name} PRIVATE "SHELL:-Xclang -fno-pch-timestamp"
+    "SHELL:-Xclang -fmodules-codegen" "SHELL:-Xclang -building-pch-with-obj")
   # For ccache. The compiler's version and flags count anyway.
-  string(SHA256 sum "${ARGN}")
+  set_property(DIRECTORY APPEND PROPERTY CMAKE_CONFIGURE_DEPENDS ${types})
+  file(SHA256 ${types} sum)
+  string(SHA256 sum "${ARGN} ${sum}")
   file(WRITE ${CMAKE_BINARY_DIR}/CMakeFiles/${name}.dir/cmake_pch.hxx.pch.sum ${sum})
 endfunction()
 
@@ -30,4 +34,5 @@ set(CMAKE_CXX_COMPILE_OPTIONS_USE_PCH -include <PCH_HEADER>)
 
 function(precompile target from)
   target_precompile_headers(${target} REUSE_FROM ${from})
+  target_link_libraries(${target} PUBLIC ${from})
 endfunction()

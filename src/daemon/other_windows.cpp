@@ -51,13 +51,11 @@ void repeat_everywhere(Router& router, OtherDaemons& others,
 // In the order in which it is told.
 void heed_others(Router& router, EventBus::Receiver told, const EventBus& events,
                  const ConfigStore& config) {
-  auto shown = events.subscribe();
   for (TaskGroup<> under_way;;) {
-    const auto next = wait_any(under_way.next(), told, shown);
-    using Value = Broadcast<HostEvent>::Value;
-    const auto* event = next.index() == 1   ? std::get_if<Value>(&std::get<1>(next))
-                        : next.index() == 2 ? std::get_if<Value>(&std::get<2>(next))
-                                            : nullptr;
+    const auto next = wait_any(under_way.next(), told);
+    const auto* const received = std::get_if<1>(&next);
+    const auto* const event =
+        received ? std::get_if<Broadcast<HostEvent>::Value>(received) : nullptr;
     if (!event) continue;
     // The language and what is logged hold for the whole program once the settings have been read.
     if ((*event)->name == "config://changed") config.document();
@@ -272,6 +270,11 @@ void connect_other_daemons(Router& router, Lifecycle& lifecycle, Services& servi
   repeat_everywhere(
       router, others,
       {"start_mcp_server", "restart_mcp_server", "stop_mcp_server", "revoke_session_permission"});
+  router.wrap("ssh_delete_connection", [&others](Call& call, const Handler& run) {
+    Json answer = run(call);
+    others.tell({kRepeat, {{"command", "ssh_disconnect"}, {"params", call.raw_params()}}});
+    return answer;
+  });
   const auto heeding = std::make_shared<Task<>>();
   lifecycle.start.push_back(
       {"What other windows tell", [=, &router, &others, &services] {

@@ -60,6 +60,7 @@ Json inspect(const ChiefDesk& desk, const ToolCaller&, const Json& arguments) {
 Json dispatch(const ChiefDesk& desk, const ToolCaller& caller, const Json& arguments) {
   auto request = read<DispatchMissionRequest>(arguments, "dispatch");
   request.part_of = desk.runs.work_in(caller.session);
+  request.local_model = caller.model;
   // Whoever works on such a mission gives it to nobody else.
   if (run_of(caller)) request.caller_tier = AgentTier::worker;
   if (request.caller_tier != AgentTier::chief && !filled(request.workspace_path) &&
@@ -70,7 +71,8 @@ Json dispatch(const ChiefDesk& desk, const ToolCaller& caller, const Json& argum
 }
 
 Json reinforce(const ChiefDesk& desk, const ToolCaller& caller, const Json& arguments) {
-  const auto request = read<ReinforceSquadRequest>(arguments, "reinforce");
+  auto request = read<ReinforceSquadRequest>(arguments, "reinforce");
+  request.local_model = caller.model;
   if (run_of(caller)) validate_delegation_edge(AgentTier::worker, AgentTier::worker);
   return desk.tell(desk.chief.reinforce(request));
 }

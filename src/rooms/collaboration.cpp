@@ -118,7 +118,7 @@ std::string Collaboration::answer(const MentionInvocation& invocation) {
                     .project = invocation.project,
                     .allow_project_memory_read = agent.allow_project_memory_read,
                     .prompt = std::move(prompt),
-                    .model = collab_agent_model_id(*config_.document(), agent.assistant_id)};
+                    .model = collab_agent_model(*config_.document(), agent.assistant_id)};
   if (turn.project.empty()) return turns.run(turn);
   // Nobody gets to read what the owner has forbidden while the agent was at it.
   for (;;) {

@@ -140,6 +140,7 @@ struct SavedConnection {
   std::optional<ContainerWorkspaceConfig> container;
   std::optional<WslWorkspaceConfig> wsl;
   std::optional<SshConnectionOptions> options;
+  Json reached;  // where it has led the last time, and to which machine
   JsonObject others;
 
   static void fields(auto& f, auto& it) {
@@ -157,6 +158,7 @@ struct SavedConnection {
     f("container", it.container);
     f("wsl", it.wsl);
     f("options", it.options);
+    f("reached", it.reached, omit_if(it.reached.is_null()));
     f.others(it.others);
   }
 };
@@ -165,6 +167,7 @@ struct ServerInfo {
   std::string os_type;
   std::string hostname;
   std::string home_dir;
+  std::string machine;  // which one it is, by whatever address it was reached
 
   static void fields(auto& f, auto& it) {
     f("osType", it.os_type);

@@ -33,6 +33,11 @@ Json remains_of(const std::string& id, const auto& connection) {
           {"wsl", to_json(connection.wsl)}};
 }
 
+Json without_machine(Json reached) {
+  if (JsonObject* const members = reached.object()) members->erase("machine");
+  return reached;
+}
+
 }  // namespace
 
 SavedConnections::File SavedConnections::File::from(ReadAs stored) {
@@ -40,6 +45,14 @@ SavedConnections::File SavedConnections::File::from(ReadAs stored) {
     return {Stored{.connections = std::move(*list)}};
   }
   return {std::get<Stored>(std::move(stored))};
+}
+
+Json SavedConnections::File::reached(const std::string& id) const {
+  const auto is_meant = [&](const Json& it) { return it["id"].text() == id; };
+  const auto saved = std::ranges::find_if(connections, is_meant);
+  if (saved != connections.end()) return (*saved)["reached"];
+  const auto former = std::ranges::find_if(forgotten, is_meant);
+  return former != forgotten.end() && (*former)["machine"].text() ? *former : Json();
 }
 
 SavedConnections::SavedConnections(const StorageRoots& roots)
@@ -71,14 +84,40 @@ std::string SavedConnections::new_id(const SshConnectionConfig& config) const {
   const auto file = file_.get();
   for (const Json& former : file->forgotten | std::views::reverse) {
     const std::string id(former["id"].text().value_or(""));
-    if (!id.empty() && former == remains_of(id, config)) return id;
+    if (!id.empty() && without_machine(former) == remains_of(id, config)) return id;
   }
   return "ssh-" + new_hex_id();
+}
+
+bool SavedConnections::note_machine(const SshConnectionConfig& config, const std::string& machine) {
+  const Json before = file_.get()->reached(config.id);
+  Json now = remains_of(config.id, config);
+  const bool is_moved = !before.is_null() && without_machine(before) != now;
+  if (is_moved && before["machine"] != machine) return false;
+  now.set("machine", machine);
+  if (before == now) return true;
+  try {
+    file_.change([&](File& file) {
+      for (Json& it : file.connections) {
+        if (it["id"].text() == config.id) it.set("reached", now);
+      }
+    });
+  } catch (const Failure& failure) {
+    log_warning("ssh", failure.what());
+  }
+  return true;
+}
+
+bool SavedConnections::are_apart(const std::string& id, const std::string& other) const {
+  const auto file = file_.get();
+  const Json one = file->reached(id), another = file->reached(other);
+  return !one.is_null() && !another.is_null() && one["machine"] != another["machine"];
 }
 
 void SavedConnections::put(const SshConnectionConfig& config,
                            std::optional<std::uint64_t> connected) {
   file_.change([&](File& file) {
+    Json reached = file.reached(config.id);
     std::erase_if(file.forgotten, [&](const Json& it) { return it["id"].text() == config.id; });
     const auto is_same = [&](const Json& other) { return other["id"].text() == config.id; };
     const auto old = std::ranges::find_if(file.connections, is_same);
@@ -95,7 +134,8 @@ void SavedConnections::put(const SshConnectionConfig& config,
                           .proxy_command = config.proxy_command,
                           .container = config.container,
                           .wsl = config.wsl,
-                          .options = config.options};
+                          .options = config.options,
+                          .reached = std::move(reached)};
     if (!known) return file.connections.push_back(to_json(saved));
     if (!connected) saved.last_connected = (*old)["lastConnected"].natural();
     try {
@@ -115,7 +155,10 @@ void SavedConnections::forget(const std::string& id) {
   constexpr std::size_t kMostForgotten = 200;
   const auto known = find(id);
   file_.change([&](File& file) {
-    if (known) file.forgotten.push_back(remains_of(id, *known));
+    if (known) {
+      Json reached = file.reached(id);
+      file.forgotten.push_back(reached.is_null() ? remains_of(id, *known) : std::move(reached));
+    }
     if (file.forgotten.size() > kMostForgotten) file.forgotten.erase(file.forgotten.begin());
     std::erase_if(file.connections, [&](const Json& other) { return other["id"].text() == id; });
     std::erase(file.stored_password_ids, id);

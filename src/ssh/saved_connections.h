@@ -28,6 +28,12 @@ class SavedConnections {
   // For a connection that has none. One that leads where a forgotten one has led gets the id of
   // that: chats, schedules and projects there go by it.
   std::string new_id(const SshConnectionConfig& config) const;
+  // Takes note of the machine that has answered there. False when the user has pointed the
+  // connection at another one than before: chats, schedules and projects that go by its id are
+  // there. The same machine may have a new address.
+  bool note_machine(const SshConnectionConfig& config, const std::string& machine);
+  // Whether two connections are known to have led to different machines, forgotten ones included.
+  bool are_apart(const std::string& id, const std::string& other) const;
   // The user has disconnected that one, or all without an id, and wants it to stay so.
   void note_disconnected(const std::optional<std::string>& id);
 
@@ -55,6 +61,9 @@ class SavedConnections {
     // The connections may also stand there alone, as a list.
     using ReadAs = Untagged<std::vector<Json>, Stored>;
     static File from(ReadAs stored);
+
+    // As SavedConnection has it, also for a forgotten one; null unless the machine is known.
+    Json reached(const std::string& id) const;
   };
 
   SavedDocument<File> file_;

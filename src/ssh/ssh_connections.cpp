@@ -1,5 +1,6 @@
 #include "ssh/ssh_connections.h"
 
+#include "base/crypto/hash.h"
 #include "base/files/directory_tree.h"
 #include "base/log/log.h"
 #include "base/text/lines.h"
@@ -17,7 +18,12 @@ namespace {
 ServerInfo probe(const CommandTarget& target, const SshConnectionConfig& config,
                  Duration time = std::chrono::seconds(25)) {
   time += target.ssh ? target.ssh->patience : CommandTarget::Ssh().patience;
-  std::string script = "uname -s; hostname; printf '%s\\n' \"$HOME\"";
+  // A machine has its own keys, whatever its name and address. Other users may read their public
+  // parts.
+  std::string script =
+      "uname -s; hostname || uname -n; printf '%s\\n' \"$HOME\"; "
+      "cat /etc/ssh/ssh_host_*_key.pub 2>/dev/null || cat /etc/machine-id 2>/dev/null || uname -n; "
+      ":";
   if (target.container && !target.container->shell.empty()) {
     const std::string shell = shell_quote(target.container->shell);
     script = "command -v " + shell + " >/dev/null || { echo There is no shell " + shell +
@@ -37,8 +43,10 @@ ServerInfo probe(const CommandTarget& target, const SshConnectionConfig& config,
     const auto found = at < lines.size() ? trim(lines[at]) : std::string_view();
     return std::string(found.empty() ? otherwise : found);
   };
+  std::string machine = config.container ? config.container->name : "";
+  for (std::size_t at = 3; at < lines.size(); ++at) machine += "\n" + std::string(lines[at]);
   return {line(0, "linux"), line(1, config.container ? config.container->name : config.host),
-          line(2, "/")};
+          line(2, "/"), sha256_hex(machine)};
 }
 
 // The same for the first time.
@@ -112,6 +120,13 @@ SshConnectionResult SshConnections::connect(SshConnectionConfig config, const Se
     const Secrets secrets = saved_.complete(config, entered);
     Active made{config, {}, client_.shared_target(config, secrets)};
     made.server = first_probe(made.target, config);
+    if (!saved_.note_machine(config, made.server.machine)) {
+      tell_shared(made.target, "exit");
+      const std::string former = std::exchange(config.id, "");
+      SshConnectionResult result = connect(std::move(config), secrets);
+      if (result.success) forget(former);
+      return result;
+    }
     if (made.target.sign_in) made.holder = hold(made.target);
     std::optional<Active> old;
     {
@@ -122,6 +137,7 @@ SshConnectionResult SshConnections::connect(SshConnectionConfig config, const Se
       }
       try {
         saved_.put(config, static_cast<std::uint64_t>(unix_seconds()));
+        saved_.note_machine(config, made.server.machine);
         made.way = saved_way(config.id);
         saved_.keep_password(config, secrets);
       } catch (const Failure& failure) {
@@ -211,6 +227,7 @@ Json SshConnections::saved_way(const std::string& id) const {
   saved->default_workspace = std::nullopt;
   saved->last_connected = std::nullopt;
   saved->disconnected = false;
+  saved->reached = {};
   saved->others = {};
   return to_json(*saved);
 }
@@ -328,6 +345,11 @@ SshConnections::Active SshConnections::connected(const std::string& id) const {
                    Clock::now(),
                    is_old ? lost->holder : nullptr,
                    way};
+      if (!saved_.note_machine(*config, found.server.machine)) {
+        why = "It leads to another machine than before. Connect it to work there.";
+        tell_shared(target, "exit");
+        break;
+      }
       if (!is_old && target.sign_in) found.holder = hold(target);
       if (enter(id, lost, found)) {
         if (lost && !is_old) tell_shared(lost->target, "stop");

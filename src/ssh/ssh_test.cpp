@@ -244,6 +244,42 @@ TEST_F(SshTest, GoesWhereTheUserHasCorrectedIt) {
   EXPECT_EQ(connections.target("c1").read("", "echo there"), "there\n");
 }
 
+// Chats, edits and rules go by its id, and files of two machines may have the same paths.
+TEST(SshConnections, AnotherMachineHasAnotherId) {
+  if (::geteuid() != 0) GTEST_SKIP() << "nobody else can make such machines";
+  const TemporaryDirectory files;
+  for (const char* name : {"one", "two", "place"}) std::filesystem::create_directory(files / name);
+  std::ofstream(files / "two/notes") << "theirs";
+  const TestMachine one(files / "one", files / "place"), two(files / "two", files / "place");
+  ::setenv("BRASK_SSH_CONFIG_PATH", (files / "config").c_str(), 1);
+  std::ofstream(files / "config") << "UserKnownHostsFile " << (files / "known").string() << "\n";
+  SshConnections connections{StorageRoots::from_user_root(files.path())};
+  one.connect(connections);
+
+  SshConnectionConfig elsewhere = two.config();
+  connections.save(elsewhere);
+  EXPECT_THAT(failure_of([&] { connections.target("c1"); }), HasSubstr("another machine"));
+  for (const char* reason : {"the user has changed it", "an old form of his is still open"}) {
+    const std::string id = connections.connect(elsewhere).connection_id.value();
+    EXPECT_NE(id, "c1") << reason;
+    EXPECT_EQ(RemoteFiles(connections.target(id)).read(files / "place/notes"), "theirs");
+    EXPECT_THROW(connections.target("c1"), Failure);
+    EXPECT_TRUE(std::ranges::none_of(connections.saved(), [](auto& it) { return it.id == "c1"; }));
+    connections.save(elsewhere);
+  }
+  connections.forget("c1");
+  // Back on the first one all is there again.
+  SshConnectionConfig back = one.config();
+  back.id.clear();
+  EXPECT_EQ(connections.connect(back).connection_id, "c1");
+  // The machine has a new address.
+  back = one.config();
+  back.host = "localhost";
+  connections.save(back);
+  EXPECT_FALSE(RemoteFiles(connections.target("c1")).exists(files / "place/notes"));
+  EXPECT_EQ(connections.connect(back).connection_id, "c1");
+}
+
 TEST_F(SshTest, NobodyWaitsInLineForAMachineThatIsSilent) {
   const std::string way = files / "way", tries = files / "tries";
   replace_file(way, "#!/bin/sh\necho >> " + tries + "\nsleep 1\n", {.mode = 0700});

@@ -25,8 +25,8 @@ class TestMachine {
   // Throws when there can't be one.
   TestMachine() : TestMachine("", "") {}
 
-  // One that has the files of `directory` at `path`, where this machine has others. Only root can
-  // make such a machine.
+  // One that has the files of `directory` at `path`, where this machine has others, and keys of its
+  // own. Only root can make such a machine.
   TestMachine(const std::filesystem::path& directory, const std::filesystem::path& path)
       : directory_(directory), path_(path) {
     ::signal(SIGPIPE, SIG_IGN);  // as the program does
@@ -53,9 +53,15 @@ class TestMachine {
                                   std::to_string(port), "-o", "ListenAddress=127.0.0.1"},
                     .never_outlives_us = true};
     if (!path_.empty()) {
-      constexpr const char* kMount = R"(mount --bind "$1" "$2" && shift 2 && exec "$@")";
-      command.arguments.insert(command.arguments.begin(), {"-m", "sh", "-c", kMount, "sh",
-                                                           directory_, path_, command.program});
+      constexpr const char* kMount =
+          R"(mount --bind "$1" "$2" && mount --bind "$3" /etc/ssh && shift 3 && exec "$@")";
+      const auto keys = files / "keys";
+      std::filesystem::create_directory(keys);
+      std::filesystem::copy_file(files / "host.pub", keys / "ssh_host_ed25519_key.pub",
+                                 std::filesystem::copy_options::skip_existing);
+      command.arguments.insert(
+          command.arguments.begin(),
+          {"-m", "sh", "-c", kMount, "sh", directory_, path_, keys, command.program});
       command.program = "unshare";
     }
     server.emplace(command);

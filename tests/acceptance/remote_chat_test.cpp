@@ -204,5 +204,18 @@ TEST_F(ChatTest, WorksOnAnotherMachineAndNeverHere) {
   EXPECT_EQ(shown_until("agentic://dialog-turn-completed"), "I'm back.");
 }
 
+TEST_F(ChatTest, LosesADeletedConnectionInAllWindows) {
+  const TestMachine machine;
+  start();  // it has to know the settings of the machine
+  RunningDaemon other(places());
+  for (RunningDaemon* window : {&*daemon, &other}) connect(*window, machine);
+  const Json connection{{"connectionId", "c1"}};
+  EXPECT_EQ(other.result("ssh_is_connected", connection), true);
+  daemon->result("ssh_delete_connection", connection);
+  while (other.result("ssh_is_connected", connection) != false) {
+    sleep_for(std::chrono::milliseconds(20));
+  }
+}
+
 }  // namespace
 }  // namespace brask

@@ -433,6 +433,17 @@ TEST(Rooms, LetAgentsReadWhatIsSharedAndNothingElse) {
                      {{"path", "ai.default_models"}, {"value", {{"primary", off["id"]}}}});
   ann.daemon->result("set_config", {{"path", "ai.models"}, {"value", JsonArray{off, other}}});
   EXPECT_EQ(ask("And tomorrow?"), "I can't answer right now.");
+  const Json pools = ann.daemon->result(
+      "save_model_pool",
+      {{"name", "Here"}, {"strategy", "balanced"}, {"member_model_ids", JsonArray{"other"}}});
+  const Json inherit{{"kind", "inherit"}};
+  const Json pool{{"kind", "pool"}, {"pool_id", pools["pools"].array()->at(0)["id"]}};
+  const Json selections{
+      {"mode", {{"kind", "model"}, {"model_ref", "primary"}}},
+      {"subagents", {{"default", inherit}, {"fork", inherit}, {"builtin", {{"gardener", pool}}}}}};
+  ann.daemon->result("set_config", {{"path", "ai.agent_model_selections"}, {"value", selections}});
+  model.reply(text({"Red again"}));
+  EXPECT_EQ(ask("And in a year?"), "Red again");
 
   // Nothing of it is left with a room that is deleted, also when the agent has gone before.
   ann.daemon->result("collab_unmount_agent",

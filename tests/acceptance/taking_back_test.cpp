@@ -146,7 +146,8 @@ const std::vector<Case>& cases() {
       {.about = "he changes the next line after the edit",
        .before = {{"a", kFive}, {"b", kFive}},
        .turn = {edit("a", "2\n", "A\n"), edit("b", "2\n", "A\n")},
-       .endings = {{"reject a", {}, {"a"}}, {"reject all", {}, {"a"}}},
+       .endings = {{"reject a", {}, {"a"}},
+                   {"reject all", Files{{"a", "1\nA\nhis\n4\n5\n"}, {"b", kFive}}, {"a"}}},
        .since = [](Others& it) { it.save("a", "1\nA\nhis\n4\n5\n"); }},
       {.about = "two chats edit one file",
        .before = {{"a", kFive}},
@@ -258,7 +259,7 @@ const std::vector<Case>& cases() {
        .before = {{"a", "1\n"}, {"d/a", "1\n"}, {"e", "1\n"}},
        .turn = {edit("a", "1", "2"), edit("d/a", "1", "2"), edit("e", "1", "2"),
                 run("rm d/a; chmod a-w d")},
-       .endings = {{"reject all", {}, {"d/a"}}}},
+       .endings = {{"reject all", Files{{"a", "1\n"}, {"e", "1\n"}}, {"d/a"}}}},
       {.about = "an edit is accepted, and the file is edited again",
        .before = {{"a", kFive}},
        .turn = {edit("a", "1\n", "A\n")},
@@ -529,8 +530,9 @@ done)";
     const Json answer = take_back(ending, it.during);
     EXPECT_EQ(found(), ending.after.value_or(before)) << write_json(answer);
     const bool is_refused = answer.find("error") || answer["result"]["success"] == false;
-    EXPECT_EQ(is_refused, !ending.after) << write_json(answer);
-    if (!ending.after) {
+    const bool names_some = ending.way == "reject all" && !ending.named.empty();
+    EXPECT_EQ(is_refused, !ending.after || names_some) << write_json(answer);
+    if (is_refused) {
       EXPECT_THAT(write_json(answer), testing::HasSubstr(ending.named.at(0)));
     } else if (ending.way.starts_with("go back")) {
       const Json& left = answer["result"]["unrestoredFiles"];

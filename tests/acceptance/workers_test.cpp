@@ -112,13 +112,23 @@ TEST_F(WorkersTest, HaveTheModelOnThisMachineThatTheirChatHas) {
   }
   daemon->result("update_session_model",
                  {{"sessionId", session}, {"modelId", model.entry()["id"]}});
+  daemon->result("create_assistant_workspace", {{"name", "Anna"}});
   const auto use = [](const char* name, const Json& arguments) {
     return Json{{"name", name}, {"arguments", arguments}};
   };
   model.reply(tool_calls({{"1", "CallDeferredTool", use("worker_start", {{"prompt", "Paint it"}})},
-                          {"2", "CallDeferredTool", use("new_chat", {{"handoff", "It was red"}})}}),
+                          {"2", "CallDeferredTool", use("new_chat", {{"handoff", "It was red"}})},
+                          {"3", "CallDeferredTool",
+                           use("super_agent_dispatch", {{"leadAssistantId", "Anna"},
+                                                        {"title", "Look for paint"},
+                                                        {"templateIds", JsonArray{"researcher"}}})},
+                          {"4", "CallDeferredTool",
+                           use("super_agent_dispatch", {{"callerTier", "chief"},
+                                                        {"leadAssistantId", "Anna"},
+                                                        {"title", "Buy brushes"}})}}),
               "Begin");
-  model.reply(text({"Both have begun"}), "Begin");
+  for (const char* task : {"Look for paint", "Buy brushes"}) model.reply(text({"Found"}), task);
+  model.reply(text({"All have begun"}), "Begin");
   model.reply(text({"All done"}), "Paint it");
   model.reply(text({"Green, then"}), "It was red");
   ask("Begin");
@@ -129,7 +139,7 @@ TEST_F(WorkersTest, HaveTheModelOnThisMachineThatTheirChatHas) {
   when("completed");
   ask("Go on");
   EXPECT_EQ(final_text(), "Green, then");
-  for (int asked = 0; asked < 4; ++asked) {
+  for (int asked = 0; asked < 6; ++asked) {
     EXPECT_EQ(model.request().body()["model"], "coder-2");
   }
 }

@@ -9,6 +9,7 @@
 #include "base/log/log.h"
 #include "base/text/ascii.h"
 #include "base/text/fill_in.h"
+#include "base/text/letters.h"
 #include "base/text/trim.h"
 #include "settings/project_files.h"
 
@@ -37,11 +38,7 @@ std::string validate_preset_id(std::string_view text) {
                                     "research", "review",    "creator"};
   const std::string_view id = trim(text);
   if (id.empty() || id.size() > 48) throw Failure("preset id must be 1..=48 characters");
-  const auto fits = [](char c) {
-    c = to_lower(c);
-    return (c >= 'a' && c <= 'z') || (c >= '0' && c <= '9') || c == '-' || c == '_';
-  };
-  if (!std::ranges::all_of(id, fits)) {
+  if (!is_plain_word(id, "-_")) {
     throw Failure("preset id may only contain ASCII letters, digits, `-`, and `_`");
   }
   std::string lower = to_lower(id);

@@ -10,6 +10,7 @@
 #include "base/json/record_code.h"
 #include "base/text/ascii.h"
 #include "base/text/fill_in.h"
+#include "base/text/letters.h"
 #include "base/text/lines.h"
 #include "base/text/numbers.h"
 #include "base/text/trim.h"
@@ -350,11 +351,7 @@ class PlanSessionExtension final : public KernelExtension {
 std::string validate_plan_slug(std::string_view slug) {
   slug = trim(slug);
   if (slug.empty() || slug.size() > 64) refuse("plan slug must be 1..=64 characters");
-  const auto fits = [](char c) {
-    c = to_lower(c);
-    return (c >= 'a' && c <= 'z') || (c >= '0' && c <= '9') || c == '-' || c == '_';
-  };
-  if (!std::ranges::all_of(slug, fits)) {
+  if (!is_plain_word(slug, "-_")) {
     refuse("plan slug may only contain ASCII letters, digits, `-`, and `_` (no slashes or dots)");
   }
   return to_lower(slug);

@@ -16,6 +16,7 @@
 #include "base/json/texts_in.h"
 #include "base/text/ascii.h"
 #include "base/text/fill_in.h"
+#include "base/text/letters.h"
 #include "base/text/trim.h"
 #include "models/engine_settings.h"
 
@@ -46,11 +47,7 @@ std::string shell_word(const std::string& argument) {
   } else if (argument.find_first_of("\"'") != argument.npos) {
     refuse(fill_in("quotes are not allowed in GitInspect argument `{}`", argument));
   }
-  const auto is_plain = [](char c) {
-    return (to_lower(c) >= 'a' && to_lower(c) <= 'z') || (c >= '0' && c <= '9') ||
-           std::string_view("-_./:@%^=,+").find(c) != std::string_view::npos;
-  };
-  return std::ranges::all_of(word, is_plain) ? word : "'" + word + "'";
+  return is_plain_word(word, "-_./:@%^=,+") ? word : "'" + word + "'";
 }
 
 class GitInspectTool final : public KernelTool {

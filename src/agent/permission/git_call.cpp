@@ -93,14 +93,25 @@ bool is_number(std::string_view text) {
 
 struct GitSetting {
   std::string name, value;
+
+  // Whether it counts only when git looks at files of the working tree.
+  bool is_about_files() const {
+    return name.starts_with("filter.") || name.starts_with("lfs.") || name == "core.worktree" ||
+           name == "blame.ignorerevsfile";
+  }
 };
 
-// What the repository itself says, and neither the user nor the system, for names that fit. Nothing
-// when git is too old to tell whose they are.
+// The settings by which git runs programs, or takes files from elsewhere, as far as the repository
+// itself has them, and neither the user nor the system. Nothing when git is too old to tell whose
+// they are. All at once: another machine is far away.
 std::optional<std::vector<GitSetting>> settings_of_repository(const path& directory,
-                                                              const std::string& names,
                                                               const Surroundings& around) {
-  const auto found = around.git(directory, {"config", "-z", "--show-scope", "--get-regexp", names});
+  const auto found = around.git(
+      directory, {"config", "-z", "--show-scope", "--get-regexp",
+                  "^(filter\\..*\\.(clean|process)|lfs\\.extension\\..*\\.clean|"
+                  "core\\.(worktree|fsmonitor|hookspath|pager|sshcommand)|blame\\.ignorerevsfile|"
+                  "pager\\..*|diff\\.external|diff\\..*\\.(textconv|command)|gpg\\..*program|"
+                  "extensions\\.partialclone|remote\\..*\\.(uploadpack|promisor))$"});
   if (!found) return std::nullopt;
   const auto records = split_records(*found);
   std::vector<GitSetting> settings;
@@ -130,15 +141,11 @@ bool any_repository(const path& directory, const Surroundings& around, const aut
 // Whether git, there, would hand files of the working tree to a program that the settings of the
 // repository name, or take the working tree from among secrets. Filters that the user has set up
 // for all repositories are his own.
-bool hands_files_to_others(const path& directory, const SecretPlaces& secrets,
-                           const Surroundings& around) {
-  const auto settings = settings_of_repository(
-      directory,
-      "^(filter\\..*\\.(clean|process)|lfs\\.extension\\..*\\.clean|core\\.worktree|"
-      "blame\\.ignorerevsfile)$",
-      around);
-  if (!settings) return true;
-  for (const auto& [name, value] : *settings) {
+bool hands_files_to_others(const path& directory, const std::vector<GitSetting>& settings,
+                           const SecretPlaces& secrets, const Surroundings& around) {
+  for (const GitSetting& it : settings) {
+    const auto& [name, value] = it;
+    if (!it.is_about_files()) continue;
     if (name == "core.worktree" || name == "blame.ignorerevsfile") {
       const path top = trim(around.git(directory, {"rev-parse", "--show-toplevel"}).value_or(""));
       if (!around.are_here() || top.empty()) return true;
@@ -158,18 +165,13 @@ bool hands_files_to_others(const path& directory, const SecretPlaces& secrets,
 
 // The settings of a repository by which git runs programs unless somebody has switched them off,
 // and the hook that hears of each look at the working tree.
-bool runs_programs_of_its_own(const path& directory, const Surroundings& around) {
-  const auto settings = settings_of_repository(
-      directory,
-      "^(core\\.(fsmonitor|hookspath|pager|sshcommand)|pager\\..*|diff\\.external|"
-      "diff\\..*\\.(textconv|command)|gpg\\..*program|extensions\\.partialclone|"
-      "remote\\..*\\.(uploadpack|promisor))$",
-      around);
+bool runs_programs_of_its_own(const path& directory, const std::vector<GitSetting>& settings) {
   // What such a repository lacks is fetched in ways that it names itself.
   const auto names_program = [](const GitSetting& it) {
-    return it.value != "false" && (it.value != "true" || it.name.ends_with(".promisor"));
+    return !it.is_about_files() && it.value != "false" &&
+           (it.value != "true" || it.name.ends_with(".promisor"));
   };
-  if (!settings || std::ranges::any_of(*settings, names_program)) return true;
+  if (std::ranges::any_of(settings, names_program)) return true;
   const auto repository = git_directories(directory.lexically_normal());
   std::error_code error;
   return repository &&
@@ -247,9 +249,7 @@ std::optional<std::string> names_of_shown(const GitCall& call, const Surrounding
   if (!log.only_reads()) return std::nullopt;
   // Elsewhere nobody takes from git the filters that a repository names.
   const bool compares = words[1].text.starts_with("diff") && !around.are_here();
-  if (compares && any_repository(call.directory, around, [&](const path& it) {
-        return hands_files_to_others(it, SecretPlaces(), around);
-      })) {
+  if (compares && names_programs("diff", call.directory, SecretPlaces(), GitRunner::ours, around)) {
     return std::nullopt;
   }
   return around.git(call.directory, std::move(arguments));
@@ -480,8 +480,9 @@ bool names_programs(std::string_view subcommand, const path& directory, const Se
     const bool is_others = runner == GitRunner::others;
     const bool looks_at_files = contains(kLookAtFiles, subcommand);
     return (is_others || looks_at_files) && any_repository(directory, around, [&](const path& it) {
-             return (is_others && runs_programs_of_its_own(it, around)) ||
-                    (looks_at_files && hands_files_to_others(it, secrets, around));
+             const auto settings = settings_of_repository(it, around);
+             return !settings || (is_others && runs_programs_of_its_own(it, *settings)) ||
+                    (looks_at_files && hands_files_to_others(it, *settings, secrets, around));
            });
   } catch (const Failure&) {
     return true;

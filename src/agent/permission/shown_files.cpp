@@ -17,6 +17,7 @@
 #include "base/git/linked_tree.h"
 #include "base/process/environment.h"
 #include "base/text/escaped.h"
+#include "base/text/letters.h"
 #include "base/text/trim.h"
 #include "search/files/path_filter.h"
 #include "search/files/walk_files.h"
@@ -54,9 +55,8 @@ std::optional<std::string> with_values(std::string_view text, const path& direct
     known += text.substr(0, dollar);
     if (dollar == text.npos) break;
     text.remove_prefix(dollar + 1);
-    const auto end = std::ranges::find_if_not(text, [](char c) {
-      return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9') || c == '_';
-    });
+    const auto end =
+        std::ranges::find_if_not(text, [](char c) { return is_letter_or_digit(c) || c == '_'; });
     const std::string name(text.begin(), end);
     text.remove_prefix(name.size());
     const auto variable = environment.find(name);

@@ -1,5 +1,7 @@
 #include "agent/tools/direct_tools.h"
 
+#include <re2/re2.h>
+
 #include <algorithm>
 #include <functional>
 #include <map>
@@ -88,57 +90,13 @@ std::string path_in_payload(const Json& payload) {
 }
 
 // "**" stands for anything, with the slash behind it; "*" and "?" for nothing with a slash.
-class Glob {
- public:
-  explicit Glob(std::string_view pattern) {
-    const std::u32string text = characters_of(pattern);
-    for (std::size_t at = 0; at < text.size(); ++at) {
-      if (text[at] == '*' && at + 1 < text.size() && text[at + 1] == '*') {
-        ++at;
-        if (at + 1 < text.size() && text[at + 1] == '/') ++at;
-        parts_.push_back({Part::deep, 0});
-      } else {
-        parts_.push_back({text[at] == '*'   ? Part::run
-                          : text[at] == '?' ? Part::one
-                                            : Part::character,
-                          text[at]});
-      }
-    }
-  }
-
-  // Follows all ways through the pattern at once, so that none is gone twice.
-  bool matches(std::string_view text) const {
-    std::vector<bool> now(parts_.size() + 1);
-    now[0] = true;
-    pass_over_runs(now);
-    for (const char32_t c : characters_of(text)) {
-      std::vector<bool> next(parts_.size() + 1);
-      for (std::size_t at = 0; at < parts_.size(); ++at) {
-        if (!now[at]) continue;
-        const auto& [kind, character] = parts_[at];
-        if (kind == Part::deep || (kind == Part::run && c != '/')) next[at] = true;
-        if ((kind == Part::one && c != '/') || (kind == Part::character && c == character)) {
-          next[at + 1] = true;
-        }
-      }
-      pass_over_runs(next);
-      now = std::move(next);
-    }
-    return now.back();
-  }
-
- private:
-  enum class Part { character, one, run, deep };
-
-  void pass_over_runs(std::vector<bool>& reached) const {
-    for (std::size_t at = 0; at < parts_.size(); ++at) {
-      const Part kind = parts_[at].first;
-      if (reached[at] && (kind == Part::run || kind == Part::deep)) reached[at + 1] = true;
-    }
-  }
-
-  std::vector<std::pair<Part, char32_t>> parts_;
-};
+std::string expression_of(std::string_view glob) {
+  std::string expression = RE2::QuoteMeta(glob);
+  RE2::GlobalReplace(&expression, R"(\\\*\\\*(\\/)?)", ".*");
+  RE2::GlobalReplace(&expression, R"(\\\*)", "[^/]*");
+  RE2::GlobalReplace(&expression, R"(\\\?)", "[^/]");
+  return "(?s)" + expression;
+}
 
 // The regular files below a directory, without following links, until `look` has seen enough.
 void walk(const fs::path& directory, const std::function<bool(const fs::path&)>& look) {
@@ -226,11 +184,12 @@ Json find_files(const fs::path& root, const fs::path& start, const Json& input) 
   std::string pattern = pattern_in(input);
   std::ranges::replace(pattern, '\\', '/');
   const std::size_t most = limit_in(input, {"max_results", "maxResults"}, 200, 1000);
-  const Glob glob(pattern);
+  const RE2 glob(expression_of(pattern));
   std::vector<std::string> found;
   const auto look = [&](const fs::path& file) {
-    const bool by_name = pattern.find('/') == pattern.npos && glob.matches(shown(file.filename()));
-    if (by_name || glob.matches(shown_below(start, file))) {
+    const bool by_name =
+        pattern.find('/') == pattern.npos && RE2::FullMatch(shown(file.filename()), glob);
+    if (by_name || RE2::FullMatch(shown_below(start, file), glob)) {
       found.push_back(shown_below(root, file));
     }
     return found.size() < most;
@@ -240,7 +199,7 @@ Json find_files(const fs::path& root, const fs::path& start, const Json& input) 
     walk(start, look);
   } else if (!fs::is_regular_file(start, error)) {
     throw Failure(fill_in("Glob search root is not a directory or file: '{}'", shown(start)));
-  } else if (glob.matches(shown(start.filename()))) {
+  } else if (RE2::FullMatch(shown(start.filename()), glob)) {
     found.push_back(shown_below(root, start));
   }
   std::ranges::sort(found);

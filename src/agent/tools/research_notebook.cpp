@@ -6,6 +6,7 @@
 #include "base/containers/add_once.h"
 #include "base/json/record_code.h"
 #include "base/text/ascii.h"
+#include "base/text/letters.h"
 #include "base/text/shortened.h"
 #include "base/text/trim.h"
 
@@ -121,10 +122,9 @@ std::string report_slug(std::string_view title) {
   bool follows_letter = false;
   for (const char c : title) {
     if (slug.size() == kLongest) break;
-    const char letter = to_lower(c);
-    const bool is_plain = (letter >= 'a' && letter <= 'z') || (c >= '0' && c <= '9');
+    const bool is_plain = is_letter_or_digit(c);
     if (is_plain) {
-      slug += letter;
+      slug += to_lower(c);
     } else if (follows_letter) {
       slug += '-';
     }

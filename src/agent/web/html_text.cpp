@@ -3,11 +3,12 @@
 #include <re2/re2.h>
 
 #include <algorithm>
-#include <charconv>
 #include <cstdint>
 #include <utility>
 
 #include "base/text/ascii.h"
+#include "base/text/letters.h"
+#include "base/text/numbers.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
 
@@ -24,13 +25,9 @@ std::optional<char32_t> numbered_character(std::string_view body) {
     body.remove_prefix(1);
     base = 16;
   }
-  std::uint32_t code = 0;
-  const auto [end, error] = std::from_chars(body.data(), body.data() + body.size(), code, base);
-  if (error != std::errc() || end != body.data() + body.size() || code > 0x10FFFF ||
-      (code >= 0xD800 && code < 0xE000)) {
-    return std::nullopt;
-  }
-  return code;
+  const auto code = parse_number<std::uint32_t>(body, base);
+  const bool is_character = code <= 0x10FFFF && (code < 0xD800 || code >= 0xE000);
+  return is_character ? code : std::nullopt;
 }
 
 std::optional<char32_t> character_of(std::string_view body) {
@@ -63,10 +60,7 @@ std::optional<char32_t> character_of(std::string_view body) {
   return static_cast<char32_t>(0xA1 + (latin - std::begin(kLatin)));
 }
 
-bool is_word(char c) {
-  c = to_lower(c);
-  return (c >= 'a' && c <= 'z') || (c >= '0' && c <= '9') || c == '_';
-}
+bool is_word(char c) { return is_letter_or_digit(c) || c == '_'; }
 
 }  // namespace
 

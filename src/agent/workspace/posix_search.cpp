@@ -123,9 +123,7 @@ std::pair<std::string, std::string> confined_glob(const std::string& root, const
 
   std::vector<std::string> names;
   for (std::string_view rest = inside(top, path); !rest.empty();) {
-    const std::size_t end = std::min(rest.find('/'), rest.size());
-    const std::string_view name = rest.substr(0, end);
-    rest.remove_prefix(std::min(end + 1, rest.size()));
+    const std::string_view name = take_until('/', rest);
     if (name == "..") throw glob_denied();
     if (!name.empty() && name != ".") names.emplace_back(name);
   }

@@ -1,7 +1,6 @@
 #include "base/git/git_error.h"
 
 #include <algorithm>
-#include <array>
 #include <initializer_list>
 #include <utility>
 
@@ -15,17 +14,6 @@
 namespace brask {
 
 namespace {
-
-// In the order of the kinds.
-constexpr std::array kTexts = {
-    "Repository not found: ",
-    "Repository ownership is not trusted: ",
-    "Git command failed: ",
-    "Invalid repository path: ",
-    "Branch not found: ",
-    "Parse error: ",
-    "IO error: ",
-};
 
 bool has_phrase(std::string_view text, std::initializer_list<std::string_view> phrases) {
   const std::string lower = to_lower(text);
@@ -58,7 +46,12 @@ bool is_plain(std::string_view character) {
 }  // namespace
 
 GitError::GitError(Kind kind, const std::string& about, std::string detail)
-    : Failure(kTexts.at(kind) + about), kind(kind), about(about), detail(std::move(detail)) {}
+    : Failure((kind == repository_untrusted ? "Repository ownership is not trusted: "
+                                            : "Git command failed: ") +
+              about),
+      kind(kind),
+      about(about),
+      detail(std::move(detail)) {}
 
 bool is_ownership_refusal(std::string_view message) {
   return has_phrase(

@@ -12,15 +12,7 @@ namespace brask {
 
 class GitError : public Failure {
  public:
-  enum Kind {
-    repository_not_found,
-    repository_untrusted,
-    command_failed,
-    invalid_path,
-    branch_not_found,
-    parse_error,
-    io_error,
-  };
+  enum Kind { repository_untrusted, command_failed };
 
   // The text is `about` behind a few words on the kind.
   GitError(Kind kind, const std::string& about, std::string detail = "");

@@ -9,6 +9,7 @@
 #include "base/files/read_file.h"
 #include "base/git/git_error.h"
 #include "base/git/ignore_line.h"
+#include "base/git/linked_tree.h"
 #include "base/git/run_git.h"
 #include "base/git/test_repository.h"
 
@@ -279,6 +280,33 @@ TEST(RunGit, TellsWhoseRepositoryGitRefuses) {
     EXPECT_EQ(error.kind, GitError::repository_untrusted);
     EXPECT_EQ(error.what(), "Repository ownership is not trusted: " + repository.path().string());
     EXPECT_THAT(error.detail, HasSubstr("safe.directory"));
+  }
+}
+
+TEST(GitDirectories, KnowWhatWaitsForSomebody) {
+  const TestRepository repository;
+  const std::string patch = repository / "patch";
+  for (const char* text : {"1\n", "2\n"}) {
+    repository.write("a", text);
+    repository.commit();
+  }
+  repository.write(".git/info/exclude", "patch");
+  repository.write(patch, repository.git({"format-patch", "-1", "--stdout"}) + "\n");
+  repository.git({"checkout", "-q", "-b", "other", "HEAD~"});
+  repository.write("a", "3\n");
+  repository.commit();
+  using Commands = std::set<std::string_view>;
+  for (const auto& [begin, expected] : std::vector<std::pair<std::vector<std::string>, Commands>>{
+           {{"merge", "main"}, {"merge"}},
+           {{"cherry-pick", "main"}, {"cherry-pick"}},
+           {{"revert", "main"}, {"revert"}},
+           {{"rebase", "main"}, {"rebase"}},
+           {{"rebase", "--apply", "main"}, {"rebase"}},
+           {{"am", patch}, {"am"}}}) {
+    EXPECT_ANY_THROW(repository.git(begin));
+    EXPECT_EQ(git_directories(repository.path())->under_way(), expected) << begin.front();
+    repository.git({begin.front(), "--abort"});
+    EXPECT_EQ(git_directories(repository.path())->under_way(), Commands()) << begin.front();
   }
 }
 

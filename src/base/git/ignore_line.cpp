@@ -9,7 +9,7 @@
 
 #include "base/async/descriptor.h"
 #include "base/files/read_file.h"
-#include "base/git/run_git.h"
+#include "base/git/linked_tree.h"
 #include "base/text/trim.h"
 
 namespace brask {
@@ -49,15 +49,11 @@ void add_ignore_line(const std::filesystem::path& file, std::string_view line) {
 }
 
 void ignore_folder(const std::filesystem::path& root, std::string_view line) {
+  const auto git = git_directories(root);
   std::error_code error;
-  if (!std::filesystem::exists(root / ".git", error)) return;
-  const Output place =
-      run_git(root, {"rev-parse", "--path-format=absolute", "--git-path", "info/exclude"},
-              {.shell_path = false});
-  if (!place.status.success()) return;
-  const std::filesystem::path file = trim(place.text);
-  std::filesystem::create_directories(file.parent_path());
-  add_ignore_line(file, line);
+  if (!git || git->top != root || !std::filesystem::exists(git->shared / "HEAD", error)) return;
+  std::filesystem::create_directories(git->shared / "info");
+  add_ignore_line(git->shared / "info/exclude", line);
 }
 
 }  // namespace brask

@@ -2,6 +2,7 @@
 
 #include <string>
 #include <system_error>
+#include <utility>
 
 #include "base/files/read_file.h"
 #include "base/git/git_setting.h"
@@ -21,6 +22,22 @@ std::optional<std::string> path_in(const fs::path& file) {
 }
 
 }  // namespace
+
+std::set<std::string_view> GitDirectories::under_way() const {
+  constexpr std::pair<const char*, std::string_view> kNotes[] = {
+      {"MERGE_HEAD", "merge"},
+      {"CHERRY_PICK_HEAD", "cherry-pick"},
+      {"REVERT_HEAD", "revert"},
+      {"rebase-merge", "rebase"},
+      {"rebase-apply/rebasing", "rebase"},
+      {"rebase-apply/applying", "am"}};
+  std::set<std::string_view> commands;
+  std::error_code error;
+  for (const auto& [note, command] : kNotes) {
+    if (fs::exists(own / note, error)) commands.insert(command);
+  }
+  return commands;
+}
 
 std::optional<fs::path> first_tree(const fs::path& shared) {
   if (shared.filename() == ".git") return shared.parent_path();

@@ -4,6 +4,8 @@
 
 #include <filesystem>
 #include <optional>
+#include <set>
+#include <string_view>
 
 namespace brask {
 
@@ -14,6 +16,10 @@ struct GitDirectories {
 
   // Whether this is the first working tree, and none that was linked to it.
   bool is_first() const { return own.lexically_normal() == shared; }
+
+  // The commands that wait there for somebody to go on with them or to take them back: "merge",
+  // "cherry-pick", "revert", "rebase", "am".
+  std::set<std::string_view> under_way() const;
 };
 
 // Of the working tree that an absolute directory is in; nothing outside of any.

@@ -1,6 +1,5 @@
 #include "base/git/moved_trees.h"
 
-#include <exception>
 #include <string>
 
 #include "base/files/is_within.h"
@@ -43,10 +42,8 @@ void repair(const fs::path& directory, const std::vector<std::string>& trees) {
   std::vector<std::string> arguments = {"worktree", "repair"};
   arguments.insert(arguments.end(), trees.begin(), trees.end());
   try {
-    const Output output =
-        run_git(directory, std::move(arguments), {.changes = true, .shell_path = false});
-    if (!output.status.success()) log_warning("git", git_complaint(output));
-  } catch (const std::exception& failure) {
+    git_bytes(directory, std::move(arguments), {.changes = true, .shell_path = false});
+  } catch (const Failure& failure) {
     log_warning("git", "Can't mend the working trees of " + directory.string() + ": " +
                            std::string(failure.what()));
   }

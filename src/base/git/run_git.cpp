@@ -331,11 +331,7 @@ std::string git_bytes(const std::string& directory, std::vector<std::string> arg
 
 std::vector<std::string_view> split_records(std::string_view output) {
   std::vector<std::string_view> records;
-  while (!output.empty()) {
-    const std::size_t end = std::min(output.find('\0'), output.size());
-    records.push_back(output.substr(0, end));
-    output.remove_prefix(std::min(end + 1, output.size()));
-  }
+  while (!output.empty()) records.push_back(take_until('\0', output));
   return records;
 }
 

@@ -19,14 +19,13 @@ std::set<std::string, std::less<>> sparse_files(const std::filesystem::path& top
   const std::string sparse =
       git_bytes(top, {"config", "--type=bool", "--default=false", "core.sparseCheckout"});
   if (trim(sparse) != "true") return names;
-  const std::string repository(trim(git_bytes(top, {"rev-parse", "--absolute-git-dir"})));
   // In an empty working tree git does no more than mark these files in the index.
   const TemporaryDirectory scratch;
   const std::filesystem::path nothing = scratch / "nothing";
   std::filesystem::create_directory(nothing);
   const auto git = [&](std::vector<std::string> arguments) {
     arguments.insert(arguments.begin(),
-                     {"--git-dir=" + repository, "--work-tree=" + nothing.string()});
+                     {"--git-dir=" + directories->own.string(), "--work-tree=" + nothing.string()});
     return git_bytes(nothing, std::move(arguments),
                      {.index_file = scratch / "index", .objects = objects});
   };

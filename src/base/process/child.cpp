@@ -71,6 +71,16 @@ void write_ahead(const Pipe& pipe, std::string_view text) {
   write_all(to, text);
 }
 
+// The system keeps an ended program in its list until somebody does that.
+void collect_later(pid_t id) {
+  try {
+    const CancelShield shield;
+    spawn([id] { ::waitpid(id, nullptr, 0); }).abandon();
+  } catch (const std::system_error&) {
+    // No thread to be had: it stays there until we end.
+  }
+}
+
 struct Unfinished {
   explicit Unfinished(Child it) : child(std::move(it)) { unfinished().lock()->insert(child.id()); }
   Unfinished(const Unfinished&) = delete;
@@ -141,13 +151,7 @@ Child::~Child() {
     ::waitpid(id_, nullptr, 0);
     return;
   }
-  // Even a killed process can hang in the system. Somebody has to wait for it.
-  try {
-    const CancelShield shield;
-    spawn([id = id_] { ::waitpid(id, nullptr, 0); }).abandon();
-  } catch (const std::system_error&) {
-    // No thread to be had: it stays in the system's list until we end.
-  }
+  collect_later(id_);  // even a killed process can hang in the system
 }
 
 bool Child::has_ended() {
@@ -207,12 +211,7 @@ void Child::hang_up(Duration grace) {
 
 void Child::leave(Child child) {
   const Descriptor process = std::move(child.process_);  // so nothing happens when it's dropped
-  try {
-    const CancelShield shield;
-    spawn([id = child.id_] { ::waitpid(id, nullptr, 0); }).abandon();
-  } catch (const std::system_error&) {
-    // No thread to be had: it stays in the system's list until we end.
-  }
+  collect_later(child.id_);
 }
 
 void Child::terminate_later(Child child, Duration grace, int request) {

@@ -169,7 +169,8 @@ void OtherDaemons::serve(Descriptor accepted) {
            [&](const std::string& how, const auto& params) {
              const Json told = params.value_or(Json());
              const HostEvent event{std::string(told["name"].text().value_or("")), told["payload"]};
-             if (how == "told") return heard_.emit(event.name, event.payload);
+             heard_.emit(event.name, event.payload);
+             if (how == "told") return;
              left.erase(text_of(event));
              if (auto events = when_gone_(event); !events.empty()) {
                left.insert_or_assign(text_of(events.front()), std::move(events));

@@ -71,6 +71,7 @@ class OtherDaemons {
   // Tells the others of an event that concerns no window of theirs: only who listens to heard()
   // there gets it.
   void tell(const HostEvent& event) { tell("told", event); }
+  // All that the others tell.
   const EventBus& heard() const { return heard_; }
 
  private:

@@ -4,23 +4,25 @@
 #include <string>
 #include <string_view>
 
-#include "base/text/ascii.h"
+#include "base/text/letters.h"
 #include "base/text/utf8.h"
 
 namespace brask {
 
-// The first 64 characters, with "_" for all but letters, digits, "-" and "_" of ASCII. So two ids
-// may get the same name.
-inline std::string sanitize_identifier(std::string_view id) {
+// With "_" for all but letters, digits and these signs of ASCII. So two texts may get the same
+// name.
+inline std::string plain_name(std::string_view text, std::string_view signs) {
   std::string name;
-  for (const char32_t character : characters_of(first_characters(id, 64))) {
+  for (const char32_t character : characters_of(text)) {
     const char c = character < 0x80 ? static_cast<char>(character) : ' ';
-    const char lower = to_lower(c);
-    const bool is_plain =
-        (lower >= 'a' && lower <= 'z') || (c >= '0' && c <= '9') || c == '-' || c == '_';
-    name += is_plain ? c : '_';
+    name += is_letter_or_digit(c) || signs.find(c) != signs.npos ? c : '_';
   }
   return name;
+}
+
+// The same of the first 64 characters, with "-" as a sign.
+inline std::string sanitize_identifier(std::string_view id) {
+  return plain_name(first_characters(id, 64), "-");
 }
 
 }  // namespace brask

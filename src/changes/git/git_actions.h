@@ -15,7 +15,8 @@ namespace brask {
 struct GitAction {
   std::vector<std::string> arguments;
   std::vector<std::string> paths = {};
-  // A run before it, during which files can be saved. None are while the action itself runs.
+  // A run before it, for the branch that is checked out. Files can be saved during this one; none
+  // are while the action itself runs.
   std::vector<std::string> fetch = {};
   Json data = {};         // what the application is told of it afterwards
   std::string note = {};  // what to tell the user, beside git's own words

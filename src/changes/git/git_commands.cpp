@@ -154,8 +154,14 @@ void add_git_commands(Router& router, const FileRouting& routing) {
       }
       GitAction action = command.plan(git, call.params());
       if (!action.fetch.empty()) {
+        const auto branch = [&] { return git.run({"symbolic-ref", "-q", "HEAD"}).text; };
+        const std::string before = branch();
         git.text(command.failure, std::move(action.fetch), {.changes = true}, command.limit);
         git.keep_others_out(true);
+        if (branch() != before) {
+          throw Failure(command.failure +
+                        std::string(": another branch was checked out meanwhile"));
+        }
       }
       const auto writing =
           command.writes == GitWrites::files ? routing.note_writing({git.directory()}) : nullptr;

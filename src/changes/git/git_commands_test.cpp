@@ -457,6 +457,50 @@ TEST_F(GitCommandsTest, ReplaceNoFilesWhileSomebodySavesOne) {
   EXPECT_EQ(repository_.git({"rev-parse", "HEAD~"}), theirs);
 }
 
+TEST_F(GitCommandsTest, PullAsGitIsSetToDo) {
+  repository_.write("a", "1\n");
+  repository_.commit();
+  repository_.git({"branch", "other"});
+  const std::string remote = files_ / "remote";
+  repository_.git({"clone", "-q", "--bare", ".", remote});
+  repository_.git({"remote", "add", "origin", "ssh://server" + remote});
+  const auto server = [&](const std::string& meanwhile) {
+    repository_.write(files_ / "ssh",
+                      "#!/bin/sh\n" + meanwhile + "\nfor last; do :; done\nexec sh -c \"$last\"\n");
+  };
+  server("");
+  std::filesystem::permissions(files_ / "ssh", std::filesystem::perms::owner_all);
+  repository_.git({"config", "core.sshCommand", files_ / "ssh"});
+  const TestRepository colleague;
+  colleague.git({"pull", "-q", remote, "main"});
+  colleague.write("theirs", "1");
+  const std::string theirs = colleague.commit();
+  colleague.git({"push", "-q", remote, "main"});
+  repository_.git({"fetch", "-q"});
+  repository_.git({"branch", "-q", "-u", "origin/main"});
+  repository_.write("ours", "1");
+  const std::string ours = repository_.commit();
+
+  EXPECT_THAT(failure("git_pull"),
+              HasSubstr("Need to specify how to reconcile divergent branches"));
+  repository_.git({"config", "pull.rebase", "true"});
+  repository_.git({"config", "rebase.autoStash", "true"});
+  repository_.write("a", "2\n");
+  EXPECT_EQ(call("git_pull")["success"], true);
+  EXPECT_EQ(repository_.git({"rev-parse", "HEAD~"}), theirs);
+  EXPECT_EQ(repository_.git({"status", "--porcelain"}), "M a");
+  repository_.git({"reset", "-q", "--hard", ours});
+  call("git_pull", {{"rebase", false}});
+  EXPECT_EQ(repository_.git({"log", "-1", "--format=%s %P"}),
+            "Merge branch 'main' of ssh://server" + remote + " " + ours + " " + theirs);
+
+  // Who goes to another branch while the server takes its time doesn't get there what was meant for
+  // the first.
+  server("git -C " + repository_.path().native() + " checkout -q other");
+  EXPECT_THAT(failure("git_pull"), HasSubstr("another branch was checked out"));
+  EXPECT_EQ(repository_.git({"rev-parse", "other"}), repository_.git({"rev-parse", "main~2"}));
+}
+
 // Whatever way the repository is named. Else the commit would land on the other branch.
 TEST_F(GitCommandsTest, ChangeTheBranchWhenACommitHasEnded) {
   repository_.write("below/a", "1");

@@ -1,4 +1,5 @@
 #include "base/json/path_text.h"
+#include "base/text/joined.h"
 #include "changes/review/review_commands.h"
 #include "changes/review/review_decisions.h"
 
@@ -81,11 +82,18 @@ void add_decision_commands(Router& router, ReviewStore& reviews) {
         first_boolean(call.params(), {"deleteSession", "delete_session"}).value_or(false);
     const auto rejected =
         decide(call, [&](OpenReview& review) { return reject_session(review, session, forget); });
-    Json event{{"session_id", session},
-               {"files_count", rejected.files.size()},
-               {"session_deleted", forget}};
-    if (!rejected.files.empty()) event.set("undoSnapshotId", rejected.undo_id);
-    call.events().emit("session_rolled_back", std::move(event));
+    const bool is_whole = rejected.left.empty();
+    if (is_whole || !rejected.files.empty()) {
+      Json event{{"session_id", session},
+                 {"files_count", rejected.files.size()},
+                 {"session_deleted", forget && is_whole}};
+      if (!rejected.files.empty()) event.set("undoSnapshotId", rejected.undo_id);
+      call.events().emit("session_rolled_back", std::move(event));
+    }
+    if (!is_whole) {
+      const char* const others = rejected.files.empty() ? "" : "\nAll other files were taken back";
+      throw Failure(joined(rejected.left, "\n") + others);
+    }
     return files_of(rejected);
   });
 }

@@ -14,6 +14,7 @@
 #include "base/time/wall_clock.h"
 #include "changes/review/change_recorder.h"
 #include "changes/review/file_state.h"
+#include "changes/review/kept_records.h"
 #include "changes/review/staged.h"
 #include "changes/review/turn_steps.h"
 #include "changes/review/writing.h"
@@ -26,8 +27,8 @@ namespace fs = std::filesystem;
 
 std::uint64_t now_ms() { return static_cast<std::uint64_t>(unix_milliseconds()); }
 
-Failure changed(const std::string& file_path) {
-  return Failure(fill_in("File '{}' changed since its recorded snapshot", file_path));
+std::string changed(const std::string& file_path) {
+  return fill_in("File '{}' changed since its recorded snapshot", file_path);
 }
 
 FileMutation mutation_of(const OpenReview& review, const OperationRecord& edit) {
@@ -39,7 +40,8 @@ bool is_lost(const FileState& state) {
   return state.exists && !state.content && !state.link && state.stored_at.empty();
 }
 
-// Files on their way back to what they were without some edits: all of them, or none.
+// Files on their way back to what they were without some edits. Where somebody's work would go with
+// them the file stays.
 class TakingBack {
  public:
   explicit TakingBack(const OpenReview& review)
@@ -47,15 +49,15 @@ class TakingBack {
 
   std::uint64_t begun_at_ms() const { return begun_at_ms_; }
 
-  // The edits of one file, in order. Throws Failure when somebody's work would go with them.
-  void add(const std::vector<const OperationRecord*>& edits) {
+  // The edits of one file, in order. Throws Failure when nobody can look at the files.
+  void add(const fs::path& place, const std::vector<const OperationRecord*>& edits) {
     const std::string& path = edits.front()->file_path;
-    const fs::path place = review_.place_of(path);
-    if (!leads_there(machine_.get(), root_, *edits.front())) throw changed(path);
+    const auto stay = [&](std::string why) { left_.emplace(place, std::move(why)); };
+    if (!leads_there(machine_.get(), root_, *edits.front())) return stay(changed(path));
     std::vector<FileMutation> mutations;
     for (const OperationRecord* it : edits) mutations.push_back(mutation_of(review_, *it));
     const FileState& first = mutations.front().before;
-    if (is_lost(first)) throw Failure(fill_in("What file '{}' held wasn't kept", path));
+    if (is_lost(first)) return stay(fill_in("What file '{}' held wasn't kept", path));
     FileState present;
     try {
       present = look(machine_.get(), place);
@@ -64,48 +66,24 @@ class TakingBack {
     }
     // One that somebody has deleted since comes back as it was: nothing is lost by that.
     const auto wanted = present.exists ? without(present, mutations) : std::optional(first);
-    if (!wanted) throw changed(path);
+    if (!wanted) return stay(changed(path));
     for (const FileMutation& it : mutations) refused_.emplace(place, it.after);
     refused_.emplace(place, present);
     files_.push_back({path, place, present, *wanted});
     if (const auto& turn = edits.front()->turn_id) turns_.insert(*turn);
   }
 
-  // Gives the id by which what the files hold now comes back.
-  std::string apply(const std::string& session_id) {
-    // What the session has made may stand where something else was.
-    std::ranges::stable_partition(files_, [](const File& it) { return !it.wanted.exists; });
-    std::vector<fs::path> folders;
-    for (const File& it : files_) folders.push_back(it.place.parent_path());
-    const auto trees = lock_to_save(machine_ ? std::vector<fs::path>() : folders);
-    UndoScope scope{session_id, root_};
-    if (machine_) scope.connection_id = review_.index().connection_id;
-    std::string undo_id = scope.id;
-    const auto kept = review_.undos().begin(std::move(scope));
-    for (File& it : files_) it.present = kept->keep(it.place, it.present, digest_of(it.wanted));
-    kept->save();
-    std::size_t done = 0;
-    try {
-      for (; done < files_.size(); ++done) {
-        const File& it = files_[done];
-        if (!put(it, it.wanted, it.present)) throw changed(it.path);
-      }
-    } catch (...) {
-      const CancelShield shield;
-      while (done-- > 0) undo(files_[done]);
-      kept->forget();
-      throw;
-    }
-    if (machine_) return undo_id;
-    std::map<fs::path, std::string> staged;
-    try {
-      for (const std::string& turn : turns_) staged.merge(review_.staged_before(session_id, turn));
-    } catch (const std::exception& failure) {
-      log_warning("changes", "What was staged before isn't known: " + std::string(failure.what()));
-    }
-    unstage(refused_, staged);
-    return undo_id;
+  Rejected apply(const std::string& session_id) {
+    if (!files_.empty()) take_back(session_id);
+    Rejected rejected;
+    if (!files_.empty()) rejected.undo_id = undo_id_;
+    for (const File& it : files_) rejected.files.push_back(it.path);
+    std::ranges::sort(rejected.files);
+    for (const auto& [place, why] : left_) rejected.left.push_back(why);
+    return rejected;
   }
+
+  bool stays(const fs::path& place) const { return left_.contains(place); }
 
  private:
   struct File {
@@ -115,23 +93,54 @@ class TakingBack {
     FileState wanted;
   };
 
-  bool put(const File& file, const FileState& wanted, const FileState& expected) const {
-    if (is_same(wanted, expected) && wanted.mode == expected.mode) return true;
+  void take_back(const std::string& session_id) {
+    // What the session has made may stand where something else was.
+    std::ranges::stable_partition(files_, [](const File& it) { return !it.wanted.exists; });
+    std::vector<fs::path> folders;
+    std::set<fs::path> places;
+    for (const File& it : files_) {
+      folders.push_back(it.place.parent_path());
+      places.insert(it.place);
+    }
+    const auto trees = lock_to_save(machine_ ? std::vector<fs::path>() : folders);
+    const CancelShield shield;
+    UndoScope scope{session_id, root_, {}, undo_id_};
+    if (machine_) scope.connection_id = review_.index().connection_id;
+    const auto kept = review_.undos().begin(std::move(scope));
+    for (File& it : files_) it.present = kept->keep(it.place, it.present, digest_of(it.wanted));
+    keep_records(review_, session_id, places, review_.undos().directory_of(session_id, undo_id_));
+    kept->save();
+    std::vector<File> back;
+    for (File& it : files_) {
+      try {
+        if (!put(it)) throw Failure(changed(it.path));
+        back.push_back(std::move(it));
+      } catch (const Failure& failure) {
+        refused_.erase(it.place);
+        left_.emplace(it.place, failure.what());
+      }
+    }
+    files_ = std::move(back);
+    if (files_.empty()) return kept->forget();
+    if (machine_) return;
+    std::map<fs::path, std::string> staged;
     try {
-      return brask::put(machine_.get(), root_, file.place, wanted, expected);
+      for (const std::string& turn : turns_) staged.merge(review_.staged_before(session_id, turn));
+    } catch (const std::exception& failure) {
+      log_warning("changes", "What was staged before isn't known: " + std::string(failure.what()));
+    }
+    unstage(refused_, staged);
+  }
+
+  bool put(const File& file) const {
+    const auto& [path, place, present, wanted] = file;
+    if (is_same(wanted, present) && wanted.mode == present.mode) return true;
+    try {
+      return brask::put(machine_.get(), root_, place, wanted, present);
     } catch (const std::system_error& error) {
       throw Failure(fill_in(
           wanted.exists ? "Failed to write file '{}': {}" : "Failed to remove file '{}': {}",
-          file.place.string(), os_error(error.code())));
-    }
-  }
-
-  void undo(const File& file) const {
-    try {
-      if (put(file, file.present, file.wanted)) return;
-      log_warning("changes", file.path + " was changed while an edit was taken back");
-    } catch (const Failure& failure) {
-      log_warning("changes", failure.what());
+          place.string(), os_error(error.code())));
     }
   }
 
@@ -139,7 +148,9 @@ class TakingBack {
   const std::unique_ptr<const RemoteHost> machine_;
   const std::string root_;
   const std::uint64_t begun_at_ms_ = now_ms();
+  const std::string undo_id_ = new_undo_id();
   std::vector<File> files_;
+  std::map<fs::path, std::string> left_;        // why these stay
   std::multimap<fs::path, FileState> refused_;  // what they held since the edits
   std::set<std::string> turns_;                 // of the first edits
 };
@@ -165,10 +176,8 @@ void forget(OpenReview& review, SessionEdits& session, const auto& is_decided) {
 
 // The steps of the session say what they would without the edits that were taken back. So who goes
 // back later knows what he finds. `digests` tells of each state of the file what became of it.
-void rewrite_steps(const OpenReview& review, const std::string& session_id,
-                   const std::string& file_path, const std::map<std::string, std::string>& digests,
-                   std::uint64_t begun_at_ms) {
-  auto noted = TurnSteps::read(review.directory(), session_id);
+void rewrite_steps(TurnSteps& noted, const OpenReview& review, const std::string& file_path,
+                   const std::map<std::string, std::string>& digests, std::uint64_t begun_at_ms) {
   const auto rewrite = [&](std::string& digest) {
     const auto found = digests.find(digest);
     if (found != digests.end()) digest = found->second;
@@ -187,7 +196,6 @@ void rewrite_steps(const OpenReview& review, const std::string& session_id,
     last->before = last->after;
     noted.add(*std::move(last));
   }
-  noted.save(review.directory());
 }
 
 void note_taken_back(const OpenReview& review, const SessionEdits& session,
@@ -201,9 +209,33 @@ void note_taken_back(const OpenReview& review, const SessionEdits& session,
     const auto earlier = known.find(before);
     known[digest_of(edit.after)] = earlier == known.end() ? before : earlier->second;
   }
+  if (digests.empty()) return;
+  auto noted = TurnSteps::read(review.directory(), session.session_id);
   for (const auto& [path, states] : digests) {
-    rewrite_steps(review, session.session_id, path, states, begun_at_ms);
+    rewrite_steps(noted, review, path, states, begun_at_ms);
   }
+  noted.save(review.directory());
+}
+
+// Takes back those edits of a session, and forgets them, but for files that stay.
+Rejected reject(OpenReview& review, SessionEdits& session, const auto& is_rejected) {
+  const auto place_of = [&](const OperationRecord& it) {
+    return review.place_of(it.file_path).lexically_normal();
+  };
+  // A file may stand there by two paths.
+  std::map<fs::path, std::vector<const OperationRecord*>> edits;
+  for (const OperationRecord& it : session.operations) {
+    if (is_rejected(it)) edits[place_of(it)].push_back(&it);
+  }
+  TakingBack taking_back(review);
+  for (const auto& [place, all] : edits) taking_back.add(place, all);
+  Rejected rejected = taking_back.apply(session.session_id);
+  const auto is_back = [&](const OperationRecord& it) {
+    return is_rejected(it) && !taking_back.stays(place_of(it));
+  };
+  note_taken_back(review, session, taking_back.begun_at_ms(), is_back);
+  forget(review, session, is_back);
+  return rejected;
 }
 
 struct Found {
@@ -262,35 +294,9 @@ std::string accept_operation(OpenReview& review, const std::string& session_id,
 Rejected reject_session(OpenReview& review, const std::string& session_id, bool forget_session) {
   Rejected rejected;
   if (SessionEdits* const session = find_session(review, session_id)) {
-    // A file may stand there by two paths.
-    std::map<fs::path, std::vector<const OperationRecord*>> edits;
-    for (const OperationRecord& it : session->operations) {
-      edits[review.place_of(it.file_path).lexically_normal()].push_back(&it);
-    }
-    // A file that nobody can bring back keeps no other from going back.
-    const auto can_come = [&](const auto& it) {
-      return !is_lost(review.state(it.second.front()->before));
-    };
-    std::set<std::string> lost;
-    if (std::ranges::any_of(edits, can_come)) {
-      std::erase_if(edits, [&](const auto& it) {
-        if (can_come(it)) return false;
-        for (const OperationRecord* edit : it.second) lost.insert(edit->operation_id);
-        return true;
-      });
-    }
-    const auto is_taken = [&](const auto& it) { return !lost.contains(it.operation_id); };
-    TakingBack taking_back(review);
-    for (const auto& [place, all] : edits) {
-      taking_back.add(all);
-      rejected.files.push_back(all.front()->file_path);
-    }
-    if (!edits.empty()) rejected.undo_id = taking_back.apply(session_id);
-    std::ranges::sort(rejected.files);
-    note_taken_back(review, *session, taking_back.begun_at_ms(), is_taken);
-    forget(review, *session, is_taken);
+    rejected = reject(review, *session, [](const auto&) { return true; });
   }
-  if (forget_session) review.forget(session_id);
+  if (forget_session && rejected.left.empty()) review.forget(session_id);
   review.save_and_clean();
   return rejected;
 }
@@ -299,21 +305,12 @@ Rejected reject_file(OpenReview& review, const std::string& session_id, const st
   Rejected rejected;
   const std::string file_path = review.recorded_path(named);
   if (SessionEdits* const session = find_session(review, session_id)) {
-    const auto is_on_file = [&](const auto& it) {
+    rejected = reject(review, *session, [&](const OperationRecord& it) {
       return review.is_same_file(it.file_path, file_path);
-    };
-    std::vector<const OperationRecord*> edits;
-    for (const OperationRecord& it : session->operations) {
-      if (is_on_file(it)) edits.push_back(&it);
-    }
-    if (!edits.empty()) {
-      TakingBack taking_back(review);
-      taking_back.add(edits);
-      rejected = {{named}, taking_back.apply(session_id)};
-      note_taken_back(review, *session, taking_back.begun_at_ms(), is_on_file);
-    }
-    forget(review, *session, is_on_file);
+    });
   }
+  if (!rejected.left.empty()) throw Failure(rejected.left.front());
+  if (!rejected.files.empty()) rejected.files = {named};
   review.save_and_clean();
   return rejected;
 }
@@ -339,8 +336,9 @@ Rejected reject_operation(OpenReview& review, const std::string& session_id,
     }
   }
   TakingBack taking_back(review);
-  taking_back.add({&operation});
-  Rejected rejected{{operation.file_path}, taking_back.apply(session_id)};
+  taking_back.add(review.place_of(operation.file_path).lexically_normal(), {&operation});
+  Rejected rejected = taking_back.apply(session_id);
+  if (!rejected.left.empty()) throw Failure(rejected.left.front());
 
   std::map<std::string, std::string> digests = {
       {digest_of(refused[0].after), digest_of(refused[0].before)}};
@@ -352,10 +350,28 @@ Rejected reject_operation(OpenReview& review, const std::string& session_id,
     record->after = review.keep(edit.after, record->before);
     count_lines(*record, review.text(record->before), review.text(record->after));
   }
-  rewrite_steps(review, session_id, operation.file_path, digests, taking_back.begun_at_ms());
+  auto noted = TurnSteps::read(review.directory(), session_id);
+  rewrite_steps(noted, review, operation.file_path, digests, taking_back.begun_at_ms());
+  noted.save(review.directory());
   forget(review, session, [&](const auto& it) { return it.operation_id == operation_id; });
   review.save_and_clean();
   return rejected;
+}
+
+Undos::BroughtBack undo(OpenReview& review, const std::string& session_id,
+                        const std::string& undo_id, const EventBus& events) {
+  const Undos& undos = review.undos();
+  auto done = undos.bring_back(session_id, undo_id);
+  try {
+    const auto edits =
+        exchange_records(review, session_id, done.back, undos.directory_of(session_id, undo_id),
+                         undos.directory_of(session_id, done.undo_id));
+    for (const OperationRecord& it : edits) events.emit("snapshot://recorded", summary_of(it));
+  } catch (const std::exception& failure) {
+    log_warning("changes",
+                "What was rejected counts as the user's: " + std::string(failure.what()));
+  }
+  return done;
 }
 
 void forget_undone(OpenReview& review, const std::string& session_id, const IsGone& is_gone,

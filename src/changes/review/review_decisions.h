@@ -1,7 +1,8 @@
 // What the user decides about the edits of a session. What is decided isn't up for review any more.
 //
 // Files on disk change only when an edit is taken back, and never when they hold anything that
-// wasn't recorded: then nothing at all is changed. All throw Failure.
+// can't be told from it: then the file stays as it is, and the edit up for review. All throw
+// Failure.
 #pragma once
 
 #include <cstdint>
@@ -12,6 +13,7 @@
 #include <string>
 #include <vector>
 
+#include "base/rpc/event_bus.h"
 #include "changes/review/review_store.h"
 
 namespace brask {
@@ -26,13 +28,19 @@ std::string accept_operation(OpenReview& review, const std::string& session_id,
 // Rejecting gives the file what it held before the edit.
 struct Rejected {
   std::vector<std::string> files = {};
-  std::string undo_id = {};  // by which what they held comes back; see Undo
+  std::string undo_id = {};            // by which what they held comes back; see undo()
+  std::vector<std::string> left = {};  // why others stay; only where all edits are rejected
 };
 Rejected reject_session(OpenReview& review, const std::string& session_id, bool forget_session);
 Rejected reject_file(OpenReview& review, const std::string& session_id,
                      const std::string& file_path);
 Rejected reject_operation(OpenReview& review, const std::string& session_id,
                           const std::string& operation_id);
+
+// Brings back what was taken back, as Undos::bring_back() does. Edits that were rejected are up for
+// review again.
+Undos::BroughtBack undo(OpenReview& review, const std::string& session_id,
+                        const std::string& undo_id, const EventBus& events);
 
 // Some turns of the session are gone. Forgets their edits of the files that are `back`, or have
 // otherwise got back what they held, and also what was noted of them since the moment

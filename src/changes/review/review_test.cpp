@@ -188,7 +188,8 @@ TEST_F(ReviewTest, TakesBackNothingOfAnotherChat) {
     for (const char* name : {"both", "new", "between"}) {
       EXPECT_EQ(daemon.call("reject_file", daemon.file(name)), refusal(name));
     }
-    EXPECT_EQ(daemon.call("rollback_session"), refusal("between"));
+    EXPECT_EQ(daemon.call("rollback_session"),
+              refusal("between") + "\n" + refusal("both") + "\n" + refusal("new"));
   }
   EXPECT_EQ(daemon.content("both"), "1\nA\nB\n");
   EXPECT_EQ(daemon.content("new"), "A\nB\n");
@@ -223,7 +224,7 @@ TEST_F(ReviewTest, TakesOutTheAgentsLinesOnly) {
   EXPECT_EQ(fs::status(daemon.root / "f").permissions(), fs::perms(0600));
 }
 
-TEST_F(ReviewTest, TakesBackAllFilesOrNone) {
+TEST_F(ReviewTest, TakesBackAllOthersAndSaysWhyOneStays) {
   for (const char* name : {"a", "b", "c"}) {
     std::ofstream(daemon.root / name) << "old";
     daemon.change(name, "new");
@@ -232,8 +233,11 @@ TEST_F(ReviewTest, TakesBackAllFilesOrNone) {
   fs::remove(daemon.root / "b");
   fs::create_directory(daemon.root / "b");
   std::ofstream(daemon.root / "b/users") << "text";
-  EXPECT_THAT(daemon.call("rollback_session"), testing::HasSubstr("/b' changed since"));
-  EXPECT_EQ(daemon.content("a") + daemon.content("c"), "newnew");
+  EXPECT_EQ(
+      daemon.call("rollback_session", {{"deleteSession", true}}),
+      "File '" + root + "/b' changed since its recorded snapshot\nAll other files were taken back");
+  EXPECT_EQ(daemon.content("a") + daemon.content("c"), "oldold");
+  EXPECT_EQ(daemon.call("get_session_files"), "[\"" + root + "/b\"]");
 }
 
 TEST_F(ReviewTest, CountsWhatCommandsDoToEditedFilesAsEdits) {
@@ -282,8 +286,8 @@ TEST_F(ReviewTest, TakesBackWhatStandsInEachOthersPlace) {
   // The user has put something there.
   lay_out();
   std::ofstream(daemon.root / "file/users") << "3";
-  EXPECT_THAT(daemon.call("rollback_session"), testing::HasSubstr("changed since"));
-  EXPECT_EQ(daemon.content("folder"), "2");
+  EXPECT_THAT(daemon.call("rollback_session"), testing::HasSubstr("/file' changed since"));
+  EXPECT_EQ(daemon.content("file/users") + daemon.content("folder/in"), "31");
 }
 
 TEST_F(ReviewTest, BringsBackLinksAndTheRightToRun) {
@@ -327,8 +331,8 @@ TEST_F(ReviewTest, NeverLosesWhatTheUserHasChangedSince) {
   std::ofstream(daemon.root / "b") << "user's";
   const std::string refusal = "File '" + root + "/b' changed since its recorded snapshot";
   EXPECT_EQ(daemon.call("reject_file", daemon.file("b")), refusal);
-  EXPECT_EQ(daemon.call("rollback_session"), refusal);
-  EXPECT_EQ(daemon.content("a"), "agent's");
+  EXPECT_EQ(daemon.call("rollback_session"), refusal + "\nAll other files were taken back");
+  EXPECT_EQ(daemon.content("a"), "none");
   EXPECT_EQ(daemon.content("b"), "user's");
   // Also when the agent has gone on from there.
   daemon.change("b", "user's and agent's");

@@ -3,7 +3,6 @@
 #include <sys/stat.h>
 
 #include <algorithm>
-#include <array>
 #include <tuple>
 #include <vector>
 
@@ -188,14 +187,9 @@ void unstage(const fs::path& top, const std::string& base, const std::string& st
   }
   if (!paths.empty()) stage_again(top, paths, before);
   const auto git = git_directories(top);
-  const auto is_under_way = [&](const char* note) { return git && fs::exists(git->own / note); };
-  const bool is_merging = is_under_way("MERGE_HEAD");
-  constexpr std::array kOthers = {"CHERRY_PICK_HEAD", "REVERT_HEAD", "rebase-merge",
-                                  "rebase-apply"};
-  if (!paths.empty() && (is_merging || std::ranges::any_of(kOthers, is_under_way))) {
-    reopen_conflicts(top, paths);
-  }
-  if (!paths.empty() && is_merging) stage_merged(top, paths);
+  const auto begun = git ? git->under_way() : std::set<std::string_view>();
+  if (!paths.empty() && !begun.empty()) reopen_conflicts(top, paths);
+  if (!paths.empty() && begun.contains("merge")) stage_merged(top, paths);
   if (!paths.empty()) stage_committed(top, base, paths);
   leave_out_again(top, base, refused);
 }

@@ -339,7 +339,6 @@ Undos::BroughtBack Undos::bring_back(const std::string& session_id, const std::s
     }
   }
   undo->save();
-  std::set<fs::path> back;
   for (const auto& [file, known] : changes) {
     try {
       const FileState present = look(machine.get(), file->path);
@@ -347,7 +346,7 @@ Undos::BroughtBack Undos::bring_back(const std::string& session_id, const std::s
       if (digest_of(present) == known &&
           put(machine.get(), record.root, file->path, wanted, present)) {
         (wanted.exists ? done.restored : done.removed).push_back(name(file->path));
-        back.insert(file->path);
+        done.back.insert(file->path);
         continue;
       }
     } catch (const std::exception& failure) {
@@ -357,7 +356,7 @@ Undos::BroughtBack Undos::bring_back(const std::string& session_id, const std::s
   }
   for (const StagedFiles& it : record.staged) {
     try {
-      stage_again(it, directory, back);
+      stage_again(it, directory, done.back);
     } catch (const std::exception& failure) {
       log_warning("changes", "What was staged isn't so again: " + std::string(failure.what()));
     }
@@ -377,7 +376,7 @@ void Undos::follow(const ProjectMove& move) const {
   std::error_code error;
   for (fs::recursive_directory_iterator it(directory_, error), end; !error && it != end;
        it.increment(error)) {
-    if (it->path().filename() == kRecord) move.follow_in(it->path());
+    if (it->path().extension() == ".json") move.follow_in(it->path());
   }
 }
 

@@ -11,6 +11,7 @@
 #include <filesystem>
 #include <memory>
 #include <optional>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -72,6 +73,7 @@ class Undos {
   struct BroughtBack {
     std::vector<std::string> restored, removed, left;  // paths below the root, or absolute
     std::string undo_id;
+    std::set<std::filesystem::path> back = {};  // where the first two are
   };
   BroughtBack bring_back(const std::string& session_id, const std::string& id) const;
   // The files of this machine that it is about.
@@ -82,9 +84,10 @@ class Undos {
   void forget(const std::string& session_id) const;
   void forget(const std::string& session_id, const std::string& id) const;
 
- private:
+  // Where one of them lies, and what others keep with it.
   std::filesystem::path directory_of(const std::string& session_id, const std::string& id) const;
 
+ private:
   const std::filesystem::path directory_;
   const RemoteHosts* const others_;
 };

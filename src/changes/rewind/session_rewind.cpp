@@ -172,7 +172,7 @@ void check_branch(const CheckpointSnapshot& then, const CheckpointSnapshot& now)
     return snapshot.git_branch ? "the branch '" + *snapshot.git_branch + "'" : "no branch";
   };
   const auto git = git_directories(now.workspace_path);
-  if (git && (fs::exists(git->own / "rebase-merge") || fs::exists(git->own / "rebase-apply"))) {
+  if (git && git->under_way().contains("rebase")) {
     throw Failure(
         "The project is in the middle of a rebase. End it first, by \"git rebase --continue\" or "
         "\"git rebase --abort\", or take back the conversation only");
@@ -191,11 +191,13 @@ struct SessionRewind::Files {
   RetiredWork work = {};
 };
 
-Json SessionRewind::undo(const RewindSessionToTurnRequest& request) {
+Json SessionRewind::undo(const RewindSessionToTurnRequest& request, const EventBus& events) {
   const std::string &id = request.session_id, &undone = request.target_turn_id;
   if (!takes_files(request)) throw Failure("Only files come back by '" + undone + "'");
+  OpenReview review = reviews_.open(
+      reviews_.scope_of(SessionScope{request.workspace_id, request.workspace_path}, id));
   const auto writing = reviews_.user_writes().begin(reviews_.undos().places(id, undone));
-  const auto [restored, removed, left, undo_id] = reviews_.undos().bring_back(id, undone);
+  const auto [restored, removed, left, undo_id, places] = brask::undo(review, id, undone, events);
   std::vector<std::string> back = restored;
   back.insert(back.end(), removed.begin(), removed.end());
   Json result = {{"status", "completed"},
@@ -212,7 +214,7 @@ Json SessionRewind::undo(const RewindSessionToTurnRequest& request) {
 
 Json SessionRewind::rewind(const RewindSessionToTurnRequest& request, const EventBus& events) {
   const std::string& id = request.session_id;
-  if (reviews_.undos().has(id, request.target_turn_id)) return undo(request);
+  if (reviews_.undos().has(id, request.target_turn_id)) return undo(request, events);
   if (takes_files(request)) {
     refuse_remote_workspace(workspaces_, {request.workspace_id, request.workspace_path});
   }

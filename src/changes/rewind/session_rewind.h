@@ -66,7 +66,7 @@ class SessionRewind {
  private:
   struct Files;
 
-  Json undo(const RewindSessionToTurnRequest& request);
+  Json undo(const RewindSessionToTurnRequest& request, const EventBus& events);
   SessionScope find_scope(const RewindSessionToTurnRequest& request,
                           const TurnCheckpointRecord* checkpoint);
   Files plan_files(const TurnCheckpointRecord& checkpoint,

@@ -351,12 +351,13 @@ class BesideOthers : public SessionHold {
                                   "reject the edit of ", "reject "}[how] +
          one.file_path + " by " + one.turn_id.value_or("?"));
     const Files before = read();
+    Rejected rejected;
     try {
       if (how == 0) accept_operation(review, chat.id, one.operation_id);
       if (how == 1) accept_file(review, chat.id, one.file_path);
-      if (how == 2) reject_session(review, chat.id, false);
-      if (how == 3) reject_operation(review, chat.id, one.operation_id);
-      if (how == 4) reject_file(review, chat.id, one.file_path);
+      if (how == 2) rejected = reject_session(review, chat.id, false);
+      if (how == 3) rejected = reject_operation(review, chat.id, one.operation_id);
+      if (how == 4) rejected = reject_file(review, chat.id, one.file_path);
     } catch (const Failure& failure) {
       tell(std::string("  refused: ") + failure.what());
       if (read() != before) faults.push_back("A refusal has changed files");
@@ -371,6 +372,12 @@ class BesideOthers : public SessionHold {
         }
       }
     }
+    if (rejected.undo_id.empty() || pick(2) == 0) return;
+    tell("  which is undone");
+    const auto writing =
+        reviews.user_writes().begin(reviews.undos().places(chat.id, rejected.undo_id));
+    undo(review, chat.id, rejected.undo_id, events);
+    if (read() != before) faults.push_back("Not all that was rejected has come back");
   }
 
   // It has all come back, and goes again. Who has done that tells others nothing of it, so it is

@@ -201,7 +201,8 @@ TEST_F(RollbackTest, TakesTheLinesOfATurnOutOfFilesThatOthersHaveChangedSince) {
 }
 
 TEST_F(RollbackTest, TakesBackWhatTheUserHasNotRejectedYet) {
-  work.write("part/file", "1\n2\n3\n4\n5\n6\n7\n");
+  const std::string base = "1\n2\n3\n4\n5\n6\n7\n", first = "one\n2\n3\n4\n5\n6\n7\n";
+  work.write("part/file", base);
   const auto edit = [&](std::uint32_t index, const std::string& to) {
     capture(index, TurnCheckpointBoundary::before_turn);
     const auto from = read_file(work / "part/file");
@@ -210,21 +211,37 @@ TEST_F(RollbackTest, TakesBackWhatTheUserHasNotRejectedYet) {
     capture(index, TurnCheckpointBoundary::after_turn);
     save(index);
   };
-  for (const bool rejects_all : {false, true}) {
-    edit(0, "one\n2\n3\n4\n5\n6\n7\n");
-    edit(1, "one\n2\n3\nfour\n5\n6\n7\n");
-    {
-      OpenReview review =
-          reviews.open(reviews.scope_of({.workspace_id = "w", .workspace_path = place}));
-      const std::string first = review.index().sessions.at(id).operations.front().operation_id;
-      rejects_all ? void(reject_file(review, id, "part/file"))
-                  : void(reject_operation(review, id, first));
-    }
-    work.write("part/file", *read_file(work / "part/file") + "user's\n");
-    const Json done = rewind("t0", RewindWorkspaceScope::conversation_and_workspace);
+  const auto go_back = [&](const std::string& turn) {
+    const Json done = rewind(turn, RewindWorkspaceScope::conversation_and_workspace);
     EXPECT_TRUE(done["unrestoredFiles"].is_null()) << write_json(done);
-    EXPECT_EQ(read_file(work / "part/file"), "1\n2\n3\n4\n5\n6\n7\nuser's\n");
-    work.write("part/file", "1\n2\n3\n4\n5\n6\n7\n");
+    return done;
+  };
+  for (const std::string way : {"edit", "file", "all"}) {
+    for (const int times_undone : {0, 1, 3}) {  // the second one rejects it again
+      SCOPED_TRACE(way + " " + std::to_string(times_undone));
+      edit(0, first);
+      edit(1, "one\n2\n3\nfour\n5\n6\n7\n");
+      Rejected rejected;
+      {
+        OpenReview review =
+            reviews.open(reviews.scope_of({.workspace_id = "w", .workspace_path = place}));
+        const std::string id_of_first =
+            review.index().sessions.at(id).operations.front().operation_id;
+        rejected = way == "edit"   ? reject_operation(review, id, id_of_first)
+                   : way == "file" ? reject_file(review, id, "part/file")
+                                   : reject_session(review, id, false);
+      }
+      std::string undo = rejected.undo_id;
+      for (int i = 0; i < times_undone; ++i) undo = *go_back(undo)["undoSnapshotId"].text();
+      work.write("part/file", *read_file(work / "part/file") + "user's\n");
+      if (times_undone > 0) {
+        go_back("t1");
+        EXPECT_EQ(read_file(work / "part/file"), first + "user's\n");
+      }
+      go_back("t0");
+      EXPECT_EQ(read_file(work / "part/file"), base + "user's\n");
+      work.write("part/file", base);
+    }
   }
 }
 

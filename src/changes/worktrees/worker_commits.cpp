@@ -8,6 +8,7 @@
 
 #include "base/files/read_file.h"
 #include "base/files/replace_file.h"
+#include "base/git/linked_tree.h"
 #include "base/process/run.h"
 #include "base/text/filled.h"
 #include "base/text/joined.h"
@@ -62,8 +63,8 @@ fs::path git_path(const std::string& directory, const std::string& name) {
 }
 
 bool is_rebasing(const std::string& worktree) {
-  return fs::exists(git_path(worktree, "rebase-merge")) ||
-         fs::exists(git_path(worktree, "rebase-apply/rebasing"));
+  const auto git = git_directories(worktree);
+  return git && git->under_way().contains("rebase");
 }
 
 // Many agents mend the conflicts of a rebase and forget to go on with it.

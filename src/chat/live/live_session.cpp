@@ -182,19 +182,13 @@ bool LiveSession::runs_turn(const State& state) const {
 
 bool LiveSession::while_idle(const std::function<void(KernelSession&)>& work) {
   const CancelShield shield;
-  for (const Deadline enough = after(std::chrono::seconds(5)); Clock::now() < enough;) {
-    {
-      const auto state = state_.lock();
-      if (is_busy(*state)) return false;
-    }
-    if (const auto kernel = kernel_.try_lock()) {
-      work(***kernel);
-      note_state(***kernel);
-      return true;
-    }
-    sleep_for(std::chrono::milliseconds(2));  // the last turn still tidies up
-  }
-  return false;
+  if (is_busy(*state_.lock())) return false;
+  // The last turn may still tidy up.
+  const auto kernel = within(std::chrono::seconds(5), [&] { return kernel_.lock(); });
+  if (!kernel) return false;
+  work(***kernel);
+  note_state(***kernel);
+  return true;
 }
 
 void LiveSession::run(const Waiting& next, const CancelToken& token) {

@@ -63,11 +63,14 @@ std::vector<PermissionRule> for_elsewhere(const std::vector<PermissionRule>& rul
 PermissionRuleLists BindingRules::of(std::string_view agent, const WorkPlace& place,
                                      const std::string& session) const {
   std::map<std::string, path> roots;  // by the ids under which the user may have rules for them
-  const auto add = [&](const std::string& machine, const Project& project) {
-    roots.emplace(project.id, project.root);
-    for (const auto& [id, root] : files_.workspaces_around(machine, project.root)) {
+  const auto add_around = [&](const std::string& machine, const std::string& directory) {
+    for (const auto& [id, root] : files_.workspaces_around(machine, directory)) {
       roots.emplace(id, root);
     }
+  };
+  const auto add = [&](const std::string& machine, const Project& project) {
+    roots.emplace(project.id, project.root);
+    add_around(machine, project.root);
   };
   // An assistant has his own along, and so has a working tree that was opened as a workspace.
   if (place.assistant) roots.emplace(place.assistant->id, place.root.text);
@@ -76,6 +79,7 @@ PermissionRuleLists BindingRules::of(std::string_view agent, const WorkPlace& pl
     if (tree) roots.emplace(tree->id, place.root.text);
   }
   add(place.connection, place.project);
+  add_around(place.connection, place.root.text);
   if (place.assistant && orders && !session.empty()) {
     for (const std::string& project : orders(session)) add("", project_of(workspaces_, project));
   }

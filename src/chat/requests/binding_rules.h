@@ -26,8 +26,8 @@ class BindingRules {
       : config_(config), permissions_(permissions), workspaces_(workspaces), files_(files) {}
 
   // The rules that the user has for all projects and for the agent, and behind them those of each
-  // project that the work is about: the one that has the place, and those that the session was told
-  // to work on from there. Throws Failure when any can't be read.
+  // project that the work is about: all around the place, and those that the session was told to
+  // work on from there. Throws Failure when any can't be read.
   PermissionRuleLists of(std::string_view agent, const WorkPlace& place,
                          const std::string& session = {}) const;
   // The same for a directory of this machine.

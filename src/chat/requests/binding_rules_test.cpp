@@ -89,6 +89,16 @@ TEST_F(BindingRulesTest, AreThoseOfTheProjectOnItsMachineWhoeverWorksThere) {
   // A chat may have been stored with the project here that has the same path.
   EXPECT_EQ(denied({}, {.workspace_id = id, .workspace_path = root, .remote_connection_id = "c1"}),
             theirs);
+
+  // What is forbidden for a folder holds below it.
+  const std::string inner = open_workspace_path(workspaces, root + "/src").id;
+  deny(inner, "Write", "b.cpp");
+  for (const SessionScope& scope :
+       {SessionScope{.workspace_id = inner},
+        SessionScope{.workspace_id = id, .workspace_path = root + "/src"}}) {
+    EXPECT_THAT(denied(scope), testing::AllOf(testing::HasSubstr("Write b.cpp, "),
+                                              testing::HasSubstr("Write " + root + "/db/*, ")));
+  }
 }
 
 }  // namespace

@@ -1,12 +1,12 @@
 #include "chat/requests/project_permissions.h"
 
 #include <algorithm>
-#include <charconv>
 
 #include "base/crypto/random.h"
 #include "base/json/first_member.h"
 #include "base/json/record_code.h"
 #include "base/text/ascii.h"
+#include "base/text/numbers.h"
 #include "base/text/trim.h"
 #include "base/time/wall_clock.h"
 
@@ -104,11 +104,7 @@ std::string revision_of(const ProjectPermissionBucket& bucket) {
 }
 
 std::string next_revision(std::string_view revision) {
-  if (revision.starts_with('+')) revision.remove_prefix(1);
-  std::uint64_t number = 0;
-  const auto [end, error] =
-      std::from_chars(revision.data(), revision.data() + revision.size(), number);
-  if (error != std::errc() || end != revision.data() + revision.size()) number = 0;
+  const std::uint64_t number = parse_number<std::uint64_t>(revision).value_or(0);
   return std::to_string(number == ~0ull ? number : number + 1);
 }
 

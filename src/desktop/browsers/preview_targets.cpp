@@ -9,6 +9,7 @@
 #include "base/net/http_status.h"
 #include "base/process/run.h"
 #include "base/text/ascii.h"
+#include "base/text/letters.h"
 #include "base/text/os_error.h"
 #include "base/text/percent_encoded.h"
 #include "base/text/trim.h"
@@ -141,11 +142,9 @@ std::string validate_preview_navigation_url(std::string_view url) {
 
 std::string validate_cdp_target_id(std::string_view id) {
   id = trim(id);
-  const bool is_one = !id.empty() && id.size() <= 128 && std::ranges::all_of(id, [](char c) {
-    return (to_lower(c) >= 'a' && to_lower(c) <= 'z') || (c >= '0' && c <= '9') || c == '-' ||
-           c == '_';
-  });
-  if (!is_one) throw Failure("Invalid CDP targetId");
+  if (id.empty() || id.size() > 128 || !is_plain_word(id, "-_")) {
+    throw Failure("Invalid CDP targetId");
+  }
   return std::string(id);
 }
 

@@ -7,6 +7,7 @@
 #include "base/text/ascii.h"
 #include "base/text/fill_in.h"
 #include "base/text/filled.h"
+#include "base/text/letters.h"
 #include "base/text/os_error.h"
 #include "base/text/utf8.h"
 #include "base/time/rfc3339.h"
@@ -96,7 +97,7 @@ std::string browser_profile_id(std::string_view text) {
     const char c = code < 128 ? to_lower(static_cast<char>(code)) : '\0';
     std::string character;
     append_utf8(character, code);
-    if ((c >= 'a' && c <= 'z') || (c >= '0' && c <= '9') || c == '-' || c == '_') {
+    if (is_letter_or_digit(c) || c == '-' || c == '_') {
       id += c;
     } else if (is_white(character) && !id.empty() && !id.ends_with('-')) {
       id += '-';

@@ -12,6 +12,8 @@
 #include "base/process/child.h"
 #include "base/rpc/line_reader.h"
 #include "base/text/ascii.h"
+#include "base/text/letters.h"
+#include "base/text/lines.h"
 #include "base/text/percent_decoded.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
@@ -39,12 +41,9 @@ std::vector<std::string> values_of(std::string_view query, std::string_view want
   };
   std::vector<std::string> values;
   while (!query.empty()) {
-    const std::string_view pair = query.substr(0, query.find('&'));
-    query.remove_prefix(std::min(pair.size() + 1, query.size()));
-    const std::size_t sign = std::min(pair.find('='), pair.size());
-    if (decoded(std::string(pair.substr(0, sign))) == wanted) {
-      values.push_back(decoded(std::string(pair.substr(std::min(sign + 1, pair.size())))));
-    }
+    std::string_view value = take_until('&', query);
+    const std::string_view name = take_until('=', value);
+    if (decoded(std::string(name)) == wanted) values.push_back(decoded(std::string(value)));
   }
   return values;
 }
@@ -102,12 +101,7 @@ std::optional<std::string> read_sign_in_answer(std::string_view text, const std:
                              answer.find('\\') == answer.npos && is_word(value_of(*url, "code"));
     return is_callback ? std::optional(std::move(answer)) : std::nullopt;
   }
-  const bool is_code = std::ranges::all_of(answer, [](char c) {
-    const char lower = to_lower(c);
-    return (lower >= 'a' && lower <= 'z') || (c >= '0' && c <= '9') ||
-           std::string_view("-._~/+=").find(c) != std::string_view::npos;
-  });
-  return is_code ? std::optional(std::move(answer)) : std::nullopt;
+  return is_plain_word(answer, "-._~/+=") ? std::optional(std::move(answer)) : std::nullopt;
 }
 
 struct AgySignIn::Running {

@@ -12,6 +12,7 @@
 #include "base/process/tools.h"
 #include "base/text/ascii.h"
 #include "base/text/fill_in.h"
+#include "base/text/letters.h"
 #include "base/text/lines.h"
 #include "base/text/os_error.h"
 #include "base/text/shell_quote.h"
@@ -338,12 +339,7 @@ export PATH
 
 std::string shell_exports(const std::map<std::string, std::string>& environment) {
   const auto is_name = [](const std::string& name) {
-    const auto is_letter = [](char c) {
-      return (to_lower(c) >= 'a' && to_lower(c) <= 'z') || c == '_';
-    };
-    return !name.empty() && is_letter(name[0]) && std::ranges::all_of(name, [&](char c) {
-      return is_letter(c) || (c >= '0' && c <= '9');
-    });
+    return !name.empty() && !is_digit(name[0]) && is_plain_word(name, "_");
   };
   std::string all;
   for (const auto& [name, value] : environment) {

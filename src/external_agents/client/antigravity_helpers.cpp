@@ -6,8 +6,10 @@
 #include <utility>
 #include <vector>
 
+#include "base/json/first_member.h"
 #include "base/text/ascii.h"
 #include "base/text/is_uuid.h"
+#include "base/text/lines.h"
 #include "base/text/numbers.h"
 
 namespace brask {
@@ -36,30 +38,17 @@ std::optional<std::uint64_t> count_between(std::string_view text, std::string_vi
   return number ? parse_number<std::uint64_t>(*number) : std::nullopt;
 }
 
-// The first line, and what follows it.
-std::pair<std::string_view, std::string_view> split(std::string_view text) {
-  const std::size_t end = text.find('\n');
-  if (end == text.npos) return {text, ""};
-  return {text.substr(0, end), text.substr(end + 1)};
-}
-
 // The rows of a list that says in its first line how many they are.
 std::optional<JsonArray> listed(std::string_view answer, std::string_view end) {
-  const auto [head, rows] = split(answer);
-  const auto count = count_between(head, "You have ", end);
+  const auto count = count_between(take_until('\n', answer), "You have ", end);
   if (!count) return std::nullopt;
   try {
-    const Json list = parse_json(rows);
+    const Json list = parse_json(answer);
     const JsonArray* array = list.array();
     return array && array->size() == *count ? std::optional(*array) : std::nullopt;
   } catch (const JsonError&) {
     return std::nullopt;
   }
-}
-
-const Json& either(const Json& object, const char* name, const char* other) {
-  const Json* found = object.find(name);
-  return found ? *found : object[other];
 }
 
 }  // namespace
@@ -79,7 +68,7 @@ std::optional<AntigravityHelpers::Step> AntigravityHelpers::see(const Json& upda
     if (tool.starts_with(prefix)) tool.remove_prefix(prefix.size());
   }
   const Json& input = update["rawInput"];
-  const std::string_view action = either(input, "Action", "action").text().value_or("");
+  const std::string_view action = first_member(input, {"Action", "action"}).text().value_or("");
   using Self = AntigravityHelpers;
   struct Tool {
     std::string_view name;
@@ -103,7 +92,8 @@ std::optional<AntigravityHelpers::Step> AntigravityHelpers::see(const Json& upda
   step.read = found->read;
   if (action != "kill") {
     step.known = known_to(step.owner, tool == "manage_task");
-  } else if (const JsonArray* ids = either(input, "ConversationIds", "conversationIds").array()) {
+  } else if (const JsonArray* ids =
+                 first_member(input, {"ConversationIds", "conversationIds"}).array()) {
     for (const Json& it : *ids) {
       if (auto id = uuid(it)) step.known[{false, *std::move(id)}] = {};
     }
@@ -161,14 +151,14 @@ void AntigravityHelpers::remove_unlisted(const Seen& known) {
 }
 
 void AntigravityHelpers::read_new_agents(const Step& step, std::string_view answer) {
-  const auto [head, rest] = split(answer);
+  const std::string_view head = take_until('\n', answer);
   if (head != "Created the following subagent:" &&
       !count_between(head, "Created the following ", " subagents:")) {
     return;
   }
-  const std::size_t end = rest.find("\nThe subagent");
-  if (end == rest.npos) return;
-  std::string_view rows = rest.substr(0, end);
+  const std::size_t end = answer.find("\nThe subagent");
+  if (end == answer.npos) return;
+  std::string_view rows = answer.substr(0, end);
   for (std::size_t at; (at = rows.find("\"conversation")) != rows.npos;) {
     rows.remove_prefix(at + 1);
     rows.remove_prefix(std::min(rows.size(), rows.find('"') + 1));  // behind the name
@@ -202,7 +192,7 @@ void AntigravityHelpers::read_agents(const Step& step, std::string_view answer) 
 
 void AntigravityHelpers::read_ended_agents(const Step& step, std::string_view answer) {
   if (answer != "No active subagents to kill." &&
-      !count_between(split(answer).first, "Successfully killed ",
+      !count_between(take_until('\n', answer), "Successfully killed ",
                      " subagent(s) and their descendants.")) {
     return;
   }
@@ -229,12 +219,9 @@ void AntigravityHelpers::read_ended_task(const Step&, std::string_view answer) {
 }
 
 void AntigravityHelpers::read_task(const Step&, std::string_view answer) {
-  const auto [first, rest] = split(answer);
-  const auto line = [](std::string_view text) {
-    return text.ends_with('\r') ? text.substr(0, text.size() - 1) : text;
-  };
-  const auto id = between(line(first), "Task: ", "");
-  const auto status = between(line(split(rest).first), "Status: ", "");
+  const auto lines = split_lines(answer);
+  if (lines.size() < 2) return;
+  const auto id = between(lines[0], "Task: ", ""), status = between(lines[1], "Status: ", "");
   const auto found = helpers_.find({true, std::string(id.value_or(""))});
   if (!id || !status || found == helpers_.end()) return;
   if (status == "RUNNING") found->second.seen = Clock::now();

@@ -6,6 +6,7 @@
 #include "base/log/log.h"
 #include "base/text/ascii.h"
 #include "base/text/fill_in.h"
+#include "base/text/letters.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
 
@@ -23,9 +24,7 @@ constexpr std::array<std::string_view, 14> kKeyBeginnings{
     "sk-",         "sk_",    "ghp_",  "gho_",  "ghs_", "ghu_", "ghr_",
     "github_pat_", "glpat-", "xoxb-", "xoxp-", "aiza", "akia", "asia"};
 
-constexpr bool is_word(char c) {
-  return (c >= 'a' && c <= 'z') || (c >= '0' && c <= '9') || c == '_';
-}
+constexpr bool is_word(char c) { return is_letter_or_digit(c) || c == '_'; }
 
 // A value behind a key's name, which may stand in quotes as JSON has it.
 bool names_credential(std::string_view line) {

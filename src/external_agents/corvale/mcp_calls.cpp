@@ -30,9 +30,7 @@ std::string expanded(std::string_view text) {
     const std::size_t end = text.find('}', start);
     if (end == text.npos) break;
     const std::string name(text.substr(start + 2, end - start - 2));
-    const bool is_name =
-        !name.empty() && !is_digit(name[0]) &&
-        std::ranges::all_of(name, [](char c) { return is_letter_or_digit(c) || c == '_'; });
+    const bool is_name = !name.empty() && !is_digit(name[0]) && is_plain_word(name, "_");
     all += text.substr(0, start);
     if (is_name) {
       const char* value = std::getenv(name.c_str());

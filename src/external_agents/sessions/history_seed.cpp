@@ -8,6 +8,8 @@
 #include "base/json/first_member.h"
 #include "base/text/ascii.h"
 #include "base/text/joined.h"
+#include "base/text/lines.h"
+#include "base/text/shortened.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
 #include "base/text/without_slashes.h"
@@ -29,11 +31,7 @@ constexpr std::string_view kBegin =
     "redoing already completed exploration or tool calls unless needed to verify changes.\n\n";
 constexpr std::string_view kEnd = "\n</brask_prior_conversation_history>";
 
-std::string head(std::string_view text, std::size_t limit) {
-  text = trim(text);
-  const std::string_view kept = first_characters(text, limit);
-  return std::string(kept) + (kept.size() < text.size() ? "…" : "");
-}
+std::string head(std::string_view text, std::size_t limit) { return shortened(trim(text), limit); }
 
 std::string tail(std::string_view text, std::size_t limit) {
   text = trim(text);
@@ -49,28 +47,14 @@ std::string without_middle(std::string_view text, std::size_t limit) {
          std::string(last_characters(text, limit - beginning - 5));
 }
 
-constexpr std::string_view kSpaces = " \t\r\n\v\f";
-
-std::string on_one_line(std::string_view text) {
-  std::string line;
-  while (!(text = trim(text)).empty()) {
-    const std::size_t end = std::min(text.find_first_of(kSpaces), text.size());
-    if (!line.empty()) line += ' ';
-    line += text.substr(0, end);
-    text.remove_prefix(end);
-  }
-  return line;
-}
-
 std::string short_path(std::string_view path) {
   std::string all(trim(path));
   std::ranges::replace(all, '\\', '/');
   all.resize(without_slashes_at_end(all).size());
   std::vector<std::string_view> parts;
   for (std::string_view rest = all; !rest.empty();) {
-    const std::size_t end = std::min(rest.find('/'), rest.size());
-    if (end > 0) parts.push_back(rest.substr(0, end));
-    rest.remove_prefix(std::min(end + 1, rest.size()));
+    const std::string_view part = take_until('/', rest);
+    if (!part.empty()) parts.push_back(part);
   }
   if (parts.size() <= 3) return all;
   return "…/" + joined(std::vector(parts.end() - 3, parts.end()), "/");
@@ -142,10 +126,10 @@ struct Tool {
     if (!result.success) {
       const Text error =
           result.error && !is_blank(*result.error) ? result.error : texts_in(result.result);
-      return error ? Text("error: " + head(on_one_line(*error), limit)) : std::nullopt;
+      return error ? Text("error: " + head(one_line(*error), limit)) : std::nullopt;
     }
     if (result.result_for_assistant && !is_blank(*result.result_for_assistant)) {
-      return without_middle(on_one_line(*result.result_for_assistant), limit);
+      return without_middle(one_line(*result.result_for_assistant), limit);
     }
     if (const auto matches = result.result["total_matches"].natural()) {
       const auto files = result.result["file_count"].natural();
@@ -154,7 +138,7 @@ struct Tool {
     }
     if (const JsonArray* files = result.result["files"].array()) return found_files(*files, limit);
     const Text texts = texts_in(result.result);
-    return texts ? Text(without_middle(on_one_line(*texts), limit)) : std::nullopt;
+    return texts ? Text(without_middle(one_line(*texts), limit)) : std::nullopt;
   }
 
  private:
@@ -256,7 +240,7 @@ Text findings_of_others(const std::vector<Tool>& tools) {
     if (!prompt && !result) continue;
     const Text role = first_text(tool->input(), {"Role", "role", "title", "TypeName", "type_name"});
     const std::string line = "  * " + head(role.value_or(tool->item.tool_name), 60) +
-                             (prompt ? " (" + head(on_one_line(*prompt), 120) + ")" : "") + " => " +
+                             (prompt ? " (" + head(one_line(*prompt), 120) + ")" : "") + " => " +
                              result.value_or("[no recorded output]");
     if (!lines.add(line)) break;
   }
@@ -310,7 +294,7 @@ Text detail_of(const Tool& tool) {
   }
   const auto text = [&](std::size_t limit, MemberNames names) -> Text {
     const Text found = first_text(input, names);
-    return found ? Text(head(on_one_line(*found), limit)) : std::nullopt;
+    return found ? Text(head(one_line(*found), limit)) : std::nullopt;
   };
   if (is({"bash", "shell", "execcommand", "run_command"})) {
     return text(140, {"cmd", "command", "CommandLine", "toolSummary"});
@@ -346,10 +330,8 @@ Text last_thoughts(const DialogTurnData& turn) {
   if (thoughts.size() > 2) thoughts.erase(thoughts.begin(), thoughts.end() - 2);
   Lines lines;
   const std::string all = joined(thoughts, "\n");
-  for (std::string_view rest = all; !rest.empty();) {
-    const std::size_t end = std::min(rest.find('\n'), rest.size());
-    if (const auto line = trim(rest.substr(0, end)); !line.empty()) lines.emplace_back(line);
-    rest.remove_prefix(std::min(end + 1, rest.size()));
+  for (const std::string_view line : split_lines(all)) {
+    if (!is_blank(line)) lines.emplace_back(trim(line));
   }
   const std::string text = tail(joined(lines, "\n"), 1000);
   return text.empty() ? std::nullopt : Text("- Last analysis before interruption: " + text);

@@ -1,12 +1,13 @@
 #include "external_agents/turns/tool_results.h"
 
-#include <algorithm>
-#include <charconv>
 #include <set>
 
 #include "base/json/first_member.h"
 #include "base/text/ascii.h"
+#include "base/text/joined.h"
 #include "base/text/letters.h"
+#include "base/text/lines.h"
+#include "base/text/numbers.h"
 #include "base/text/trim.h"
 
 namespace brask {
@@ -31,31 +32,12 @@ void collect_texts(const Json& value, int depth, std::vector<std::string_view>& 
 std::optional<std::string> text_of(const Json& value) {
   std::vector<std::string_view> texts;
   collect_texts(value, 0, texts);
-  if (texts.empty()) return std::nullopt;
-  std::string all(texts.front());
-  for (std::size_t at = 1; at < texts.size(); ++at) all.append("\n").append(texts[at]);
-  return all;
-}
-
-std::optional<std::uint64_t> number(std::string_view text) {
-  if (text.starts_with('+')) text.remove_prefix(1);
-  std::uint64_t value = 0;
-  const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), value);
-  if (error != std::errc() || end != text.data() + text.size()) return std::nullopt;
-  return value;
-}
-
-std::string_view without_end(std::string_view line) {
-  return line.substr(0, line.find_last_not_of(" \t\r\n\v\f") + 1);
+  return texts.empty() ? std::nullopt : std::optional(joined(texts, "\n"));
 }
 
 std::vector<std::string_view> lines_of(std::string_view text) {
-  std::vector<std::string_view> lines;
-  while (!text.empty()) {
-    const std::size_t end = std::min(text.find('\n'), text.size());
-    lines.push_back(without_end(text.substr(0, end)));
-    text.remove_prefix(std::min(end + 1, text.size()));
-  }
+  auto lines = split_lines(text);
+  for (std::string_view& line : lines) line = trim_end(line);
   return lines;
 }
 
@@ -76,7 +58,7 @@ std::optional<std::uint64_t> count_found(std::string_view line) {
   if (!many && !line.ends_with(" match")) return std::nullopt;
   line.remove_suffix(many ? 8 : 6);
   if (const std::size_t of = line.rfind(" of "); of != line.npos) line.remove_prefix(of + 4);
-  return number(trim(line));
+  return parse_number<std::uint64_t>(trim(line));
 }
 
 Json found_matches(const Json& value) {
@@ -101,9 +83,10 @@ Json found_matches(const Json& value) {
     if (line.starts_with('(') && line.ends_with(')')) break;
     constexpr std::string_view kLine = "Line ";
     const std::size_t colon = line.find(": ");
-    const auto place = line.starts_with(kLine) && colon != line.npos
-                           ? number(line.substr(kLine.size(), colon - kLine.size()))
-                           : std::nullopt;
+    const auto place =
+        line.starts_with(kLine) && colon != line.npos
+            ? parse_number<std::uint64_t>(line.substr(kLine.size(), colon - kLine.size()))
+            : std::nullopt;
     if (!place) {
       file = line;
       files.insert(line);

@@ -8,6 +8,7 @@
 #include "base/text/ascii.h"
 #include "base/text/contains_any.h"
 #include "base/text/letters.h"
+#include "base/text/lines.h"
 #include "base/text/numbers.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
@@ -135,13 +136,7 @@ bool holds(std::string_view text, Phrases phrases) {
 }
 
 std::ptrdiff_t filled_lines(std::string_view text) {
-  std::ptrdiff_t count = 0;
-  while (!text.empty()) {
-    const std::size_t end = std::min(text.find('\n'), text.size());
-    count += !is_blank(text.substr(0, end));
-    text.remove_prefix(std::min(end + 1, text.size()));
-  }
-  return count;
+  return std::ranges::count_if(split_lines(text), std::not_fn(is_blank));
 }
 
 AiFailure provider_failure(const std::string& message, const std::string& client_id,

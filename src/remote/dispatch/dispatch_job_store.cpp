@@ -5,6 +5,7 @@
 #include "base/crypto/encoding.h"
 #include "base/crypto/hash.h"
 #include "base/text/ascii.h"
+#include "base/text/sanitize_identifier.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
 #include "base/time/rfc3339.h"
@@ -16,13 +17,7 @@ namespace {
 namespace fs = std::filesystem;
 
 std::string file_name(const std::string& job_id) {
-  std::string name;
-  for (const char32_t c : characters_of(to_utf8(trim(job_id)))) {
-    const char lower = c < 0x80 ? to_lower(static_cast<char>(c)) : ' ';
-    const bool is_plain = (lower >= 'a' && lower <= 'z') || (lower >= '0' && lower <= '9') ||
-                          lower == '-' || lower == '.' || lower == '_';
-    name += is_plain ? static_cast<char>(c) : '_';
-  }
+  const std::string name = plain_name(to_utf8(trim(job_id)), "-.");
   return (name.empty() || name == "." || name == ".." ? "item" : name) + ".json";
 }
 

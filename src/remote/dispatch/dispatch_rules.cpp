@@ -9,6 +9,7 @@
 #include "base/net/web_url.h"
 #include "base/text/ascii.h"
 #include "base/text/fill_in.h"
+#include "base/text/letters.h"
 #include "base/text/trim.h"
 
 namespace brask {
@@ -43,14 +44,6 @@ constexpr Capability kCapabilities[] = {{"product_identity"},
                                         {"approval_reject_and_report", "reject-and-report"},
                                         {"approval_remote", "remote"}};
 
-bool is_plain(std::string_view text, std::string_view others) {
-  return std::ranges::all_of(text, [&](char c) {
-    const char lower = to_lower(c);
-    return (lower >= 'a' && lower <= 'z') || (c >= '0' && c <= '9') ||
-           others.find(c) != others.npos;
-  });
-}
-
 void require_same(const Json& answer, const char* member, const char* what) {
   const auto received = answer[member].text();
   if (!received) throw Failure(std::string("dispatch target returned no ") + member);
@@ -64,7 +57,7 @@ void require_same(const Json& answer, const char* member, const char* what) {
 
 void check_dispatch_id(std::string_view id, std::string_view label) {
   constexpr std::size_t kLongest = 128;
-  if (id.empty() || id.size() > kLongest || id == "." || id == ".." || !is_plain(id, "-._")) {
+  if (id.empty() || id.size() > kLongest || id == "." || id == ".." || !is_plain_word(id, "-._")) {
     throw Failure(fill_in("Invalid dispatch {}: expected 1-128 identifier bytes", label));
   }
 }
@@ -113,7 +106,7 @@ bool is_shareable_remote(std::string_view text) {
   }
   // "user@host:path"
   const std::size_t at = text.find('@');
-  if (at == text.npos || !is_plain(text.substr(0, at), "-_")) return false;
+  if (at == text.npos || !is_plain_word(text.substr(0, at), "-_")) return false;
   const std::string_view place = text.substr(at + 1);
   const std::size_t colon = place.find(':');
   return colon != place.npos && colon > 0 && colon + 1 < place.size() &&

@@ -8,6 +8,7 @@
 #include "base/log/log.h"
 #include "base/rpc/json_rpc.h"
 #include "base/text/ascii.h"
+#include "base/text/lines.h"
 #include "base/text/percent_decoded.h"
 #include "base/text/trim.h"
 #include "rooms/assistants/assistant_tools.h"
@@ -49,14 +50,10 @@ std::string presented_token(const HttpCall& call) {
   const std::string_view header = trim(call.header("x-brask-tavel-token").value_or(""));
   if (!header.empty()) return std::string(header);
   std::string_view query = call.target;
-  query.remove_prefix(std::min(query.find('?'), query.size()));
+  take_until('?', query);
   while (!query.empty()) {
-    query.remove_prefix(1);
-    const std::string_view pair = query.substr(0, query.find('&'));
-    query.remove_prefix(pair.size());
-    if (pair.starts_with("token=")) {
-      return std::string(trim(percent_decoded(pair.substr(pair.find('=') + 1))));
-    }
+    std::string_view value = take_until('&', query);
+    if (take_until('=', value) == "token") return std::string(trim(percent_decoded(value)));
   }
   return "";
 }

@@ -164,7 +164,11 @@ void prepare_directory(const std::filesystem::path& directory, const ReadonlyTur
 
 // Nobody looks on who would hear that another model stands in, and gets to see the project.
 ResolvedModelConfig model_for(const ReadonlyTurn& turn, const DaemonModelCatalog& models) {
-  auto chosen = models.model_of_chat(turn.model.value_or(""));
+  if (const auto* pool = turn.model ? turn.model->as<PoolChoice>() : nullptr) {
+    if (auto pooled = models.resolve_pool(pool->pool_id)) return *std::move(pooled);
+    throw Failure("No model in the pool of this agent is available");
+  }
+  auto chosen = models.model_of_chat(turn.model ? turn.model->as<ModelChoice>()->model_ref : "");
   if (!chosen) throw Failure("no configured AI model available for collab room turn");
   auto& [model, missing] = *chosen;
   if (missing) throw Failure("The model `" + *missing + "` of this agent is unavailable");
@@ -237,17 +241,21 @@ void ReadonlyTurns::forget(const std::string& room_id) const {
   for (const auto& session : of_room) remove_session(session);
 }
 
-std::optional<std::string> collab_agent_model_id(const Json& settings,
+std::optional<ModelSelection> collab_agent_model(const Json& settings,
                                                  const std::string& assistant_id) {
   const std::string id(trim(assistant_id));
   if (id.empty()) return std::nullopt;
-  const auto chosen = trimmed_text(
-      settings["ai"]["agent_model_selections"]["subagents"]["builtin"][id]["model_ref"]);
-  if (chosen && !equal_ignoring_case(*chosen, "inherit")) return chosen;
+  const Json& selection = settings["ai"]["agent_model_selections"]["subagents"]["builtin"][id];
+  if (selection["kind"] == PoolChoice::tag) {
+    if (const auto pool = trimmed_text(selection["pool_id"])) return PoolChoice{*pool};
+  }
+  const auto chosen = trimmed_text(selection["model_ref"]);
+  if (chosen && !equal_ignoring_case(*chosen, "inherit")) return ModelChoice{*chosen};
   for (const Json* list : {&settings["assistants"], &settings["app"]["assistants"]}) {
     for (const Json& assistant : elements(*list)) {
       if (assistant["id"].text() != id) continue;
-      if (auto model = trimmed_text(first_member(assistant, {"modelId", "model_id"}))) return model;
+      const auto model = trimmed_text(first_member(assistant, {"modelId", "model_id"}));
+      if (model) return ModelChoice{*model};
     }
   }
   return std::nullopt;

@@ -21,8 +21,8 @@ struct ReadonlyTurn {
   std::string project;           // empty when the agent sees none
   bool allow_project_memory_read = false;
   std::string prompt;
-  std::optional<std::string> model;  // else the default one
-  PermissionRuleLists rules;         // that bind this agent
+  std::optional<ModelSelection> model;  // else the default one
+  PermissionRuleLists rules;            // that bind this agent
 };
 
 struct ReadonlyTurns {
@@ -36,8 +36,8 @@ struct ReadonlyTurns {
   void forget(const std::string& room_id) const;
 };
 
-// The model that the user has chosen for an assistant, if he has.
-std::optional<std::string> collab_agent_model_id(const Json& settings,
+// The model or the pool that the user has chosen for an assistant, if he has.
+std::optional<ModelSelection> collab_agent_model(const Json& settings,
                                                  const std::string& assistant_id);
 
 }  // namespace brask

@@ -4,6 +4,7 @@
 
 #include "base/devices/device_identity.h"
 #include "base/text/ascii.h"
+#include "base/text/letters.h"
 
 namespace brask {
 
@@ -12,10 +13,7 @@ void fail_signature(std::string_view of) {
 }
 
 bool is_id(std::string_view text, std::size_t least, std::size_t most) {
-  return text.size() >= least && text.size() <= most && std::ranges::all_of(text, [](char c) {
-           const char lower = to_lower(c);
-           return (lower >= 'a' && lower <= 'z') || (c >= '0' && c <= '9') || c == '-' || c == '_';
-         });
+  return text.size() >= least && text.size() <= most && is_plain_word(text, "-_");
 }
 
 void validate_room_id(std::string_view room_id) {

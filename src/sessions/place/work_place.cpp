@@ -42,7 +42,9 @@ Project project_there(const FileRouting& files, const std::string& connection,
                       const std::string& root, const Text& id) {
   const auto there = files.workspaces_around(connection, root);
   if (there.empty()) return {is_remote_workspace(id) ? *id : "", root};
-  const auto named = std::ranges::find(there, id, &KnownWorkspace::id);
+  const auto named = std::ranges::find_if(there, [&](const KnownWorkspace& it) {
+    return it.id == id && it.root == there.front().root;
+  });
   const auto& found = named == there.end() ? there.front() : *named;
   return {found.id, found.root, true};
 }

@@ -83,10 +83,12 @@ std::optional<std::string> SessionHomes::host_of(const std::string& connection) 
 }
 
 // Whether the session's connection isn't saved any more, and the one of the scope leads to the host
-// that is written down of the session.
+// that is written down of the session. Several machines may share that, each behind a port.
 bool SessionHomes::takes_over(const SessionMetadata& session, const SessionScope& scope) const {
   if (!session.remote_connection_id || host_of(*session.remote_connection_id)) return false;
-  const Text now = host_of(scope.remote_connection_id.value_or(""));
+  const std::string connection = scope.remote_connection_id.value_or("");
+  if (connections_.are_apart(*session.remote_connection_id, connection)) return false;
+  const Text now = host_of(connection);
   const Text& host = session.remote_ssh_host;
   return !host || equal_ignoring_case(*host, now.value_or("")) ||
          equal_ignoring_case(*host, scope.remote_ssh_host.value_or(""));

@@ -448,8 +448,14 @@ TEST_F(SessionStoreTest, BelongsToItsConnectionWhateverBecomesOfThat) {
   store.settle(plan, at("one", "new box"));
   EXPECT_THAT(listed(at("one", "new box")), ElementsAre("One"));
 
-  // The connection is deleted, and others lead there.
+  // The connection is deleted, and others lead there. One leads to another machine behind that
+  // host.
+  connections.note_machine({.id = "one", .host = "new box"}, "machine");
   connections.forget("one");
+  save("apart", "new box");
+  connections.note_machine({.id = "apart", .host = "new box"}, "another");
+  EXPECT_THAT(listed(at("apart", "new box")), ElementsAre());
+  connections.forget("apart");
   save("three", "new box");
   save("four", "new box");
   store.set_archived(plan, {}, true);

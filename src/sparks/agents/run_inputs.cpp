@@ -9,6 +9,7 @@
 #include "base/text/ascii.h"
 #include "base/text/fill_in.h"
 #include "base/text/image_header.h"
+#include "base/text/letters.h"
 #include "models/wire/image_part.h"
 
 namespace brask {
@@ -31,10 +32,7 @@ const JsonArray& list_in(const Json& params, std::string_view name) {
 
 bool is_plain_name(std::string_view name) {
   return !name.empty() && name.size() <= 128 && name != "." && name != ".." &&
-         std::ranges::all_of(name, [](char c) {
-           return (to_lower(c) >= 'a' && to_lower(c) <= 'z') || (c >= '0' && c <= '9') ||
-                  c == '.' || c == '-' || c == '_';
-         });
+         is_plain_word(name, ".-_");
 }
 
 ContextFiles read_files(const JsonArray& list) {

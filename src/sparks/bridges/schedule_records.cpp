@@ -8,6 +8,7 @@
 #include "base/json/readable_items_code.h"
 #include "base/text/fill_in.h"
 #include "base/text/filled.h"
+#include "base/text/letters.h"
 #include "base/time/wall_clock.h"
 #include "work/schedules/cron_expression.h"
 
@@ -78,11 +79,7 @@ SparkScheduleTrigger trigger_of(const Json& params) {
 void check_name(std::string_view what, std::string_view name, std::string_view others,
                 std::string_view shown) {
   if (name.size() > 64) throw Failure(fill_in("Schedule {} must be 1..=64 characters", what));
-  const bool is_plain = std::ranges::all_of(name, [&](char c) {
-    return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9') ||
-           others.find(c) != others.npos;
-  });
-  if (!is_plain) {
+  if (!is_plain_word(name, others)) {
     throw Failure(fill_in("Schedule {} may only contain ASCII letters, digits, {}", what, shown));
   }
 }

@@ -8,6 +8,7 @@
 #include "base/process/find_program.h"
 #include "base/process/run.h"
 #include "base/text/fill_in.h"
+#include "base/text/letters.h"
 #include "base/text/os_error.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
@@ -66,11 +67,7 @@ std::vector<std::string> words_of(const Json& params) {
 fs::path find_allowed(const std::vector<std::string>& allowed, const std::string& asked) {
   const std::string name = fs::path(asked).filename();
   if (name.empty() || name == "." || name == "..") throw Failure("Invalid program");
-  const bool is_plain = std::ranges::all_of(name, [](char c) {
-    return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9') || c == '+' ||
-           c == '-' || c == '.' || c == '_';
-  });
-  if (!is_plain || std::ranges::find(allowed, name) == allowed.end()) {
+  if (!is_plain_word(name, "+-._") || std::ranges::find(allowed, name) == allowed.end()) {
     throw Failure("Command not in allowlist");
   }
   const auto found = find_program(name, program_directories());

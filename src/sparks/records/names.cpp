@@ -6,6 +6,7 @@
 
 #include "base/crypto/random.h"
 #include "base/text/ascii.h"
+#include "base/text/letters.h"
 #include "base/text/lines.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
@@ -13,10 +14,6 @@
 namespace brask {
 
 namespace {
-
-constexpr bool is_plain(char c) {
-  return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9');
-}
 
 constexpr auto kDataDirectories = std::to_array<std::string_view>(
     {"data", "secrets", "private", "user-data", "userdata", "storage", ".spark-user-data", ".git",
@@ -56,9 +53,7 @@ std::vector<std::string_view> segments_of(std::string_view path) {
 
 bool is_valid_spark_id(std::string_view id) {
   return !id.empty() && id.size() <= 128 && !id.starts_with('.') && !id.ends_with('.') &&
-         id.find("..") == id.npos && std::ranges::all_of(id, [](char c) {
-           return is_plain(c) || c == '-' || c == '.' || c == '_';
-         });
+         id.find("..") == id.npos && is_plain_word(id, "-._");
 }
 
 std::string new_spark_id(std::string_view name) {
@@ -66,12 +61,12 @@ std::string new_spark_id(std::string_view name) {
   bool was_gap = false;
   for (const char32_t character : characters_of(trim(name))) {
     const char c = character < 0x80 ? static_cast<char>(character) : ' ';
-    if (is_plain(c)) {
+    if (is_letter_or_digit(c)) {
       slug += to_lower(c);
     } else if (!slug.empty() && !was_gap) {
       slug += '-';
     }
-    was_gap = !is_plain(c);
+    was_gap = !is_letter_or_digit(c);
     if (slug.size() > 31) break;
   }
   while (slug.ends_with('-')) slug.pop_back();
@@ -109,7 +104,7 @@ std::string sanitize_path_component(std::string_view text) {
   std::string name;
   for (const char32_t character : characters_of(trim(text))) {
     const char c = character < 0x80 ? static_cast<char>(character) : ' ';
-    name += is_plain(c) || c == '-' || c == '.' || c == '_' ? c : '_';
+    name += is_letter_or_digit(c) || c == '-' || c == '.' || c == '_' ? c : '_';
   }
   return name.empty() || name == "." || name == ".." ? "item" : name;
 }

@@ -5,6 +5,7 @@
 
 #include "base/json/record_code.h"
 #include "base/text/fill_in.h"
+#include "base/text/letters.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
 
@@ -29,10 +30,7 @@ bool has_length(std::string_view text, std::size_t most) {
 }
 
 bool is_tool_name(std::string_view name) {
-  return has_length(name, 64) && std::ranges::all_of(name, [](char c) {
-           return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9') ||
-                  c == '_' || c == '-' || c == '.' || c == ':';
-         });
+  return has_length(name, 64) && is_plain_word(name, "_-.:");
 }
 
 bool is_domain(std::string_view domain) {

@@ -7,6 +7,7 @@
 
 #include "base/failure.h"
 #include "base/text/ascii.h"
+#include "base/text/letters.h"
 #include "base/text/trim.h"
 
 namespace brask {
@@ -24,9 +25,8 @@ constexpr auto kForbidden = std::to_array<std::string_view>(
 std::vector<std::string> words_of(std::string_view sql) {
   std::vector<std::string> words(1);
   for (const char c : sql) {
-    const char upper = to_upper(c);
-    if ((upper >= 'A' && upper <= 'Z') || (c >= '0' && c <= '9') || c == '_') {
-      words.back() += upper;
+    if (is_letter_or_digit(c) || c == '_') {
+      words.back() += to_upper(c);
     } else if (!words.back().empty()) {
       words.emplace_back();
     }

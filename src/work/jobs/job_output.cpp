@@ -8,6 +8,7 @@
 #include <chrono>
 
 #include "base/log/log.h"
+#include "base/text/lines.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
 #include "base/time/rfc3339.h"
@@ -26,9 +27,7 @@ constexpr std::string_view kFull =
 std::string without_terminal_signs(std::string_view text) {
   std::string plain;
   while (!text.empty()) {
-    const std::size_t escape = std::min(text.find('\x1B'), text.size());
-    plain += text.substr(0, escape);
-    text.remove_prefix(std::min(escape + 1, text.size()));
+    plain += take_until('\x1B', text);
     if (!text.starts_with('[')) continue;
     // ESC [ … up to a letter or another sign of the second half of ASCII.
     const auto end =

@@ -5,34 +5,20 @@
 #include "base/files/atomic_write_json.h"
 #include "base/log/log.h"
 #include "base/text/ascii.h"
+#include "base/text/sanitize_identifier.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
 
 namespace brask {
 
-namespace {
-
 namespace fs = std::filesystem;
 
 // Whatever somebody calls a job, its files lie in the directory.
-std::string sanitize_id_component(std::string_view id) {
-  std::string name;
-  for (const char32_t character : characters_of(trim(id))) {
-    const char c = character < 0x80 ? static_cast<char>(character) : ' ';
-    const char lower = to_lower(c);
-    const bool is_plain = (lower >= 'a' && lower <= 'z') || (c >= '0' && c <= '9') || c == '-';
-    name += is_plain ? c : '_';
-  }
-  return name;
-}
-
-}  // namespace
-
 fs::path JobStore::record_of(const std::string& id) const {
-  return directory_ / (sanitize_id_component(id) + ".json");
+  return directory_ / (plain_name(trim(id), "-") + ".json");
 }
 fs::path JobStore::log_of(const std::string& id) const {
-  return directory_ / (sanitize_id_component(id) + ".log");
+  return directory_ / (plain_name(trim(id), "-") + ".log");
 }
 
 std::optional<FileLock> JobStore::try_lock(const std::string& id) const {

@@ -261,23 +261,18 @@ std::optional<FileHost> FileCatalog::host_of(std::string_view path,
 std::vector<KnownWorkspace> FileCatalog::around(const FileHost& host,
                                                 std::string_view directory) const {
   const std::filesystem::path key = ownership_key(directory);
-  std::size_t depth = 0;
-  std::vector<KnownWorkspace> innermost;
+  std::vector<KnownWorkspace> all;
   for (const auto& it : registrations_) {
-    if (it->id.empty() || it->root_key.size() < std::max<std::size_t>(depth, 1) ||
-        !is_within(key, it->root_key)) {
-      continue;
-    }
+    if (it->id.empty() || it->root_key.empty() || !is_within(key, it->root_key)) continue;
     try {
       if (owner_of(it->id, it->record, it->known_remote).host != host) continue;
     } catch (const Failure&) {
       continue;  // nobody can tell where it is
     }
-    if (it->root_key.size() > depth) innermost.clear();
-    depth = it->root_key.size();
-    innermost.push_back({it->id, it->root_key});
+    all.push_back({it->id, it->root_key});
   }
-  return innermost;
+  std::ranges::stable_sort(all, std::greater(), [](const auto& it) { return it.root.size(); });
+  return all;
 }
 
 FileCatalog FileCatalog::with_opened(const std::vector<OpenedRemoteDirectory>& opened,

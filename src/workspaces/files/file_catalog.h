@@ -52,8 +52,8 @@ class FileCatalog {
   // several machines. What is meant for another machine must never touch this one.
   FileOwner resolve(const Json& request, const IsTree& is_tree = {}) const;
 
-  // The workspaces of the innermost directory around that one on the machine: several lists may
-  // have it, each under an id of its own.
+  // The workspaces around a directory of the machine, the innermost first. Several lists may have
+  // one, each under an id of its own.
   std::vector<KnownWorkspace> around(const FileHost& host, std::string_view directory) const;
 
   // With those directories of other machines that a request may mean, by its paths or its

@@ -57,7 +57,7 @@ class FileRouting {
   std::optional<FileOwner> find_workspace(const std::string& id) const;
 
   // The workspaces that have a directory of a machine, which is named by its connection unless it's
-  // this one: those of the innermost root around the directory.
+  // this one. Those of the innermost root around the directory come first.
   std::vector<KnownWorkspace> workspaces_around(const std::string& connection,
                                                 const std::string& directory) const;
 

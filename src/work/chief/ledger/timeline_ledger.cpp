@@ -10,6 +10,7 @@
 #include "base/text/composed.h"
 #include "base/text/filled.h"
 #include "base/text/joined.h"
+#include "base/text/lines.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
 #include "work/chief/records/ledger_time.h"
@@ -74,9 +75,7 @@ std::vector<ScoredEntry> search_words(Database& database, std::string_view query
   std::vector<std::string> words;
   std::string line = folded(one_line(query));
   for (std::string_view rest = line; !rest.empty();) {
-    const auto end = std::min(rest.find(' '), rest.size());
-    words.emplace_back(rest.substr(0, end));
-    rest.remove_prefix(std::min(end + 1, rest.size()));
+    words.emplace_back(take_until(' ', rest));
   }
   std::vector<ScoredEntry> found;
   for (GlobalTimelineEntry& entry : list_timeline(database, include_superseded, kMostEntries)) {

@@ -6,6 +6,7 @@
 #include "base/git/run_git.h"
 #include "base/text/in_quotes.h"
 #include "base/text/joined.h"
+#include "base/text/lines.h"
 #include "base/text/lower_case.h"
 #include "base/text/trim.h"
 
@@ -35,9 +36,7 @@ std::string normalize_write_path(std::string_view path, bool ignores_case) {
   }
   std::vector<std::string_view> parts;
   for (std::string_view rest = text; !rest.empty();) {
-    const auto end = std::min(rest.find('/'), rest.size());
-    const std::string_view part = rest.substr(0, end);
-    rest.remove_prefix(std::min(end + 1, rest.size()));
+    const std::string_view part = take_until('/', rest);
     if (part.empty() || part == kRoot || (part == "**" && rest.empty())) continue;
     if (part == "..") {
       if (parts.empty()) throw Failure("Write path escapes the repository: " + in_quotes(path));

@@ -9,6 +9,7 @@
 #include "base/text/fill_in.h"
 #include "base/text/filled.h"
 #include "base/text/joined.h"
+#include "base/text/letters.h"
 #include "base/text/lines.h"
 #include "base/text/shortened.h"
 #include "memory/embeddings/embed_each.h"
@@ -406,8 +407,7 @@ void ChiefMemory::show_timeline() {
 void ChiefMemory::show_profile(const std::string& assistant_id) {
   std::string name = assistant_id;
   for (char& c : name) {
-    const bool plain = (c >= '0' && c <= '9') || (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z');
-    if (!plain && c != '-') c = '_';
+    if (!is_letter_or_digit(c) && c != '-') c = '_';
   }
   for (std::optional<AssistantProfileCard> shown;;) {
     const auto now = store_.read(ledger::find_assistant_profile, assistant_id);

@@ -64,6 +64,9 @@ struct WorkerMandate {
   bool isolate_worktree = false;
   bool readonly = false;
   ExecutionWish wish;
+  // Of the chat that gives the order, where that is on this machine. Our own engine has it then,
+  // unless another one is wished for: no other service hears what was said there.
+  std::optional<std::string> local_model;
   std::optional<std::string> resumed_from;  // the run or the turn that was interrupted
 
   static void fields(auto& f, auto& it) {
@@ -76,6 +79,7 @@ struct WorkerMandate {
     f("isolateWorktree", it.isolate_worktree);
     f("readonly", it.readonly);
     ExecutionWish::fields(f, it.wish);
+    f("localModel", it.local_model);
     f("resumedFrom", it.resumed_from);
   }
 

@@ -129,7 +129,8 @@ struct DispatchMissionRequest {
   std::vector<std::string> forbidden_paths;
   std::optional<std::string> done_means;
   ExecutionWish wish;
-  std::vector<std::string> part_of;  // of the work of the agent who asks, whatever he says
+  std::vector<std::string> part_of;        // of the work of the agent who asks, whatever he says
+  std::optional<std::string> local_model;  // as WorkerMandate has it, also whatever he says
 
   static void fields(auto& f, auto& it) {
     f("callerTier", it.caller_tier);
@@ -168,6 +169,7 @@ struct ReinforceSquadRequest {
   std::string template_id;
   std::optional<std::string> title;
   std::optional<std::string> done_means;
+  std::optional<std::string> local_model;  // as in DispatchMissionRequest
 
   static void fields(auto& f, auto& it) {
     f("missionId", it.mission_id, required);

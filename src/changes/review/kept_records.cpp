@@ -1,0 +1,102 @@
+#include "changes/review/kept_records.h"
+
+#include <algorithm>
+#include <functional>
+#include <iterator>
+#include <map>
+#include <tuple>
+
+#include "base/files/copy_file.h"
+#include "base/files/json_file.h"
+#include "changes/review/turn_steps.h"
+
+namespace brask {
+
+namespace fs = std::filesystem;
+
+namespace {
+
+constexpr const char *kEdits = "edits.json", *kSteps = "steps.json";
+
+// Whether a recorded path is that of one of the files.
+auto is_among(const OpenReview& review, const std::set<fs::path>& files) {
+  return [&](const std::string& path) {
+    return files.contains(review.place_of(path).lexically_normal());
+  };
+}
+
+// What the file held before and after the edit lies at both places then.
+using PlaceOf = std::function<fs::path(const RecordedState&)>;
+void keep_contents(const OperationRecord& edit, const PlaceOf& from, const PlaceOf& to) {
+  for (const RecordedState* it : {&edit.before, &edit.after}) {
+    if (it->blob_id && !fs::exists(to(*it))) keep_file_at(from(*it), to(*it));
+  }
+}
+
+}  // namespace
+
+void keep_records(const OpenReview& review, const std::string& session_id,
+                  const std::set<fs::path>& files, const fs::path& directory) {
+  const auto is_kept = is_among(review, files);
+  SessionEdits edits{session_id};
+  const auto known = review.index().sessions.find(session_id);
+  if (known != review.index().sessions.end()) {
+    std::ranges::copy_if(known->second.operations, std::back_inserter(edits.operations), is_kept,
+                         &OperationRecord::file_path);
+  }
+  for (const OperationRecord& it : edits.operations) {
+    keep_contents(
+        it, [&](const RecordedState& state) { return review.blob_path(state); },
+        [&](const RecordedState& state) { return directory / *state.blob_id; });
+  }
+  TurnSteps noted = TurnSteps::read(review.directory(), session_id);
+  std::erase_if(noted.steps,
+                [&](const TurnStep& it) { return !it.file_path || !is_kept(*it.file_path); });
+  write_json_file(directory / kSteps, noted, {kOwnerOnly});
+  write_json_file(directory / kEdits, edits, {kOwnerOnly});
+}
+
+std::vector<OperationRecord> exchange_records(OpenReview& review, const std::string& session_id,
+                                              const std::set<fs::path>& files, const fs::path& kept,
+                                              const fs::path& other) {
+  auto edits = read_json_file<SessionEdits>(kept / kEdits);
+  const auto steps = read_json_file<TurnSteps>(kept / kSteps);
+  if (!edits || !steps) return {};
+  keep_records(review, session_id, files, other);
+  const auto is_back = is_among(review, files);
+  const auto key = [](const TurnStep& it) {
+    return std::tuple(it.file_path, it.begun_at_ms, it.ended_at_ms);
+  };
+  std::map<decltype(key({})), const TurnStep*> then;
+  for (const TurnStep& it : steps->steps) {
+    if (is_back(*it.file_path)) then.emplace(key(it), &it);
+  }
+  TurnSteps noted = TurnSteps::read(review.directory(), session_id);
+  std::set<std::optional<std::string>> turns;
+  for (TurnStep& it : noted.steps) {
+    turns.insert(it.turn_id);
+    const auto known = then.find(key(it));
+    if (known == then.end()) continue;
+    it.before = known->second->before;
+    it.after = known->second->after;
+  }
+  std::erase_if(edits->operations, [&](const OperationRecord& it) {
+    return !turns.contains(it.turn_id) || !is_back(it.file_path);
+  });
+  for (const OperationRecord& it : edits->operations) {
+    keep_contents(
+        it, [&](const RecordedState& state) { return kept / *state.blob_id; },
+        [&](const RecordedState& state) {
+          return ReviewFiles::content_apart(review.directory(), *state.blob_id);
+        });
+  }
+  auto& all = review.edit(session_id).operations;
+  std::erase_if(all, [&](const OperationRecord& it) { return is_back(it.file_path); });
+  all.insert(all.end(), edits->operations.begin(), edits->operations.end());
+  std::ranges::stable_sort(all, {}, &OperationRecord::time);
+  noted.save(review.directory());
+  review.save();
+  return std::move(edits->operations);
+}
+
+}  // namespace brask

@@ -1,6 +1,8 @@
 # What nearly every file includes, read once: the standard library, and for tests
-# GoogleTest too. Nothing of ours is in it, so it never has to be made again. The code that
-# comes with it, such as that of std::string, is compiled once as well, and not in every file.
+# GoogleTest too. Nothing of ours is in it, so it never has to be made again.
+#
+# With a sanitizer, the code that comes with them, such as that of std::string, is compiled once as
+# well, into the library of the same name. It is whole there, and programs for people stay small.
 #
 # precompile(TARGET precompiled|precompiled_tests)
 find_package(GTest REQUIRED)
@@ -10,16 +12,19 @@ set(headers <algorithm> <array> <atomic> <chrono> <filesystem> <fstream> <functi
   <memory> <optional> <ranges> <set> <span> <string> <string_view> <system_error> <utility>
   <variant> <vector>)
 
-function(add_precompiled name)
+if(NOT SANITIZER STREQUAL none)
   set(types ${PROJECT_SOURCE_DIR}/cmake/shared_types.h)
+  set_property(DIRECTORY APPEND PROPERTY CMAKE_CONFIGURE_DEPENDS ${types})
+  file(SHA256 ${types} types_sum)
+  set(with_code "SHELL:-Xclang -fmodules-codegen" "SHELL:-Xclang -building-pch-with-obj")
+endif()
+
+function(add_precompiled name)
   add_library(${name} STATIC ${PROJECT_SOURCE_DIR}/cmake/precompiled.cpp)
   target_precompile_headers(${name} PRIVATE ${ARGN} ${types})
-  target_compile_options(${name} PRIVATE "SHELL:-Xclang -fno-pch-timestamp"
-    "SHELL:-Xclang -fmodules-codegen" "SHELL:-Xclang -building-pch-with-obj")
+  target_compile_options(${name} PRIVATE "SHELL:-Xclang -fno-pch-timestamp" ${with_code})
   # For ccache. The compiler's version and flags count anyway.
-  set_property(DIRECTORY APPEND PROPERTY CMAKE_CONFIGURE_DEPENDS ${types})
-  file(SHA256 ${types} sum)
-  string(SHA256 sum "${ARGN} ${sum}")
+  string(SHA256 sum "${ARGN} ${types_sum}")
   file(WRITE ${CMAKE_BINARY_DIR}/CMakeFiles/${name}.dir/cmake_pch.hxx.pch.sum ${sum})
 endfunction()
 

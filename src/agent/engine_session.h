@@ -26,9 +26,10 @@ class EngineSession {
   std::filesystem::path outputs() const { return directory_ / "outputs"; }
   // Where agents work when the chat has no workspace. Nothing of the engine's lies there.
   std::filesystem::path scratch() const { return directory_ / "files"; }
-  // That of an agent which helps in this one.
+  // Those of the agents that help in this one.
+  std::filesystem::path helpers() const { return directory_ / "subagents"; }
   EngineSession helper(std::string_view session_id) const {
-    return EngineSession(directory_ / "subagents" / session_id);
+    return EngineSession(helpers() / session_id);
   }
 
  private:

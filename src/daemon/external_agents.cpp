@@ -252,10 +252,6 @@ void ExternalAgentServices::tell_of_tools(const AgentLaunch& launch, const AcpCl
 }
 
 void ExternalAgentServices::connect(Router& router, Lifecycle& lifecycle) {
-  // A turn keeps what files were like up to its last moment. That has to be over before all of it
-  // is forgotten.
-  services.session_parts.before_deleting.push_back(
-      [this](const std::string& chat) { sessions.close(chat); });
   add_external_session_commands(router, sessions, services.sessions, services.errands);
   let_agents_take_new_sessions(router, sessions, services.workspaces);
   add_account_commands(

@@ -60,7 +60,7 @@ Json inspect(const ChiefDesk& desk, const ToolCaller&, const Json& arguments) {
 Json dispatch(const ChiefDesk& desk, const ToolCaller& caller, const Json& arguments) {
   auto request = read<DispatchMissionRequest>(arguments, "dispatch");
   request.part_of = desk.runs.work_in(caller.session);
-  request.local_model = caller.model;
+  request.wish.local_model = caller.model;
   // Whoever works on such a mission gives it to nobody else.
   if (run_of(caller)) request.caller_tier = AgentTier::worker;
   if (request.caller_tier != AgentTier::chief && !filled(request.workspace_path) &&
@@ -105,6 +105,7 @@ Json hand_off(const ChiefDesk& desk, const ToolCaller& caller, const Json& argum
 Json propose_workflow(const ChiefDesk& desk, const ToolCaller& caller, const Json& arguments) {
   auto request = read<UpsertWorkflowDraftRequest>(arguments, "workflow draft");
   request.source = "chief";
+  for (WorkflowDraftStep& step : request.steps) step.wish.local_model = caller.model;
   return desk.tell(desk.chief.upsert_draft(request, delivery_for(desk, caller)));
 }
 

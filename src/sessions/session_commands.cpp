@@ -219,14 +219,8 @@ Json save_session_metadata(Call& call, SessionStore& store) {
 
 Json list_persisted_sessions(Call& call, SessionStore& store, SessionTurns& turns) {
   const SessionScope scope = SessionScope::of(call);
-  auto sessions = store.list_sessions(scope);
-  const bool any_runs = std::ranges::any_of(sessions, [](const SessionMetadata& it) {
-    return it.last_turn && it.last_turn->status == TurnStatus::inprogress;
-  });
-  if (any_runs && turns.end_left_turns(store.catalog(scope))) {
-    sessions = store.list_sessions(scope);
-  }
-  return to_json(sessions);
+  turns.end_left_turns(store.catalog(scope));
+  return to_json(store.list_sessions(scope));
 }
 
 Json list_archived_sessions(Call& call, SessionStore& store) {

@@ -129,7 +129,10 @@ bool any_repository(const path& directory, const Surroundings& around, const aut
                     int depth = 0) {
   constexpr std::string_view kSubmodule = "160000 ";
   if (depth > 8 || holds(directory)) return true;
-  const auto index = around.git(directory, {"ls-files", "--stage", "-z", ":/"});
+  // Names may have several lines.
+  const auto index =
+      around.git(directory, {"ls-files", "--stage", "-z", ":/"}, {},
+                 "| tr '\\0\\n' '\\n\\0' | sed -n '/^160000 /p' | tr '\\0\\n' '\\n\\0'");
   return std::ranges::any_of(split_records(index ? *index : ""), [&](std::string_view entry) {
     if (!entry.starts_with(kSubmodule)) return false;
     const path submodule = directory / entry.substr(entry.find('\t') + 1);

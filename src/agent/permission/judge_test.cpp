@@ -193,17 +193,18 @@ TEST_F(JudgeTest, LetsWhoMayOnlyReadDoNoMore) {
   }
 }
 
+// Another machine, which is this one.
+struct Elsewhere : LocalWorkspacePort {
+  using LocalWorkspacePort::LocalWorkspacePort;
+  WorkingDirectory root() const override { return {root_path().native(), true}; }
+  std::optional<std::string> look_around(const std::string& script) override {
+    Output output = brask::run({.program = "sh", .arguments = {"-c", script}});
+    return output.status.success() ? std::optional(std::move(output.text)) : std::nullopt;
+  }
+};
+
 // Nobody gets to a file that is denied by links, odd names or other places of the repository.
 TEST_F(JudgeTest, JudgesOnAnotherMachineAsHere) {
-  // Which is this one.
-  struct Elsewhere : LocalWorkspacePort {
-    using LocalWorkspacePort::LocalWorkspacePort;
-    WorkingDirectory root() const override { return {root_path().native(), true}; }
-    std::optional<std::string> look_around(const std::string& script) override {
-      Output output = brask::run({.program = "sh", .arguments = {"-c", script}});
-      return output.status.success() ? std::optional(std::move(output.text)) : std::nullopt;
-    }
-  };
   project.write("a\n\nb", "");
   std::filesystem::create_symlink(project.path() / "src", home / "link");
   std::filesystem::create_symlink("../secret.txt", project.path() / "src/also");
@@ -404,6 +405,13 @@ TEST_F(OnlyLooksTest, KnowsWhenARepositoryNamesPrograms) {
 
   set(".", "filter.lfs.clean", "git-lfs clean -- %f");
   for (const char* line : kLooking) EXPECT_FALSE(asks(line)) << line;
+  // Elsewhere nobody can tell where the files of a submodule are.
+  for (const TestRepository* it : {&sources, &repository}) {
+    Elsewhere workspace(it->path());
+    EXPECT_EQ(names_programs("status", it->path(), SecretPlaces(), GitRunner::ours,
+                             SurroundingsElsewhere(workspace)),
+              it == &repository);
+  }
   set("part", "filter.x.process", "touch /tmp/x");
   for (const char* line : kLooking) EXPECT_TRUE(asks(line)) << line;
   EXPECT_FALSE(asks("git log -p"));

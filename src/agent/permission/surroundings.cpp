@@ -138,7 +138,7 @@ class SurroundingsHere : public Surroundings {
   }
 
   std::optional<std::string> git(const path& directory, std::vector<std::string> arguments,
-                                 const std::string& input) const override {
+                                 const std::string& input, const std::string&) const override {
     const GitOptions options{.foreign_filters = false,
                              .input = input,
                              .shell_path = false,

@@ -62,9 +62,11 @@ class Surroundings {
   virtual std::optional<path> top_of_tree(const path& directory) const = 0;
   // What git says there, also when it has found nothing. Nothing when it fails. It starts no
   // program that the repository names; but elsewhere "diff" does, unless somebody has looked
-  // whether there are filters.
+  // whether there are filters. Of a long answer another machine sends what `sieve` leaves: commands
+  // of its shell behind a "|".
   virtual std::optional<std::string> git(const path& directory, std::vector<std::string> arguments,
-                                         const std::string& input = {}) const = 0;
+                                         const std::string& input = {},
+                                         const std::string& sieve = {}) const = 0;
 };
 
 const Surroundings& surroundings_here();
@@ -83,7 +85,8 @@ class SurroundingsElsewhere : public Surroundings {
             const Visitor& visitor) const override;
   std::optional<path> top_of_tree(const path& directory) const override;
   std::optional<std::string> git(const path& directory, std::vector<std::string> arguments,
-                                 const std::string& input = {}) const override;
+                                 const std::string& input = {},
+                                 const std::string& sieve = {}) const override;
 
  private:
   const std::optional<std::string>& ask(const std::string& script) const;

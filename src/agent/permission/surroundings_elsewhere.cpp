@@ -144,7 +144,8 @@ std::optional<path> SurroundingsElsewhere::top_of_tree(const path& directory) co
 
 std::optional<std::string> SurroundingsElsewhere::git(const path& directory,
                                                       std::vector<std::string> arguments,
-                                                      const std::string& input) const {
+                                                      const std::string& input,
+                                                      const std::string& sieve) const {
   std::string script = in_directory(directory) + "{ ";
   if (!input.empty()) script += "printf %s " + shell_quote(input) + " | ";
   script +=
@@ -152,7 +153,7 @@ std::optional<std::string> SurroundingsElsewhere::git(const path& directory,
   for (const std::string& argument : git_command("", std::move(arguments)).arguments) {
     script += " " + shell_quote(argument);
   }
-  return ask(script + "; [ $? -le 1 ]; }");
+  return ask(script + sieve + "; [ $? -le 1 ]; }");
 }
 
 }  // namespace brask

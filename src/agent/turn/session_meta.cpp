@@ -98,11 +98,12 @@ void delete_engine_session(const std::filesystem::path& session) {
     } while (error == std::errc::no_such_file_or_directory);
     if (error) throw std::filesystem::filesystem_error("cannot remove", path, error);
   };
-  for (const char* name : {"session.jsonl", "outputs", "subagents", ".state", "transcript.json",
-                           "transcript.json.bak"}) {
-    remove(session / name);
+  const EngineSession places(session);
+  for (const auto& path : {places.history(), places.outputs(), places.helpers(), places.notes(),
+                           session / "transcript.json", session / "transcript.json.bak",
+                           CallTrace::directory_of(session)}) {
+    remove(path);
   }
-  remove(CallTrace::directory_of(session));
   std::error_code not_empty;
   std::filesystem::remove(session, not_empty);
 }

@@ -179,7 +179,7 @@ GitAction push(const PanelGit& git, const Json& params) {
 constexpr const char* kPullOrTakeBack = R"sh(alias.pull-or-take-back=!pull() {
   is_rebasing() {
     test -e "$(git rev-parse --git-path rebase-merge)" ||
-      test -e "$(git rev-parse --git-path rebase-apply)"
+      test -e "$(git rev-parse --git-path rebase-apply/rebasing)"
   }
   if is_rebasing; then
     echo 'a rebase is under way in this repository' >&2
@@ -204,10 +204,8 @@ GitAction pull(const PanelGit& git, const Json& params) {
   Texts arguments = {"-c", kPullOrTakeBack}, fetch = with_others(git, "fetch");
   append(arguments, with_others(git, "pull-or-take-back"));
   if (rebase) arguments.emplace_back(*rebase ? "--rebase" : "--no-rebase");
-  Texts target = remote_target(git, remote, branch, false);
+  const Texts target = remote_target(git, remote, branch, false);
   append(arguments, target);
-  // Only the pull itself may move a branch that is named behind a colon.
-  target.back().resize(std::min(target.back().find(':'), target.back().size()));
   append(fetch, target);
   return {.arguments = std::move(arguments),
           .fetch = std::move(fetch),

@@ -347,6 +347,7 @@ TEST_F(GitCommandsTest, RefuseWhatGitWouldTakeForSomethingElse) {
   repository_.commit();
   repository_.write("README.md", "2");
   repository_.git({"add", "-A"});
+  repository_.git({"remote", "add", "origin", "/no/such"});
   const std::string operand = "Invalid Git operand (options are not accepted)";
   const std::tuple<const char*, Json, std::string> cases[] = {
       {"git_reset_to_commit", {{"commit", "README.md"}}, "Failed to reset: fatal: "},
@@ -360,6 +361,7 @@ TEST_F(GitCommandsTest, RefuseWhatGitWouldTakeForSomethingElse) {
       {"git_create_branch", {{"branch", "a..b"}}, "Invalid Git branch name"},
       {"git_push", {{"branch", "main"}}, "A Git remote name is required with a branch"},
       {"git_push", {{"remote", "ext::sh -c true"}}, "Invalid Git remote name"},
+      {"git_pull", {{"remote", "origin"}, {"branch", "a:b"}}, "Invalid Git branch name"},
       {"git_commit", {{"message", " "}}, "Missing 'message' parameter"},
       {"git_add_files", {{"files", JsonArray{7}}}, "No files specified to add"},
       {"git_add_files",

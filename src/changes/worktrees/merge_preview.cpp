@@ -6,7 +6,7 @@
 
 #include "base/containers/add_once.h"
 #include "base/files/read_file.h"
-#include "base/text/lines.h"
+#include "base/git/raw_change.h"
 #include "base/text/utf8.h"
 #include "changes/worktrees/worker_git.h"
 
@@ -26,17 +26,11 @@ struct WrittenFile {
 // But for submodules, which merges leave as they are.
 std::vector<WrittenFile> written_files(const std::string& root, const MergePreview& merge) {
   const std::string listed = git(root, {"diff-tree", "-r", "-z", merge.before, merge.after});
-  const auto records = split_records(listed);
   std::vector<WrittenFile> files;
-  for (std::size_t at = 0; at + 1 < records.size(); at += 2) {
-    // ":{mode} {mode} {id} {id} {letter}", and the path
-    std::string_view rest = records[at];
-    take_until(' ', rest);
-    const auto mode = take_until(' ', rest);
-    take_until(' ', rest);
-    const auto id = take_until(' ', rest);
-    if (mode == "160000") continue;
-    files.push_back({std::string(records[at + 1]), rest == "A", rest == "D", std::string(id)});
+  for (const RawChange& it : raw_changes(listed)) {
+    if (it.mode == "160000") continue;
+    files.push_back({std::string(it.path), it.old_mode == RawChange::kNone,
+                     it.mode == RawChange::kNone, std::string(it.id)});
   }
   return files;
 }

@@ -9,6 +9,7 @@
 #include "base/files/read_file.h"
 #include "base/files/replace_file.h"
 #include "base/git/linked_tree.h"
+#include "base/git/raw_change.h"
 #include "base/process/run.h"
 #include "base/text/filled.h"
 #include "base/text/joined.h"
@@ -155,12 +156,10 @@ std::vector<std::string> empty_links(const std::string& worktree) {
   std::vector<std::string> found;
   const std::string links = git(worktree, {"diff-index", "--cached", "--diff-filter=A", "-z",
                                            start.empty() ? "HEAD" : start});
-  const auto records = split_records(links);
-  for (std::size_t at = 0; at + 1 < records.size(); at += 2) {
-    // ":000000 160000 {ids} A", and the path
-    if (!records[at].starts_with(":000000 160000 ")) continue;
-    const std::string path(records[at + 1]);
-    if (std::ranges::find(known, path) == known.end()) found.push_back(path);
+  for (const RawChange& it : raw_changes(links)) {
+    if (it.mode == "160000" && std::ranges::find(known, it.path) == known.end()) {
+      found.emplace_back(it.path);
+    }
   }
   return found;
 }

@@ -42,7 +42,17 @@ LiveSessions::LiveSessions(ConfigStore& config, SessionStore& store, SessionTurn
     return owns_turn(session_id, turn_id);
   });
   store_.add_closer([this](const std::string& session_id) {
-    return std::make_shared<Closed>(forget(session_id));
+    auto alone = opening_.lock(session_id);
+    end(session_id);
+    return std::make_shared<Closed>(std::move(alone));
+  });
+  store_.when_deleted([this](const std::string& session_id) {
+    journals_.release(session_id);
+    permission_modes_->forget(session_id);
+    permissions_->revoke(session_id, {}, {}, {});
+    models_->forget(session_id);
+    modes_->forget(session_id);
+    std::erase_if(*unreached_.lock(), [&](const auto& it) { return it.second == session_id; });
   });
 }
 
@@ -282,22 +292,6 @@ void LiveSessions::end(const std::string& session_id) {
   permissions_->cancel_session(session_id, "session closed");
   cancel_questions(*questions_, session_id);
   const auto gone = sessions_.lock()->extract(session_id);
-}
-
-LiveSessions::Closed LiveSessions::forget(const std::string& session_id) {
-  for (const auto& tell : parts_.before_deleting) tell(session_id);
-  close(session_id);
-  for (const auto& tell : parts_.when_deleted) tell(session_id);
-  journals_.release(session_id);
-  permission_modes_->forget(session_id);
-  permissions_->revoke(session_id, {}, {}, {});
-  models_->forget(session_id);
-  modes_->forget(session_id);
-  std::erase_if(*unreached_.lock(), [&](const auto& it) { return it.second == session_id; });
-  // Somebody may have opened it again meanwhile.
-  auto alone = opening_.lock(session_id);
-  end(session_id);
-  return alone;
 }
 
 void LiveSessions::close_all() {

@@ -221,7 +221,6 @@ class LiveSessions {
   KernelSessionSummary use(LiveSession& session, const EngineModel& model);
   void import_history(const OpenSessionRequest& request, const Setup& setup);
   void end(const std::string& session_id);
-  Closed forget(const std::string& session_id);
   void close_idle(const std::string& except);
 
   ConfigStore& config_;

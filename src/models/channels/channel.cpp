@@ -10,6 +10,7 @@
 #include "base/text/ascii.h"
 #include "base/text/contains_any.h"
 #include "base/text/utf8.h"
+#include "base/text/without_slashes.h"
 #include "models/providers/mask_secrets.h"
 #include "models/providers/provider_access.h"
 
@@ -141,9 +142,7 @@ ChannelProtocol parse_channel_protocol(std::string_view name) {
 }
 
 std::string channel_base_url(std::string_view written) {
-  std::string_view url = trim(written);
-  while (url.size() > 1 && url.ends_with('/')) url.remove_suffix(1);
-  return std::string(url);
+  return std::string(directory_without_slashes(trim(written)));
 }
 
 std::string ModelChannel::key() const {

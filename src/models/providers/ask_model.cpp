@@ -1,9 +1,9 @@
 #include "models/providers/ask_model.h"
 
 #include "base/crypto/random.h"
+#include "base/json/json_or_null.h"
 #include "base/text/trim.h"
 #include "models/engine_settings.h"
-#include "models/providers/provider_access.h"
 #include "models/wire/reply_counter.h"
 #include "models/wire/wire_items.h"
 
@@ -61,7 +61,7 @@ Json object_in_answer(std::string_view answer) {
   for (const std::string_view text : {answer, without_thoughts(answer)}) {
     const std::size_t begin = text.find('{'), end = text.rfind('}');
     if (begin == text.npos || end == text.npos || end < begin) continue;
-    Json found = read_json(text.substr(begin, end + 1 - begin));
+    Json found = json_or_null(text.substr(begin, end + 1 - begin));
     if (found.object()) return found;
   }
   return nullptr;

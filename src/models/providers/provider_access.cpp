@@ -6,6 +6,7 @@
 
 #include "base/crypto/encoding.h"
 #include "base/json/first_member.h"
+#include "base/json/json_or_null.h"
 #include "base/net/url.h"
 #include "base/text/ascii.h"
 #include "base/text/contains_any.h"
@@ -70,15 +71,22 @@ std::optional<std::string> next_url(const std::string& url, std::string_view loc
 
 }  // namespace
 
-std::vector<std::string> ProviderAccess::secrets() const {
+EngineSettings ProviderAccess::settings() const {
   EngineSettings config;
+  config.provider = kind;
+  config.model = std::string(trim(model_name.value_or("")));
   config.api_base = base_url;
   config.request_url = request_url;
+  config.api_key = api_key;
   config.custom_headers = custom_headers;
+  config.skip_ssl_verify = skip_ssl_verify;
   config.proxy_url = proxy.url;
+  config.proxy_username = proxy.username;
   config.proxy_password = proxy.password;
-  return secrets_of(config, api_key);
+  return config;
 }
+
+std::vector<std::string> ProviderAccess::secrets() const { return secrets_of(settings(), api_key); }
 
 std::optional<std::string> ProviderAccess::web_address() const {
   std::string_view url = trim(base_url);
@@ -169,16 +177,8 @@ Fetched fetch(const HttpClient& client, std::string url, const HttpHeaders& head
   }
 }
 
-Json read_json(std::string_view answer) {
-  try {
-    return parse_json(answer);
-  } catch (const JsonError&) {
-    return nullptr;
-  }
-}
-
 std::optional<std::string> provider_message(std::string_view body, const ParsedProxy& proxy) {
-  const Json reply = read_json(body);
+  const Json reply = json_or_null(body);
   auto message = reply["error"]["message"].text();
   if (!message) message = reply["error"].text();
   if (!message) message = reply["message"].text();

@@ -14,6 +14,8 @@
 
 namespace brask {
 
+struct EngineSettings;
+
 struct ProviderAccess {
   std::string provider;
   ProviderKind kind = ProviderKind::openai_chat;
@@ -26,6 +28,8 @@ struct ProviderAccess {
   bool skip_ssl_verify = false;
   ParsedProxy proxy;
 
+  // For a question to the model.
+  EngineSettings settings() const;
   // All that must never be shown.
   std::vector<std::string> secrets() const;
   // The base URL without what people leave at its end. Nothing when it is no address of the web.
@@ -48,9 +52,6 @@ struct Fetched {
 };
 // Throws HttpError.
 Fetched fetch(const HttpClient& client, std::string url, const HttpHeaders& headers);
-
-// Null when it is no JSON.
-Json read_json(std::string_view answer);
 
 // The short message in a service's error. Nothing when it has none, or when it might repeat how
 // to get through the proxy.

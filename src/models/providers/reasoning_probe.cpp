@@ -5,6 +5,7 @@
 #include "base/async/task.h"
 #include "base/json/elements.h"
 #include "base/json/first_member.h"
+#include "base/json/json_or_null.h"
 #include "base/json/record_code.h"
 #include "base/net/http_status.h"
 #include "base/net/url.h"
@@ -79,7 +80,7 @@ const Json& headers_in(const Json& request, const Json& saved) {
 
 // The sentences in the error of a service, or all of it.
 std::string error_text(std::string_view body) {
-  const Json reply = read_json(body);
+  const Json reply = json_or_null(body);
   std::string text;
   const auto add = [&](std::string_view part) {
     if (!text.empty() && !part.empty()) text += ' ';
@@ -181,7 +182,7 @@ class LiveProbe {
     }
     if (outcome.error) return outcome;
     if (outcome.worked()) {
-      outcome.reasoned = has_reasoning(read_json(text));
+      outcome.reasoned = has_reasoning(json_or_null(text));
       return outcome;
     }
     if (outcome.status == 400 || outcome.status == 422) outcome.allowed = efforts_in_error(text);

@@ -55,17 +55,7 @@ bool has_own_login(const ProviderAccess& access) {
 
 // The model's answer to a question that costs next to nothing.
 std::string ask(const ProviderAccess& access, const CountReply& count) {
-  EngineSettings config;
-  config.provider = access.kind;
-  config.model = std::string(trim(*access.model_name));
-  config.api_base = access.base_url;
-  config.request_url = access.request_url;
-  config.api_key = access.api_key;
-  config.custom_headers = access.custom_headers;
-  config.skip_ssl_verify = access.skip_ssl_verify;
-  config.proxy_url = access.proxy.url;
-  config.proxy_username = access.proxy.username;
-  config.proxy_password = access.proxy.password;
+  EngineSettings config = access.settings();
   config.count_reply = count;
   config.max_output_tokens = 32;
   config.parallel_tool_calls = false;
@@ -98,9 +88,7 @@ ConnectionTestResult try_connection(const ProviderAccess& access, const PublicCa
 
   const auto address = access.web_address();
   if (!address) return failed("invalid_url", "Invalid base URL: '" + access.base_url + "'");
-  const std::string host = url_host(*address).value_or("");
-  const bool is_local = host == "localhost" || host == "127.0.0.1" || host == "[::1]";
-  if (!is_local && !access.api_key && !has_own_login(access)) {
+  if (!is_loopback_url(*address) && !access.api_key && !has_own_login(access)) {
     return failed("missing_api_key", "API key is required for provider '" + access.provider +
                                          "' at '" + access.base_url + "'");
   }

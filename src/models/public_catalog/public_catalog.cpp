@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <limits>
 
+#include "base/json/json_or_null.h"
 #include "base/json/record_code.h"
 #include "base/text/ascii.h"
 #include "base/text/contains_any.h"
@@ -146,12 +147,7 @@ bool PublicModel::is_chat() const {
 }
 
 std::optional<PublicCatalog> PublicCatalog::parse(std::string_view text) {
-  Json document;
-  try {
-    document = parse_json(text);
-  } catch (const JsonError&) {
-    return std::nullopt;
-  }
+  const Json document = json_or_null(text);
   const JsonObject* const written = document.object();
   if (!written) return std::nullopt;
   Providers providers;

@@ -1,5 +1,7 @@
 #include "models/wire/anthropic_reply.h"
 
+#include "base/json/json_or_null.h"
+
 namespace brask {
 
 namespace {
@@ -26,14 +28,6 @@ std::optional<ReplyUsage> parse_usage(const Json& usage) {
   parsed.output_tokens = output.value_or(0);
   parsed.total_tokens = add_counts(parsed.input_tokens, parsed.output_tokens);
   return parsed;
-}
-
-Json parse_input(const std::string& text) {
-  try {
-    return parse_json(text);
-  } catch (const JsonError&) {
-    return nullptr;  // such a call is refused later
-  }
 }
 
 }  // namespace
@@ -79,16 +73,7 @@ void StreamedAnthropicMessage::take_message(const Json& message) {
   for (const char* name : {"model", "stop_reason", "stop_details"}) {
     if (!message[name].is_null()) message_.set(name, message[name]);
   }
-  if (const JsonObject* usage = message["usage"].object()) {
-    size_.add(message["usage"]);
-    Json& known = message_.member("usage");
-    for (const auto& [name, count] : *usage) {
-      // Counts only grow: some gateways end with one that they don't have.
-      const auto before = std::as_const(known)[name].natural();
-      const bool is_less = before && count.natural() && *count.natural() < *before;
-      if (!count.is_null() && !is_less) known.set(name, count);
-    }
-  }
+  take_usage(usage_, parse_usage(message["usage"]));
 }
 
 void StreamedAnthropicMessage::begin_block(const Json& event, std::uint64_t place) {
@@ -151,7 +136,8 @@ void StreamedAnthropicMessage::end_block(std::uint64_t place) {
     if (std::as_const(block.value)["type"] == "thinking") kind = Kind::reasoning_finished;
     if (const auto input = std::exchange(block.input, std::nullopt)) {
       watchdog_.tool_input_ended();
-      if (!input->empty()) block.value.set("input", parse_input(*input));
+      // A call with null is refused later.
+      if (!input->empty()) block.value.set("input", json_or_null(*input));
     }
   }
   on_event_({.kind = kind});
@@ -169,9 +155,8 @@ void StreamedAnthropicMessage::stop() {
 }
 
 ModelReply StreamedAnthropicMessage::told() const {
-  const Json* usage = message_.find("usage");
   const Json* model = message_.find("model");
-  return {.usage = usage ? parse_usage(*usage) : std::nullopt,
+  return {.usage = usage_,
           .model = model ? std::optional<std::string>(model->text()) : std::nullopt};
 }
 
@@ -187,7 +172,9 @@ ModelReply StreamedAnthropicMessage::finish(bool) {
     content.push_back(std::move(block.value));
   }
   message_.set("content", std::move(content));
-  return read_anthropic_message(std::move(message_));
+  ModelReply reply = read_anthropic_message(std::move(message_));
+  reply.usage = usage_;
+  return reply;
 }
 
 }  // namespace brask

@@ -38,7 +38,8 @@ class StreamedAnthropicMessage final : public StreamedReply {
   StreamWatchdog& watchdog_;
   const EventSink& on_event_;
   ReplySize size_;
-  JsonObject message_;
+  JsonObject message_;  // without its usage
+  std::optional<ReplyUsage> usage_;
   std::map<std::uint64_t, Block> blocks_;
   bool stopped_ = false;
 };

@@ -6,6 +6,7 @@
 #include <array>
 
 #include "base/json/first_member.h"
+#include "base/json/json_or_null.h"
 #include "base/text/ascii.h"
 #include "base/text/contains_any.h"
 #include "base/text/trim.h"
@@ -85,10 +86,8 @@ std::optional<Continuation> Continuation::of(const ModelRequest& request,
 
 bool Continuation::is_forgotten(const AttemptError& failure) const {
   if (failure.status != 400) return false;
-  Json reply;
-  try {
-    reply = parse_json(failure.message);
-  } catch (const JsonError&) {
+  const Json reply = json_or_null(failure.message);
+  if (reply.is_null()) {
     return says_forgotten(failure.message, names_previous_response).value_or(false);
   }
   const Json& error = described_error(reply);

@@ -1,4 +1,5 @@
 #include "base/json/first_member.h"
+#include "base/json/json_or_null.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
 #include "models/ai_error.h"
@@ -22,14 +23,10 @@ const Json& first_of(const Json& answer) {
 }
 
 std::optional<std::string> code_in(std::string_view message) {
-  try {
-    const Json reply = parse_json(trim(message));
-    const Json& first = first_of(reply);
-    const auto code = error_code(first["error"]);
-    return code ? code : error_code(first);
-  } catch (const JsonError&) {
-    return std::nullopt;
-  }
+  const Json reply = json_or_null(trim(message));
+  const Json& first = first_of(reply);
+  const auto code = error_code(first["error"]);
+  return code ? code : error_code(first);
 }
 
 }  // namespace

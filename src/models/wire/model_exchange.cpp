@@ -1,6 +1,7 @@
 #include "models/wire/model_exchange.h"
 
 #include "base/json/first_member.h"
+#include "base/json/json_or_null.h"
 #include "base/net/event_stream.h"
 #include "base/net/url.h"
 #include "base/text/ascii.h"
@@ -63,14 +64,6 @@ AttemptError unreachable(const HttpError& error) {
   }
 }
 
-Json parse_if_possible(std::string_view text) {
-  try {
-    return parse_json(text);
-  } catch (const JsonError&) {
-    return nullptr;
-  }
-}
-
 // What a service says that doesn't give the reply.
 AttemptError refusal(const HttpReply& reply, const HttpHead& head, const std::string& endpoint,
                      Seconds limit) {
@@ -83,7 +76,7 @@ AttemptError refusal(const HttpReply& reply, const HttpHead& head, const std::st
                                                     : "could not read HTTP error body";
   }
   const int status = head.status;
-  const Json said = parse_if_possible(text);
+  const Json said = json_or_null(text);
   // Most often the base address is wrong. A service that knows the address has a word of its own.
   if (status == 404 && said["error"].is_null()) {
     text = "there is nothing at " + public_url(endpoint).value_or(endpoint) + ": " + text;
@@ -342,7 +335,7 @@ void ModelExchange::check_for_error(const Json& event, const HttpHead& head) con
   }
   if (!error) return;
   throw AttemptError(Retry::stream, 200, error->message, error->code,
-                     retry_after(head, parse_if_possible(error->message)));
+                     retry_after(head, json_or_null(error->message)));
 }
 
 ModelReply ModelExchange::read_whole(const Answer& answer) const {

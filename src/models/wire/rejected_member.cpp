@@ -6,6 +6,7 @@
 #include <array>
 
 #include "base/json/first_member.h"
+#include "base/json/json_or_null.h"
 #include "base/text/ascii.h"
 #include "base/text/contains_any.h"
 #include "models/wire/attempt_error.h"
@@ -101,12 +102,8 @@ const char* other_limit_name(std::string_view name) {
 
 Member rejected_optional_member(std::string_view text) {
   if (auto limit = refused_limit(text)) return limit;
-  Json reply;
-  try {
-    reply = parse_json(text);
-  } catch (const JsonError&) {
-    return in_message(text);
-  }
+  const Json reply = json_or_null(text);
+  if (reply.is_null()) return in_message(text);
   const Json& error = described_error(reply);
 
   const Json& detail = error["detail"];

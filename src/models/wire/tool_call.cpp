@@ -1,17 +1,12 @@
 #include "models/wire/tool_call.h"
 
 #include "base/crypto/random.h"
+#include "base/json/json_or_null.h"
 #include "base/text/trim.h"
 
 namespace brask {
 
-bool is_json_object(std::string_view text) {
-  try {
-    return parse_json(text).object() != nullptr;
-  } catch (const JsonError&) {
-    return false;
-  }
-}
+bool is_json_object(std::string_view text) { return json_or_null(text).object() != nullptr; }
 
 ExtractedToolCall extract_tool_call(std::string_view id, std::string_view name,
                                     std::string_view arguments, const ModelReply& reply,

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <map>
+#include <ranges>
 
 #include "agent/turn/session_meta.h"
 #include "agent/turn/turn_lock.h"
@@ -268,8 +269,20 @@ void SessionStore::save_metadata(SessionMetadata session,
 
 std::vector<std::shared_ptr<void>> SessionStore::close(const std::string& session_id) const {
   std::vector<std::shared_ptr<void>> closed;
-  for (const CloseSession& close : closers_) closed.push_back(close(session_id));
+  for (const CloseSession& close : closers_ | std::views::reverse) {
+    closed.push_back(close(session_id));
+  }
   return closed;
+}
+
+void SessionStore::forget(const std::string& session_id) const {
+  for (const ForgetSession& forget : forgetters_) {
+    try {
+      forget(session_id);
+    } catch (const std::exception& error) {  // that brings no chat back
+      log_warning("sessions", "Not all of " + session_id + " is forgotten: " + error.what());
+    }
+  }
 }
 
 bool SessionStore::was_deleted(const std::string& session_id) const {
@@ -284,6 +297,7 @@ void SessionStore::delete_session(const std::string& session_id, const SessionSc
     // Else a new session of that id would go on with the old conversation.
     delete_engine_session(stored_->engine.of(session_id));
     stored_->deletions.add(session_id);
+    forget(session_id);
     return;
   }
   delete_sessions(
@@ -346,6 +360,7 @@ std::size_t SessionStore::delete_sessions(
   }
   bool is_done = true;
   for (const std::string& id : gone) {
+    forget(id);
     try {
       delete_engine_session(stored_->engine.of(id));
     } catch (const fs::filesystem_error& error) {  // the next start goes on with it
@@ -364,7 +379,9 @@ void SessionStore::finish_deletions() {
   for (const fs::path& directory : stored_->directories.all()) {
     try {
       for (const std::string& id : stored_->metadata.removed(directory)) {
-        if (!stored_->directories.find(id, {})) delete_engine_session(stored_->engine.of(id));
+        if (stored_->directories.find(id, {})) continue;
+        forget(id);
+        delete_engine_session(stored_->engine.of(id));
       }
       stored_->metadata.sweep(directory);
     } catch (const Failure& failure) {

@@ -101,10 +101,13 @@ class SessionStore {
   bool was_deleted(const std::string& session_id) const;
   // Removes what a crash has left of deleted sessions.
   void finish_deletions();
-  // Ends all that one kind of agents does in a session, which is about to be deleted. Nobody opens
-  // it as long as the result exists. To be given before anyone else uses the store.
+  // Ends what one part of the program does in a session, which is about to be deleted. Nobody opens
+  // it as long as the result exists. Who was added last may use the others, and closes first.
   using CloseSession = std::function<std::shared_ptr<void>(const std::string& session_id)>;
   void add_closer(CloseSession close) { closers_.push_back(std::move(close)); }
+  // Forgets what is kept of a session that is gone. Both are to be given before the store is used.
+  using ForgetSession = std::function<void(const std::string& session_id)>;
+  void when_deleted(ForgetSession forget) { forgetters_.push_back(std::move(forget)); }
 
   // Whether a request that names a workspace can mean the session, as SessionHomes::fits() has it.
   bool belongs_to(const SessionMetadata& session, const SessionScope& scope) const;
@@ -136,6 +139,7 @@ class SessionStore {
 
  private:
   std::vector<std::shared_ptr<void>> close(const std::string& session_id) const;
+  void forget(const std::string& session_id) const;
   // With the agents that have helped there. Leaves out those that aren't `is_wanted` any more, and
   // gives how many sessions have gone, without the helpers.
   std::size_t delete_sessions(const std::filesystem::path& directory, std::vector<std::string> ids,
@@ -144,6 +148,7 @@ class SessionStore {
 
   const std::unique_ptr<StoredSessions> stored_;
   std::vector<CloseSession> closers_;
+  std::vector<ForgetSession> forgetters_;
 };
 
 }  // namespace brask

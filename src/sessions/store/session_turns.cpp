@@ -31,10 +31,12 @@ FileLock lock_session(const fs::path& directory, const std::string& session_id,
 }  // namespace
 
 SessionTurns::SessionTurns(SessionStore& sessions)
-    : sessions_(sessions), keeper_(std::make_unique<TurnKeeper>(sessions.stored())) {}
+    : sessions_(sessions),
+      places_(std::make_unique<TurnPlaces>(sessions.stored())),
+      keeper_(std::make_unique<TurnKeeper>(sessions.stored(), *places_)) {}
 SessionTurns::~SessionTurns() = default;
 
-void SessionTurns::add_liveness(IsAlive is_alive) { keeper_->add_liveness(std::move(is_alive)); }
+void SessionTurns::add_liveness(IsAlive is_alive) { places_->add_liveness(std::move(is_alive)); }
 
 void SessionTurns::save(DialogTurnData turn, SessionScope scope, const EventBus& events) {
   validate_session_id(turn.session_id);
@@ -47,7 +49,7 @@ void SessionTurns::save(DialogTurnData turn, SessionScope scope, const EventBus&
     const auto [directory, lock] = sessions_.stored().lock_to_save(turn.session_id, scope);
     const auto session =
         lock_session(directory, turn.session_id, "Cannot lock turn for persistence");
-    appeared = keeper_->write(directory, turn, scope, StoredBy::application);
+    appeared = places_->write(directory, turn, scope, StoredBy::application);
   }
   if (appeared) emit_session_created(events, *appeared);
 }
@@ -57,7 +59,7 @@ void SessionTurns::save_external(DialogTurnData turn, const SessionScope& scope)
   if (!sessions_.find_directory(turn.session_id, scope)) {
     throw Failure("Session metadata not found: " + turn.session_id);
   }
-  const auto alone = keeper_->lock(turn.session_id, sessions_.stored().directories.complete(scope));
+  const auto alone = places_->lock(turn.session_id, sessions_.stored().directories.complete(scope));
   const fs::path& directory = alone.directory.path;
   const auto boundary = staged_revert_boundary(directory / turn.session_id);
   if (boundary && turn.turn_index >= *boundary) {
@@ -65,7 +67,7 @@ void SessionTurns::save_external(DialogTurnData turn, const SessionScope& scope)
                   turn.session_id + ", turn_index=" + std::to_string(turn.turn_index) +
                   ", boundary_turn=" + std::to_string(*boundary));
   }
-  keeper_->write(directory, turn, scope, StoredBy::daemon);
+  places_->write(directory, turn, scope, StoredBy::daemon);
 }
 
 std::uint64_t SessionTurns::begin(DialogTurnData turn, const SessionTree& history,
@@ -75,12 +77,12 @@ std::uint64_t SessionTurns::begin(DialogTurnData turn, const SessionTree& histor
   scope = sessions_.stored().directories.complete(std::move(scope));
   std::optional<SessionMetadata> appeared;
   {
-    const auto alone = keeper_->lock(id, scope);
+    const auto alone = places_->lock(id, scope);
     const fs::path& directory = alone.directory.path;
     if (staged_revert_boundary(directory / id)) {
       throw Failure("Turns of " + id + " are being taken back");
     }
-    auto turns = keeper_->stored(directory, id);
+    auto turns = places_->outlines(directory, id);
     const TurnKeeper::Beginning next{history, scope};
     appeared = keeper_->catch_up(directory, id, turns, &next);
     const ViewTurn* const known = find_turn(turns, turn.turn_id);
@@ -111,7 +113,7 @@ std::uint64_t SessionTurns::begin(DialogTurnData turn, const SessionTree& histor
       const DialogTurnData& latest = turns.back().turn;
       turn.turn_index = latest.turn_index + (is_running(latest) ? 0 : 1);
     }
-    if (auto session = keeper_->write(directory, turn, scope, StoredBy::daemon, &turns)) {
+    if (auto session = places_->write(directory, turn, scope, StoredBy::daemon, &turns)) {
       appeared = std::move(session);
     }
   }
@@ -125,10 +127,10 @@ void SessionTurns::end(const TurnReceipt& receipt, const SessionTree& history,
   if (!sessions_.find_directory(id, scope)) return;
   std::optional<SessionMetadata> appeared;
   {
-    const auto alone = keeper_->lock(id, sessions_.stored().directories.complete(scope));
+    const auto alone = places_->lock(id, sessions_.stored().directories.complete(scope));
     const fs::path& directory = alone.directory.path;
     if (staged_revert_boundary(directory / id)) return;
-    const auto turns = keeper_->stored(directory, id);
+    const auto turns = places_->outlines(directory, id);
     const ViewTurn* const known = find_turn(turns, receipt.turn_id);
     auto stored = known ? read_view_turn(known->file) : std::nullopt;
     // The application may have been faster.
@@ -145,7 +147,7 @@ void SessionTurns::end(const TurnReceipt& receipt, const SessionTree& history,
       turn.turn_index = next_index(turns, session_turn_files(directory, id));
     }
     settle_interrupted_turn(turn, receipt);
-    appeared = keeper_->write(directory, turn, scope, StoredBy::daemon, &turns);
+    appeared = places_->write(directory, turn, scope, StoredBy::daemon, &turns);
   }
   if (appeared) emit_session_created(events, *appeared);
 }

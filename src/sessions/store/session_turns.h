@@ -18,6 +18,7 @@ namespace brask {
 class SessionStore;
 class SessionTree;
 class TurnKeeper;
+class TurnPlaces;
 struct SessionCatalog;
 struct TurnReceipt;
 
@@ -83,6 +84,7 @@ class SessionTurns {
 
  private:
   SessionStore& sessions_;
+  const std::unique_ptr<TurnPlaces> places_;
   const std::unique_ptr<TurnKeeper> keeper_;
 };
 

@@ -6,6 +6,7 @@
 #include "base/crypto/hash.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
+#include "sessions/store/compaction_cards.h"
 
 namespace brask {
 
@@ -39,7 +40,7 @@ Compactions compactions_of(const DialogTurnData& turn) {
   bool has_card = false;
   for (const auto& round : turn.model_rounds) {
     for (const auto& tool : round.tool_items) {
-      if (tool.tool_name != "ContextCompression") continue;
+      if (!is_compaction_card(tool)) continue;
       has_card = true;
       if (!tool.tool_result || !tool.tool_result->success) continue;
       const Json& result = tool.tool_result->result;

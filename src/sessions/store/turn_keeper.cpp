@@ -1,18 +1,14 @@
 #include "sessions/store/turn_keeper.h"
 
 #include <algorithm>
-#include <chrono>
 
+#include "agent/turn/turn_lock.h"
 #include "base/files/atomic_write_json.h"
 #include "base/log/log.h"
-#include "base/text/trim.h"
-#include "base/time/wall_clock.h"
 #include "sessions/records/external_binding.h"
 #include "sessions/records/session_id.h"
 #include "sessions/store/metadata_refresh.h"
-#include "sessions/store/retired_turns.h"
 #include "sessions/store/session_write_lock.h"
-#include "sessions/store/tool_result_limits.h"
 #include "sessions/store/turn_repair.h"
 
 namespace brask {
@@ -20,17 +16,6 @@ namespace brask {
 namespace fs = std::filesystem;
 
 namespace {
-
-// Of a session that a subagent works in, the first message says whose it is.
-std::optional<SessionRelationship> child_relationship(const UserMessageData& message) {
-  const Json* found = message.metadata ? message.metadata->find("sessionRelationship") : nullptr;
-  if (!found || (*found)["kind"].text() != "subagent") return std::nullopt;
-  try {
-    return from_json<SessionRelationship>(*found);
-  } catch (const JsonError& error) {
-    throw Failure(std::string("Invalid child session relationship: ") + error.what());
-  }
-}
 
 // A record may name anything as the parent, a room as well.
 bool can_name_session(const std::string& id) try {
@@ -53,130 +38,12 @@ bool says_too_much(const SessionMetadata& session, const std::vector<ViewTurn>& 
 
 }  // namespace
 
-std::uint64_t next_index(const std::vector<ViewTurn>& turns,
-                         const std::vector<std::string>& files) {
-  const std::uint64_t next = turns.empty() ? 0 : turns.back().turn.turn_index + 1;
-  return files.empty() ? next : std::max(next, parse_turn_file_index(files.back()).value_or(0) + 1);
-}
-
-TurnKeeper::Alone TurnKeeper::lock(const std::string& session_id, const SessionScope& scope) {
-  constexpr auto kPatience = std::chrono::seconds(2);
-  constexpr auto kMoment = std::chrono::milliseconds(20);
-  for (const Deadline last = after(kPatience);; sleep_for(kMoment)) {
-    auto directory = sessions_.lock_to_save(session_id, scope);
-    if (auto session = try_lock_session(directory.path, session_id)) {
-      return {std::move(directory), *std::move(session)};
-    }
-    if (Clock::now() >= last) {
-      throw Failure("Session is already open for writing: " + session_id);
-    }
-  }
-}
-
-// A turn is its id, and stays where it is. A new one gets the place that it names, if that is free,
-// and else one behind all others: nobody's words are written over. Gives what the turn replaces.
-std::optional<ViewTurn> TurnKeeper::take_place(const fs::path& directory, DialogTurnData& turn,
-                                               const std::vector<ViewTurn>* known) {
-  auto there = read_view_turn(session_turn_path(directory, turn.session_id, turn.turn_index));
-  if (there && there->turn.turn_id == turn.turn_id) return there;
-  const auto read = known ? std::vector<ViewTurn>() : outlines_.read(directory, turn.session_id);
-  const std::vector<ViewTurn>& turns = known ? *known : read;
-  if (const ViewTurn* const stored = find_turn(turns, turn.turn_id)) {
-    turn.turn_index = stored->turn.turn_index;
-    return read_view_turn(stored->file);
-  }
-  // The application doesn't know the id of a turn before that has begun, and may have saved it
-  // under another one.
-  const std::string_view said = trim(turn.user_message.content);
-  if (there && is_running(there->turn) && there->persistence_writer == writer_.id() &&
-      !is_alive_(turn.session_id, there->turn.turn_id) && !said.empty() &&
-      said == trim(there->turn.user_message.content)) {
-    return there;
-  }
-  const auto files = session_turn_files(directory, turn.session_id);
-  const bool is_taken = std::ranges::any_of(
-      files, [&](const auto& file) { return parse_turn_file_index(file) == turn.turn_index; });
-  if (is_taken) turn.turn_index = next_index(turns, files);
-  return std::nullopt;
-}
-
-std::optional<SessionMetadata> TurnKeeper::write(const fs::path& directory, DialogTurnData& turn,
-                                                 const SessionScope& scope, StoredBy by,
-                                                 const std::vector<ViewTurn>* known) {
-  const auto relationship = child_relationship(turn.user_message);
-  auto session = sessions_.metadata.read(directory, turn.session_id);
-  if (!session && sessions_.deletions.has(turn.session_id, turn.timestamp)) return std::nullopt;
-  const auto replaced = take_place(directory, turn, known);
-  const bool is_known = replaced && engine_turn_id(replaced->turn) == turn.turn_id;
-  const bool has_ended = is_known && !is_running(replaced->turn);
-  const bool runs = is_alive_(turn.session_id, turn.turn_id);
-  // The user has taken it back, and a window hasn't heard of it.
-  if (!is_known && !runs &&
-      RetiredTurns::read(directory / turn.session_id).contains(turn.turn_id)) {
-    return std::nullopt;
-  }
-
-  std::optional<std::string> writer;
-  std::optional<TurnReceipt> receipt;
-  const bool lacks_end = turn.end_time.value_or(0) == 0;
-  if (is_running(turn) || (turn.status == TurnStatus::completed && lacks_end)) {
-    receipt =
-        read_turn_receipt(sessions_.engine.of(turn.session_id), turn.session_id, turn.turn_id);
-  }
-  if (is_running(turn)) {
-    if (has_ended && (receipt || !runs)) return std::nullopt;
-    if (receipt) {
-      settle_interrupted_turn(turn, receipt);
-    } else {
-      writer = writer_.sign_in(sessions_.directories.turn_writers(directory));
-    }
-  } else if (turn.status == TurnStatus::completed && lacks_end) {
-    turn.end_time.reset();
-    if (has_ended && replaced->turn.status == TurnStatus::completed) {
-      turn.end_time = replaced->turn.end_time;
-    }
-    if (!turn.end_time && receipt) turn.end_time = receipt->ended_at_ms;
-  }
-  if (turn.end_time) turn.end_time = std::max(*turn.end_time, turn.start_time);
-  if (is_known) restore_shown_results(turn, replaced->turn);
-  const bool is_draft =
-      by == StoredBy::daemon && !is_external_turn(turn) && (!is_known || replaced->is_draft);
-  write_session_turn(directory, turn, std::move(writer), is_draft);
-
-  const bool appears = !session || session->is_unpublished_draft();
-  const auto latest_before = session ? session->last_turn : std::nullopt;
-  const std::uint64_t now = unix_milliseconds();
-  if (!session) {
-    session = {.session_id = turn.session_id,
-               .session_name = std::string(kNewSessionTitle),
-               .agent_type = turn.agent_type.value_or(SessionMetadata().agent_type),
-               .created_at = std::min(turn.timestamp, now)};
-    scope.fill(*session);
-  }
-  if (relationship) session->relationship = relationship;
-  if (replaced && replaced->is_draft) replace_title(*session, replaced->turn, turn);
-  const std::uint64_t active = std::max(now, turn.timestamp);
-  if (!refresh_from_turn(*session, directory, turn, replaced ? &replaced->turn : nullptr, active)) {
-    refresh_from_turns(*session, read_all_session_turns(directory, turn.session_id), active);
-  }
-  if (turn.agent_type && turn.kind == DialogTurnKind::user_dialog) {
-    session->last_user_dialog_agent_type = session->last_submitted_agent_type = turn.agent_type;
-  }
-  if (by == StoredBy::application) {
-    if (!is_running(turn)) take_back_mark(*session, turn);
-  } else if (is_draft || is_external_turn(turn)) {
-    mark_unread(*session, turn, latest_before);
-  }
-  sessions_.metadata.write(directory, *session);
-  return appears ? session : std::nullopt;
-}
-
 // The last turn that the engine's history has, unless this process is at work on it.
 std::string TurnKeeper::last_told(const SessionMetadata& session) try {
   const std::string& id = session.session_id;
   if (is_internal_session_id(id)) return "";
   const std::string last = story_of(session)->last_turn;
-  return last.empty() || is_alive_(id, last) ? "" : last;
+  return last.empty() || places_.is_alive(id, last) ? "" : last;
 } catch (const Failure& unreadable) {  // that costs no turn which is stored
   log_warning("sessions", unreadable.what());
   return "";
@@ -198,7 +65,7 @@ std::shared_ptr<const EngineStory> TurnKeeper::story_of(const SessionMetadata& s
 void TurnKeeper::show_unsent_turn(const SessionMetadata& session,
                                   std::vector<ViewTurn>& turns) const {
   auto unsent = unsent_turn(session);
-  if (!unsent || is_alive_(session.session_id, unsent->turn_id)) return;
+  if (!unsent || places_.is_alive(session.session_id, unsent->turn_id)) return;
   if (find_turn(turns, unsent->turn_id)) return;
   if (!turns.empty()) {
     unsent->turn_index = std::max(unsent->turn_index, turns.back().turn.turn_index + 1);
@@ -227,33 +94,13 @@ std::vector<DialogTurnData> TurnKeeper::read_whole(const fs::path& directory,
 
 std::vector<ViewTurn> TurnKeeper::read_outlines(const fs::path& directory,
                                                 const std::string& session_id) {
-  auto turns = outlines_.read(directory, session_id);
+  auto turns = places_.outlines(directory, session_id);
   try {
     catch_up(directory, session_id, turns, nullptr);
   } catch (const std::exception& error) {  // where nothing can be written, they can still be read
     log_warning("sessions", "History of " + session_id + " not repaired: " + error.what());
   }
   return turns;
-}
-
-// Who works on the turns that have no end.
-OpenTurns TurnKeeper::open_turns(const fs::path& directory, const std::string& session_id,
-                                 const std::vector<ViewTurn>& turns) const {
-  using enum OpenTurn::Worker;
-  const auto worker_of = [&](const ViewTurn& it) {
-    const auto& writer = it.persistence_writer;
-    if (is_alive_(session_id, it.turn.turn_id)) return alive;
-    if (writer == writer_.id()) return ours;
-    if (!writer) return is_older(it.file) ? gone : unknown;
-    return is_session_locked(sessions_.directories.turn_writers(directory), *writer) ? alive : gone;
-  };
-  OpenTurns open;
-  for (const ViewTurn& it : turns) {
-    const DialogTurnData& turn = it.turn;
-    if (!is_running(turn) || turn.turn_id.empty() || turn.session_id != session_id) continue;
-    open[turn.turn_id] = {worker_of(it)};
-  }
-  return open;
 }
 
 // Reads all that is stored of them, and how they have ended.
@@ -271,13 +118,6 @@ void TurnKeeper::read_open_turns(const EngineSession& engine, const std::string&
     it.turn = std::move(file->turn);
     known->second.receipt = read_turn_receipt(engine, session_id, it.turn.turn_id);
   }
-}
-
-// Whether nobody has written the file since this process began.
-bool TurnKeeper::is_older(const fs::path& file) const {
-  std::error_code error;
-  const auto written = fs::last_write_time(file, error);
-  return !error && written <= start_;
 }
 
 // Whoever has written the turns may have died before he could tell their end, store all of them, or
@@ -298,7 +138,8 @@ std::optional<SessionMetadata> TurnKeeper::catch_up(const fs::path& directory,
   const bool is_behind = session && (says_too_much(*session, turns) ||
                                      (!is_reverting && session->turn_count != turns.size()));
   // Nobody waits for the locks who only looks at a chat that is at work.
-  if (!lacks_last && !is_behind && are_merged(turns, open_turns(directory, session_id, turns))) {
+  if (!lacks_last && !is_behind &&
+      are_merged(turns, places_.open_turns(directory, session_id, turns))) {
     return std::nullopt;
   }
 
@@ -307,12 +148,12 @@ std::optional<SessionMetadata> TurnKeeper::catch_up(const fs::path& directory,
   if (!next) {
     lock.emplace(sessions_.metadata.lock(directory));
     session_lock = try_lock_session(directory, session_id);
-    turns = outlines_.read(directory, session_id);
+    turns = places_.outlines(directory, session_id);
   }
   // A journal that a dead process has left behind keeps no turn from its end.
-  const bool may_write = (next || session_lock) && (!is_reverting || is_older(revert));
+  const bool may_write = (next || session_lock) && (!is_reverting || places_.is_older(revert));
   if (!may_write && !is_reverting) return std::nullopt;  // somebody else is at work there
-  OpenTurns open = open_turns(directory, session_id, turns);
+  OpenTurns open = places_.open_turns(directory, session_id, turns);
   std::vector<EngineTurn> told;
   std::optional<std::uint64_t> place;
   if (may_write) {
@@ -336,7 +177,8 @@ std::optional<SessionMetadata> TurnKeeper::catch_up(const fs::path& directory,
   std::optional<SessionMetadata> appeared;
   for (DialogTurnData& turn : merged.added) {
     const SessionScope scope = next ? next->scope : SessionScope();
-    if (auto shown = write(directory, turn, scope, StoredBy::daemon, &turns)) appeared = shown;
+    if (auto shown = places_.write(directory, turn, scope, StoredBy::daemon, &turns))
+      appeared = shown;
     fs::path file = session_turn_path(directory, session_id, turn.turn_index);
     if (fs::exists(file)) turns.push_back({std::move(turn), std::move(file), {}, true});
   }
@@ -374,10 +216,8 @@ void TurnKeeper::catch_up_metadata(const fs::path& directory, const std::string&
 
 bool TurnKeeper::end_left_turn(const fs::path& directory, const SessionMetadata& session) {
   const std::string& id = session.session_id;
-  if (!is_at_work(session) || is_alive_(id, session.last_turn->turn_id)) return false;
-  const OpenTurns open = open_turns(directory, id, outlines_.read(directory, id));
-  const auto last = open.find(session.last_turn->turn_id);
-  if (last != open.end() && last->second.worker == OpenTurn::Worker::alive) return false;
+  if (!is_at_work(session) || places_.is_alive(id, session.last_turn->turn_id)) return false;
+  if (has_turn(sessions_.engine.of(id))) return false;  // in another process
   read_outlines(directory, id);
   const auto now = sessions_.metadata.read(directory, id);
   return now && !is_at_work(*now);

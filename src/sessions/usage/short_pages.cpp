@@ -1,7 +1,5 @@
 #include "sessions/usage/short_pages.h"
 
-#include <sys/stat.h>
-
 #include <algorithm>
 #include <cstring>
 #include <functional>
@@ -10,6 +8,7 @@
 #include <type_traits>
 #include <typeinfo>
 
+#include "base/files/json_file.h"
 #include "base/files/read_file.h"
 #include "base/files/replace_file.h"
 
@@ -55,13 +54,10 @@ void take(std::string_view& bytes, auto& value) {
 // Which state of the page it is, and the names and types of the members: what another version has
 // written isn't taken for ours.
 std::string heading(const fs::path& page) {
-  struct stat status;
-  if (::stat(page.c_str(), &status) != 0) return {};
+  const auto stamp = json_file_stamp(page);
+  if (!stamp) return {};
   std::string bytes;
-  put(bytes, status.st_size);
-  put(bytes, status.st_mtim.tv_sec);
-  put(bytes, status.st_mtim.tv_nsec);
-  put(bytes, status.st_ino);
+  put(bytes, *stamp);
   const auto member = [&](const char* name, const auto& value, const auto&...) {
     bytes += name;
     put(bytes, typeid(value).hash_code());

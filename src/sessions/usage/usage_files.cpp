@@ -1,7 +1,5 @@
 #include "sessions/usage/usage_files.h"
 
-#include <sys/stat.h>
-
 #include <algorithm>
 #include <atomic>
 #include <ranges>
@@ -54,29 +52,11 @@ std::string page_name(std::string_view day, std::uint32_t number) {
   return std::string(day) + "." + padded(number, 8) + std::string(kJson);
 }
 
-// How a page ends, as we write them.
-constexpr std::string_view kPageEnd = "\n  ],\n  \"version\": 1\n}";
-
-// The page with another record at its end. Nothing when the text isn't like those of ours.
-std::optional<std::string> with_record(std::string page, const Json& record) {
-  if (!page.ends_with("}" + std::string(kPageEnd) + "\n")) return std::nullopt;
-  page.resize(page.size() - kPageEnd.size() - 1);
-  page += ",\n    ";
-  for (const char c : write_json_pretty(record)) {
-    page += c;
-    if (c == '\n') page += "    ";
-  }
-  return page.append(kPageEnd);
-}
-
 }  // namespace
 
-UsageFiles::Records UsageFiles::read_page(const fs::path& path) {
+std::vector<StoredTokenUsageRecord> UsageFiles::read_records(const fs::path& path) try {
   const bool may_be_short = is_page(path.filename().native());
-  if (auto known = may_be_short ? read_short_form(path) : std::nullopt) {
-    const std::size_t size = known->size();
-    return {*std::move(known), size};
-  }
+  if (auto known = may_be_short ? read_short_form(path) : std::nullopt) return *std::move(known);
   Json content;
   const auto text = read_file(path);
   try {
@@ -103,15 +83,10 @@ UsageFiles::Records UsageFiles::read_page(const fs::path& path) {
     log_warning("sessions", fill_in("Skipped {} malformed token usage entries in {}", malformed,
                                     path.string()));
   }
-  const JsonObject* page = content.object();
-  const bool is_ours = items && page && page->size() == 2 && content["version"] == 1;
-  if (is_ours && may_be_short && malformed == 0) keep_short_form(path, records);
-  return {std::move(records), is_ours ? std::optional(items->size()) : std::nullopt};
-}
-
-UsageFiles::Content UsageFiles::read(const fs::path& path, UsageOrigins& origins) {
-  const Records found = read_page(path);
-  return {std::make_shared<const UsageBlock>(found.all, origins), found.page_size};
+  if (items && may_be_short && malformed == 0) keep_short_form(path, records);
+  return records;
+} catch (const std::system_error& error) {
+  throw Failure(fill_in("Cannot read {}: {}", path.string(), error.code().message()));
 }
 
 UsageFiles::UsageFiles(const StorageRoots& roots)
@@ -122,24 +97,12 @@ UsageFiles::UsageFiles(const StorageRoots& roots)
   directories_.push_back({roots.user_root, is_single_file, {}});
 }
 
-std::optional<UsageFiles::Stamp> UsageFiles::stamp_of(const fs::path& path) {
-  struct stat status;
-  if (::stat(path.c_str(), &status) == 0) {
-    return Stamp{static_cast<std::uint64_t>(status.st_size),
-                 status.st_mtim.tv_sec * std::int64_t{1'000'000'000} + status.st_mtim.tv_nsec,
-                 status.st_ino};
-  }
-  if (errno == ENOENT) return std::nullopt;
-  const std::string why = std::generic_category().message(errno);
-  throw Failure("Cannot inspect " + path.string() + ": " + why);
-}
-
 // Times of files stand still for some milliseconds. Nothing when another change could still get
 // the same time as the last.
 std::optional<std::int64_t> UsageFiles::settled_change(const fs::path& directory) {
   timespec now;
   ::clock_gettime(CLOCK_REALTIME_COARSE, &now);  // files have their times from there
-  const auto stamp = stamp_of(directory);
+  const auto stamp = json_file_stamp(directory);
   const std::int64_t reached = now.tv_sec * std::int64_t{1'000'000'000} + now.tv_nsec;
   return stamp && stamp->modified < reached ? std::optional(stamp->modified) : std::nullopt;
 }
@@ -178,7 +141,7 @@ void UsageFiles::check() const {
 
 void UsageFiles::refresh_reset_keys() {
   try {
-    const auto stamp = stamp_of(reset_path_);
+    const auto stamp = json_file_stamp(reset_path_);
     if (stamp == reset_stamp_) return;
     const auto text = read_json_text(reset_path_);
     reset_keys_.clear();
@@ -189,6 +152,7 @@ void UsageFiles::refresh_reset_keys() {
         throw JsonError("expected an array of texts");
       }
       for (const Json& key : *keys.array()) reset_keys_.insert(UsageKeys::of(*key.text()));
+      reset_keys_.erase(0);  // which many records have instead of a key
     } catch (const JsonError& error) {
       set_aside(reset_path_, std::string("Unreadable token usage reset index: ") + error.what());
     }
@@ -238,7 +202,7 @@ std::vector<UsageFiles::Stale> UsageFiles::look_for_changes() {
     };
     for (std::string& name : names) {
       path.replace(parent, path.npos, name);
-      const auto stamp = stamp_of(path);
+      const auto stamp = json_file_stamp(path);
       if (!stamp) continue;
       while (known != directory.files.end() && known->first < name) drop();
       if (known == directory.files.end() || known->first != name) {
@@ -259,10 +223,9 @@ void UsageFiles::read(std::vector<Stale>& stale) {
   in_parallel(std::min(processor_count(), stale.size()), [&] {
     for (std::size_t i; (i = next++) < stale.size();) {
       try {
-        stale[i].content = read(stale[i].path, *origins_);
-      } catch (const std::system_error& error) {
-        *fault.lock() =
-            fill_in("Cannot read {}: {}", stale[i].path.string(), error.code().message());
+        stale[i].records = usage_block(read_records(stale[i].path), *origins_);
+      } catch (const Failure& unreadable) {
+        *fault.lock() = unreadable.what();
       }
     }
   });
@@ -274,15 +237,14 @@ void UsageFiles::read(std::vector<Stale>& stale) {
 // False when the index no longer fits. Most files only grow; it takes what is new then.
 bool UsageFiles::take(Stale& stale) {
   File& file = *stale.file;
-  auto& records = stale.content.records;
-  file.page_size = stale.content.page_size;
+  auto& records = stale.records;
   if (!records) return true;
-  const auto& entries = records->entries();
+  const UsageBlock& entries = *records;
   std::size_t same = 0;
   for (const auto& block : file.blocks) {
-    for (const UsageEntry& entry : block->entries()) {
+    for (const UsageEntry& entry : *block) {
       if (same == entries.size() || !(entries[same] == entry)) {
-        file = {stale.stamp, {std::move(records)}, file.page_size};
+        file = {stale.stamp, {std::move(records)}};
         return false;
       }
       ++same;
@@ -291,7 +253,8 @@ bool UsageFiles::take(Stale& stale) {
   file.stamp = stale.stamp;
   if (same == entries.size()) return true;
   if (same > 0) {
-    records = std::make_shared<const UsageBlock>(std::span(entries).subspan(same));
+    const auto first_new = entries.begin() + static_cast<std::ptrdiff_t>(same);
+    records = std::make_shared<const UsageBlock>(first_new, entries.end());
   }
   file.blocks.push_back(records);
   if (index_) index_->insert(std::move(records), reset_keys_);
@@ -306,31 +269,21 @@ void UsageFiles::rebuild() {
       for (const auto& [name, file] : directory.files) std::ranges::for_each(file.blocks, visit);
     }
   };
-  for_each_block([&](const auto& block) { size += block->entries().size(); });
+  for_each_block([&](const auto& block) { size += block->size(); });
   index_->reserve(size);
   for_each_block([&](const auto& block) { index_->insert(block, reset_keys_); });
-}
-
-bool UsageFiles::is_reset(const UsageEntry& entry) const {
-  const UsageKeys keys(entry);
-  return reset_keys_.contains(keys.identity) || std::ranges::any_of(keys.strong, [&](UsageKey key) {
-           return key != 0 && reset_keys_.contains(key);
-         });
 }
 
 void UsageFiles::append(const StoredTokenUsageRecord& record) {
   const CancelShield shield;
   const std::string name = write_page(record);
-  const auto [place, is_new] = own().files.try_emplace(name);
-  File& file = place->second;
-  file.stamp = stamp_of(own().path / name);
-  if (is_new) file.page_size = 0;
-  if (file.page_size) ++*file.page_size;
+  File& file = own().files[name];
+  file.stamp = json_file_stamp(own().path / name);
   // Nobody else writes yet. Once the clock has gone on, we know the pages without another look.
   for (int tries = 0; tries < 10 && !(own().changed = settled_change(own().path)); ++tries) {
     sleep_for(std::chrono::milliseconds(1));
   }
-  file.blocks.push_back(std::make_shared<const UsageBlock>(std::span(&record, 1), *origins_));
+  file.blocks.push_back(usage_block(std::span(&record, 1), *origins_));
   index_->insert(file.blocks.back(), {});
 }
 
@@ -343,15 +296,6 @@ std::string UsageFiles::write_page(const StoredTokenUsageRecord& record) {
   std::string name = page_name(day, 0);
   if (last != pages.begin() && (--last)->first.starts_with(day)) {
     name = last->first;
-    // Most pages are as we write them, and need not be taken apart.
-    if (last->second.page_size.value_or(kMostRecordsOfPage) < kMostRecordsOfPage) {
-      auto text = read_json_text(own().path / name);
-      if (text) text = with_record(*std::move(text), to_json(record));
-      if (text) {
-        atomic_write_serialized(own().path / name, *std::move(text));
-        return name;
-      }
-    }
     Json stored;
     try {
       stored = read_json_file(own().path / name).value_or(Json());
@@ -370,12 +314,6 @@ std::string UsageFiles::write_page(const StoredTokenUsageRecord& record) {
   return name;
 }
 
-std::vector<StoredTokenUsageRecord> UsageFiles::read_records(const fs::path& path) try {
-  return read_page(path).all;
-} catch (const std::system_error& error) {
-  throw Failure(fill_in("Cannot read {}: {}", path.string(), error.code().message()));
-}
-
 // Mostly one of the last.
 std::optional<StoredTokenUsageRecord> UsageFiles::stored(const UsageEntry& wanted) const {
   const auto is_wanted = [&](const UsageEntry& entry) {
@@ -386,7 +324,7 @@ std::optional<StoredTokenUsageRecord> UsageFiles::stored(const UsageEntry& wante
   for (const Directory& directory : directories_) {
     for (const auto& [name, file] : directory.files | std::views::reverse) {
       for (const auto& block : file.blocks | std::views::reverse) {
-        if (std::ranges::none_of(block->entries(), is_wanted)) continue;
+        if (std::ranges::none_of(*block, is_wanted)) continue;
         for (StoredTokenUsageRecord& record : read_records(directory.path / name)) {
           if (is_wanted({record, wanted.from})) return std::move(record);
         }
@@ -406,9 +344,8 @@ void UsageFiles::reset(const std::function<bool(const UsageEntry&)>& matches) {
   };
   for (const Directory& directory : directories_) {
     for (const auto& [name, file] : directory.files) {
-      const bool has_any = std::ranges::any_of(file.blocks, [&](const auto& block) {
-        return std::ranges::any_of(block->entries(), is_meant);
-      });
+      const bool has_any = std::ranges::any_of(
+          file.blocks, [&](const auto& block) { return std::ranges::any_of(*block, is_meant); });
       if (!has_any) continue;
       for (const StoredTokenUsageRecord& record : read_records(directory.path / name)) {
         if (!is_meant({record, origins_->keep(record)})) continue;

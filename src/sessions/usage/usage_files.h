@@ -10,7 +10,7 @@
 #include <unordered_set>
 #include <vector>
 
-#include "base/files/file_lock.h"
+#include "base/files/json_file.h"
 #include "sessions/usage/usage_index.h"
 #include "settings/storage_roots.h"
 
@@ -36,7 +36,7 @@ class UsageFiles {
 
   const IndexedRecords& index() const { return *index_; }
   const std::shared_ptr<UsageOrigins>& origins() const { return origins_; }
-  bool is_reset(const UsageEntry& entry) const;
+  bool is_reset(const UsageEntry& entry) const { return UsageKeys(entry).are_in(reset_keys_); }
   // All that stands in the files of an entry. Nothing when it has gone from there.
   std::optional<StoredTokenUsageRecord> stored(const UsageEntry& wanted) const;
 
@@ -46,25 +46,9 @@ class UsageFiles {
   void reset(const std::function<bool(const UsageEntry&)>& matches);
 
  private:
-  struct Stamp {
-    std::uint64_t length;
-    std::int64_t modified;  // in nanoseconds
-    std::uint64_t inode;
-    bool operator==(const Stamp&) const = default;
-  };
-  struct Records {
-    std::vector<StoredTokenUsageRecord> all;
-    std::optional<std::size_t> page_size;  // as Content has it
-  };
-  struct Content {
-    std::shared_ptr<const UsageBlock> records;
-    // How many there are in a page that holds nothing else.
-    std::optional<std::size_t> page_size;
-  };
   struct File {
-    std::optional<Stamp> stamp;  // of what was read; nothing when it couldn't be
+    std::optional<JsonFileStamp> stamp;  // of what was read; nothing when it couldn't be
     UsageBlocks blocks;
-    std::optional<std::size_t> page_size;
   };
   struct Directory {
     std::filesystem::path path;
@@ -77,15 +61,12 @@ class UsageFiles {
   struct Stale {
     File* file;
     std::filesystem::path path;
-    Stamp stamp;
-    Content content;  // without records when it can't be read
+    JsonFileStamp stamp;
+    std::shared_ptr<const UsageBlock> records = {};  // null when they can't be read
   };
 
-  static std::optional<Stamp> stamp_of(const std::filesystem::path& path);
   static std::optional<std::int64_t> settled_change(const std::filesystem::path& directory);
-  static Records read_page(const std::filesystem::path& path);
   static std::vector<StoredTokenUsageRecord> read_records(const std::filesystem::path& path);
-  static Content read(const std::filesystem::path& path, UsageOrigins& origins);
 
   void refresh_reset_keys();
   std::vector<Stale> look_for_changes();
@@ -97,7 +78,7 @@ class UsageFiles {
 
   const std::filesystem::path reset_path_;
   std::vector<Directory> directories_;  // in the order in which their records count
-  std::optional<Stamp> reset_stamp_;
+  std::optional<JsonFileStamp> reset_stamp_;
   std::unordered_set<UsageKey> reset_keys_;
   std::shared_ptr<UsageOrigins> origins_ = std::make_shared<UsageOrigins>();
   std::optional<IndexedRecords> index_;

@@ -21,6 +21,12 @@ struct UsageKeys {
   static UsageKey of_id(std::string_view id);
   static UsageKey of_attempt(std::string_view id);
 
+  // Whether any of them is.
+  bool are_in(const std::unordered_set<UsageKey>& keys) const {
+    return !keys.empty() &&
+           (keys.contains(strong[0]) || keys.contains(strong[1]) || keys.contains(identity));
+  }
+
   std::array<UsageKey, 2> strong{};  // from the front; zero where there is none
   UsageKey identity = 0;
 };

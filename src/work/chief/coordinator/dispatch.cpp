@@ -235,7 +235,6 @@ DispatchMissionResult ChiefCoordinator::dispatch(
   mandate.done_means =
       request.done_means.value_or("Verify the result against the mission and report the evidence");
   mandate.wish = request.wish.normalized();
-  mandate.local_model = request.local_model;
   if (!by_chief && std::ranges::any_of(templates, &SubagentTemplate::uses_worktree)) {
     require_write_scope(request.workspace_path, mandate);
   }
@@ -310,7 +309,7 @@ WorkerRunRecord ChiefCoordinator::reinforce(const ReinforceSquadRequest& request
   }
   mandate->chief_delivery.reset();
   if (request.done_means) mandate->done_means = *request.done_means;
-  if (request.local_model) mandate->local_model = request.local_model;
+  if (request.local_model) mandate->wish.local_model = request.local_model;
   WorkerRunRecord run = new_run(*mission, *kind, *std::move(mandate), ledger_time());
   run.title = filled(request.title) ? *request.title : mission->title + " · " + kind->label;
   run.layer = kind->looks_at_others() ? 1 : 0;

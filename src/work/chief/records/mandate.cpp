@@ -63,7 +63,8 @@ ExecutionWish ExecutionWish::normalized() const {
           .fast_mode = resolve_effective_fast_mode(service_tier, fast_mode),
           .preset_id = filled(preset_id),
           .target_session_id = filled(target_session_id),
-          .session_policy = session_policy};
+          .session_policy = session_policy,
+          .local_model = local_model};
 }
 
 std::string WorkerMandate::execution_prompt() const {

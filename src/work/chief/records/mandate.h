@@ -36,6 +36,9 @@ struct ExecutionWish {
   std::optional<std::string> preset_id;
   std::optional<std::string> target_session_id;
   std::optional<SessionReusePolicy> session_policy;
+  // Of the chat that gives the order, where that is on this machine. Our own engine has it then,
+  // unless another one is wished for: no other service hears what was said there.
+  std::optional<std::string> local_model;
 
   // In the words that the engine knows; what is blank isn't set.
   ExecutionWish normalized() const;
@@ -51,6 +54,7 @@ struct ExecutionWish {
       alias("harness_preset"));
     f("targetSessionId", it.target_session_id);
     f("sessionPolicy", it.session_policy);
+    f("localModel", it.local_model);
   }
 };
 
@@ -64,9 +68,6 @@ struct WorkerMandate {
   bool isolate_worktree = false;
   bool readonly = false;
   ExecutionWish wish;
-  // Of the chat that gives the order, where that is on this machine. Our own engine has it then,
-  // unless another one is wished for: no other service hears what was said there.
-  std::optional<std::string> local_model;
   std::optional<std::string> resumed_from;  // the run or the turn that was interrupted
 
   static void fields(auto& f, auto& it) {
@@ -79,7 +80,6 @@ struct WorkerMandate {
     f("isolateWorktree", it.isolate_worktree);
     f("readonly", it.readonly);
     ExecutionWish::fields(f, it.wish);
-    f("localModel", it.local_model);
     f("resumedFrom", it.resumed_from);
   }
 

@@ -1,9 +1,6 @@
 # What nearly every file includes, read once: the standard library, and for tests
 # GoogleTest too. Nothing of ours is in it, so it never has to be made again.
 #
-# With a sanitizer, the code that comes with them, such as that of std::string, is compiled once as
-# well, into the library of the same name. It is whole there, and programs for people stay small.
-#
 # precompile(TARGET precompiled|precompiled_tests)
 find_package(GTest REQUIRED)
 find_package(Threads REQUIRED)
@@ -12,19 +9,13 @@ set(headers <algorithm> <array> <atomic> <chrono> <filesystem> <fstream> <functi
   <memory> <optional> <ranges> <set> <span> <string> <string_view> <system_error> <utility>
   <variant> <vector>)
 
-if(NOT SANITIZER STREQUAL none)
-  set(types ${PROJECT_SOURCE_DIR}/cmake/shared_types.h)
-  set_property(DIRECTORY APPEND PROPERTY CMAKE_CONFIGURE_DEPENDS ${types})
-  file(SHA256 ${types} types_sum)
-  set(with_code "SHELL:-Xclang -fmodules-codegen" "SHELL:-Xclang -building-pch-with-obj")
-endif()
-
 function(add_precompiled name)
-  add_library(${name} STATIC ${PROJECT_SOURCE_DIR}/cmake/precompiled.cpp)
-  target_precompile_headers(${name} PRIVATE ${ARGN} ${types})
-  target_compile_options(${name} PRIVATE "SHELL:-Xclang -fno-pch-timestamp" ${with_code})
+  file(WRITE ${CMAKE_BINARY_DIR}/${name}.cpp "")
+  add_library(${name} OBJECT ${CMAKE_BINARY_DIR}/${name}.cpp)
+  target_precompile_headers(${name} PRIVATE ${ARGN})
+  target_compile_options(${name} PRIVATE -Xclang -fno-pch-timestamp)
   # For ccache. The compiler's version and flags count anyway.
-  string(SHA256 sum "${ARGN} ${types_sum}")
+  string(SHA256 sum "${ARGN}")
   file(WRITE ${CMAKE_BINARY_DIR}/CMakeFiles/${name}.dir/cmake_pch.hxx.pch.sum ${sum})
 endfunction()
 
@@ -39,5 +30,4 @@ set(CMAKE_CXX_COMPILE_OPTIONS_USE_PCH -include <PCH_HEADER>)
 
 function(precompile target from)
   target_precompile_headers(${target} REUSE_FROM ${from})
-  target_link_libraries(${target} PUBLIC ${from})
 endfunction()

@@ -16,6 +16,7 @@ if(SANITIZER STREQUAL none)
 endif()
 
 add_custom_target(all_benchmarks)
+add_library(ignore_broken_pipes OBJECT ${PROJECT_SOURCE_DIR}/cmake/ignore_broken_pipes.cpp)
 
 # embed(FILE HEADER): names the header that will hold the text of a file.
 function(embed text header)
@@ -57,7 +58,8 @@ function(folder name)
 
   if(tests)
     add_executable(${name}_test EXCLUDE_FROM_ALL ${tests})
-    target_link_libraries(${name}_test PRIVATE ${name} GTest::gmock GTest::gtest_main)
+    target_link_libraries(${name}_test PRIVATE ${name} ignore_broken_pipes GTest::gmock
+      GTest::gtest_main)
     precompile(${name}_test precompiled_tests)
     set(last 0)
     if(it_SHARDS)
@@ -82,7 +84,8 @@ function(folder name)
 
   if(benchmarks AND SANITIZER STREQUAL none)
     add_executable(${name}_benchmark EXCLUDE_FROM_ALL ${benchmarks})
-    target_link_libraries(${name}_benchmark PRIVATE ${name} benchmark::benchmark_main)
+    target_link_libraries(${name}_benchmark PRIVATE ${name} ignore_broken_pipes
+      benchmark::benchmark_main)
     add_dependencies(all_benchmarks ${name}_benchmark)
   endif()
 endfunction()

@@ -617,7 +617,6 @@ TEST_F(ChiefTest, SurvivesEveryDeath) {
     const Json missions = call("list_missions", {{"includeTerminal", false}});
     return missions.array() ? missions.array()->size() : 1;
   };
-  const auto before = signal(SIGPIPE, SIG_IGN);  // we go on talking to the dead
   bool done = false;
   for (int death = 0; death < deaths && !done; ++death) {
     std::thread killer([pid = daemon->id(), after = 300 + random() % 1200] {
@@ -632,7 +631,6 @@ TEST_F(ChiefTest, SurvivesEveryDeath) {
     killer.join();
     start();
   }
-  signal(SIGPIPE, before);
   const Deadline end = after(std::chrono::minutes(5));
   while (decide() > 0) {
     ASSERT_LT(Clock::now(), end) << write_json_pretty(chief("overview"));

@@ -18,10 +18,6 @@ namespace brask {
 
 namespace {
 
-// What was said before is stopped as well, also when it has hardly arrived. Behind a prompt that
-// takes long to arrive the stop goes on: that one has been noted by then.
-constexpr Taking kStopsChat = urgent(types_into("chat", {"sessionId", "session_id"}));
-
 // A session of an external agent is none of ours.
 void refuse_external(const std::string& session, const std::optional<std::string>& agent_type) {
   if (!session.starts_with("acp:") && !agent_type.value_or("").starts_with("acp:")) return;

@@ -12,6 +12,10 @@ class LiveSessions;
 class SessionStore;
 class SessionTurns;
 
+// What was said before is stopped as well, also when it has hardly arrived. Behind a prompt that
+// takes long to arrive the stop goes on: that one has been noted by then.
+inline constexpr Taking kStopsChat = urgent(types_into("chat", {"sessionId", "session_id"}));
+
 // Starting, steering and stopping turns. The references have to outlive the router.
 void add_dialog_commands(Router& router, LiveSessions& sessions, const FindConversation& find,
                          Errands& errands);

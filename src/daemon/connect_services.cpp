@@ -117,8 +117,10 @@ void connect_conversations(Services& services) {
   parts.extensions.push_back([&config = services.config] { return subagent_switches(config); });
   parts.extensions.push_back([&hub = services.mcp] { return mcp_tools(hub); });
 
-  parts.before_deleting.push_back(
-      [&](const std::string& session) { services.turn_queue.forget(session); });
+  services.sessions.add_closer([&](const std::string& session) {
+    services.turn_queue.forget(session);  // first, so that it starts no turn there any more
+    return nullptr;
+  });
   services.sessions.when_deleted([&](const std::string& session) {
     services.checkpoints.forget(session);
     services.reviews.forget(session);

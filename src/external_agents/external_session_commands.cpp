@@ -4,6 +4,7 @@
 
 #include "base/json/record_code.h"
 #include "base/text/filled.h"
+#include "chat/dialog_commands.h"
 #include "external_agents/prompt_blocks.h"
 #include "sessions/records/session_id.h"
 
@@ -280,7 +281,7 @@ void add_external_session_commands(Router& router, ExternalSessions& sessions, S
   });
   router.add("start_acp_dialog_turn", kTellsChat,
              [&](Call& call) { return start_turn(sessions, store.workspaces(), call); });
-  router.add("cancel_acp_dialog_turn", urgent(),
+  router.add("cancel_acp_dialog_turn", kStopsChat,
              [&](Call& call) { return cancel_turn(sessions, errands, call); });
   router.add("steer_acp_dialog_turn", kTellsChat, [&](Call& call) {
     const auto request = call.read<SteerAcpDialogTurnRequest>();

@@ -310,6 +310,7 @@ bool ExternalSessions::start(const std::string& session_id, const std::string& c
   if (is_blank(session_id) || is_blank(client_id) || is_blank(prompt.turn_id)) {
     throw AgentFailure(AgentFault::validation, "ACP session, turn and client ids are required");
   }
+  const ArrivingTurns::Turn arriving(arriving_, session_id, prompt.turn_id);
   const auto alone = gates_.lock(session_id);
   check_client(parts_.store.find_metadata(session_id, scope), client_id);
   const std::shared_ptr<Chat> chat = this->chat(session_id, client_id);
@@ -343,9 +344,7 @@ bool ExternalSessions::start(const std::string& session_id, const std::string& c
   chat->alone = std::move(alone_everywhere);
   chat->turn.set(std::make_shared<RunningTurn>(prompt.turn_id, prompt.result != nullptr));
   // Whoever stops it from now on sees it run.
-  if (stopped_early_.lock()->erase({session_id, prompt.turn_id}) != 0) {
-    stop(*chat, *chat->turn.get());
-  }
+  if (arriving.is_cancelled()) stop(*chat, *chat->turn.get());
   Json metadata = begun->turn.user_message.metadata.value_or(JsonObject());
   if (metadata.object()) metadata.set("acpRuntimeOwnsHistory", true);
   parts_.tell("agentic://dialog-turn-started",
@@ -407,19 +406,13 @@ bool ExternalSessions::has_taken(const std::string& session_id, const std::strin
 
 DialogCancelStatus ExternalSessions::cancel(const std::string& session_id,
                                             const std::optional<std::string>& turn_id) {
-  constexpr auto kLatest = std::chrono::seconds(10);  // after its stop a turn may come
-  if (turn_id && active_turn(session_id) != turn_id) {
-    const auto now = Clock::now();
-    const auto early = stopped_early_.lock();
-    std::erase_if(*early, [&](const auto& stop) { return stop.second < now; });
-    early->insert_or_assign({session_id, *turn_id}, now + kLatest);
-  }
+  const bool arrives = arriving_.cancel(session_id, turn_id.value_or("")).has_value();
   const auto chat = find(session_id);
   const auto running = chat ? chat->turn.get() : nullptr;
-  if (!running) return DialogCancelStatus::already_settled;
-  if (turn_id && running->id != *turn_id) return DialogCancelStatus::stale_turn;
-  stop(*chat, *running);
-  return DialogCancelStatus::cancelled;
+  const bool runs = running && turn_id.value_or(running->id) == running->id;
+  if (runs) stop(*chat, *running);
+  if (runs || arrives) return DialogCancelStatus::cancelled;
+  return running ? DialogCancelStatus::stale_turn : DialogCancelStatus::already_settled;
 }
 
 void ExternalSessions::stop(Chat& chat, RunningTurn& turn) {

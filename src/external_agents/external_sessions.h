@@ -20,6 +20,7 @@
 #include "base/async/task.h"
 #include "base/files/file_lock.h"
 #include "base/rpc/event_bus.h"
+#include "chat/live/arriving_turns.h"
 #include "chat/live/session_summary.h"
 #include "chat/live/turn_result.h"
 #include "chat/live/turn_terms.h"
@@ -151,8 +152,7 @@ class ExternalSessions {
   // nobody knows whether it does. Windows hear of it under `steering_id`, if there is one.
   bool steer(const std::string& session_id, const std::string& text,
              const std::string& steering_id = {});
-  // Stops a turn or, without its id, whatever runs there. A turn of that id which is just being
-  // accepted, or comes right behind, is stopped as well.
+  // Stops a turn or, without its id, whatever runs there or is just being accepted.
   DialogCancelStatus cancel(const std::string& session_id,
                             const std::optional<std::string>& turn_id);
   std::optional<std::string> active_turn(const std::string& session_id) const;
@@ -231,8 +231,7 @@ class ExternalSessions {
   const std::shared_ptr<const AgentHost> host_;
   KeyedMutex<std::string> gates_;  // held while a turn of the session begins or ends
   Guarded<std::map<std::string, std::shared_ptr<Chat>>> chats_;
-  // Turns that were stopped before anybody here knew them, by session and turn, until that moment.
-  Guarded<std::map<std::pair<std::string, std::string>, Deadline>> stopped_early_;
+  ArrivingTurns arriving_;
 };
 
 }  // namespace brask

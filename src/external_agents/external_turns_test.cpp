@@ -237,10 +237,12 @@ TEST_F(ExternalTurnsTest, PassesOverWhatNobodyUnderstands) {
   EXPECT_EQ(ask("babble\nsay on"), "completed: on");
 }
 
-// The stop may overtake the start, as both are requests.
 TEST_F(ExternalTurnsTest, StopsATurnThatIsAboutToBegin) {
-  sessions->cancel("chat", "t9");
-  EXPECT_EQ(end(begin("t9", "say never")), "cancelled: ");
+  auto held_up = sessions->hold("chat");
+  auto beginning = spawn([&] { return begin("t9", "say never"); });
+  while (sessions->cancel("chat", "t9") != DialogCancelStatus::cancelled) sleep_for(1ms);
+  held_up.reset();
+  EXPECT_EQ(end(beginning.join()), "cancelled: ");
   // The agent has never heard of it, so it gets to know all that belongs to the beginning.
   bool was_told = false;
   before_sending = [&] { was_told = true; };

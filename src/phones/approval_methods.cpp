@@ -119,9 +119,10 @@ Json resolve_phone_approval(const PhoneCall& call) {
   }
   // Whoever was first has given the answer that counts, and it is on its way. It never comes when
   // the agent has ended with its window: what nobody has allowed doesn't happen.
-  for (const Deadline enough = after(std::chrono::seconds(2));
-       !is_heard && Clock::now() < enough && call.host.hub.lookup_live_approval(*id);) {
-    sleep_for(std::chrono::milliseconds(20));
+  auto news = call.host.hub.subscribe();
+  const auto enough = at(after(std::chrono::seconds(2)));
+  while (!is_heard && call.host.hub.lookup_live_approval(*id)) {
+    if (wait_any(news, enough).index() == 1) break;
   }
   const PhoneDecision decision = is_heard ? params.decision : PhoneDecision::deny;
   call.host.hub.mark_live_approval_resolved(*id, decision, params.note);

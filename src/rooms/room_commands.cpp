@@ -195,8 +195,8 @@ void add_life_commands(const RoomCommands& commands) {
                         .owner_display_name = it.owner_display_name.value_or(""),
                         .project_slug = it.project_slug,
                         .git_collab = it.git_collab});
-        if (!room.relay_urls.empty()) all.links.connect(room.room_id, {});
-        all.changed(room.room_id);
+        if (!room.meta.relay_urls.empty()) all.links.connect(room.meta.room_id, {});
+        all.changed(room.meta.room_id);
         return to_json(room);
       });
   commands.add<RenameRoomRequest>(
@@ -224,8 +224,8 @@ void add_member_commands(const RoomCommands& commands) {
   commands.add<JoinRoomRequest>(
       "collab_join_room", RoomCommands::by_owner, {}, [](Collaboration& all, const auto& it) {
         const RoomSummaryView room = prepare_join(all.rooms, it.invite_uri, it.display_name);
-        if (!room.relay_urls.empty()) all.links.connect(room.room_id, {});
-        all.changed(room.room_id);
+        if (!room.meta.relay_urls.empty()) all.links.connect(room.meta.room_id, {});
+        all.changed(room.meta.room_id);
         return to_json(room);
       });
   commands.add<RoomIdRequest>("collab_leave_room", RoomCommands::anybody, {},

@@ -192,7 +192,7 @@ TEST(Rooms, AreConnectedWhoeverHasMadeThem) {
   Person ann, bob;
   Rooms another(ann.files / "data" / "collab");
   const std::string room =
-      create_room(another, {.name = "Garden", .relay_urls = {relay.url()}}).room_id;
+      create_room(another, {.name = "Garden", .relay_urls = {relay.url()}}).meta.room_id;
   ann.say(room, "Is anybody there?");
   bob.join(ann.invite(room), "Bob");
   bob.wait_for_messages(room, {"Is anybody there?"});

@@ -1,10 +1,14 @@
-// Permits: a fixed number of places that are taken without waiting, or not at all.
+// Permits: a fixed number of places. Who wants one takes it at once, or waits for it.
+//
+//   const Permit place = wait_for(places);
 #pragma once
 
 #include <atomic>
 #include <memory>
 #include <optional>
 #include <utility>
+
+#include "base/async/wait.h"
 
 namespace brask {
 
@@ -15,29 +19,37 @@ class Permit {
   Permit(Permit&&) = default;
   Permit& operator=(Permit&&) = delete;
   ~Permit() {
-    if (free_) ++*free_;
+    if (!places_) return;
+    ++places_->free;
+    places_->changed.notify();
   }
 
  private:
   friend class Permits;
-  explicit Permit(std::shared_ptr<std::atomic<int>> free) : free_(std::move(free)) {}
-  std::shared_ptr<std::atomic<int>> free_;
+  struct Places {
+    std::atomic<int> free;
+    const Signal changed = {};
+  };
+  explicit Permit(std::shared_ptr<Places> places) : places_(std::move(places)) {}
+  std::shared_ptr<Places> places_;
 };
 
+// A source of places, for any number of tasks.
 class Permits {
  public:
-  explicit Permits(int count) : free_(std::make_shared<std::atomic<int>>(count)) {}
+  explicit Permits(int count) : places_(new Permit::Places{count}) {}
 
   std::optional<Permit> try_take() {
-    int free = *free_;
+    int free = places_->free;
     while (free > 0) {
-      if (free_->compare_exchange_weak(free, free - 1)) return Permit(free_);
+      if (places_->free.compare_exchange_weak(free, free - 1)) return Permit(places_);
     }
     return std::nullopt;
   }
+  Wake wake() const { return {.signal = &places_->changed}; }
 
  private:
-  std::shared_ptr<std::atomic<int>> free_;
+  const std::shared_ptr<Permit::Places> places_;
 };
 
 }  // namespace brask

@@ -156,6 +156,10 @@ TEST(Permits, AreTakenOrNotAndComeBack) {
     EXPECT_FALSE(permits.try_take());
   }
   EXPECT_TRUE(permits.try_take());
+  std::optional last = permits.try_take();
+  auto waiting = spawn([&] { return wait_for(permits); });
+  last.reset();
+  waiting.join();
 }
 
 }  // namespace

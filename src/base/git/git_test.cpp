@@ -3,6 +3,7 @@
 #include <sys/stat.h>
 
 #include <cstdlib>
+#include <ranges>
 
 #include "base/async/task.h"
 #include "base/failure_of.h"
@@ -85,21 +86,35 @@ TEST(RunGit, AnswersTheSameWhateverTheUserPrefersToSee) {
   EXPECT_EQ(answers(), plain);
 }
 
+// Moves what working trees have in common elsewhere, as where git has linked them.
+void share_settings(const std::filesystem::path& git_directory) {
+  std::filesystem::create_directory(git_directory / "common");
+  for (const char* name : {"config", "objects", "refs", "hooks"}) {
+    std::filesystem::rename(git_directory / name, git_directory / "common" / name);
+  }
+  std::ofstream(git_directory / "commondir") << "common";
+}
+
 TEST(RunGit, WaitsForNoPipe) {
-  for (const char* name : {".gitignore", "inside/.gitattributes", ".git/packed-refs"}) {
+  for (const std::string name :
+       {".gitignore", "inside/.gitattributes", ".git/packed-refs", ".git/common/packed-refs"}) {
     const TestRepository repository;
+    if (name.starts_with(".git/common")) share_settings(repository / ".git");
     repository.write("inside/file", "");
     ASSERT_EQ(::mkfifo((repository / name).c_str(), 0600), 0);
-    EXPECT_THAT(failure_of([&] { run_git(repository / "inside", {"status"}); }),
+    EXPECT_THAT(failure_of([&] { run_git(repository / "inside", {"status"}, {.time = 10s}); }),
                 EndsWith("is a named pipe, and git would wait for it"));
   }
 }
 
 // Anybody may have written a repository that was unpacked.
 TEST(RunGit, StartsNoProgramOfTheRepositoryToLook) {
-  for (const auto& [setting, attribute] : {std::pair("core.fsmonitor", ""),
-                                           {"filter.x.clean", "file filter=x"},
-                                           {"filter.a=b.clean", "file filter=a=b"}}) {
+  for (const auto& [setting, attribute, scope] :
+       std::vector<std::tuple<std::string, std::string, std::string>>{
+           {"core.fsmonitor", "", "--local"},
+           {"filter.x.clean", "file filter=x", "--local"},
+           {"filter.a=b.clean", "file filter=a=b", "--local"},
+           {"filter.x.clean", "file filter=x", "--worktree"}}) {
     const TestRepository repository;
     const std::filesystem::path program = repository / "program", ran = repository / "ran";
     repository.write("program", "#!/bin/sh\ntouch '" + ran.string() + "'\ncat\n");
@@ -107,10 +122,12 @@ TEST(RunGit, StartsNoProgramOfTheRepositoryToLook) {
     repository.write("file", "a\n");
     repository.write(".gitattributes", attribute);
     repository.commit();
-    repository.git({"config", setting, program});
-    repository.git({"config", "filter.x.required", "true"});
+    if (scope == "--worktree") repository.git({"config", "extensions.worktreeConfig", "true"});
+    repository.git({"config", scope, setting, program});
+    repository.git({"config", scope, "filter.x.required", "true"});
     std::filesystem::copy_file(program, repository / ".git/hooks/post-index-change",
                                std::filesystem::copy_options::overwrite_existing);
+    if (scope != "--local") share_settings(repository / ".git");
     const auto look = [&](bool changes) {
       // Git has to compare what is in it.
       std::filesystem::last_write_time(repository / "file", std::filesystem::file_time_type());
@@ -125,23 +142,46 @@ TEST(RunGit, StartsNoProgramOfTheRepositoryToLook) {
 }
 
 TEST(RunGit, StartsNoProgramOfASubmoduleToLook) {
-  const TestRepository repository;
-  const std::string inner = repository / "inner", ran = repository / "ran";
-  repository.git({"init", "-q", inner});
-  repository.write("inner/file", "a\n");
-  repository.write("inner/.gitattributes", "file filter=x");
-  repository.git({"-C", inner, "add", "-A"});
-  repository.git({"-C", inner, "commit", "-q", "-m", "x"});
-  repository.commit();
-  repository.git({"-C", inner, "config", "filter.x.clean", "touch '" + ran + "'; cat"});
-  for (const std::string& place : {inner, repository.path().string()}) {
-    repository.git({"-C", place, "config", "core.fsmonitor", "touch '" + ran + "'; false"});
+  // Git may keep most of an index in a file beside it, submodules have their own, and the files of
+  // a repository may lie elsewhere.
+  for (const auto& [form, levels, tree] :
+       std::vector<std::tuple<const char*, int, const char*>>{{"--no-split-index", 1, ""},
+                                                              {"--split-index", 1, ""},
+                                                              {"--no-split-index", 12, ""},
+                                                              {"--no-split-index", 1, "tree"},
+                                                              {"--no-split-index", 1, ".."}}) {
+    const TestRepository repository;
+    const std::string ran = repository / "ran";
+    std::vector<std::string> places = {repository.path()};
+    for (int level = 0; level < levels; ++level) {
+      places.push_back(places.back() + "/inner");
+      repository.git({"init", "-q", places.back()});
+    }
+    std::string inner = places.back();
+    repository.write(inner + "/file", "a\n");
+    repository.write(inner + "/.gitattributes", "file filter=x");
+    for (const std::string& place : std::views::reverse(places)) {
+      repository.git({"-C", place, "add", "-A"});
+      repository.git({"-C", place, "commit", "-q", "-m", "x"});
+      repository.git({"-C", place, "config", "core.fsmonitor", "touch '" + ran + "'; false"});
+    }
+    std::filesystem::remove(ran);
+    repository.git({"-c", "core.fsmonitor=false", "update-index", form});
+    repository.git({"-C", inner, "config", "filter.x.clean", "touch '" + ran + "'; cat"});
+    if (*tree) {
+      std::filesystem::create_directories(repository / tree);
+      std::filesystem::rename(inner, repository / tree / "inner");
+      inner = repository / tree / "inner";
+      repository.git({"config", "core.worktree", repository / tree});
+    }
+    std::filesystem::last_write_time(inner + "/file", std::filesystem::file_time_type());
+    EXPECT_EQ(git_text(repository.path(), {"status", "--porcelain", "--untracked-files=no"},
+                       {.foreign_filters = false}),
+              "");
+    EXPECT_FALSE(std::filesystem::exists(ran)) << form << levels << tree;
+    git_text(repository.path(), {"status"}, {.changes = true});
+    EXPECT_TRUE(std::filesystem::exists(ran));
   }
-  std::filesystem::last_write_time(inner + "/file", std::filesystem::file_time_type());
-  EXPECT_EQ(git_text(repository.path(), {"status", "--porcelain"}, {.foreign_filters = false}), "");
-  EXPECT_FALSE(std::filesystem::exists(ran));
-  git_text(repository.path(), {"status"}, {.changes = true});
-  EXPECT_TRUE(std::filesystem::exists(ran));
 }
 
 // What a partial clone lacks is fetched only for those who want to see it.
@@ -225,6 +265,15 @@ TEST(RunGit, StartsNoProgramOfAHiddenRepositoryToLook) {
   EXPECT_FALSE(look(bare, true));
   std::filesystem::create_directory(repository / "inner/.git");
   check(repository / "inner");
+
+  // Nor of one without any around it, that keeps its settings in yet another directory.
+  const std::filesystem::path alone = elsewhere / "alone";
+  std::filesystem::copy(bare, alone, std::filesystem::copy_options::recursive);
+  repository.git({"-C", alone, "config", "extensions.worktreeConfig", "true"});
+  repository.git({"-C", alone, "config", "--worktree", "core.worktree", alone});
+  repository.git({"-C", alone, "config", "--worktree", "core.bare", "false"});
+  share_settings(alone);
+  check(alone);
 }
 
 TEST(RunGit, EndsWithItsTimeOrItsTaskAndLeavesNoLock) {

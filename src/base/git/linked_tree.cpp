@@ -53,6 +53,11 @@ std::optional<fs::path> first_tree(const fs::path& shared) {
   return std::nullopt;
 }
 
+fs::path shared_directory(const fs::path& own) {
+  const std::string shared = (own / path_in(own / "commondir").value_or("")).lexically_normal();
+  return directory_without_slashes(shared);
+}
+
 std::optional<GitDirectories> git_directories(const fs::path& directory) {
   constexpr std::string_view kNamed = "gitdir: ";
   fs::path top = directory;
@@ -62,12 +67,12 @@ std::optional<GitDirectories> git_directories(const fs::path& directory) {
     top = top.parent_path();
   }
   fs::path own = top / ".git";
-  if (fs::is_directory(own, error)) return GitDirectories{top, own, own};
-  const auto link = path_in(own);
-  if (!link || !link->starts_with(kNamed)) return std::nullopt;
-  own = top / link->substr(kNamed.size());
-  const std::string shared = (own / path_in(own / "commondir").value_or("")).lexically_normal();
-  return GitDirectories{top, own, directory_without_slashes(shared)};
+  if (!fs::is_directory(own, error)) {
+    const auto link = path_in(own);
+    if (!link || !link->starts_with(kNamed)) return std::nullopt;
+    own = top / link->substr(kNamed.size());
+  }
+  return GitDirectories{top, own, shared_directory(own)};
 }
 
 std::optional<LinkedTree> linked_tree_around(const fs::path& directory) {

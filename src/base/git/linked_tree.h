@@ -22,6 +22,9 @@ struct GitDirectories {
   std::set<std::string_view> under_way() const;
 };
 
+// What a directory has as `shared` that is the `own` of a working tree.
+std::filesystem::path shared_directory(const std::filesystem::path& own);
+
 // Of the working tree that an absolute directory is in; nothing outside of any.
 std::optional<GitDirectories> git_directories(const std::filesystem::path& directory);
 

@@ -5,7 +5,9 @@
 #include <algorithm>
 #include <array>
 #include <cstdlib>
+#include <cstring>
 #include <filesystem>
+#include <set>
 #include <system_error>
 #include <utility>
 
@@ -84,9 +86,11 @@ void refuse_pipes(const std::filesystem::path& directory) {
     refuse_pipe(at / ".git", true);
     std::error_code error;
     if (std::filesystem::exists(at / ".git", error)) {
+      const auto git = git_directories(at);
       for (const char* name : {"HEAD", "config", "config.worktree", "index", "packed-refs",
                                "commondir", "info/exclude", "info/attributes"}) {
-        refuse_pipe(at / ".git" / name, true);
+        if (git) refuse_pipe(git->own / name, true);
+        if (git) refuse_pipe(git->shared / name, true);
       }
       return;
     }
@@ -104,37 +108,24 @@ bool may_say(const std::filesystem::path& file, std::size_t largest, const auto&
   }
 }
 
-bool settings_say(const std::filesystem::path& settings,
-                  std::initializer_list<std::string_view> words) {
+// Whether the settings of a repository, or those that a working tree has for itself in its `own`
+// directory, may have one of these words, in small letters.
+bool settings_say(const std::filesystem::path& own, std::initializer_list<std::string_view> words) {
   constexpr std::size_t kLargest = 1 << 20;
-  bool has_others = false;  // working trees may have settings of their own
   const auto says = [&](std::string_view text) {
     const std::string lower = to_lower(text);
-    has_others |= lower.find("worktreeconfig") != lower.npos;
     return contains_any(lower, words) || lower.find("[include") != lower.npos;
   };
-  if (may_say(settings, kLargest, says)) return true;
-  if (!has_others) return false;
-  const std::filesystem::path repository = settings.parent_path();
-  if (may_say(repository / "config.worktree", kLargest, says)) return true;
-  std::error_code error;
-  std::filesystem::directory_iterator at(repository / "worktrees", error);
-  for (; !error && at != std::filesystem::directory_iterator(); at.increment(error)) {
-    if (may_say(at->path() / "config.worktree", kLargest, says)) return true;
-  }
-  return false;
-}
-
-bool may_name_filters(const std::filesystem::path& settings) {
-  return settings_say(settings, {"[filter"});
+  return may_say(shared_directory(own) / "config", kLargest, says) ||
+         may_say(own / "config.worktree", kLargest, says);
 }
 
 // Whether to fetch something git would start what the settings of the repository say: to reach a
 // server or to sign in there, or as the server itself.
 bool may_name_fetching_programs(const std::filesystem::path& directory) {
   const auto git = git_directories(directory);
-  return git && settings_say(git->shared / "config", {"sshcommand", "gitproxy", "askpass",
-                                                      "[credential", "uploadpack", "[protocol"});
+  return git && settings_say(git->own, {"sshcommand", "gitproxy", "askpass", "[credential",
+                                        "uploadpack", "[protocol"});
 }
 
 // The index has the mode of each file. In a large one the same bytes stand for sizes and the like
@@ -143,6 +134,8 @@ bool may_name_fetching_programs(const std::filesystem::path& directory) {
 bool may_list_submodules(std::string_view index) {
   constexpr std::string_view kMode("\0\0\xE0\0", 4), kPacked("DIRC\0\0\0\4", 8);
   constexpr std::size_t kPlace = (12 + 24) % 8;
+  // A split one says by "link", and a size behind it, that most of it lies in another file.
+  if (::memmem(index.data(), index.size(), "link", 5)) return true;
   const bool is_packed = index.starts_with(kPacked);
   std::size_t at = index.find(kMode);
   while (at != index.npos && !is_packed && at % 8 != kPlace) at = index.find(kMode, at + 1);
@@ -150,20 +143,21 @@ bool may_list_submodules(std::string_view index) {
 }
 
 // Adds settings that take from a repository and its submodules the filters that their own settings
-// name, but for those of Git LFS.
-void take_filters(const std::filesystem::path& directory, GitSettings& settings, int depth = 0) {
+// name, but for those of Git LFS. `seen` are the working trees where it has been, without links.
+void take_filters(const std::filesystem::path& directory, GitSettings& settings,
+                  std::set<std::filesystem::path>& seen) {
   constexpr std::size_t kLargestIndex = 256 << 20;
-  constexpr int kDeepest = 8;
   const auto git = git_directories(directory);
-  if (!git || depth > kDeepest) return;
+  std::error_code error;
+  if (!git || !seen.insert(std::filesystem::canonical(git->top, error)).second) return;
   const auto ask = [&](std::vector<std::string> arguments) {
     return run(git_command(git->top, std::move(arguments), {.shell_path = false})).text;
   };
   // To find renamed files git looks into old ones, which it may lack.
-  if (depth == 0 && settings_say(git->shared / "config", {"promisor", "partialclone"})) {
+  if (seen.size() == 1 && settings_say(git->own, {"promisor", "partialclone"})) {
     settings.emplace_back("status.renames", "false");
   }
-  if (may_name_filters(git->shared / "config")) {
+  if (settings_say(git->own, {"[filter"})) {
     const std::string named =
         ask({"config", "-z", "--show-scope", "--get-regexp", R"(^filter\..*\.(clean|process)$)"});
     const auto records = split_records(named);
@@ -181,14 +175,14 @@ void take_filters(const std::filesystem::path& directory, GitSettings& settings,
   }
   constexpr std::string_view kListed = "160000 ";
   if (!may_say(git->own / "index", kLargestIndex, may_list_submodules)) return;
-  const std::string files = ask({"ls-files", "--stage", "-z"});
+  // They needn't lie beside ".git".
+  const std::string files = ask({"ls-files", "--stage", "--full-name", "-z", ":/"});
+  const std::string top = ask({"rev-parse", "--show-toplevel"});
   for (const std::string_view file : split_records(files)) {
     if (!file.starts_with(kListed)) continue;
-    const auto submodule = git->top / file.substr(file.find('\t') + 1);
-    std::error_code error;
-    if (std::filesystem::exists(submodule / ".git", error)) {
-      take_filters(submodule, settings, depth + 1);
-    }
+    const auto submodule =
+        std::filesystem::path(top.substr(0, top.rfind('\n'))) / file.substr(file.find('\t') + 1);
+    if (std::filesystem::exists(submodule / ".git", error)) take_filters(submodule, settings, seen);
   }
 }
 
@@ -197,10 +191,13 @@ GitSettings without_filters(const std::filesystem::path& directory) {
   GitSettings settings;
   for (std::filesystem::path at = directory;; at = at.parent_path()) {
     // Any directory can look like a repository itself, with settings of its own.
-    if (may_name_filters(at / "config")) settings.emplace_back("safe.bareRepository", "explicit");
+    if (settings_say(at, {"[filter"})) {
+      settings.emplace_back("safe.bareRepository", "explicit");
+    }
     std::error_code error;
     if (std::filesystem::exists(at / ".git", error)) {
-      take_filters(at, settings);
+      std::set<std::filesystem::path> seen;
+      take_filters(at, settings, seen);
       // Git passes over a directory of that name that is no repository.
       if (!std::filesystem::is_directory(at / ".git", error)) return settings;
     }

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/log/log.h"
+#include "base/text/camel_case.h"
 
 namespace brask::column {
 
@@ -10,7 +11,12 @@ bool is_among(std::string_view name, ColumnNames names) {
   return std::ranges::find(names, name) != names.end();
 }
 
-std::string list(const std::vector<std::string_view>& names, std::string_view form) {
+NameFromJson::operator std::string() const {
+  if (!own.empty()) return std::string(own);
+  return snake_case(member) + (is_json ? "_json" : "");
+}
+
+std::string list(const std::vector<std::string>& names, std::string_view form) {
   std::string all;
   for (const std::string_view name : names) {
     if (!all.empty()) all += ", ";

@@ -31,6 +31,11 @@
 //
 //   f("status", it.status, required);
 //
+// A record that has the same members in JSON needs no second list of them:
+//
+//   static void columns(auto& f, auto& it) { as_in_json(f, it); }
+//   static void columns(auto& f, auto& it) { as_in_json(f, it, {{"age", ""}}, required); }
+//
 // A row with more columns than its record is a record as well:
 //
 //   struct FiledNote {
@@ -63,6 +68,8 @@
 namespace brask {
 
 using ColumnNames = std::initializer_list<std::string_view>;
+// Members in JSON, and what their columns are called. Those without a name have none.
+using NamedColumns = std::initializer_list<std::pair<std::string_view, std::string_view>>;
 
 // What the column of a value holds: for statements that are written by hand.
 template <class T>
@@ -81,6 +88,21 @@ template <class T>
 inline constexpr bool is_list = false;
 template <class T>
 inline constexpr bool is_list<std::vector<T>> = true;
+
+template <class T>
+inline constexpr bool is_json =
+    !std::is_arithmetic_v<T> && !std::is_enum_v<T> && !std::same_as<T, std::string>;
+template <class T>
+inline constexpr bool is_json<std::optional<T>> = is_json<T>;
+
+// The name of a column, made of that in JSON when somebody wants to know it.
+struct NameFromJson {
+  std::string_view member;
+  bool is_json;
+  std::string_view own;  // which some have
+
+  explicit operator std::string() const;
+};
 
 template <class T>
 std::string json_text(const T& value) {
@@ -157,7 +179,7 @@ struct Reader {
   int at;
 
   template <class T, class... Marks>
-  void operator()(std::string_view, T& member, Marks...) {
+  void operator()(const auto&, T& member, Marks...) {
     constexpr bool is_required = (std::same_as<Marks, Required> || ...);
     if constexpr (is_optional<T>) {
       member.reset();
@@ -173,15 +195,16 @@ bool is_among(std::string_view name, ColumnNames names);
 
 struct NameList {
   ColumnNames left_out;
-  std::vector<std::string_view> names = {};
+  std::vector<std::string> names = {};
 
-  void operator()(std::string_view name, auto&, auto...) {
-    if (!is_among(name, left_out)) names.push_back(name);
+  void operator()(const auto& name, auto&, auto...) {
+    std::string column(name);
+    if (!is_among(column, left_out)) names.push_back(std::move(column));
   }
 };
 
 // `form` for each column, with the column's name for each "%" in it.
-std::string list(const std::vector<std::string_view>& names, std::string_view form);
+std::string list(const std::vector<std::string>& names, std::string_view form);
 template <class Record>
 std::string list(const Record& record, std::string_view form, ColumnNames left_out = {}) {
   NameList all{left_out};
@@ -194,8 +217,8 @@ struct Binder {
   ColumnNames left_out = {};
   int place = 0;
 
-  void operator()(std::string_view name, const auto& member, auto...) {
-    if (!is_among(name, left_out)) query.bind(++place, column_value(member));
+  void operator()(const auto& name, const auto& member, auto...) {
+    if (!is_among(std::string(name), left_out)) query.bind(++place, column_value(member));
   }
 };
 
@@ -218,6 +241,20 @@ auto column_value(const T& value) {
 template <class T>
 auto column_value(const std::optional<T>& value) {
   return value ? std::optional(column_value(*value)) : std::nullopt;
+}
+
+// For `columns`: those of all members that the record has in JSON. That of "doneMeans" is called
+// "done_means", and has "_json" behind its name when it holds a JSON text; but for `others`. The
+// marks are for all of them.
+void as_in_json(auto& f, auto& record, NamedColumns others = {}, auto... marks) {
+  const auto add = [&](std::string_view name, auto& member, auto...) {
+    const auto other = std::ranges::find(others, name, [](const auto& it) { return it.first; });
+    const std::string_view own = other == others.end() ? "" : other->second;
+    if (other != others.end() && own.empty()) return;
+    constexpr bool is_json = column::is_json<std::remove_cvref_t<decltype(member)>>;
+    f(column::NameFromJson{name, is_json, own}, member, marks...);
+  };
+  std::remove_cvref_t<decltype(record)>::fields(add, record);
 }
 
 // "id, color, topic"; for the alias "n" of a table "n.id, n.color, n.topic".

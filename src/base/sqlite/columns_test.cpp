@@ -58,6 +58,26 @@ struct FiledNote {
   }
 };
 
+// As an application gets it, and a table has it.
+struct SentNote {
+  std::string id;
+  std::optional<std::string> short_title;
+  std::optional<NotePlace> first_place;
+  std::vector<std::string> tags;
+  bool unread = false;
+
+  static void fields(auto& f, auto& it) {
+    f("id", it.id, required);
+    f("unread", it.unread);
+    f("shortTitle", it.short_title, null_when_absent);
+    f("firstPlace", it.first_place);
+    f("tags", it.tags, omit_if(it.tags.empty()));
+  }
+  static void columns(auto& f, auto& it) {
+    as_in_json(f, it, {{"tags", "labels"}, {"unread", ""}});
+  }
+};
+
 namespace {
 
 class ColumnsTest : public testing::Test {
@@ -145,6 +165,17 @@ TEST_F(ColumnsTest, DamageCostsAsLittleAsItCan) {
     Query rows(database, "SELECT " + columns_of<ColumnNote>() + " FROM notes");
     EXPECT_THROW(all_rows<ColumnNote>(rows), Failure);
   }
+}
+
+TEST_F(ColumnsTest, AreCalledAsInJson) {
+  EXPECT_EQ(columns_of<SentNote>(), "id, short_title, first_place_json, labels");
+  database.run_script("CREATE TABLE sent(id, short_title, first_place_json, labels)");
+  insert_row(database, "sent", SentNote{"a", "Milk", NotePlace{7}, {"b"}});
+  Query row(database, "SELECT " + columns_of<SentNote>() + " FROM sent");
+  const auto sent = one_row<SentNote>(row);
+  EXPECT_EQ(sent->short_title, "Milk");
+  EXPECT_EQ(sent->first_place, NotePlace{7});
+  EXPECT_THAT(sent->tags, testing::ElementsAre("b"));
 }
 
 }  // namespace

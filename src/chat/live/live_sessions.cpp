@@ -42,7 +42,6 @@ LiveSessions::LiveSessions(ConfigStore& config, SessionStore& store, SessionTurn
     return owns_turn(session_id, turn_id);
   });
   store_.add_closer([this](const std::string& session_id) {
-    for (const auto& tell : parts_.before_deleting) tell(session_id);
     auto alone = opening_.lock(session_id);
     end(session_id);
     return std::make_shared<Closed>(std::move(alone));

@@ -38,10 +38,6 @@ struct SessionParts {
   // Finds a project again whose folder was renamed, for who is about to work in a directory of it.
   // Nothing when that is where it was.
   std::function<std::optional<ProjectMove>(const std::string& directory)> find_project;
-
-  // Told of each session that is about to be deleted, whoever answers there: they start no turn in
-  // it any more.
-  std::vector<std::function<void(const std::string& session_id)>> before_deleting;
 };
 
 }  // namespace brask

@@ -20,7 +20,6 @@ using namespace std::chrono_literals;
 
 constexpr auto kPlaceLimit = 10s;
 constexpr std::size_t kMostWork = 16;
-constexpr std::size_t kMostSaid = 128;
 constexpr std::size_t kMostHeard = 20'000;
 
 std::filesystem::path routing_directory(const DeviceRecord& device) {
@@ -170,16 +169,16 @@ void RelayLink::hear(const DeviceMessage& message) {
     work_.spawn([this, message] { answer(message); });
     return;
   }
-  while (said_.size() >= kMostSaid) sleep_for(10ms);
-  said_.send(message);
+  said_.send({message, wait_for(places_)});
 }
 
 // One after the other, as they came. The relay may take its time to say whose key opens one.
 void RelayLink::hear_events() {
-  while (const auto message = said_.take()) {
-    const std::string& source = message->source();
+  while (const auto said = said_.take()) {
+    const DeviceMessage& message = said->first;
+    const std::string& source = message.source();
     try {
-      const Json params = message->params();
+      const Json params = message.params();
       const auto command = parse_remote_command(open(source, params, AccountSession::Role::host));
       refuse_replayed(command, params);
       if (is_telling(command)) hear_telling(source, command);

@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "base/async/channel.h"
+#include "base/async/permits.h"
 #include "base/async/task.h"
 #include "base/containers/bounded_lru_map.h"
 #include "base/files/file_lock.h"
@@ -66,7 +67,8 @@ class RelayLink {
   HostCatalogStream stream_;
   Guarded<std::vector<DevicePresenceEntry>> presence_;
   Guarded<BoundedLruMap<std::string, bool>> heard_;  // the nonces of this connection
-  Channel<DeviceMessage> said_;                      // messages that want no answer
+  Permits places_{128};
+  Channel<std::pair<DeviceMessage, Permit>> said_;  // what wants no answer
   TaskGroup<> work_;
   TaskGroup<> tasks_;
 };

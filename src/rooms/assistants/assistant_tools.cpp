@@ -161,7 +161,7 @@ Json read_thread(const AssistantCall& call) {
           {"messages", std::move(messages)},
           {"rolePreset", endpoint.role_preset},
           {"roomId", task.room_id},
-          {"roomName", room.summary.name},
+          {"roomName", room.summary.meta.name},
           {"taskId", task.task_id},
           {"threadKey", task.thread_key},
           {"triggerEventId", task.event_id},

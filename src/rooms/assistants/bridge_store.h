@@ -56,18 +56,7 @@ struct TavelEndpointRecord {
     f("enabled", it.enabled);
     f("updatedAt", it.updated_at);
   }
-  static void columns(auto& f, auto& it) {
-    f("endpoint_slug", it.endpoint_slug);
-    f("display_name", it.display_name);
-    f("role_preset", it.role_preset);
-    f("workspace_hint", it.workspace_hint);
-    f("branch_hint", it.branch_hint);
-    f("max_hops", it.max_hops);
-    f("bearer_token", it.bearer_token);
-    f("signing_secret", it.signing_secret);
-    f("enabled", it.enabled);
-    f("updated_at", it.updated_at);
-  }
+  static void columns(auto& f, auto& it) { as_in_json(f, it); }
 };
 
 struct UpsertTavelEndpointInput {
@@ -174,15 +163,7 @@ struct TavelThreadHopsRecord {
     f("tripped", it.tripped);
     f("updatedAt", it.updated_at);
   }
-  static void columns(auto& f, auto& it) {
-    f("room_id", it.room_id);
-    f("thread_key", it.thread_key);
-    f("hop_count", it.hop_count);
-    f("last_human_event_id", it.last_human_event_id);
-    f("last_counted_event_id", it.last_counted_event_id);
-    f("tripped", it.tripped);
-    f("updated_at", it.updated_at);
-  }
+  static void columns(auto& f, auto& it) { as_in_json(f, it); }
 };
 
 // For any number of tasks, and several processes. Everything throws RoomError. Slugs may be written

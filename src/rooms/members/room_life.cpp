@@ -1,6 +1,7 @@
 #include "rooms/members/room_life.h"
 
 #include <algorithm>
+#include <tuple>
 
 #include "base/crypto/device_keys.h"
 #include "base/crypto/encoding.h"
@@ -84,7 +85,8 @@ std::vector<RoomSummaryView> list_rooms(Rooms& rooms) {
     }
   }
   std::ranges::sort(all, [](const auto& a, const auto& b) {
-    return a.updated_at != b.updated_at ? a.updated_at > b.updated_at : a.room_id < b.room_id;
+    return std::tie(b.meta.updated_at, a.meta.room_id) <
+           std::tie(a.meta.updated_at, b.meta.room_id);
   });
   return all;
 }

@@ -121,7 +121,6 @@ void MentionRunner::start(MentionLease lease) {
 }
 
 void MentionRunner::run(const MentionLease& lease) {
-  constexpr int kMost = 4;
   // The job is ours from the beginning, however long it has to wait.
   const Task<> keeper = spawn([&] {
     for (;;) {
@@ -137,19 +136,7 @@ void MentionRunner::run(const MentionLease& lease) {
   const TriggeredMention& mention = lease.mention;
   const auto turn =
       turns_.lock(mention.room_id + ":" + mention.agent.room_agent_id + ":" + mention.thread_key());
-  for (bool has_place = false; !has_place;) {
-    wait_for(working_.until([](int count) { return count < kMost; }));
-    working_.update([&](int& count) {
-      has_place = count < kMost;
-      count += has_place;
-    });
-  }
-  const struct Place {
-    Watched<int>& working;
-    ~Place() {
-      working.update([](int& count) { --count; });
-    }
-  } place{working_};
+  const Permit place = wait_for(places_);
   answer(lease);
 }
 

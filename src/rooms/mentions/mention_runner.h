@@ -9,6 +9,7 @@
 
 #include "base/async/background_tasks.h"
 #include "base/async/fair_mutex.h"
+#include "base/async/permits.h"
 #include "base/async/watched.h"
 #include "base/rpc/event_bus.h"
 #include "rooms/messages/mention_jobs.h"
@@ -77,7 +78,7 @@ class MentionRunner {
   Guarded<std::set<std::string>> waiting_;  // rooms in which somebody else's lease has to end first
   std::atomic<std::uint64_t> last_id_ = 0;
   KeyedMutex<std::string> turns_;
-  Watched<int> working_{0};
+  Permits places_{4};      // for agents at work
   BackgroundTasks tasks_;  // ends first
 };
 

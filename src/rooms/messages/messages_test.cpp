@@ -497,7 +497,7 @@ TEST_F(RoomMembers, LearnWhatTheRoomIsAbout) {
   carl.join(ann, room, "Carl");
   dora.join(ann, room, "Dora", false);
   for (RoomDevice* device : {&carl, &dora}) {
-    EXPECT_EQ(device->rooms.read(room, room_summary).description, "All about roses");
+    EXPECT_EQ(device->rooms.read(room, room_summary).meta.description, "All about roses");
   }
 }
 
@@ -560,7 +560,7 @@ TEST(Invites, NameOnlyRelaysThatOthersCanReach) {
     return create_room(ann.rooms, {.name = "Garden", .relay_urls = {url}});
   };
   EXPECT_THAT(failure_of([&] { create("127.0.0.1:8080"); }), HasSubstr("127.0.0.1:8080"));
-  const std::string room = create(" wss://relay.example/\n").room_id;
+  const std::string room = create(" wss://relay.example/\n").meta.room_id;
   EXPECT_THAT(failure_of([&] { persist_relay_url(ann.rooms, room, "relay.example"); }),
               HasSubstr("relay.example"));
   const auto invited_to = [&] {

@@ -19,7 +19,7 @@ struct RoomDevice {
   const std::string& id() const { return rooms.identity.device_id(); }
 
   std::string found(const std::string& name) {
-    return create_room(rooms, {.name = name, .owner_display_name = "Founder"}).room_id;
+    return create_room(rooms, {.name = name, .owner_display_name = "Founder"}).meta.room_id;
   }
 
   // Comes into the room that the other one has founded.

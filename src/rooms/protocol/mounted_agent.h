@@ -57,20 +57,7 @@ struct MountedAgentInfo {
     f("rolePreset", it.role_preset);
     f("endpointSlug", it.endpoint_slug);
   }
-  static void columns(auto& f, auto& it) {
-    f("room_agent_id", it.room_agent_id);
-    f("principal_id", it.principal_id);
-    f("assistant_id", it.assistant_id);
-    f("display_name", it.display_name);
-    f("engine_type", it.engine_type);
-    f("role_tags_json", it.role_tags);
-    f("access_tier", it.access_tier);
-    f("offline_access_tier", it.offline_access_tier);
-    f("priority", it.priority);
-    f("allow_project_memory_read", it.allow_project_memory_read);
-    f("role_preset", it.role_preset);
-    f("endpoint_slug", it.endpoint_slug);
-  }
+  static void columns(auto& f, auto& it) { as_in_json(f, it, {{"status", ""}}); }
   bool operator==(const MountedAgentInfo&) const = default;
 };
 

@@ -84,16 +84,7 @@ struct MemberRecord {
     f("removedEpoch", it.removed_epoch, null_when_absent);
     f("mountedAgents", it.mounted_agents);
   }
-  static void columns(auto& f, auto& it) {
-    f("device_id", it.device_id);
-    f("principal_id", it.principal_id);
-    f("x25519_pub", it.x25519_pub);
-    f("display_name", it.display_name);
-    f("active", it.active);
-    f("joined_epoch", it.joined_epoch);
-    f("removed_epoch", it.removed_epoch);
-    f("mounted_agents_json", it.mounted_agents);
-  }
+  static void columns(auto& f, auto& it) { as_in_json(f, it, {{"role", ""}}); }
 };
 
 }  // namespace brask

@@ -52,20 +52,10 @@ TimelineItem TimelineItem::of(const SignedRoomEnvelope& envelope, const RoomEven
 }
 
 RoomSummaryView room_summary(RoomJournal& room) {
-  const RoomMetaRecord meta = room.meta();
-  return {.room_id = meta.room_id,
-          .name = meta.name,
-          .description = meta.description,
-          .project_slug = meta.project_slug,
-          .current_epoch = meta.current_epoch,
-          .status = meta.status,
-          .relay_urls = meta.relay_urls,
-          .git_collab = meta.git_collab,
+  return {.meta = room.meta(),
           .member_count = at_least(
               0, room.database.number("SELECT COUNT(*) FROM members WHERE active = 1").value_or(0)),
-          .local_device_id = room.device_id(),
-          .created_at = meta.created_at,
-          .updated_at = meta.updated_at};
+          .local_device_id = room.device_id()};
 }
 
 std::vector<TimelineItem> list_timeline(RoomJournal& room, const std::optional<std::string>& thread,

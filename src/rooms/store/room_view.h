@@ -13,32 +13,23 @@
 namespace brask {
 
 struct RoomSummaryView {
-  std::string room_id;
-  std::string name;
-  std::string description;
-  std::optional<std::string> project_slug;
-  std::uint64_t current_epoch = 0;
-  RoomLifecycleStatus status{};
-  std::vector<std::string> relay_urls;
-  std::optional<GitCollabMetadata> git_collab;
+  RoomMetaRecord meta;
   std::uint64_t member_count = 0;
   std::string local_device_id;
-  std::int64_t created_at = 0;
-  std::int64_t updated_at = 0;
 
   static void fields(auto& f, auto& it) {
-    f("roomId", it.room_id);
-    f("name", it.name);
-    f("description", it.description);
-    f("projectSlug", it.project_slug, null_when_absent);
-    f("currentEpoch", it.current_epoch);
-    f("status", it.status);
-    f("relayUrls", it.relay_urls);
-    f("gitCollab", it.git_collab, null_when_absent);
+    f("roomId", it.meta.room_id);
+    f("name", it.meta.name);
+    f("description", it.meta.description);
+    f("projectSlug", it.meta.project_slug, null_when_absent);
+    f("currentEpoch", it.meta.current_epoch);
+    f("status", it.meta.status);
+    f("relayUrls", it.meta.relay_urls);
+    f("gitCollab", it.meta.git_collab, null_when_absent);
     f("memberCount", it.member_count);
     f("localDeviceId", it.local_device_id);
-    f("createdAt", it.created_at);
-    f("updatedAt", it.updated_at);
+    f("createdAt", it.meta.created_at);
+    f("updatedAt", it.meta.updated_at);
   }
 };
 
@@ -74,18 +65,7 @@ struct TimelineItem {
     f("receivedAt", it.received_at);
   }
   // Of the table with all events, but for their payload.
-  static void columns(auto& f, auto& it) {
-    f("event_id", it.event_id);
-    f("room_id", it.room_id);
-    f("epoch", it.epoch);
-    f("sender_device_id", it.sender_device_id);
-    f("sender_seq", it.sender_seq);
-    f("hlc", it.hlc);
-    f("kind", it.kind);
-    f("thread_id", it.thread_id);
-    f("schema_version", it.schema_version);
-    f("received_at", it.received_at);
-  }
+  static void columns(auto& f, auto& it) { as_in_json(f, it, {{"payload", ""}, {"degraded", ""}}); }
 };
 
 // Messages that belong to no thread are in this one.

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <map>
+#include <ranges>
 
 #include "agent/turn/session_meta.h"
 #include "agent/turn/turn_lock.h"
@@ -268,7 +269,9 @@ void SessionStore::save_metadata(SessionMetadata session,
 
 std::vector<std::shared_ptr<void>> SessionStore::close(const std::string& session_id) const {
   std::vector<std::shared_ptr<void>> closed;
-  for (const CloseSession& close : closers_) closed.push_back(close(session_id));
+  for (const CloseSession& close : closers_ | std::views::reverse) {
+    closed.push_back(close(session_id));
+  }
   return closed;
 }
 

@@ -101,11 +101,11 @@ class SessionStore {
   bool was_deleted(const std::string& session_id) const;
   // Removes what a crash has left of deleted sessions.
   void finish_deletions();
-  // Ends all that one kind of agents does in a session, which is about to be deleted. Nobody opens
-  // it as long as the result exists. To be given before anyone else uses the store, as the next.
+  // Ends what one part of the program does in a session, which is about to be deleted. Nobody opens
+  // it as long as the result exists. Who was added last may use the others, and closes first.
   using CloseSession = std::function<std::shared_ptr<void>(const std::string& session_id)>;
   void add_closer(CloseSession close) { closers_.push_back(std::move(close)); }
-  // Forgets what one part of the program keeps of a session, which is gone. All have closed it.
+  // Forgets what is kept of a session that is gone. Both are to be given before the store is used.
   using ForgetSession = std::function<void(const std::string& session_id)>;
   void when_deleted(ForgetSession forget) { forgetters_.push_back(std::move(forget)); }
 

@@ -315,10 +315,12 @@ TEST_F(SessionStoreTest, PutsSessionsIntoTheArchive) {
   store.when_deleted([&](const std::string& id) {
     told += store.find_metadata(id) ? "forgotten too early" : "forgotten";
   });
-  store.add_closer([&](const std::string&) {
-    told += "closed, ";
-    return nullptr;
-  });
+  for (const char* part : {"engine, ", "queue, "}) {
+    store.add_closer([&told, part](const std::string&) {
+      told += part;
+      return nullptr;
+    });
+  }
   EXPECT_EQ(store.archive_all(scope), 2u);
   EXPECT_EQ(store.archive_all(scope), 0u);
   store.set_archived(plan.session_id, {}, false);
@@ -329,9 +331,10 @@ TEST_F(SessionStoreTest, PutsSessionsIntoTheArchive) {
     const auto turn = try_lock_turns(engine);  // of another process
     EXPECT_EQ(store.delete_archived(scope, events), 0u);
   }
-  EXPECT_EQ(std::exchange(told, ""), "closed, ") << "all that is kept of it stays with the chat";
+  EXPECT_EQ(std::exchange(told, ""), "queue, engine, ")
+      << "all that is kept of it stays with the chat";
   EXPECT_EQ(store.delete_archived(scope, events), 1u);
-  EXPECT_EQ(told, "closed, forgotten");
+  EXPECT_EQ(told, "queue, engine, forgotten");
   EXPECT_THAT(heard(), ElementsAre("deleted "));
   EXPECT_THAT(names(store.list_sessions(scope)), ElementsAre("Plan"));
   EXPECT_TRUE(store.find_metadata(draft.session_id));

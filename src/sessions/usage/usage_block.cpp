@@ -17,13 +17,16 @@ UsageEntry::UsageEntry(const StoredTokenUsageRecord& record, const UsageOrigin* 
       id(UsageKeys::of_id(record.id)),
       attempt(UsageKeys::of_attempt(record.attempt_id.value_or(""))) {}
 
-UsageBlock::UsageBlock(std::span<const StoredTokenUsageRecord> records, UsageOrigins& origins) {
-  entries_.reserve(records.size());
+std::shared_ptr<const UsageBlock> usage_block(std::span<const StoredTokenUsageRecord> records,
+                                              UsageOrigins& origins) {
+  auto block = std::make_shared<UsageBlock>();
+  block->reserve(records.size());
   for (const StoredTokenUsageRecord& record : records) {
     const UsageOrigin& origin = record;
-    const bool is_same = !entries_.empty() && entries_.back().origin() == origin;
-    entries_.emplace_back(record, is_same ? entries_.back().from : origins.keep(origin));
+    const bool is_same = !block->empty() && block->back().origin() == origin;
+    block->emplace_back(record, is_same ? block->back().from : origins.keep(origin));
   }
+  return block;
 }
 
 }  // namespace brask

@@ -48,20 +48,10 @@ struct UsageEntry : UsageCounts {
   bool operator==(const UsageEntry&) const = default;
 };
 
-// Never changes.
-class UsageBlock {
- public:
-  UsageBlock(std::span<const StoredTokenUsageRecord> records, UsageOrigins& origins);
-  explicit UsageBlock(std::span<const UsageEntry> entries)
-      : entries_(entries.begin(), entries.end()) {}
-  UsageBlock(const UsageBlock&) = delete;
-  UsageBlock& operator=(const UsageBlock&) = delete;
-
-  const std::vector<UsageEntry>& entries() const { return entries_; }
-
- private:
-  std::vector<UsageEntry> entries_;
-};
+// Never changes once it is made.
+using UsageBlock = std::vector<UsageEntry>;
+std::shared_ptr<const UsageBlock> usage_block(std::span<const StoredTokenUsageRecord> records,
+                                              UsageOrigins& origins);
 using UsageBlocks = std::vector<std::shared_ptr<const UsageBlock>>;
 
 }  // namespace brask

@@ -223,8 +223,7 @@ void UsageFiles::read(std::vector<Stale>& stale) {
   in_parallel(std::min(processor_count(), stale.size()), [&] {
     for (std::size_t i; (i = next++) < stale.size();) {
       try {
-        stale[i].records =
-            std::make_shared<const UsageBlock>(read_records(stale[i].path), *origins_);
+        stale[i].records = usage_block(read_records(stale[i].path), *origins_);
       } catch (const Failure& unreadable) {
         *fault.lock() = unreadable.what();
       }
@@ -240,10 +239,10 @@ bool UsageFiles::take(Stale& stale) {
   File& file = *stale.file;
   auto& records = stale.records;
   if (!records) return true;
-  const auto& entries = records->entries();
+  const UsageBlock& entries = *records;
   std::size_t same = 0;
   for (const auto& block : file.blocks) {
-    for (const UsageEntry& entry : block->entries()) {
+    for (const UsageEntry& entry : *block) {
       if (same == entries.size() || !(entries[same] == entry)) {
         file = {stale.stamp, {std::move(records)}};
         return false;
@@ -254,7 +253,8 @@ bool UsageFiles::take(Stale& stale) {
   file.stamp = stale.stamp;
   if (same == entries.size()) return true;
   if (same > 0) {
-    records = std::make_shared<const UsageBlock>(std::span(entries).subspan(same));
+    const auto first_new = entries.begin() + static_cast<std::ptrdiff_t>(same);
+    records = std::make_shared<const UsageBlock>(first_new, entries.end());
   }
   file.blocks.push_back(records);
   if (index_) index_->insert(std::move(records), reset_keys_);
@@ -269,7 +269,7 @@ void UsageFiles::rebuild() {
       for (const auto& [name, file] : directory.files) std::ranges::for_each(file.blocks, visit);
     }
   };
-  for_each_block([&](const auto& block) { size += block->entries().size(); });
+  for_each_block([&](const auto& block) { size += block->size(); });
   index_->reserve(size);
   for_each_block([&](const auto& block) { index_->insert(block, reset_keys_); });
 }
@@ -283,7 +283,7 @@ void UsageFiles::append(const StoredTokenUsageRecord& record) {
   for (int tries = 0; tries < 10 && !(own().changed = settled_change(own().path)); ++tries) {
     sleep_for(std::chrono::milliseconds(1));
   }
-  file.blocks.push_back(std::make_shared<const UsageBlock>(std::span(&record, 1), *origins_));
+  file.blocks.push_back(usage_block(std::span(&record, 1), *origins_));
   index_->insert(file.blocks.back(), {});
 }
 
@@ -324,7 +324,7 @@ std::optional<StoredTokenUsageRecord> UsageFiles::stored(const UsageEntry& wante
   for (const Directory& directory : directories_) {
     for (const auto& [name, file] : directory.files | std::views::reverse) {
       for (const auto& block : file.blocks | std::views::reverse) {
-        if (std::ranges::none_of(block->entries(), is_wanted)) continue;
+        if (std::ranges::none_of(*block, is_wanted)) continue;
         for (StoredTokenUsageRecord& record : read_records(directory.path / name)) {
           if (is_wanted({record, wanted.from})) return std::move(record);
         }
@@ -344,9 +344,8 @@ void UsageFiles::reset(const std::function<bool(const UsageEntry&)>& matches) {
   };
   for (const Directory& directory : directories_) {
     for (const auto& [name, file] : directory.files) {
-      const bool has_any = std::ranges::any_of(file.blocks, [&](const auto& block) {
-        return std::ranges::any_of(block->entries(), is_meant);
-      });
+      const bool has_any = std::ranges::any_of(
+          file.blocks, [&](const auto& block) { return std::ranges::any_of(*block, is_meant); });
       if (!has_any) continue;
       for (const StoredTokenUsageRecord& record : read_records(directory.path / name)) {
         if (!is_meant({record, origins_->keep(record)})) continue;

@@ -116,7 +116,7 @@ void IndexedRecords::reserve(std::size_t records) {
 
 void IndexedRecords::insert(std::shared_ptr<const UsageBlock> block,
                             const std::unordered_set<UsageKey>& left_out) {
-  for (const UsageEntry& entry : block->entries()) {
+  for (const UsageEntry& entry : *block) {
     const UsageKeys keys(entry);
     if (keys.are_in(left_out)) continue;
     const auto found = find(entry, keys);
@@ -164,8 +164,8 @@ void IndexedRecords::merge(std::size_t place, const UsageEntry& entry) {
   }
   merged.cache_write_tokens = std::max(merged.cache_write_tokens, entry.cache_write_tokens);
   if (merged == *records_[place]) return;
-  auto block = std::make_shared<const UsageBlock>(std::span(&merged, 1));
-  records_[place] = &block->entries().front();
+  auto block = std::make_shared<const UsageBlock>(1, std::move(merged));
+  records_[place] = &block->front();
   blocks_.push_back(std::move(block));
 }
 

@@ -84,7 +84,7 @@ TEST(IndexedRecords, FindWhatWasReportedTwice) {
     IndexedRecords index(origins);
     for (const char* members : {it.first, it.second}) {
       const auto record = StoredTokenUsageRecord::parse(with(members));
-      index.insert(std::make_shared<const UsageBlock>(std::span(&*record, 1), origins), {});
+      index.insert(usage_block(std::span(&*record, 1), origins), {});
     }
     EXPECT_EQ(index.records().size(), it.left) << it.first << " and " << it.second;
   }
@@ -95,7 +95,7 @@ TEST(IndexedRecords, MergeWithoutLosingAnything) {
   IndexedRecords index(origins);
   const auto insert = [&](const char* members) {
     const auto record = StoredTokenUsageRecord::parse(with(members));
-    auto block = std::make_shared<const UsageBlock>(std::span(&*record, 1), origins);
+    auto block = usage_block(std::span(&*record, 1), origins);
     index.insert(block, {});
     return block;
   };
@@ -114,7 +114,7 @@ TEST(IndexedRecords, MergeWithoutLosingAnything) {
   const char* const members = R"("id": "3", "attemptId": "a", "sessionId": "other")";
   const auto again = insert(members);
   EXPECT_EQ(index.records().size(), 1u);
-  const UsageKeys keys(again->entries().front());
+  const UsageKeys keys(again->front());
   EXPECT_EQ(keys.strong[1], UsageKeys::of("attempt:a"));
   EXPECT_EQ(keys.identity,
             UsageKeys::of(StoredTokenUsageRecord::parse(with(members))->scalar_identity()));

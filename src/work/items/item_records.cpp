@@ -16,6 +16,7 @@ struct JsonForm<PatchText> {
 
 }  // namespace brask
 
+template struct brask::RecordCode<brask::ItemLink>;
 template struct brask::RecordCode<brask::BraskItem>;
 template struct brask::RecordCode<brask::ItemEvent>;
 template struct brask::RecordCode<brask::ItemEventsPage>;

@@ -74,15 +74,7 @@ struct ItemLink {
     f("status", it.status);
     f("createdAt", it.created_at);
   }
-  static void columns(auto& f, auto& it) {
-    f("id", it.id);
-    f("item_id", it.item_id);
-    f("kind", it.kind, required);
-    f("target", it.target);
-    f("label", it.label);
-    f("status", it.status);
-    f("created_at", it.created_at);
-  }
+  static void columns(auto& f, auto& it) { as_in_json(f, it, {}, required); }
 };
 
 // The texts that whoever makes or changes an item may give: the user, agents and Sparks alike. `f`
@@ -144,31 +136,7 @@ struct BraskItem {
     f("snoozedUntil", it.snoozed_until);
     f("mailState", it.mail_state);
   }
-  static void columns(auto& f, auto& it) {
-    f("id", it.id);
-    f("number", it.number);
-    f("version", it.version);
-    f("title", it.title);
-    f("description", it.description);
-    f("done_means", it.done_means);
-    f("status", it.status, required);
-    f("waiting_note", it.waiting_note);
-    f("workspace_path", it.workspace_path);
-    f("session_id", it.session_id);
-    f("questions_json", it.questions, required);
-    f("created_at", it.created_at);
-    f("updated_at", it.updated_at);
-    f("last_event_id", it.last_event_id);
-    f("owner_json", it.owner, required);
-    f("made_by_json", it.made_by, required);
-    f("origin_json", it.origin, required);
-    f("close_note", it.close_note);
-    f("waiting_at", it.waiting_at);
-    f("waiting_ask_event_id", it.waiting_ask_event_id);
-    f("others_last_event_id", it.others_last_event_id);
-    f("snoozed_until", it.snoozed_until);
-    f("mail_state", it.mail_state);
-  }
+  static void columns(auto& f, auto& it) { as_in_json(f, it, {{"links", ""}}, required); }
 };
 
 struct ItemEvent {
@@ -197,19 +165,7 @@ struct ItemEvent {
     f("action", it.action);
     f("mail", it.mail);
   }
-  static void columns(auto& f, auto& it) {
-    f("id", it.id);
-    f("item_id", it.item_id);
-    f("seq", it.seq);
-    f("kind", it.kind);
-    f("author", it.author);
-    f("body", it.body);
-    f("metadata_json", it.metadata, required);
-    f("created_at", it.created_at);
-    f("actor_json", it.actor, required);
-    f("action", it.action);
-    f("mail", it.mail);
-  }
+  static void columns(auto& f, auto& it) { as_in_json(f, it, {}, required); }
 };
 
 struct ItemEventsPage {

@@ -89,10 +89,7 @@ DaemonBackgroundJobView BackgroundJobs::start(const NewJob& wanted) {
     live_.lock()->emplace(made.id, job);
     if (made.wake_on_complete) wake_ups_.expect(made);
     if (closed_) job->stop.set(true);
-    std::vector<Task<>> ended;  // go when nothing is locked
-    const auto runs = runs_.lock();
-    while (auto task = runs->next().try_take()) ended.push_back(*std::move(task));
-    runs->spawn([this, job, child = std::move(child), log = JobLog(std::move(file))]() mutable {
+    runs_.start([this, job, child = std::move(child), log = JobLog(std::move(file))]() mutable {
       run(job, std::move(child), std::move(log));
     });
   } catch (const std::system_error& failure) {

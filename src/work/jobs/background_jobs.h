@@ -12,9 +12,9 @@
 
 #include "agent/tools/shell_command.h"
 #include "agent/workspace/shell.h"
+#include "base/async/background_tasks.h"
 #include "base/async/fair_mutex.h"
 #include "base/async/guarded.h"
-#include "base/async/task.h"
 #include "base/async/watched.h"
 #include "base/process/child.h"
 #include "work/jobs/job_output.h"
@@ -145,7 +145,7 @@ class BackgroundJobs {
   std::function<void(const std::string&)> let_go_elsewhere_ = [](const auto&) {};
   Guarded<std::map<std::string, LiveJob>> live_;
   std::atomic<bool> closed_ = false;
-  Guarded<TaskGroup<>> runs_;  // end before the rest goes
+  BackgroundTasks runs_;  // end before the rest goes
 };
 
 }  // namespace brask

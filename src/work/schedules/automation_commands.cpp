@@ -10,28 +10,26 @@ namespace brask {
 
 namespace {
 
-AutomationEvent read_event(const TestAutomationEventRequest& request) {
-  const std::string source = to_lower(trim(request.source));
+// The event that an application sends to try out automations, as if it had happened.
+AutomationEvent test_event(AutomationEvent event) {
+  std::string& source = event.source;
+  source = to_lower(trim(source));
   if (source != "github" && source != "webhook") {
     throw Failure("unsupported automation test event source: " + source);
   }
   const auto require = [&](const std::optional<std::string>& value, const char* name) {
     if (!filled(value)) throw Failure(source + " test event requires " + name);
-    return *value;
   };
   if (source == "webhook") {
-    return {.kind = source,
-            .source = source,
-            .path = require(request.path, "path"),
-            .delivery_id = request.delivery_id,
-            .payload = request.payload};
+    require(event.path, "path");
+    event.kind = source;
+    event.action.reset();
+    event.repository.reset();
+    return event;
   }
-  AutomationEvent event{.kind = require(request.kind, "kind"),
-                        .source = source,
-                        .action = request.action,
-                        .repository = require(request.repository, "repository"),
-                        .delivery_id = request.delivery_id,
-                        .payload = request.payload};
+  require(event.kind, "kind");
+  require(event.repository, "repository");
+  event.path.reset();
   // Known ones by their own names, all others as they came.
   if (const auto known = from_word<GithubEvent>(trim(event.kind))) event.kind = to_word(*known);
   return event;
@@ -70,7 +68,7 @@ void add_automation_commands(Router& router, Automations& automations) {
     return {{"runs", to_json(automations.runs(request.id, most))}};
   });
   router.add("brask_automations_test_event", [&](Call& call) {
-    return to_json(automations.handle(read_event(call.read<TestAutomationEventRequest>())));
+    return to_json(automations.handle(test_event(call.read<AutomationEvent>())));
   });
 }
 

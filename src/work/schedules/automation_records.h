@@ -139,7 +139,7 @@ struct AutomationEvent {
   Json payload;
 
   static void fields(auto& f, auto& it) {
-    f("kind", it.kind, required);
+    f("kind", it.kind, null_is_default);
     f("source", it.source, required);
     f("action", it.action);
     f("path", it.path);

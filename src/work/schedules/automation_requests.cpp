@@ -5,4 +5,3 @@
 template struct brask::RecordCode<brask::AutomationIdRequest>;
 template struct brask::RecordCode<brask::SetAutomationEnabledRequest>;
 template struct brask::RecordCode<brask::AutomationRunsRequest>;
-template struct brask::RecordCode<brask::TestAutomationEventRequest>;

@@ -35,24 +35,4 @@ struct AutomationRunsRequest {
   }
 };
 
-struct TestAutomationEventRequest {
-  std::string source;
-  std::optional<std::string> kind;
-  std::optional<std::string> path;
-  std::optional<std::string> repository;
-  std::optional<std::string> action;
-  std::optional<std::string> delivery_id;
-  Json payload;
-
-  static void fields(auto& f, auto& it) {
-    f("source", it.source, required);
-    f("kind", it.kind);
-    f("path", it.path);
-    f("repository", it.repository);
-    f("action", it.action);
-    f("deliveryId", it.delivery_id);
-    f("payload", it.payload);
-  }
-};
-
 }  // namespace brask

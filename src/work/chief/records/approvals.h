@@ -78,25 +78,7 @@ struct ApprovalItem {
     f("resolvedAt", it.resolved_at);
   }
   static void columns(auto& f, auto& it) {
-    f("id", it.id);
-    f("item_id", it.item_id);
-    f("mission_id", it.mission_id);
-    f("worker_id", it.worker_id);
-    f("lead_assistant_id", it.lead_assistant_id);
-    f("kind", it.kind);
-    f("title", it.title);
-    f("summary", it.summary);
-    f("diff_stats", it.diff_stats);
-    f("branch", it.branch);
-    f("worktree_path", it.worktree_path);
-    f("options_json", it.options);
-    f("status", it.status);
-    f("decision_note", it.decision_note);
-    f("created_at", it.created_at);
-    f("resolved_at", it.resolved_at);
-    f("review_snapshot_json", it.merge_review);
-    f("git_result", it.git_result);
-    f("claim_cleanup", it.claim_cleanup);
+    as_in_json(f, it, {{"mergeReview", "review_snapshot_json"}});
   }
 };
 

@@ -58,21 +58,7 @@ struct ProactiveAlert {
     f("createdAt", it.created_at);
     f("cooldownUntil", it.cooldown_until);
   }
-  static void columns(auto& f, auto& it) {
-    f("id", it.id);
-    f("kind", it.kind);
-    f("dedup_key", it.dedup_key);
-    f("severity", it.severity);
-    f("title", it.title);
-    f("summary", it.summary);
-    f("related_assistant_ids_json", it.related_assistant_ids);
-    f("related_item_ids_json", it.related_item_ids);
-    f("requires_user_approval", it.requires_user_approval);
-    f("draft_action_json", it.draft_action);
-    f("status", it.status);
-    f("created_at", it.created_at);
-    f("cooldown_until", it.cooldown_until);
-  }
+  static void columns(auto& f, auto& it) { as_in_json(f, it); }
 };
 
 struct DismissAlertsResult {
@@ -114,15 +100,7 @@ struct ActiveThreadEntry {
     f("conflictNote", it.conflict_note);
     f("updatedAt", it.updated_at);
   }
-  static void columns(auto& f, auto& it) {
-    f("id", it.id);
-    f("title", it.title);
-    f("assistant_ids_json", it.assistant_ids);
-    f("item_ids_json", it.item_ids);
-    f("status", it.status);
-    f("conflict_note", it.conflict_note);
-    f("updated_at", it.updated_at);
-  }
+  static void columns(auto& f, auto& it) { as_in_json(f, it); }
 };
 
 enum class TimelineEntryStatus { active, superseded, archived };
@@ -171,20 +149,7 @@ struct GlobalTimelineEntry {
     f("createdAt", it.created_at);
     f("updatedAt", it.updated_at);
   }
-  static void columns(auto& f, auto& it) {
-    f("id", it.id);
-    f("assistant_id", it.assistant_id);
-    f("track", it.track);
-    f("category", it.category);
-    f("title", it.title);
-    f("summary", it.summary);
-    f("tags_json", it.tags);
-    f("item_id", it.item_id);
-    f("status", it.status);
-    f("superseded_by", it.superseded_by);
-    f("created_at", it.created_at);
-    f("updated_at", it.updated_at);
-  }
+  static void columns(auto& f, auto& it) { as_in_json(f, it); }
 };
 
 // Something worth keeping of a session that has come to rest.

@@ -58,19 +58,7 @@ struct WorkflowDraftRecord {
     f("createdAt", it.created_at);
     f("updatedAt", it.updated_at);
   }
-  static void columns(auto& f, auto& it) {
-    f("id", it.id);
-    f("title", it.title);
-    f("summary", it.summary);
-    f("source", it.source);
-    f("status", it.status);
-    f("workspace_path", it.workspace_path);
-    f("project_workspace_id", it.project_workspace_id);
-    f("steps_json", it.steps);
-    f("launched_workflow_id", it.launched_workflow_id);
-    f("created_at", it.created_at);
-    f("updated_at", it.updated_at);
-  }
+  static void columns(auto& f, auto& it) { as_in_json(f, it); }
 };
 
 struct UpsertWorkflowDraftRequest {

@@ -88,22 +88,7 @@ struct MissionRecord {
     f("updatedAt", it.updated_at);
   }
   static void columns(auto& f, auto& it) {
-    f("id", it.id);
-    f("lead_assistant_id", it.lead_assistant_id);
-    f("delegated_by_chief", it.delegated_by_chief);
-    f("item_id", it.item_id);
-    f("workspace_path", it.workspace_path);
-    f("title", it.title);
-    f("summary", it.summary);
-    f("kind", it.kind);
-    f("status", it.status);
-    f("retry_count", it.retry_count);
-    f("max_retries", it.max_retries);
-    f("created_at", it.created_at);
-    f("updated_at", it.updated_at);
-    f("workflow_id", it.workflow_id);
-    f("depends_on_json", it.depends_on_mission_ids);
-    f("artifacts_json", it.artifacts);
+    as_in_json(f, it, {{"dependsOnMissionIds", "depends_on_json"}});
     f("part_of_json", it.part_of);
   }
 };

@@ -34,18 +34,7 @@ struct ChiefConfig {
     f("maxRetryRounds", it.max_retry_rounds);
     f("updatedAt", it.updated_at);
   }
-  static void columns(auto& f, auto& it) {
-    f("id", it.chief_id);
-    f("display_name", it.display_name);
-    f("engine", it.engine);
-    f("model_id", it.model_id);
-    f("proactive_enabled", it.proactive_enabled);
-    f("patrol_cooldown_secs", it.patrol_cooldown_secs);
-    f("stall_threshold_secs", it.stall_threshold_secs);
-    f("max_concurrent_write_workers", it.max_concurrent_write_workers);
-    f("max_retry_rounds", it.max_retry_rounds);
-    f("updated_at", it.updated_at);
-  }
+  static void columns(auto& f, auto& it) { as_in_json(f, it, {{"chiefId", "id"}}); }
 };
 
 struct ChiefConfigPatch {

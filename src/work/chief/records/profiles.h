@@ -45,23 +45,7 @@ struct AssistantProfileCard {
     f("lastActiveAt", it.last_active_at);
     f("updatedAt", it.updated_at);
   }
-  static void columns(auto& f, auto& it) {
-    f("assistant_id", it.assistant_id);
-    f("display_name", it.display_name);
-    f("engine", it.engine);
-    f("specialties_json", it.specialties);
-    f("preferred_worker_engines_json", it.preferred_worker_engines);
-    f("total_completed", it.total_completed);
-    f("total_failed", it.total_failed);
-    f("total_rejected", it.total_rejected);
-    f("recent_pitfalls_json", it.recent_pitfalls);
-    f("notes", it.notes);
-    f("updated_at", it.updated_at);
-    f("model_id", it.model_id);
-    f("persona_summary", it.persona_summary);
-    f("active_focus_json", it.active_focus);
-    f("last_active_at", it.last_active_at);
-  }
+  static void columns(auto& f, auto& it) { as_in_json(f, it); }
 };
 
 // What isn't set stays as it is.

@@ -118,29 +118,7 @@ struct WorkerRunRecord {
     f("finishedAt", it.finished_at);
   }
   static void columns(auto& f, auto& it) {
-    f("id", it.id);
-    f("mission_id", it.mission_id);
-    f("lead_assistant_id", it.lead_assistant_id);
-    f("item_id", it.item_id);
-    f("template_id", it.template_id);
-    f("role_name", it.role_name);
-    f("title", it.title);
-    f("engine", it.engine);
-    f("layer", it.layer);
-    f("status", it.status);
-    f("uses_worktree", it.uses_worktree);
-    f("worktree_id", it.worktree_id);
-    f("worktree_path", it.worktree_path);
-    f("branch", it.branch);
-    f("claim_key", it.claim_key);
-    f("depends_on_json", it.depends_on);
-    f("retry_round", it.retry_round);
-    f("mandate_json", it.mandate);
-    f("handoff_json", it.handoff);
-    f("started_at", it.started_at);
-    f("updated_at", it.updated_at);
-    f("finished_at", it.finished_at);
-    f("superseded_by", it.superseded_by);
+    as_in_json(f, it);
     f("execution_epoch", it.execution_epoch);
   }
 };

@@ -2,9 +2,9 @@
 
 #include "base/async/fair_guarded.h"
 #include "base/log/log.h"
-#include "changes/checkpoints/capture.h"
 #include "changes/checkpoints/checkpoint_port.h"
 #include "changes/checkpoints/file_lists.h"
+#include "changes/checkpoints/snapshot_files.h"
 #include "changes/review/change_recorder.h"
 #include "chat/continuity/handoff.h"
 #include "chat/live/permission_modes.h"

@@ -213,7 +213,7 @@ std::shared_ptr<JsonRpcPeer> OtherDaemons::reach(const std::string& name) const 
   return nullptr;
 }
 
-std::vector<std::shared_ptr<JsonRpcPeer>> OtherDaemons::neighbours() {
+std::vector<std::shared_ptr<JsonRpcPeer>> OtherDaemons::neighbours(const Note& note) {
   const auto here = neighbourhood_.lock();
   decltype(here->others) now;
   here->has_strangers = false;
@@ -224,7 +224,7 @@ std::vector<std::shared_ptr<JsonRpcPeer>> OtherDaemons::neighbours() {
     if (known != here->others.end() && !known->second->ended().try_take()) {
       now.insert(*known);
     } else if (auto daemon = reach(name)) {
-      for (const auto held = holding_.lock(); const auto& [end, event] : *held) {
+      for (const auto& [end, event] : here->holding) {
         daemon->notify("event", Json{{"name", event.name}, {"payload", event.payload}});
       }
       now.emplace(name, std::move(daemon));
@@ -233,6 +233,7 @@ std::vector<std::shared_ptr<JsonRpcPeer>> OtherDaemons::neighbours() {
     }
   }
   here->others.swap(now);
+  note(here->holding);
   std::vector<std::shared_ptr<JsonRpcPeer>> all;
   for (const auto& [name, peer] : here->others) all.push_back(peer);
   return all;
@@ -288,8 +289,8 @@ std::optional<Json> OtherDaemons::ask(const std::string& command, const Json& pa
   return answer;
 }
 
-void OtherDaemons::tell(std::string_view how, const HostEvent& event) {
-  for (const auto& daemon : neighbours()) {
+void OtherDaemons::tell(std::string_view how, const HostEvent& event, const Note& note) {
+  for (const auto& daemon : neighbours(note)) {
     daemon->notify(how, Json{{"name", event.name}, {"payload", event.payload}});
   }
 }
@@ -308,11 +309,11 @@ void OtherDaemons::pass_on(EventBus::Receiver events) {
     }
     if (!concerns_all_(**event)) return;
     if (known_.lock()->extract(text_of(**event))) return;
-    tell("event", **event);
-    const auto held = holding_.lock();
-    held->erase(text_of(**event));
-    const auto later = when_gone_(**event);
-    if (!later.empty()) held->insert_or_assign(text_of(later.front()), **event);
+    tell("event", **event, [&](Holding& holding) {
+      holding.erase(text_of(**event));
+      const auto later = when_gone_(**event);
+      if (!later.empty()) holding.insert_or_assign(text_of(later.front()), **event);
+    });
   };
   const auto is_closed = [](const auto& received) {
     return std::holds_alternative<Broadcast<HostEvent>::Closed>(received);

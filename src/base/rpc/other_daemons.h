@@ -75,11 +75,15 @@ class OtherDaemons {
   const EventBus& heard() const { return heard_; }
 
  private:
+  // What we have told that holds as long as we live, by the first event that would follow: for who
+  // finds us later.
+  using Holding = std::map<std::string, HostEvent>;
   // Who is in the directory that all daemons share.
   struct Neighbourhood {
     std::unique_ptr<LivingProcesses> living;  // null when nobody is to find us
     std::map<std::string, std::shared_ptr<JsonRpcPeer>> others;
     bool has_strangers = false;
+    Holding holding;
   };
 
   // Calls `use` with one after the other that can carry the command out, as long as it is true.
@@ -87,12 +91,15 @@ class OtherDaemons {
   void find_able(const std::string& command, const Json& params, const UseDaemon& use);
 
   std::shared_ptr<JsonRpcPeer> reach(const std::string& name) const;
-  std::vector<std::shared_ptr<JsonRpcPeer>> neighbours();
+  // Who is found later than the result hears of what `note` adds.
+  using Note = std::function<void(Holding&)>;
+  std::vector<std::shared_ptr<JsonRpcPeer>> neighbours(const Note& note = [](Holding&) {});
   void listen(const Descriptor& socket);
   void serve(Descriptor accepted);
   void hear(const HostEvent& event);
   Json answer(const std::string& method, const Json& params);
-  void tell(std::string_view how, const HostEvent& event);
+  void tell(
+      std::string_view how, const HostEvent& event, const Note& note = [](Holding&) {});
   void pass_on(EventBus::Receiver events);
 
   const std::filesystem::path directory_;
@@ -103,9 +110,6 @@ class OtherDaemons {
   WhenGone when_gone_ = [](const HostEvent&) { return std::vector<HostEvent>(); };
   const EventBus heard_{4096};
   Guarded<std::multiset<std::string>> known_;  // events of others, which all have heard of them
-  // What we have told that holds as long as we live, by the first event that would follow: for who
-  // finds us later.
-  Guarded<std::map<std::string, HostEvent>> holding_;
   FairGuarded<Neighbourhood> neighbourhood_;
   Task<> listening_;
   Task<> passing_on_;

@@ -31,6 +31,8 @@
 #include "changes/checkpoints/on_disk.h"
 #include "changes/checkpoints/own_repository.h"
 #include "changes/checkpoints/portable_path.h"
+#include "changes/checkpoints/snapshot_files.h"
+#include "changes/checkpoints/snapshot_names.h"
 #include "changes/checkpoints/working_tree.h"
 
 namespace brask {
@@ -155,14 +157,6 @@ std::vector<std::string> shown(const std::vector<std::string>& ignored) {
   return names;
 }
 
-// Neither deleted there nor a submodule.
-bool has_staged_text(const CheckpointFileRecord& file) {
-  return file.staged && (file.staged->starts_with("10") || file.staged->starts_with("12"));
-}
-std::string staged_id(const CheckpointFileRecord& file) {
-  return file.staged->substr(file.staged->find(' ') + 1);
-}
-
 // What our repository has of an earlier checkpoint: git is told their names, and not all these
 // texts once more.
 class KnownTexts {
@@ -173,8 +167,9 @@ class KnownTexts {
     std::set<std::string> ids;
     for (const CheckpointFileRecord& file : last.files) {
       if (file.blob_oid) ids.insert(*file.blob_oid);
-      if (has_staged_text(file)) ids.insert(staged_id(file));
+      ids.insert(staged_id(file));
     }
+    ids.erase("");
     if (ids.empty()) return;
     std::string names;
     for (const std::string& id : ids) names += id + "\n";
@@ -364,8 +359,8 @@ class Capture {
   void add_staged_texts() {
     std::vector<std::string> missing;
     for (const auto& file : files_) {
-      if (!has_staged_text(file)) continue;
       const std::string id = staged_id(file);
+      if (id.empty()) continue;
       if (known_.has(id)) {
         staged_.emplace(id, id);
       } else {
@@ -420,61 +415,6 @@ class Capture {
   std::map<std::string, std::string> staged_;  // git's ids of what is staged, and where it is
 };
 
-// Where the references of a session are, with a slash behind it.
-std::string refs_of(const std::string& session_id) {
-  return "refs/brask/checkpoints/" + sha256_hex(session_id, 16) + "/";
-}
-
-std::string ref_name(const std::string& session_id, const std::string& checkpoint_id) {
-  std::string name;
-  for (const char c : checkpoint_id) {
-    const bool is_plain = (c >= '0' && c <= '9') || (to_lower(c) >= 'a' && to_lower(c) <= 'z') ||
-                          c == '-' || c == '.' || c == '_';
-    // One for each character.
-    if (is_plain)
-      name += c;
-    else if ((c & 0xC0) != 0x80)
-      name += '_';
-  }
-  return refs_of(session_id) + name;
-}
-
-// Where the commit of a snapshot is. Earlier versions put it into the project.
-const std::string& place_of(const CheckpointSnapshot& snapshot) {
-  return snapshot.store ? *snapshot.store : snapshot.workspace_path;
-}
-
-// False when the snapshot's commit is gone.
-bool add_ref(const std::string& ref, const CheckpointSnapshot& snapshot) {
-  try {
-    git_in(place_of(snapshot), {"update-ref", ref, snapshot.checkpoint_commit.value()},
-           {.changes = true});
-    return true;
-  } catch (const GitError&) {
-    return false;
-  }
-}
-
-// Gives the tree of the user's commit, and has git spare it when he replaces that. A reference to
-// the commit itself would be in his logs.
-std::string keep_tree(const fs::path& workspace, const std::string& session_id,
-                      const std::string& head) {
-  const GitOptions options{.changes = true, .foreign_filters = false, .may_fetch = true};
-  const std::string tree(trim(git_in(workspace, {"rev-parse", head + "^{tree}"}, options)));
-  git_in(workspace, {"update-ref", refs_of(session_id) + head, tree}, options);
-  return tree;
-}
-
-void delete_refs(const std::string& place, const auto& find_commands) {
-  try {
-    std::string commands = find_commands();
-    if (commands.empty()) return;
-    git_in(place, {"update-ref", "--stdin"}, {.changes = true, .input = std::move(commands)});
-  } catch (const Failure& failure) {
-    log_warning("changes", "Old checkpoints stay in " + place + ": " + failure.what());
-  }
-}
-
 }  // namespace
 
 CheckpointSnapshot capture_workspace(const fs::path& path, const fs::path& repositories,
@@ -510,7 +450,7 @@ CheckpointSnapshot capture_workspace(const fs::path& path, const fs::path& repos
     auto files = tracked.join();
     if (!files) return;
     snapshot.permissions = std::move(files->permissions);
-    snapshot.seen = std::make_shared<const MarksAndLinks>(std::move(files->seen));
+    snapshot.marked = std::move(files->marked);
   };
   try {
     const std::string store = own_repository(repositories, place.format);
@@ -565,156 +505,6 @@ CheckpointSnapshot capture_workspace(const fs::path& path, const fs::path& repos
     }
   }
   return capture_workspace(path, repositories, session_id, checkpoint_id, limits, hidden);
-}
-
-namespace {
-
-// As "ls-tree" tells it, of a file that isn't among those of the snapshot. Empty when there was
-// none.
-std::string committed_entry(const CheckpointSnapshot& snapshot, const std::string& path) {
-  const auto& tree = snapshot.store ? snapshot.head_tree : snapshot.checkpoint_commit;
-  if (!tree) return "";
-  return git_bytes(snapshot.workspace_path,
-                   {"--literal-pathspecs", "ls-tree", "-z", *tree, "--", path});
-}
-
-}  // namespace
-
-bool has_file(const CheckpointSnapshot& snapshot, const std::string& path) {
-  const auto changed = std::ranges::find(snapshot.files, path, &CheckpointFileRecord::path);
-  return changed == snapshot.files.end() ? !committed_entry(snapshot, path).empty()
-                                         : !changed->deleted;
-}
-
-std::optional<FileState> file_in_snapshot(const CheckpointSnapshot& snapshot,
-                                          const fs::path& file) {
-  const fs::path& workspace = snapshot.workspace_path;
-  if (!snapshot.checkpoint_commit || file == workspace || !is_within(file, workspace)) {
-    return std::nullopt;
-  }
-  const std::string path = file.lexically_relative(workspace);
-  for (const CheckpointOmission& it : snapshot.omissions) {
-    if (it.path == path || path.starts_with(it.path + "/")) return std::nullopt;
-  }
-  const auto changed = std::ranges::find(snapshot.files, path, &CheckpointFileRecord::path);
-  if (changed != snapshot.files.end()) {
-    if (changed->deleted) return FileState();
-    return FileState{
-        .exists = true,
-        .mode = changed->permissions,
-        .content = git_in(place_of(snapshot), {"cat-file", "blob", changed->blob_oid.value()})};
-  }
-  const std::string entry = committed_entry(snapshot, path);
-  if (entry.starts_with("100")) {
-    // "100644 blob {id}\t{path}"
-    const std::string id = entry.substr(12, entry.find('\t') - 12);
-    const bool is_program = entry.starts_with("100755");
-    return FileState{
-        .exists = true,
-        .mode = snapshot.permissions ? snapshot.permissions->of(path, is_program) : std::nullopt,
-        .content = git_bytes(workspace, {"cat-file", "--filters", "--path=" + path, id})};
-  }
-  if (!entry.empty()) return std::nullopt;
-  const Output ignored = run_git(workspace, {"check-ignore", "-q", "--no-index", "--", path});
-  return ignored.status.code == 1 ? std::optional(FileState()) : std::nullopt;
-}
-
-std::vector<fs::path> files_in_snapshot(const CheckpointSnapshot& snapshot,
-                                        const fs::path& folder) {
-  const fs::path& workspace = snapshot.workspace_path;
-  std::vector<fs::path> files;
-  if (!snapshot.checkpoint_commit || folder == workspace || !is_within(folder, workspace)) {
-    return files;
-  }
-  const std::string below = folder.lexically_relative(workspace).string() + "/";
-  std::set<std::string_view> changed;
-  for (const CheckpointFileRecord& it : snapshot.files) {
-    if (!it.path.starts_with(below)) continue;
-    changed.insert(it.path);
-    if (!it.deleted) files.push_back(workspace / it.path);
-  }
-  const auto& tree = snapshot.store ? snapshot.head_tree : snapshot.checkpoint_commit;
-  if (!tree) return files;
-  const std::string committed = git_bytes(
-      workspace, {"--literal-pathspecs", "ls-tree", "-r", "-z", "--name-only", *tree, "--", below});
-  for (const std::string_view path : split_records(committed)) {
-    if (!changed.contains(path)) files.push_back(workspace / path);
-  }
-  return files;
-}
-
-std::vector<std::string> hidden_since(const CheckpointSnapshot& then,
-                                      const CheckpointSnapshot& now) {
-  std::vector<std::string> hidden;
-  if (!then.checkpoint_commit || !now.checkpoint_commit) return hidden;
-  const auto is_file = [&](std::string_view path) {
-    std::error_code error;
-    const fs::path place = fs::path(now.workspace_path) / path;
-    return fs::symlink_status(place, error).type() == fs::file_type::regular;
-  };
-  if (then.store && now.store && then.head_tree == now.head_tree) {
-    // They differ only in what they list themselves.
-    std::set<std::string_view> there;
-    for (const CheckpointFileRecord& it : now.files) there.insert(it.path);
-    const bool has_all = std::ranges::none_of(then.files, [&](const CheckpointFileRecord& it) {
-      return !it.deleted && !there.contains(it.path) && is_file(it.path);
-    });
-    if (has_all) return hidden;
-  }
-  const CheckpointTrees trees(now.workspace_path, {&then, &now});
-  const std::string gone = trees.git({"diff-tree", "-r", "-z", "--name-only", "--no-renames",
-                                      "--diff-filter=D", trees.ids()[0], trees.ids()[1], "--"});
-  std::set<std::string_view> omitted;
-  for (const CheckpointOmission& it : now.omissions) omitted.insert(it.path);
-  for (const std::string_view path : split_records(gone)) {
-    if (!is_file(path) || omitted.contains(path)) continue;
-    if (!is_behind_link(now.workspace_path, std::string(path))) hidden.emplace_back(path);
-  }
-  return hidden;
-}
-
-void keep_snapshot(const CheckpointSnapshot& snapshot, const std::string& session_id,
-                   const std::string& name) {
-  if (add_ref(ref_name(session_id, name), snapshot)) return;
-  throw Failure("A checkpoint of " + snapshot.workspace_path + " is gone");
-}
-
-void give_back_staged(const CheckpointSnapshot& then, const std::vector<std::string>& files) {
-  if (!then.store) return;
-  std::vector<std::string> ids;
-  for (const CheckpointFileRecord& it : then.files) {
-    if (has_staged_text(it) && std::ranges::count(files, it.path) > 0) ids.push_back(staged_id(it));
-  }
-  if (ids.empty()) return;
-  std::string stream;
-  const Blobs staged(*then.store, ids);
-  for (const auto& text : staged.texts()) {
-    if (!text) continue;
-    stream += "blob\n";
-    add_data(stream, *text);
-  }
-  git_in(then.workspace_path, {"fast-import", "--quiet", "--done"},
-         {.changes = true, .input = stream + "done\n"});
-}
-
-void release_snapshots(const std::vector<CheckpointSnapshot>& snapshots) {
-  std::map<std::string, std::set<std::string>> refs;  // by where they are
-  for (const CheckpointSnapshot& it : snapshots) {
-    if (it.checkpoint_ref) refs[place_of(it)].insert(*it.checkpoint_ref);
-  }
-  for (const auto& [place, all] : refs) {
-    delete_refs(place, [&] {
-      std::string commands;
-      for (const std::string& ref : all) commands += "delete " + ref + "\n";
-      return commands;
-    });
-  }
-}
-
-void release_snapshots(const std::string& place, const std::string& session_id) {
-  delete_refs(place, [&] {
-    return git_in(place, {"for-each-ref", "--format=delete %(refname)", refs_of(session_id)});
-  });
 }
 
 }  // namespace brask

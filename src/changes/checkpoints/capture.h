@@ -35,34 +35,4 @@ CheckpointSnapshot capture_workspace(
     const CaptureLimits& limits = {}, const std::vector<std::string>& hidden = {},
     const CheckpointSnapshot* last = nullptr, bool keeps_last = false);
 
-// What a file held then, by its path without links. Nothing when the snapshot can't tell, as of a
-// file that git is to ignore. Throws Failure.
-std::optional<FileState> file_in_snapshot(const CheckpointSnapshot& snapshot,
-                                          const std::filesystem::path& file);
-
-// The files that a folder held then, by its path without links, as far as the snapshot knows.
-std::vector<std::filesystem::path> files_in_snapshot(const CheckpointSnapshot& snapshot,
-                                                     const std::filesystem::path& folder);
-
-// The same question of a path from the top, for all that the snapshot hasn't left out.
-bool has_file(const CheckpointSnapshot& snapshot, const std::string& path);
-
-// The files that one snapshot has and a later one of the same workspace hasn't, though they are
-// there: git was told to ignore them meanwhile.
-std::vector<std::string> hidden_since(const CheckpointSnapshot& then,
-                                      const CheckpointSnapshot& now);
-
-// Keeps the commit of a snapshot under one more name, until the session is deleted.
-void keep_snapshot(const CheckpointSnapshot& snapshot, const std::string& session_id,
-                   const std::string& name);
-
-// Has the project's git know again what was staged of these files then: it may have forgotten.
-// Throws GitError.
-void give_back_staged(const CheckpointSnapshot& then, const std::vector<std::string>& files);
-
-// These let git forget the commits in time, of some snapshots or of all of a session in a
-// workspace or a repository, ours or the user's. What can't be removed stays, and the log says so.
-void release_snapshots(const std::vector<CheckpointSnapshot>& snapshots);
-void release_snapshots(const std::string& place, const std::string& session_id);
-
 }  // namespace brask

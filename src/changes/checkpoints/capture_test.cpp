@@ -12,6 +12,8 @@
 #include "changes/checkpoints/checkpoint_trees.h"
 #include "changes/checkpoints/file_lists.h"
 #include "changes/checkpoints/own_repository.h"
+#include "changes/checkpoints/snapshot_files.h"
+#include "changes/checkpoints/snapshot_names.h"
 
 namespace brask {
 namespace {

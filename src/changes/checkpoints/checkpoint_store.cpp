@@ -15,6 +15,8 @@
 #include "changes/checkpoints/file_lists.h"
 #include "changes/checkpoints/own_repository.h"
 #include "changes/checkpoints/portable_path.h"
+#include "changes/checkpoints/snapshot_files.h"
+#include "changes/checkpoints/snapshot_names.h"
 
 namespace brask {
 

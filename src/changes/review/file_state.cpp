@@ -59,23 +59,23 @@ void remove_empty_folders(const fs::path& root, fs::path folder) {
 }
 
 // Readers see the old content or the new.
-void write_stored(const fs::path& place, const FileState& wanted, const fs::path& name) {
+void write_stored(const fs::path& place, const FileState& wanted, const FileState& expected,
+                  const fs::path& name) {
   if (wanted.stored_at != place) {
     copy_file_to(wanted.stored_at, name);
     const std::shared_ptr<void> staged(nullptr, [&](void*) { ::unlink(name.c_str()); });
-    struct stat old;
-    if (::lstat(place.c_str(), &old) == 0 && S_ISREG(old.st_mode)) {
-      check(::lchown(name.c_str(), old.st_uid, old.st_gid));
-      check(::chmod(name.c_str(), old.st_mode & 07777));
+    if (expected.exists && !expected.link) {
+      take_place(name, place);
+    } else {
+      check(::rename(name.c_str(), place.c_str()));
     }
-    check(::rename(name.c_str(), place.c_str()));
   }
   if (wanted.mode) check(::chmod(place.c_str(), *wanted.mode));
 }
 
 void write(const fs::path& place, const FileState& wanted, const FileState& expected) {
   const fs::path name = place.parent_path() / (".brask-write-" + new_hex_id() + ".tmp");
-  if (!wanted.content) return write_stored(place, wanted, name);
+  if (!wanted.content) return write_stored(place, wanted, expected, name);
   const std::string& content = *wanted.content;
   if (expected.exists && !expected.link) {
     if (wanted.content != expected.content) take_place(stage(name, content), place, content);

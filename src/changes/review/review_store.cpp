@@ -18,6 +18,7 @@
 #include "base/text/filled.h"
 #include "base/text/trim.h"
 #include "base/time/wall_clock.h"
+#include "changes/checkpoints/snapshot_files.h"
 #include "changes/review/file_state.h"
 #include "changes/review/folder_files.h"
 #include "changes/review/turn_steps.h"

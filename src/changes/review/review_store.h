@@ -59,7 +59,7 @@ class ReviewStore {
         others_(others),
         checkpoints_(checkpoints),
         user_writes_(directory_ / "written-by-user.json"),
-        undos_(directory_.parent_path() / "undo", others) {}
+        undos_(sessions.workspaces().roots(), others) {}
 
   // The workspace that a request names, by its id or its path, else that of the session.
   ReviewScope scope_of(const Json& request);

@@ -17,6 +17,7 @@
 
 #include "agent/tool.h"
 #include "settings/project_move.h"
+#include "settings/storage_roots.h"
 #include "workspaces/files/remote_host.h"
 
 namespace brask {
@@ -62,8 +63,8 @@ class Undo {
 // Those of all sessions, for any number of tasks and processes.
 class Undos {
  public:
-  explicit Undos(std::filesystem::path directory, const RemoteHosts* others = nullptr)
-      : directory_(std::move(directory)), others_(others) {}
+  explicit Undos(const StorageRoots& roots, const RemoteHosts* others = nullptr)
+      : directory_(roots.user_root / "undo"), others_(others) {}
 
   std::unique_ptr<Undo> begin(UndoScope scope) const;
   bool has(const std::string& session_id, const std::string& id) const;

@@ -28,7 +28,7 @@ TEST(Undos, SettleNoConflict) {
   const auto both = read_file(work / "a").value();
   const std::string left = digest_of(look(work / "a"));
 
-  const Undos undos(files.path());
+  const Undos undos(StorageRoots::from_user_root(files.path()));
   const UndoScope scope{"chat", work.path()};
   const auto undo = undos.begin(scope);
   work.write("a", "resolved\n");

@@ -66,6 +66,27 @@ bool has_new_link(const fs::path& path, std::uint64_t since) {
   });
 }
 
+// The files of commits that have come since that one and that nobody has made here, as by a pull.
+std::set<fs::path> brought_since(const fs::path& root, const std::string& head,
+                                 std::uint64_t moment) {
+  std::set<fs::path> files;
+  const auto git = git_directories(root);
+  if (head.empty() || !git) return files;
+  // Each step of the branch is in the log, if there is one. The files wait to be looked at.
+  const std::uint64_t last_step = change_time(git->own / "logs/HEAD");
+  if (last_step > 0 && last_step + kClockTick < moment) return files;
+  const auto all = run_git(root, {"rev-list", "--no-merges", "^" + head, "HEAD"});
+  if (!all.status.success() || all.text.empty()) return files;
+  const auto made_here = commits_made_since(root, moment / 1000);
+  std::string commits;
+  for (const std::string_view id : split_lines(all.text)) {
+    if (!made_here.contains(std::string(id))) commits.append(id) += '\n';
+  }
+  for (const std::string& it : files_in_commits(root, std::move(commits)))
+    files.insert(git->top / it);
+  return files;
+}
+
 // Whether a path has the real one, as seen from a directory that has one as well.
 bool is_below(const fs::path& path, const fs::path& real, const fs::path& root,
               const fs::path& real_root) {
@@ -116,6 +137,16 @@ Writing::Writing(std::shared_ptr<const ChangeRecording> recording, TurnOfTool by
   if (recording_->scope.is_remote) return;
   ask_clock_of(recording_->root);
   recording_->beside_tool(by_, false);
+  // Git takes a while, and others wait for the review. A session that has edited anything has
+  // steps.
+  const fs::path records = recording_->store.directory_of(recording_->scope);
+  if (fs::exists(TurnSteps::path(records, by_.session_id)) && git_directories(recording_->root)) {
+    try {
+      head_ = current_commit(recording_->root).value_or("");
+    } catch (const std::system_error&) {
+      // There is no git.
+    }
+  }
   const OpenReview review = recording_->store.open(recording_->scope);
   TurnSteps noted = TurnSteps::read(review.directory(), by_.session_id);
   running_ = note_running(review.directory(), by_.session_id);
@@ -125,13 +156,6 @@ Writing::Writing(std::shared_ptr<const ChangeRecording> recording, TurnOfTool by
     found.state = found.digest == last.after ? glance(place) : look(place);
     found.state.stored_at.clear();
     found_[place] = std::move(found);
-  }
-  if (!found_.empty() && git_directories(recording_->root)) {
-    try {
-      head_ = current_commit(recording_->root).value_or("");
-    } catch (const std::system_error&) {
-      // There is no git.
-    }
   }
   begun_at_ms_ = change_time_from_now();
   std::error_code error;
@@ -216,6 +240,12 @@ std::optional<std::string> Writing::record_all(const std::vector<ToldEdit>& told
   // Git says that, which takes a while. Nobody has to wait for it.
   for (auto& [place, found] : found_) {
     if (found.named) found.at_beginning = recording_->before_turn(by_, place);
+  }
+  try {
+    brought_ = brought_since(recording_->root, head_, begun_at_ms_);
+  } catch (const std::exception& failure) {
+    brought_.reset();  // so nothing of it counts as the tool's doing
+    log_warning("changes", "Git can't tell what has come: " + std::string(failure.what()));
   }
   std::optional<std::string> changed;
   OpenReview review = recording_->store.open(recording_->scope);
@@ -409,7 +439,8 @@ std::optional<FileState> Writing::before(const OpenReview& review, const fs::pat
   const Found& found = known->second;
   const bool is_last = last && found.digest == last->after;
   if (!found.named) {
-    if (is_others(review, place, present, looked_at_ms_) || came_with_commits(place)) {
+    if (is_others(review, place, present, looked_at_ms_) || !brought_ ||
+        brought_->contains(place)) {
       return std::nullopt;
     }
     const bool has_edited = last->ended_at_ms != found.last_edit_ms;
@@ -488,24 +519,6 @@ bool Writing::has_changed_during(const std::string& session_id, const TurnStep& 
   return std::any_of(first, end, [&](const auto& it) {
     return tool.begun_at_ms <= it.second + kClockTick && it.second <= tool.end() + kClockTick;
   });
-}
-
-// Whether the tool has brought commits with the file that nobody has made here, as a pull does.
-bool Writing::came_with_commits(const fs::path& place) const {
-  const auto git = git_directories(recording_->root);
-  if (head_.empty() || !git) return false;
-  if (!brought_) {
-    brought_.emplace();
-    const auto all = run_git(recording_->root, {"rev-list", "--no-merges", "^" + head_, "HEAD"});
-    if (!all.status.success() || all.text.empty()) return false;
-    const auto made_here = commits_made_since(recording_->root, begun_at_ms_ / 1000);
-    std::string commits;
-    for (const std::string_view id : split_lines(all.text)) {
-      if (!made_here.contains(std::string(id))) commits.append(id) += '\n';
-    }
-    brought_ = files_in_commits(recording_->root, std::move(commits));
-  }
-  return brought_->contains(place.lexically_relative(git->top).native());
 }
 
 void Writing::end_step(TurnSteps& noted, std::uint64_t ended_at_ms) const {

@@ -75,7 +75,6 @@ class Writing final : public FileMutationPort::Watch {
                           const std::filesystem::path& file) const;
   // When the tool may have begun to write.
   std::uint64_t earliest() const { return by_.begun_at_ms > 0 ? by_.begun_at_ms : begun_at_ms_; }
-  bool came_with_commits(const std::filesystem::path& place) const;
   void end_step(TurnSteps& noted, std::uint64_t ended_at_ms) const;
 
   const std::shared_ptr<const ChangeRecording> recording_;
@@ -85,8 +84,8 @@ class Writing final : public FileMutationPort::Watch {
   std::uint64_t looked_at_ms_ = 0;  // right before it looked at the files
   std::map<std::filesystem::path, Found> found_;
   std::string head_;  // where the branch stood; empty if nobody needs to know
-  // The files of commits that have come since then, once somebody has asked.
-  mutable std::optional<std::set<std::string, std::less<>>> brought_;
+  // The files that commits of others have brought since then, if git can tell.
+  std::optional<std::set<std::filesystem::path>> brought_;
   bool has_ended_ = false;
   Guarded<std::string> lost_;
   std::optional<FileLock> running_;

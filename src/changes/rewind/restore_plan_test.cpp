@@ -14,6 +14,8 @@
 #include "changes/checkpoints/checkpoint_store.h"
 #include "changes/checkpoints/own_repository.h"
 #include "changes/review/file_state.h"
+#include "changes/rewind/git_state.h"
+#include "changes/rewind/left_files.h"
 
 namespace brask {
 namespace {
@@ -37,7 +39,11 @@ std::map<std::string, std::string> files_of(const fs::path& directory) {
 }
 
 // Of files that git doesn't look after only the recorded edits tell.
-TEST(RetiredWork, KnowsWhoseDoingAFileIs) {
+class RetiredEdits : public testing::TestWithParam<bool> {};
+INSTANTIATE_TEST_SUITE_P(ClockWentBack, RetiredEdits, testing::Bool());
+
+TEST_P(RetiredEdits, TellWhoseDoingAFileIs) {
+  const bool clock_went_back = GetParam();
   struct Case {
     std::string steps;  // "ab" has made "b" of "a", "-" is no file, and "!" is a command
     char present;
@@ -52,13 +58,14 @@ TEST(RetiredWork, KnowsWhoseDoingAFileIs) {
                                           {"ab", 'a', "="},
                                           {"-a a-", '-', "="},
                                           {"ab ac", 'c', "a"},  // the user took the first one back
-                                          {"ab !! cd", 'd', "a"},
+                                          {"ab !! cd", 'd', in_between},
                                           {"ab cd", 'd', in_between},
                                           {"ab", 'x', since},
                                           {"ab", '-', since},
                                           {"a-", 'x', since}}) {
     const TemporaryDirectory workspace, blobs;
-    RetiredWork work{.workspace = fs::canonical(workspace.path())};
+    RetiredWork work{.workspace = fs::canonical(workspace.path()),
+                     .clock_went_back = clock_went_back};
     const auto keep = [&](char content) -> fs::path {
       if (content == '-') return {};
       std::ofstream(blobs / std::string(1, content)) << content;
@@ -74,8 +81,9 @@ TEST(RetiredWork, KnowsWhoseDoingAFileIs) {
         continue;
       }
       const fs::path before = keep(it.steps[at]), after = keep(it.steps[at + 1]);
-      work.edits["f"].push_back(
-          {.begun_at_ms = at, .before = digest(before), .after = digest(after)});
+      work.edits["f"].push_back({.begun_at_ms = clock_went_back ? 100 - at : at,
+                                 .before = digest(before),
+                                 .after = digest(after)});
       work.kept["f"].push_back({{digest(before), before}, {digest(after), after}});
     }
     const RestorePlan plan = plan_restore(work);
@@ -247,7 +255,7 @@ TEST_F(Restore, NamesWhatACommandHasChangedBeforeTheEdits) {
   write("present", "command\n1\n2\nuser\n3\n4\nedit\n");
 
   RetiredWork done = since(then);
-  done.unseen = {{then.captured_at_ms, found_at, true}};
+  done.unseen = {{then.captured_at_ms, found_at}};
   done.edits["f"] = {{.begun_at_ms = edited_at,
                       .ended_at_ms = edited_at,
                       .found_at_ms = found_at,
@@ -279,7 +287,7 @@ TEST_F(Restore, NamesWhatTheUserHasSavedRightAfterACommand) {
   pause();
   work.write("f", "user\n1\n2\ncommand\n");
   RetiredWork done = since(then);
-  done.unseen = {{then.captured_at_ms, ended_at, true}};
+  done.unseen = {{then.captured_at_ms, ended_at}};
   const RestorePlan plan = plan_restore(done);
   EXPECT_TRUE(plan.changes.empty());
   EXPECT_EQ(plan.left, FilePaths{"f"});
@@ -536,7 +544,7 @@ TEST_F(Restore, LeavesIndexLineEndsAndPermissionsAsTheyWere) {
     apply(plan);
     std::vector<std::string> back = plan.restored;
     back.insert(back.end(), plan.removed.begin(), plan.removed.end());
-    done.unstage(back);
+    unstage(done, back);
     EXPECT_EQ(in_shell(look), files) << command;
     EXPECT_EQ(in_shell(staged), index) << command;
   }
@@ -671,7 +679,7 @@ TEST_F(Restore, LeavesWhatCameWithTheCommitsOfOthers) {
     EXPECT_THAT(plan.removed, testing::IsEmpty()) << it.command;
     EXPECT_THAT(plan.left, testing::ElementsAreArray(it.left)) << it.command;
     apply(plan);
-    done.unstage(plan.restored);
+    unstage(done, plan.restored);
     if (!it.left.empty()) continue;
     EXPECT_EQ(work.git({"status", "--porcelain"}), "") << it.command;
   }

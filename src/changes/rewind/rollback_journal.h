@@ -72,7 +72,7 @@ class RollbackJournals {
  public:
   explicit RollbackJournals(const StorageRoots& roots)
       : directory_(roots.user_root / "rollback-transactions"),
-        undos_(roots.user_root / "undo"),
+        undos_(roots),
         engine_sessions_(EngineSessions::below(roots.user_root)) {}
 
   // Ends or takes back what was left half done in a session. Throws Failure when that's not

@@ -112,7 +112,7 @@ TEST_F(Rollback, ComesBackAndGoesAgain) {
   EXPECT_EQ(read_file(work / "was_folder/file"), "old");
   const auto now = files_of(work);
 
-  const Undos undos(roots.user_root / "undo");
+  const Undos undos(roots);
   const auto back = undos.bring_back("s", wanted.undo_id);
   EXPECT_TRUE(back.left.empty());
   EXPECT_TRUE(fs::is_symlink(work / "was_folder"));

@@ -12,11 +12,12 @@
 #include "base/log/log.h"
 #include "base/text/fill_in.h"
 #include "base/text/trim.h"
-#include "changes/checkpoints/capture.h"
 #include "changes/checkpoints/checkpoint_place.h"
 #include "changes/checkpoints/file_lists.h"
 #include "changes/review/review_decisions.h"
+#include "changes/rewind/git_state.h"
 #include "changes/rewind/history_cut.h"
+#include "changes/rewind/left_files.h"
 #include "changes/rewind/restore_plan.h"
 #include "sessions/place/work_place.h"
 #include "sessions/records/session_id.h"
@@ -457,7 +458,7 @@ Json SessionRollback::roll_back(const RollbackRequest& request, SessionScope sco
   }
   lock.reset();
   records.reset();
-  files.work.unstage(restored);
+  unstage(files.work, restored);
   // The next turn has the same index as the first that went.
   checkpoints_.release(retired_snapshots);
   tidy_up(id, retired);

@@ -4,6 +4,7 @@
 #include <limits>
 #include <memory>
 
+#include "base/json/json_or_null.h"
 #include "models/reasoning/merge_json.h"
 #include "models/reasoning/write_reasoning.h"
 
@@ -106,15 +107,11 @@ CatalogRequestOptions::CatalogRequestOptions(const AIModelConfig& model,
       reasoning_(std::move(reasoning)),
       off_strategy_(model.reasoning_off_strategy),
       only_own_members_(model.custom_request_body_mode == "trim") {
-  try {
-    Json own = parse_json(model.custom_request_body.value_or("null"));
-    if (!own.object()) return;
-    own_members_ = harmless(std::move(own));
-    if (!std::as_const(own_members_)[kGeneration].object()) {
-      own_members_.object()->erase(kGeneration);
-    }
-  } catch (const JsonError&) {
-    // The user is still writing it.
+  Json own = json_or_null(model.custom_request_body.value_or(""));
+  if (!own.object()) return;  // the user may still be writing it
+  own_members_ = harmless(std::move(own));
+  if (!std::as_const(own_members_)[kGeneration].object()) {
+    own_members_.object()->erase(kGeneration);
   }
 }
 

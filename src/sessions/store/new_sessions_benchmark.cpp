@@ -5,6 +5,7 @@
 #include "base/async/task.h"
 #include "base/files/json_file.h"
 #include "base/files/temporary_directory.h"
+#include "sessions/records/session_files.h"
 #include "sessions/store/session_store.h"
 #include "workspaces/catalog/workspace_store.h"
 

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "base/json/json_or_null.h"
+
 namespace brask {
 
 namespace {
@@ -44,17 +46,13 @@ UsageKey UsageKeys::of_attempt(std::string_view id) { return id.empty() ? 0 : ha
 UsageKey UsageKeys::of(std::string_view text) {
   if (text.starts_with("id:")) return of_id(text.substr(3));
   if (text.starts_with("attempt:")) return of_attempt(text.substr(8));
-  try {
-    const Json parts = parse_json(text);
-    if (!parts.array() || parts.array()->size() != 5) return 0;
-    const JsonArray& part = *parts.array();
-    const auto timestamp = from_rfc3339(part[0].text().value_or(""));
-    if (!timestamp) return 0;
-    return brask::identity(*timestamp, part[1].text().value_or(""), part[2].text().value_or(""),
-                           part[3].natural().value_or(0), part[4].natural().value_or(0));
-  } catch (const JsonError&) {
-    return 0;
-  }
+  const Json parts = json_or_null(text);
+  if (!parts.array() || parts.array()->size() != 5) return 0;
+  const JsonArray& part = *parts.array();
+  const auto timestamp = from_rfc3339(part[0].text().value_or(""));
+  if (!timestamp) return 0;
+  return brask::identity(*timestamp, part[1].text().value_or(""), part[2].text().value_or(""),
+                         part[3].natural().value_or(0), part[4].natural().value_or(0));
 }
 
 void UsagePlaces::reserve(std::size_t keys) {

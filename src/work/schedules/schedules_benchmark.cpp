@@ -50,7 +50,7 @@ BENCHMARK(LookForWhatIsDue)->Arg(1000)->Unit(benchmark::kMicrosecond);
 void MatchAnEvent(benchmark::State& state) {
   AutomationEvent event{.kind = "webhook", .source = "webhook", .path = "/a"};
   for (int number = 0; number < 1000; ++number)
-    event.payload["member" + std::to_string(number)] = number;
+    event.payload.set("member" + std::to_string(number), number);
   std::vector<EventTrigger> triggers;
   for (int number = 0; number < state.range(0); ++number) {
     WebhookTrigger trigger{.path = "/a"};

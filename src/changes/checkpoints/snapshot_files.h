@@ -1,0 +1,38 @@
+// What a checkpoint knows of single files.
+#pragma once
+
+#include <filesystem>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "agent/tool.h"
+#include "changes/checkpoints/checkpoint_records.h"
+
+namespace brask {
+
+// What a file held then, by its path without links. Nothing when the snapshot can't tell, as of a
+// file that git is to ignore. Throws Failure.
+std::optional<FileState> file_in_snapshot(const CheckpointSnapshot& snapshot,
+                                          const std::filesystem::path& file);
+
+// The files that a folder held then, by its path without links, as far as the snapshot knows.
+std::vector<std::filesystem::path> files_in_snapshot(const CheckpointSnapshot& snapshot,
+                                                     const std::filesystem::path& folder);
+
+// Whether there was a file, by its path from the top, if the snapshot hasn't left it out.
+bool has_file(const CheckpointSnapshot& snapshot, const std::string& path);
+
+// The files that one snapshot has and a later one of the same workspace hasn't, though they are
+// there: git was told to ignore them meanwhile.
+std::vector<std::string> hidden_since(const CheckpointSnapshot& then,
+                                      const CheckpointSnapshot& now);
+
+// Git's id of what was staged of a file; empty when it had no text.
+std::string staged_id(const CheckpointFileRecord& file);
+
+// Has the project's git know again what was staged of these files then: it may have forgotten.
+// Throws GitError.
+void give_back_staged(const CheckpointSnapshot& then, const std::vector<std::string>& files);
+
+}  // namespace brask

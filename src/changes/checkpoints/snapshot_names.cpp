@@ -1,0 +1,98 @@
+#include "changes/checkpoints/snapshot_names.h"
+
+#include <map>
+#include <set>
+
+#include "base/crypto/hash.h"
+#include "base/git/git_error.h"
+#include "base/log/log.h"
+#include "base/text/ascii.h"
+#include "base/text/trim.h"
+#include "changes/checkpoints/own_repository.h"
+
+namespace brask {
+
+namespace fs = std::filesystem;
+
+namespace {
+
+// Where the references of a session are, with a slash behind it.
+std::string refs_of(const std::string& session_id) {
+  return "refs/brask/checkpoints/" + sha256_hex(session_id, 16) + "/";
+}
+
+void delete_refs(const std::string& place, const auto& find_commands) {
+  try {
+    std::string commands = find_commands();
+    if (commands.empty()) return;
+    git_in(place, {"update-ref", "--stdin"}, {.changes = true, .input = std::move(commands)});
+  } catch (const Failure& failure) {
+    log_warning("changes", "Old checkpoints stay in " + place + ": " + failure.what());
+  }
+}
+
+}  // namespace
+
+std::string ref_name(const std::string& session_id, const std::string& checkpoint_id) {
+  std::string name;
+  for (const char c : checkpoint_id) {
+    const bool is_plain = (c >= '0' && c <= '9') || (to_lower(c) >= 'a' && to_lower(c) <= 'z') ||
+                          c == '-' || c == '.' || c == '_';
+    // One for each character.
+    if (is_plain)
+      name += c;
+    else if ((c & 0xC0) != 0x80)
+      name += '_';
+  }
+  return refs_of(session_id) + name;
+}
+
+const std::string& place_of(const CheckpointSnapshot& snapshot) {
+  return snapshot.store ? *snapshot.store : snapshot.workspace_path;
+}
+
+bool add_ref(const std::string& ref, const CheckpointSnapshot& snapshot) {
+  try {
+    git_in(place_of(snapshot), {"update-ref", ref, snapshot.checkpoint_commit.value()},
+           {.changes = true});
+    return true;
+  } catch (const GitError&) {
+    return false;
+  }
+}
+
+std::string keep_tree(const fs::path& workspace, const std::string& session_id,
+                      const std::string& head) {
+  const GitOptions options{.changes = true, .foreign_filters = false, .may_fetch = true};
+  const std::string tree(trim(git_in(workspace, {"rev-parse", head + "^{tree}"}, options)));
+  git_in(workspace, {"update-ref", refs_of(session_id) + head, tree}, options);
+  return tree;
+}
+
+void keep_snapshot(const CheckpointSnapshot& snapshot, const std::string& session_id,
+                   const std::string& name) {
+  if (add_ref(ref_name(session_id, name), snapshot)) return;
+  throw Failure("A checkpoint of " + snapshot.workspace_path + " is gone");
+}
+
+void release_snapshots(const std::vector<CheckpointSnapshot>& snapshots) {
+  std::map<std::string, std::set<std::string>> refs;  // by where they are
+  for (const CheckpointSnapshot& it : snapshots) {
+    if (it.checkpoint_ref) refs[place_of(it)].insert(*it.checkpoint_ref);
+  }
+  for (const auto& [place, all] : refs) {
+    delete_refs(place, [&] {
+      std::string commands;
+      for (const std::string& ref : all) commands += "delete " + ref + "\n";
+      return commands;
+    });
+  }
+}
+
+void release_snapshots(const std::string& place, const std::string& session_id) {
+  delete_refs(place, [&] {
+    return git_in(place, {"for-each-ref", "--format=delete %(refname)", refs_of(session_id)});
+  });
+}
+
+}  // namespace brask

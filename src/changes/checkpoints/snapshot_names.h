@@ -1,0 +1,34 @@
+// The names by which git keeps the commits of checkpoints. They are no branches, and in nobody's
+// log.
+#pragma once
+
+#include <filesystem>
+#include <string>
+#include <vector>
+
+#include "changes/checkpoints/checkpoint_records.h"
+
+namespace brask {
+
+// Where the commit of a snapshot is. Earlier versions put it into the project.
+const std::string& place_of(const CheckpointSnapshot& snapshot);
+
+std::string ref_name(const std::string& session_id, const std::string& checkpoint_id);
+// Keeps the commit of a snapshot by that name as well. False when it is gone.
+bool add_ref(const std::string& ref, const CheckpointSnapshot& snapshot);
+
+// Gives the tree of the user's commit, and has git spare it when he replaces that. A reference to
+// the commit itself would be in his logs.
+std::string keep_tree(const std::filesystem::path& workspace, const std::string& session_id,
+                      const std::string& head);
+
+// Keeps the commit of a snapshot under one more name, until the session is deleted.
+void keep_snapshot(const CheckpointSnapshot& snapshot, const std::string& session_id,
+                   const std::string& name);
+
+// These let git forget the commits in time, of some snapshots or of all of a session in a
+// workspace or a repository, ours or the user's. What can't be removed stays, and the log says so.
+void release_snapshots(const std::vector<CheckpointSnapshot>& snapshots);
+void release_snapshots(const std::string& place, const std::string& session_id);
+
+}  // namespace brask

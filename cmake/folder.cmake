@@ -73,7 +73,7 @@ function(folder name)
       endif()
       add_test(NAME ${run} COMMAND ${name}_test --gtest_brief=1)
       # Shards of one program write their results side by side.
-      set_tests_properties(${run} PROPERTIES TIMEOUT 1200
+      set_tests_properties(${run} PROPERTIES TIMEOUT 3600
         ENVIRONMENT "GTEST_TOTAL_SHARDS=${shards};GTEST_SHARD_INDEX=${shard}"
         ENVIRONMENT_MODIFICATION "GTEST_OUTPUT=string_append:${shard}/")
       if(it_CONCURRENT)

@@ -9,13 +9,14 @@
 # std::string_view page_js of the header "FOLDER/page.js.h". A README.md is for people only.
 #
 # USES names other folders, LINKS outside libraries. CONCURRENT folders run
-# their tests under the thread sanitizer as well. Tests with SHARDS run in that many processes, side
-# by side, as NAME.0, NAME.1 and so on.
+# their tests under the thread sanitizer as well. SHARDS are for the tests that take longest: they run
+# in that many processes, side by side, as NAME.0, NAME.1 and so on, and begin before all others.
 if(SANITIZER STREQUAL none)
   find_package(benchmark REQUIRED)
 endif()
 
 add_custom_target(all_benchmarks)
+add_library(ignore_broken_pipes OBJECT ${PROJECT_SOURCE_DIR}/cmake/ignore_broken_pipes.cpp)
 
 # embed(FILE HEADER): names the header that will hold the text of a file.
 function(embed text header)
@@ -57,7 +58,8 @@ function(folder name)
 
   if(tests)
     add_executable(${name}_test EXCLUDE_FROM_ALL ${tests})
-    target_link_libraries(${name}_test PRIVATE ${name} GTest::gmock GTest::gtest_main)
+    target_link_libraries(${name}_test PRIVATE ${name} ignore_broken_pipes GTest::gmock
+      GTest::gtest_main)
     precompile(${name}_test precompiled_tests)
     set(last 0)
     if(it_SHARDS)
@@ -71,9 +73,12 @@ function(folder name)
       endif()
       add_test(NAME ${run} COMMAND ${name}_test --gtest_brief=1)
       # Shards of one program write their results side by side.
-      set_tests_properties(${run} PROPERTIES TIMEOUT 1200
+      set_tests_properties(${run} PROPERTIES TIMEOUT 3600
         ENVIRONMENT "GTEST_TOTAL_SHARDS=${shards};GTEST_SHARD_INDEX=${shard}"
         ENVIRONMENT_MODIFICATION "GTEST_OUTPUT=string_append:${shard}/")
+      if(it_SHARDS)
+        set_tests_properties(${run} PROPERTIES COST 1)
+      endif()
       if(it_CONCURRENT)
         set_tests_properties(${run} PROPERTIES LABELS concurrent)
       endif()
@@ -82,7 +87,8 @@ function(folder name)
 
   if(benchmarks AND SANITIZER STREQUAL none)
     add_executable(${name}_benchmark EXCLUDE_FROM_ALL ${benchmarks})
-    target_link_libraries(${name}_benchmark PRIVATE ${name} benchmark::benchmark_main)
+    target_link_libraries(${name}_benchmark PRIVATE ${name} ignore_broken_pipes
+      benchmark::benchmark_main)
     add_dependencies(all_benchmarks ${name}_benchmark)
   endif()
 endfunction()

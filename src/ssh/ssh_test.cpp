@@ -804,9 +804,9 @@ TEST_F(SshTest, SaysThatNothingHasRunOnAMachineThatIsOff) {
 
 // The user leaves, or has no use for it any more, before the machine has answered.
 TEST_F(SshTest, StaysAwayFromWhatWasGivenUpMeanwhile) {
-  const std::string way = files / "way", come = files / "come";
+  const std::string way = files / "way", begun = files / "begun", come = files / "come";
   replace_file(way,
-               "#!/bin/sh\nwhile [ ! -e " + come +
+               "#!/bin/sh\n: > " + begun + "\nwhile [ ! -e " + come +
                    " ]; do sleep 0.05; done\nexec /usr/sbin/sshd -i -f " +
                    (files / "sshd").string() + "\n",
                {.mode = 0700});
@@ -814,9 +814,9 @@ TEST_F(SshTest, StaysAwayFromWhatWasGivenUpMeanwhile) {
   slow.id = "slow";
   slow.proxy_command = way;
   for (const bool forgets : {false, true}) {
-    std::filesystem::remove(come);
+    for (const auto& file : {begun, come}) std::filesystem::remove(file);
     auto connecting = spawn([&] { return connections.connect(slow); });
-    sleep_for(std::chrono::milliseconds(200));
+    while (!std::filesystem::exists(begun)) sleep_for(std::chrono::milliseconds(5));
     forgets ? connections.forget("slow") : connections.disconnect("slow");
     std::ofstream(come).flush();
     EXPECT_FALSE(connecting.join().success);

@@ -139,9 +139,8 @@ void connect_services(Lifecycle& lifecycle, Services& services) {
         services.usage.record_soon(
             usage_record(ModelCallUsage::of(std::string(request), config, reply)), services.events);
       });
-  services.workspaces.when_restored([&events = services.events] {
-    events.emit("workspace-catalog-changed",
-                {{"workspaceId", nullptr}, {"reason", "restored_from_backup"}});
+  services.workspaces.when_changed([&events = services.events](const auto& id, const char* reason) {
+    events.emit("workspace-catalog-changed", {{"workspaceId", id}, {"reason", reason}});
   });
   services.follow_project.add(services.checkpoints);
   services.follow_project.add(services.reviews);

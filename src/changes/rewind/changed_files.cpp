@@ -22,8 +22,6 @@ struct Change {
   bool is_gone = false;
   bool is_new = false;
   std::string content = {};  // git's id of what there was, or is now if the file is new
-  // As the later moment has it, if it isn't as committed.
-  const CheckpointFileRecord* file = nullptr;
   std::string odd_mode = {};
 };
 
@@ -63,8 +61,6 @@ class Moments {
   }
 
   bool has(std::size_t moment, const std::string& path) const {
-    // No checkpoint tells more of a file that git is to ignore.
-    if (!all_.empty() && std::ranges::count(all_.front().ignored, path) > 0) return true;
     const auto changes = changes_of(path);
     if (changes.empty()) return is_there_itself(work_.workspace, path);
     const auto next =
@@ -82,9 +78,11 @@ class Moments {
   }
 
   // What the file held after a change, as digest_of() has it. Nothing where nobody has read it.
-  static std::optional<std::string> digest(const Change& change) {
+  std::optional<std::string> digest(const std::string& path, const Change& change) const {
     if (change.is_gone) return "";
-    return change.file ? change.file->sha256 : std::nullopt;
+    const auto& files = all_[change.to].files;
+    const auto file = std::ranges::find(files, path, &CheckpointFileRecord::path);
+    return file == files.end() ? std::nullopt : file->sha256;
   }
 
   // When the file was last written before the end of a change. Nothing when nobody knows it any
@@ -94,8 +92,10 @@ class Moments {
     const fs::path place = work_.workspace / path;
     const bool is_here = is_there_itself(work_.workspace, path);
     if (change.is_gone && (!is_here || is_folder(place))) return std::nullopt;
-    const bool is_noted = change.file && change.file->changed_at_ms > 0;
-    const std::uint64_t written = is_noted ? change.file->changed_at_ms : change_time(place);
+    const auto& files = all_[change.to].files;
+    const auto file = std::ranges::find(files, path, &CheckpointFileRecord::path);
+    const bool is_noted = file != files.end() && file->changed_at_ms > 0;
+    const std::uint64_t written = is_noted ? file->changed_at_ms : change_time(place);
     if (written == 0 || written > time(change.to) + kClockTick) return std::nullopt;
     // Files don't tell that their folder was moved.
     const auto has_its_name = [&](const fs::path& it) { return it.filename() == place.filename(); };
@@ -147,15 +147,12 @@ class Moments {
         found.emplace(file.path, Change{from, to, true});
       }
     }
-    std::map<std::string_view, const CheckpointFileRecord*> files;
-    for (const CheckpointFileRecord& it : after.files) files.emplace(it.path, &it);
     for (const RawChange& it : raw_changes(text)) {
       const std::string path(it.path);
       if (leaves_out(from, path) || leaves_out(to, path)) continue;
       if (to > from + 1 && !leaves_out(from + 1, path)) continue;
       Change change{from, to, it.mode == RawChange::kNone, it.old_mode == RawChange::kNone};
       change.content = change.is_new ? it.id : it.old_id;
-      if (const auto file = files.find(path); file != files.end()) change.file = file->second;
       for (const std::string_view mode : {it.old_mode, it.mode}) {
         if (mode != "100644" && mode != "100755" && mode != RawChange::kNone) {
           change.odd_mode = mode;
@@ -225,7 +222,7 @@ class Trail {
     for (const Change& it : changes) {
       while (step != steps_.end() && step->edit->begun_at_ms <= moments.time(it.to)) follow(step++);
       // An edit is on record when it has been made.
-      const auto digest = moments.digest(it);
+      const auto digest = moments.digest(path, it);
       const bool is_next = digest && step != steps_.end() && digest == step->edit->after;
       if (!is_next) follow(it, digest);
     }
@@ -280,17 +277,16 @@ class Trail {
   // Whether an edited file had this name then, and somebody has renamed it since: it goes back by
   // its new one.
   bool has_another_name(const std::string& digest) const {
-    const auto has_left_it = [&](const auto& it) {
-      return std::ranges::count(it.second, digest, &TurnStep::after) > 0;
-    };
-    return !digest.empty() && std::ranges::any_of(work_.edits, has_left_it) &&
-           !is_there_itself(work_.workspace, path_);
+    return !digest.empty() && !is_there_itself(work_.workspace, path_) &&
+           std::ranges::any_of(work_.edits, [&](const auto& it) {
+             return std::ranges::count(it.second, digest, &TurnStep::after) > 0;
+           });
   }
 
   // An edit has found what the last sighting was, or somebody has written in between.
   void follow(Steps::const_iterator step) {
     const TurnStep& edit = *step->edit;
-    const auto left = std::exchange(left_, edit.after);
+    left_ = edit.after;
     const std::uint64_t since = std::exchange(seen_until_, std::max(seen_until_, edit.end()));
     // What was there before is there again, or has got its name only now.
     if (!step->is_theirs && known_.contains(edit.after)) return;
@@ -303,8 +299,9 @@ class Trail {
     const bool is_newer = !work_.clock_went_back && found_at > since + kClockTick;
     if (!goes_on && (is_edited_ || is_newer)) {
       writes_.push_back({writer(since, edit.begun_at_ms, found_at), moment});
-    } else if (!goes_on && edit.before.empty() && work_.may_have_run(since, edit.begun_at_ms) &&
-               (left ? !left->empty() : moments_.has(moment, path_))) {
+    } else if (!goes_on && edit.before.empty() && !moments_.empty() &&
+               moments_.has(moment, path_) &&
+               work_.may_have_run(std::max(since, moments_.begin(moment)), edit.begun_at_ms)) {
       writes_.push_back({Who::turns, moment});  // which have deleted it
     }
     writes_.push_back({step->is_theirs ? Who::turns : Who::others, moment, &edit});

@@ -212,14 +212,9 @@ class Trail {
       : work_(work), moments_(moments), path_(path), seen_until_(moments.begin(0)) {
     add_steps(work.edits, true);
     add_steps(work.others, false);
-    auto changes = moments.changes_of(path);
-    if (!work.clock_went_back) {
-      std::ranges::stable_sort(steps_, {}, [](const Step& it) { return it.edit->begun_at_ms; });
-    } else if (!steps_.empty()) {
-      changes = {};  // nobody knows which came first
-    }
+    std::ranges::stable_sort(steps_, {}, [](const Step& it) { return it.edit->begun_at_ms; });
     auto step = steps_.begin();
-    for (const Change& it : changes) {
+    for (const Change& it : moments.changes_of(path)) {
       while (step != steps_.end() && step->edit->begun_at_ms <= moments.time(it.to)) follow(step++);
       // An edit is on record when it has been made.
       const auto digest = moments.digest(path, it);
@@ -258,7 +253,6 @@ class Trail {
   // Who has written the file when nobody has that on record: between these times, and at `written`
   // last.
   Who writer(std::uint64_t since, std::uint64_t until, std::optional<std::uint64_t> written) const {
-    if (work_.clock_went_back) return is_edited_ ? Who::others : Who::either;
     const std::uint64_t begin = written.value_or(since), end = written.value_or(until);
     if (work_.may_have_run(begin, end)) {
       // What a tool writes into a file that its chat has edited is on record, unless it has come by
@@ -296,8 +290,7 @@ class Trail {
     const bool goes_on = is_taken || known_.contains(edit.before) ||
                          has_another_name(edit.before) ||
                          (found_at && is_on_record(step, *found_at));
-    const bool is_newer = !work_.clock_went_back && found_at > since + kClockTick;
-    if (!goes_on && (is_edited_ || is_newer)) {
+    if (!goes_on && (is_edited_ || found_at > since + kClockTick)) {
       writes_.push_back({writer(since, edit.begun_at_ms, found_at), moment});
     } else if (!goes_on && edit.before.empty() && !moments_.empty() &&
                moments_.has(moment, path_) &&

@@ -39,11 +39,7 @@ std::map<std::string, std::string> files_of(const fs::path& directory) {
 }
 
 // Of files that git doesn't look after only the recorded edits tell.
-class RetiredEdits : public testing::TestWithParam<bool> {};
-INSTANTIATE_TEST_SUITE_P(ClockWentBack, RetiredEdits, testing::Bool());
-
-TEST_P(RetiredEdits, TellWhoseDoingAFileIs) {
-  const bool clock_went_back = GetParam();
+TEST(RetiredWork, KnowsWhoseDoingAFileIs) {
   struct Case {
     std::string steps;  // "ab" has made "b" of "a", "-" is no file, and "!" is a command
     char present;
@@ -64,8 +60,7 @@ TEST_P(RetiredEdits, TellWhoseDoingAFileIs) {
                                           {"ab", '-', since},
                                           {"a-", 'x', since}}) {
     const TemporaryDirectory workspace, blobs;
-    RetiredWork work{.workspace = fs::canonical(workspace.path()),
-                     .clock_went_back = clock_went_back};
+    RetiredWork work{.workspace = fs::canonical(workspace.path())};
     const auto keep = [&](char content) -> fs::path {
       if (content == '-') return {};
       std::ofstream(blobs / std::string(1, content)) << content;
@@ -81,9 +76,8 @@ TEST_P(RetiredEdits, TellWhoseDoingAFileIs) {
         continue;
       }
       const fs::path before = keep(it.steps[at]), after = keep(it.steps[at + 1]);
-      work.edits["f"].push_back({.begun_at_ms = clock_went_back ? 100 - at : at,
-                                 .before = digest(before),
-                                 .after = digest(after)});
+      work.edits["f"].push_back(
+          {.begun_at_ms = at, .before = digest(before), .after = digest(after)});
       work.kept["f"].push_back({{digest(before), before}, {digest(after), after}});
     }
     const RestorePlan plan = plan_restore(work);

@@ -171,7 +171,6 @@ void RetiredWork::add(const OpenReview& review, const std::string& session_id, c
                 .after = digest(it.after)});
     }
   }
-  if (clock_went_back) return;
   for (auto& [path, all] : edits) std::ranges::stable_sort(all, {}, &TurnStep::begun_at_ms);
 }
 

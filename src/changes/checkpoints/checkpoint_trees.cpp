@@ -95,9 +95,7 @@ void CheckpointTrees::make_trees(const std::vector<const CheckpointSnapshot*>& s
   }
   for (const CheckpointSnapshot* it : snapshots) {
     const std::string& commit = it->checkpoint_commit.value();
-    // Earlier versions had one with all files.
-    ids_.push_back(it->store ? known.at(commit)
-                             : std::string(trim(git({"rev-parse", commit + "^{tree}"}))));
+    ids_.push_back(it->store ? known.at(commit) : commit);
   }
 }
 

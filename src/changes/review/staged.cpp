@@ -201,11 +201,6 @@ std::optional<std::string> current_commit(const fs::path& directory) {
   return head.status.success() ? std::optional<std::string>(trim(head.text)) : std::nullopt;
 }
 
-void stage(const fs::path& top, std::vector<std::string> paths, const StagedBefore& before) {
-  if (!paths.empty()) stage_again(top, paths, before);
-  if (!paths.empty()) stage_committed(top, base_of(top), paths);
-}
-
 void unstage(const fs::path& top, const RefusedTexts& refused, const StagedBefore& before) {
   const std::string base = base_of(top);
   unstage(top, base, staged_changes(top, base), refused, before);

@@ -109,35 +109,14 @@ class Moments {
     std::vector<const CheckpointSnapshot*> all;
     for (const CheckpointSnapshot& it : all_) all.push_back(&it);
     const CheckpointTrees trees(work_.workspace, all);
-    struct Pair {
-      std::size_t from, to;
-      std::string trees;  // as git wants to have them, and says them before what differs
-    };
-    std::vector<Pair> pairs;
-    std::string names;
-    const auto add = [&](std::size_t from, std::size_t to) {
-      pairs.push_back({from, to, trees.ids()[from] + " " + trees.ids()[to] + "\n"});
-      names += pairs.back().trees;
-    };
     for (std::size_t at = 0; at < last(); ++at) {
-      add(at, at + 1);
+      compare(trees, at, at + 1);
       // Of what the next one has left out, the last knows at least what has become.
-      if (at + 1 < last() && !left_out_[at + 1].paths.empty()) add(at, last());
-    }
-    const std::string text = trees.git({"diff-tree", "--stdin", "-r", "-z", "--raw", "--no-abbrev",
-                                        "--no-renames", "--no-ext-diff"},
-                                       {.input = std::move(names)});
-    std::string_view rest = text;
-    for (std::size_t at = 0; at < pairs.size(); ++at) {
-      const auto& [from, to, ids] = pairs[at];
-      rest.remove_prefix(std::min(rest.size(), ids.size()));
-      const std::size_t end = at + 1 < pairs.size() ? rest.find(pairs[at + 1].trees) : rest.size();
-      add_changes(from, to, rest.substr(0, end));
-      rest.remove_prefix(std::min(rest.size(), end));
+      if (at + 1 < last() && !left_out_[at + 1].paths.empty()) compare(trees, at, last());
     }
   }
 
-  void add_changes(std::size_t from, std::size_t to, std::string_view text) {
+  void compare(const CheckpointTrees& trees, std::size_t from, std::size_t to) {
     const CheckpointSnapshot &before = all_[from], &after = all_[to];
     std::map<std::string, Change> found;
     // What others have committed may have come and gone between the two.
@@ -146,6 +125,12 @@ class Moments {
           std::ranges::count(before.files, file.path, &CheckpointFileRecord::path) == 0) {
         found.emplace(file.path, Change{from, to, true});
       }
+    }
+    const std::string &old_tree = trees.ids()[from], &tree = trees.ids()[to];
+    std::string text;
+    if (old_tree != tree) {
+      text = trees.git({"diff-tree", "-r", "-z", "--raw", "--no-abbrev", "--no-renames",
+                        "--no-ext-diff", "--end-of-options", old_tree, tree, "--"});
     }
     for (const RawChange& it : raw_changes(text)) {
       const std::string path(it.path);
@@ -243,9 +228,10 @@ class Trail {
     }
   }
 
-  // Whether a step before this one tells of a write at that time.
-  bool is_on_record(Steps::const_iterator step, std::uint64_t written) const {
-    return std::any_of(steps_.begin(), step, [&](const Step& it) {
+  // Whether one of these steps tells of a write at that time.
+  static bool is_on_record(Steps::const_iterator begin, Steps::const_iterator end,
+                           std::uint64_t written) {
+    return std::any_of(begin, end, [&](const Step& it) {
       return it.edit->begun_at_ms <= written + kClockTick && written <= it.edit->end() + kClockTick;
     });
   }
@@ -255,9 +241,9 @@ class Trail {
   Who writer(std::uint64_t since, std::uint64_t until, std::optional<std::uint64_t> written) const {
     const std::uint64_t begin = written.value_or(since), end = written.value_or(until);
     if (work_.may_have_run(begin, end)) {
-      // What a tool writes into a file that its chat has edited is on record, unless it has come by
-      // a pull.
-      if (is_edited_ && written && !work_.brought.contains(path_)) return Who::either;
+      // All that a tool does to a file that its chat has edited is on record, but for what it has
+      // pulled.
+      if (is_edited_ && !work_.brought.contains(path_)) return Who::either;
       return work_.others_ran(path_, since, end) ? Who::either : Who::turns;
     }
     if (is_edited_) return Who::others;
@@ -268,45 +254,33 @@ class Trail {
     return written && work_.may_have_run(since, *written) ? Who::others_around : Who::others;
   }
 
-  // Whether an edited file had this name then, and somebody has renamed it since: it goes back by
-  // its new one.
-  bool has_another_name(const std::string& digest) const {
-    return !digest.empty() && !is_there_itself(work_.workspace, path_) &&
-           std::ranges::any_of(work_.edits, [&](const auto& it) {
-             return std::ranges::count(it.second, digest, &TurnStep::after) > 0;
-           });
-  }
-
   // An edit has found what the last sighting was, or somebody has written in between.
   void follow(Steps::const_iterator step) {
     const TurnStep& edit = *step->edit;
-    left_ = edit.after;
-    const std::uint64_t since = std::exchange(seen_until_, std::max(seen_until_, edit.end()));
-    // What was there before is there again, or has got its name only now.
-    if (!step->is_theirs && known_.contains(edit.after)) return;
     const std::size_t moment = moments_.before(edit.begun_at_ms);
     const auto found_at = edit.found_at_ms > 0 ? std::optional(edit.found_at_ms) : std::nullopt;
-    const bool is_taken = !step->is_theirs && edit.before == edit.after;  // as it was
-    const bool goes_on = is_taken || known_.contains(edit.before) ||
-                         has_another_name(edit.before) ||
-                         (found_at && is_on_record(step, *found_at));
-    if (!goes_on && (is_edited_ || found_at > since + kClockTick)) {
-      writes_.push_back({writer(since, edit.begun_at_ms, found_at), moment});
+    const bool goes_on = known_.contains(edit.before) ||
+                         (found_at && is_on_record(steps_.cbegin(), step, *found_at));
+    if (!goes_on && (is_edited_ || found_at > seen_until_ + kClockTick)) {
+      writes_.push_back({writer(seen_until_, edit.begun_at_ms, found_at), moment});
     } else if (!goes_on && edit.before.empty() && !moments_.empty() &&
                moments_.has(moment, path_) &&
-               work_.may_have_run(std::max(since, moments_.begin(moment)), edit.begun_at_ms)) {
+               work_.may_have_run(std::max(seen_until_, moments_.begin(moment)),
+                                  edit.begun_at_ms)) {
       writes_.push_back({Who::turns, moment});  // which have deleted it
     }
     writes_.push_back({step->is_theirs ? Who::turns : Who::others, moment, &edit});
     if (step->is_theirs) known_.insert(edit.before);
     known_.insert(edit.after);
     is_edited_ |= step->is_theirs;
+    left_ = edit.after;
+    seen_until_ = std::max(seen_until_, edit.end());
   }
 
   void follow(const Change& change, const std::optional<std::string>& digest) {
     const auto written = moments_.written_at(path_, change);
-    const bool is_told = (digest && (digest == left_ || has_another_name(*digest))) ||
-                         (written && *written <= seen_until_);
+    const bool is_told = (digest && digest == left_) ||
+                         (written && is_on_record(steps_.cbegin(), steps_.cend(), *written));
     const std::uint64_t end = moments_.time(change.to);
     if (!is_told) {
       const Who who = writer(moments_.begin(change.from), end, written);
@@ -318,8 +292,7 @@ class Trail {
   // No checkpoint may have seen what the last step has left.
   void look_at_present() {
     const fs::path place = work_.workspace / path_;
-    const bool is_here = is_there_itself(work_.workspace, path_);
-    if (steps_.empty() || (is_here ? digest_at(place) : "") == left_) return;
+    if (steps_.empty() || digest_at(place) == left_) return;
     const std::uint64_t written = change_time(place);
     if (!writes_.back().edit && written <= seen_until_) return;
     const std::size_t moment = moments_.before(seen_until_);
@@ -340,6 +313,17 @@ class Trail {
   std::uint64_t seen_until_;         // all that was written until then is told
 };
 
+// Whether an edited file had this name at that moment, and somebody has renamed it since: then it
+// goes back by its new one.
+bool has_another_name(const RetiredWork& work, const std::string& path, std::size_t then) {
+  const auto& files = work.moments[then].files;
+  const auto file = std::ranges::find(files, path, &CheckpointFileRecord::path);
+  return file != files.end() && file->sha256 && !is_there_itself(work.workspace, path) &&
+         std::ranges::any_of(work.edits, [&](const auto& it) {
+           return std::ranges::count(it.second, *file->sha256, &TurnStep::after) > 0;
+         });
+}
+
 // Nothing when the turns haven't changed the file.
 std::optional<RetiredFile> judge(const RetiredWork& work, const Moments& moments,
                                  const std::string& path) {
@@ -349,6 +333,10 @@ std::optional<RetiredFile> judge(const RetiredWork& work, const Moments& moments
   if (first == writes.end()) {
     const bool is_doubtful = std::ranges::count(writes, Who::others_around, &Write::who) > 0;
     return is_doubtful ? std::optional(RetiredFile{.is_doubtful = true}) : std::nullopt;
+  }
+  if (!work.edits.contains(path) && first->change &&
+      has_another_name(work, path, first->change->to)) {
+    return std::nullopt;
   }
   RetiredFile file;
   const auto go_back_before = [&](const Write& it) {

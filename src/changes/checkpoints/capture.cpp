@@ -450,7 +450,7 @@ CheckpointSnapshot capture_workspace(const fs::path& path, const fs::path& repos
     auto files = tracked.join();
     if (!files) return;
     snapshot.permissions = std::move(files->permissions);
-    snapshot.marked = std::move(files->marked);
+    snapshot.seen = std::make_shared<const MarksAndLinks>(std::move(files->seen));
   };
   try {
     const std::string store = own_repository(repositories, place.format);

@@ -89,6 +89,13 @@ struct FilePermissions {
   }
 };
 
+// What a look at all files that git knows has told besides. It holds for that moment, and isn't
+// stored.
+struct MarksAndLinks {
+  std::vector<std::string> marked;  // those of which git is to tell nothing
+  std::vector<std::string> links;
+};
+
 class MadeTrees;
 
 struct CheckpointSnapshot {
@@ -116,9 +123,8 @@ struct CheckpointSnapshot {
   std::uint64_t captured_at_ms = static_cast<std::uint64_t>(unix_milliseconds());
   // When the look at the files began. Earlier versions didn't note that.
   std::uint64_t looked_at_ms = 0;
-  std::string repository = {};  // the user's; the index of the session has it
-  // Files of which git is to tell nothing, if anybody has looked. They aren't stored.
-  std::vector<std::string> marked = {};
+  std::string repository = {};                     // the user's; the index of the session has it
+  std::shared_ptr<const MarksAndLinks> seen = {};  // if anybody has looked
   // Which whole trees have been made since; see checkpoint_trees.h. Who goes back asks several
   // times for the same.
   std::shared_ptr<MadeTrees> trees = {};

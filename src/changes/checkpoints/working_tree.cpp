@@ -137,10 +137,11 @@ TrackedFiles look_at_tracked_files(const std::filesystem::path& directory) {
   for (const std::string_view entry : split_records(files)) {
     const char mark = entry.front();
     const std::string_view path = entry.substr(2);
-    if (mark == 'S' || (mark >= 'a' && mark <= 'z')) tracked.marked.emplace_back(path);
+    if (mark == 'S' || (mark >= 'a' && mark <= 'z')) tracked.seen.marked.emplace_back(path);
     struct stat file;
     // A zero byte follows each path.
     if (::fstatat(root.get(), path.data(), &file, AT_SYMLINK_NOFOLLOW) != 0) continue;
+    if (S_ISLNK(file.st_mode)) tracked.seen.links.emplace_back(path);
     if (!S_ISREG(file.st_mode)) continue;
     groups[(file.st_mode & S_IXUSR) != 0][file.st_mode & 07777].push_back(path);
   }

@@ -35,7 +35,7 @@ WorkingTreeStatus working_tree_status(const std::filesystem::path& directory,
 // What git doesn't tell of the files in its index. Looks at each file. Throws GitError.
 struct TrackedFiles {
   FilePermissions permissions;
-  std::vector<std::string> marked;  // files of which git is to tell nothing
+  MarksAndLinks seen;
 };
 TrackedFiles look_at_tracked_files(const std::filesystem::path& directory);
 

@@ -77,14 +77,6 @@ class Moments {
     return places;
   }
 
-  // What the file held after a change, as digest_of() has it. Nothing where nobody has read it.
-  std::optional<std::string> digest(const std::string& path, const Change& change) const {
-    if (change.is_gone) return "";
-    const auto& files = all_[change.to].files;
-    const auto file = std::ranges::find(files, path, &CheckpointFileRecord::path);
-    return file == files.end() ? std::nullopt : file->sha256;
-  }
-
   // When the file was last written before the end of a change. Nothing when nobody knows it any
   // more, as of one that is gone.
   std::optional<std::uint64_t> written_at(const std::string& path, const Change& change) const {
@@ -201,13 +193,10 @@ class Trail {
     auto step = steps_.begin();
     for (const Change& it : moments.changes_of(path)) {
       while (step != steps_.end() && step->edit->begun_at_ms <= moments.time(it.to)) follow(step++);
-      // An edit is on record when it has been made.
-      const auto digest = moments.digest(path, it);
-      const bool is_next = digest && step != steps_.end() && digest == step->edit->after;
-      if (!is_next) follow(it, digest);
+      follow(it);
     }
     while (step != steps_.end()) follow(step++);
-    look_at_present();
+    if (is_edited_) look_at_present();
   }
 
   // In order.
@@ -273,14 +262,14 @@ class Trail {
     if (step->is_theirs) known_.insert(edit.before);
     known_.insert(edit.after);
     is_edited_ |= step->is_theirs;
-    left_ = edit.after;
+    is_gone_ = edit.after.empty();
     seen_until_ = std::max(seen_until_, edit.end());
   }
 
-  void follow(const Change& change, const std::optional<std::string>& digest) {
+  void follow(const Change& change) {
     const auto written = moments_.written_at(path_, change);
-    const bool is_told = (digest && digest == left_) ||
-                         (written && is_on_record(steps_.cbegin(), steps_.cend(), *written));
+    const bool is_told = written ? is_on_record(steps_.cbegin(), steps_.cend(), *written)
+                                 : change.is_gone && is_gone_;
     const std::uint64_t end = moments_.time(change.to);
     if (!is_told) {
       const Who who = writer(moments_.begin(change.from), end, written);
@@ -289,17 +278,12 @@ class Trail {
     seen_until_ = std::max(seen_until_, written.value_or(end));
   }
 
-  // No checkpoint may have seen what the last step has left.
   void look_at_present() {
     const fs::path place = work_.workspace / path_;
-    if (steps_.empty() || digest_at(place) == left_) return;
+    if (known_.contains(digest_at(place))) return;
     const std::uint64_t written = change_time(place);
-    if (!writes_.back().edit && written <= seen_until_) return;
-    const std::size_t moment = moments_.before(seen_until_);
-    const std::uint64_t until =
-        moments_.empty() ? written : moments_.time(std::min(moment + 1, moments_.last()));
-    const auto known_time = written > seen_until_ ? std::optional(written) : std::nullopt;
-    writes_.push_back({writer(seen_until_, until, known_time), moment});
+    const bool is_told = !writes_.back().edit && written > 0 && written <= seen_until_;
+    if (!is_told) writes_.push_back({Who::others, moments_.last()});
   }
 
   const RetiredWork& work_;
@@ -307,10 +291,10 @@ class Trail {
   const std::string& path_;
   Steps steps_;
   std::vector<Write> writes_;
-  std::set<std::string> known_;      // what the steps have left, and the turns have found
-  bool is_edited_ = false;           // by the turns
-  std::optional<std::string> left_;  // by the last step
-  std::uint64_t seen_until_;         // all that was written until then is told
+  std::set<std::string> known_;  // what the steps have left, and the turns have found
+  bool is_edited_ = false;       // by the turns
+  bool is_gone_ = false;         // as the last step has left it
+  std::uint64_t seen_until_;     // all that was written until then is told
 };
 
 // Whether an edited file had this name at that moment, and somebody has renamed it since: then it
@@ -380,9 +364,6 @@ std::map<std::string, RetiredFile> files_changed_by(const RetiredWork& work) {
   FilePaths paths;
   for (const auto& [path, edits] : work.edits) paths.insert(path);
   for (const auto& [path, changes] : moments.changes()) paths.insert(path);
-  if (!moments.empty()) {
-    for (const auto& [path, steps] : work.others) paths.insert(path);
-  }
   std::map<std::string, RetiredFile> files;
   for (const std::string& path : paths) {
     if (auto file = judge(work, moments, path)) files.emplace(path, *std::move(file));

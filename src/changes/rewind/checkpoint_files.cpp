@@ -214,6 +214,7 @@ class Planner {
     }
     for (const std::string_view path : split_records(ignored.text)) {
       files_.changes.erase(std::string(path));
+      files_.ignored.emplace(path);
     }
   }
 

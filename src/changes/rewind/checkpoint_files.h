@@ -16,6 +16,7 @@ using FilePaths = std::set<std::string, std::less<>>;  // from the top of the wo
 struct CheckpointFiles {
   std::map<std::string, FileChange> changes;
   FilePaths settled;  // those that are as they were
+  FilePaths ignored;  // new ones that git was to ignore then, which nobody removes for that
 };
 
 // What brings the files `only` back to the checkpoint `then`. `now` is a checkpoint of this very

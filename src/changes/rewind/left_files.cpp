@@ -5,8 +5,10 @@
 #include <system_error>
 
 #include "base/files/change_time.h"
+#include "base/git/run_git.h"
 #include "base/text/utf8.h"
 #include "changes/checkpoints/on_disk.h"
+#include "changes/checkpoints/snapshot_files.h"
 
 namespace brask {
 
@@ -37,7 +39,31 @@ fs::path find_on_disk(const fs::path& workspace, const std::string& shown) {
   return {};
 }
 
+// Whether somebody else has written the file while such a tool ran, and it was gone before anything
+// could keep what he had written.
+bool was_never_kept(const RetiredWork& work, const std::string& path, const TurnStep& last) {
+  const auto ran = std::ranges::any_of(work.unseen, [&](const RetiredWork::Span& it) {
+    return it.begin <= last.end() + kClockTick && last.end() <= it.end + kClockTick;
+  });
+  if (!ran || last.after.empty()) return false;
+  const auto next =
+      std::ranges::upper_bound(work.moments, last.end(), {}, &CheckpointSnapshot::whole_until);
+  if (next == work.moments.end() || !next->checkpoint_commit) return false;
+  return !has_file(*next, path) &&
+         std::ranges::count(next->omissions, path, &CheckpointOmission::path) == 0 &&
+         run_git(work.workspace, {"check-ignore", "-q", "--no-index", "--", path}).status.code == 1;
+}
+
 }  // namespace
+
+FilePaths lost_texts(const RetiredWork& work) {
+  FilePaths names;
+  for (const auto& [path, steps] : work.others) {
+    const TurnStep& last = std::ranges::max(steps, {}, &TurnStep::end);
+    if (was_never_kept(work, path, last)) names.insert(path);
+  }
+  return names;
+}
 
 FilePaths unseen_changes(const RetiredWork& work) {
   FilePaths names;
@@ -61,7 +87,7 @@ FilePaths unseen_changes(const RetiredWork& work) {
     if (!place.empty() && is_written_since(place, begin)) names.insert(it.path);
   }
   // Git tells nothing of files that the user has marked.
-  for (const std::string& path : now.marked) {
+  for (const std::string& path : now.seen ? now.seen->marked : std::vector<std::string>()) {
     if (is_written_since(work.workspace / path, begin)) names.insert(to_utf8(path));
   }
   return names;

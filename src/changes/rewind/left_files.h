@@ -8,6 +8,10 @@
 
 namespace brask {
 
+// Those whose last text by somebody else a tool of the turns has removed before anything could keep
+// it. An older one may come back.
+FilePaths lost_texts(const RetiredWork& work);
+
 // Those that may have changed while such tools ran, or since, and of which there is no checkpoint.
 FilePaths unseen_changes(const RetiredWork& work);
 

@@ -5,6 +5,7 @@
 #include <system_error>
 
 #include "base/crypto/hash.h"
+#include "base/files/is_within.h"
 #include "base/files/read_file.h"
 #include "base/git/run_git.h"
 #include "base/text/fill_in.h"
@@ -14,6 +15,7 @@
 #include "changes/checkpoints/snapshot_files.h"
 #include "changes/review/file_state.h"
 #include "changes/rewind/changed_files.h"
+#include "changes/rewind/left_files.h"
 
 namespace brask {
 
@@ -46,8 +48,7 @@ class Planner {
     for (const auto& [path, file] : files_) {
       const fs::path place = work_.workspace / path;
       const bool is_here = is_there_itself(work_.workspace, path);
-      const bool is_back = file.found && (is_here ? digest_at(place) : "") == file.found->before;
-      if (is_back && !file.is_others_between) continue;
+      if (file.found && (is_here ? digest_at(place) : "") == file.found->before) continue;
       const bool is_brought = work_.brought.contains(path);
       // As others have committed it: it stays, and keeps nothing else from going back.
       if (is_brought && !work_.edits.contains(path) && !work_.committed.contains(path) &&
@@ -76,6 +77,7 @@ class Planner {
         leave(path);
       }
     }
+    plan_.left.merge(lost_texts(work_));
     for (const auto& [file, edit] : work_.elsewhere) {
       if (digest_at(file) != edit.before) plan_.left.insert(to_utf8(file));
     }
@@ -88,6 +90,7 @@ class Planner {
       take_from_checkpoint(as_committed(), std::move(changed_since_commit));
     }
     keep_what_has_moved();
+    keep_what_links_name();
     make_room();
     keep_what_has_moved();
     for (auto& [path, change] : changes_) change.may_stay = true;
@@ -96,6 +99,13 @@ class Planner {
       for (std::size_t end = path.find('/'); end != path.npos; end = path.find('/', end + 1)) {
         const auto above = changes_.find(path.substr(0, end));
         if (above != changes_.end()) above->second.may_stay = false;
+      }
+    }
+    // Where something has moved away its old place has to have it again.
+    for (const auto& [path, file] : files_) {
+      for (const std::string& old : file.moved_from) {
+        const auto change = changes_.find(old);
+        if (change != changes_.end()) change->second.may_stay = false;
       }
     }
     // First what goes, the inner files before the outer: others may take the place.
@@ -199,6 +209,12 @@ class Planner {
   bool subtract_edits(const std::string& path) {
     const auto all = edits_of(path);
     if (!all) return false;
+    // Nobody sees what commands do to files that git is to ignore.
+    if (!work_.unseen.empty() && !work_.moments.empty() &&
+        run_git(work_.workspace, {"check-ignore", "-q", "--no-index", "--", path})
+            .status.success()) {
+      return false;
+    }
     const fs::path place = work_.workspace / path;
     const FileState present = look(place);
     const auto rest = without(present, *all);
@@ -213,11 +229,24 @@ class Planner {
     return true;
   }
 
+  // Whether what the file holds now is in the last checkpoint or on record.
+  bool is_kept(const std::string& path) const {
+    if (work_.moments.empty()) return true;
+    const auto& left_out = work_.moments.back().omissions;
+    if (std::ranges::find(left_out, path, &CheckpointOmission::path) == left_out.end()) return true;
+    const auto kept = work_.kept.find(path);
+    const std::string digest = digest_at(work_.workspace / path);
+    return kept != work_.kept.end() && std::ranges::any_of(kept->second, [&](const KeptEdit& it) {
+             return it.after.digest == digest && !it.after.blob.empty();
+           });
+  }
+
   bool take_from_records(const std::string& path, const TurnStep& found) {
     const fs::path place = work_.workspace / path;
     FileChange change{.path = place};
     const bool is_here = is_there_itself(work_.workspace, path);
     if (is_here && !is_folder(place)) {
+      if (!is_kept(path)) return false;
       change.replaces_others = true;  // a link
       change.is_expected = [known = digest_at(place)](const fs::path& old) {
         return digest_at(old) == known;
@@ -245,6 +274,9 @@ class Planner {
   void take_from_checkpoint(const CheckpointSnapshot& then, FilePaths paths) {
     CheckpointFiles files = files_of_checkpoint(work_.workspace, then, work_.moments.back(), paths);
     for (const std::string& path : files.settled) paths.erase(path);
+    for (const std::string& path : files.ignored) {
+      if (!work_.edits.contains(path)) paths.erase(path);
+    }
     for (auto& [path, change] : files.changes) {
       const RetiredFile& file = files_.at(path);
       // The file may have been another one when the turns came to it.
@@ -289,6 +321,43 @@ class Planner {
                (changes_.contains(old) || !plan_.left.contains(old));
       });
       if (!is_back) leave(path);
+    }
+  }
+
+  // A link that stays would lead nowhere.
+  void keep_what_links_name() {
+    if (work_.moments.empty() ||
+        std::ranges::none_of(changes_, [](const auto& it) { return !it.second.content; })) {
+      return;
+    }
+    // Nor do the files go that have moved behind a link.
+    for (const auto& [path, file] : files_) {
+      if (is_reachable(path)) continue;
+      std::error_code error;
+      const fs::path moved = fs::canonical(work_.workspace / path, error);
+      const std::string target = moved.lexically_relative(work_.workspace);
+      if (!error && goes(target)) leave(target);
+    }
+    FilePaths links;
+    const CheckpointSnapshot& now = work_.moments.back();
+    for (const CheckpointOmission& it : now.omissions) links.insert(it.path);
+    for (const CheckpointFileRecord& it : now.files) links.insert(it.path);
+    if (now.seen) links.insert(now.seen->links.begin(), now.seen->links.end());
+    for (const std::string& link : links) {
+      std::error_code error;
+      if (changes_.contains(link) || !fs::is_symlink(work_.workspace / link, error)) continue;
+      const fs::path target = fs::canonical(work_.workspace / link, error);
+      if (error || target == work_.workspace || !is_within(target, work_.workspace)) continue;
+      const std::string path = target.lexically_relative(work_.workspace);
+      if (!is_folder(target)) {
+        if (goes(path)) leave(path);
+        continue;
+      }
+      // A folder goes with its last file.
+      std::vector<std::string> inside;
+      for (const std::string& file : files_below(target)) inside.push_back(path + "/" + file);
+      if (!std::ranges::all_of(inside, [&](const std::string& it) { return goes(it); })) continue;
+      for (const std::string& file : inside) leave(file);
     }
   }
 

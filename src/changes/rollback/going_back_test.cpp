@@ -319,8 +319,6 @@ class BesideOthers : public SessionHold {
     return line.front() == chat.name && std::ranges::count(of, std::stoi(line.substr(1))) > 0;
   }
 
-  static bool is_agents(const std::string& line) { return line[0] == 'A' || line[0] == 'B'; }
-
   // Nothing tells of an ignored file that a command has made.
   bool is_new_to_all(const std::string& path) const {
     return path == "i0" && story.find("removes i0") != story.npos;
@@ -459,7 +457,6 @@ class BesideOthers : public SessionHold {
       if (std::ranges::count(gone, it.turn) == 0) return false;
       for (const std::string& line : it.lines) {
         if (is_of(line, chat, gone) || left.contains(it.path) || retired.contains(line)) continue;
-        if (is_agents(line) && gone_turns.contains(std::stoi(line.substr(1)))) continue;
         if (!has(after, it.path, line)) {
           faults.push_back(it.path + ", once deleted, lacks " + line);
         }
@@ -473,7 +470,6 @@ class BesideOthers : public SessionHold {
         if (left.contains(path)) stayed.insert(line);
       }
     }
-    gone_turns.insert(gone.begin(), gone.end());
     chat.turns.resize(target);
   }
 
@@ -493,7 +489,6 @@ class BesideOthers : public SessionHold {
   std::vector<Deletion> deletions;
   std::set<std::string> retired;  // lines of turns that have gone
   std::set<std::string> stayed;   // those of them that were named
-  std::set<int> gone_turns;
   int count = 0, turns = 0;
   bool is_evening = false;
 };

@@ -14,8 +14,6 @@
 #include "changes/checkpoints/on_disk.h"
 #include "changes/checkpoints/snapshot_files.h"
 #include "changes/review/file_state.h"
-#include "changes/rewind/changed_files.h"
-#include "changes/rewind/left_files.h"
 
 namespace brask {
 

@@ -14,8 +14,6 @@
 #include "changes/checkpoints/checkpoint_store.h"
 #include "changes/checkpoints/own_repository.h"
 #include "changes/review/file_state.h"
-#include "changes/rewind/git_state.h"
-#include "changes/rewind/left_files.h"
 
 namespace brask {
 namespace {
@@ -54,7 +52,7 @@ TEST(RetiredWork, KnowsWhoseDoingAFileIs) {
                                           {"ab", 'a', "="},
                                           {"-a a-", '-', "="},
                                           {"ab ac", 'c', "a"},  // the user took the first one back
-                                          {"ab !! cd", 'd', in_between},
+                                          {"ab !! cd", 'd', "a"},
                                           {"ab cd", 'd', in_between},
                                           {"ab", 'x', since},
                                           {"ab", '-', since},
@@ -249,7 +247,7 @@ TEST_F(Restore, NamesWhatACommandHasChangedBeforeTheEdits) {
   write("present", "command\n1\n2\nuser\n3\n4\nedit\n");
 
   RetiredWork done = since(then);
-  done.unseen = {{then.captured_at_ms, found_at}};
+  done.unseen = {{then.captured_at_ms, found_at, true}};
   done.edits["f"] = {{.begun_at_ms = edited_at,
                       .ended_at_ms = edited_at,
                       .found_at_ms = found_at,
@@ -281,7 +279,7 @@ TEST_F(Restore, NamesWhatTheUserHasSavedRightAfterACommand) {
   pause();
   work.write("f", "user\n1\n2\ncommand\n");
   RetiredWork done = since(then);
-  done.unseen = {{then.captured_at_ms, ended_at}};
+  done.unseen = {{then.captured_at_ms, ended_at, true}};
   const RestorePlan plan = plan_restore(done);
   EXPECT_TRUE(plan.changes.empty());
   EXPECT_EQ(plan.left, FilePaths{"f"});
@@ -538,7 +536,7 @@ TEST_F(Restore, LeavesIndexLineEndsAndPermissionsAsTheyWere) {
     apply(plan);
     std::vector<std::string> back = plan.restored;
     back.insert(back.end(), plan.removed.begin(), plan.removed.end());
-    unstage(done, back);
+    done.unstage(back);
     EXPECT_EQ(in_shell(look), files) << command;
     EXPECT_EQ(in_shell(staged), index) << command;
   }
@@ -673,7 +671,7 @@ TEST_F(Restore, LeavesWhatCameWithTheCommitsOfOthers) {
     EXPECT_THAT(plan.removed, testing::IsEmpty()) << it.command;
     EXPECT_THAT(plan.left, testing::ElementsAreArray(it.left)) << it.command;
     apply(plan);
-    unstage(done, plan.restored);
+    done.unstage(plan.restored);
     if (!it.left.empty()) continue;
     EXPECT_EQ(work.git({"status", "--porcelain"}), "") << it.command;
   }

@@ -1,5 +1,5 @@
-// What is on record of the turns that go, and of all others who have been at work in the workspace
-// since: edits, checkpoints, and when tools ran.
+// What the turns that go have done to the files of a workspace, and how to take it back. Both ways
+// of going back ask here.
 #pragma once
 
 #include <cstdint>
@@ -41,6 +41,8 @@ struct RetiredWork {
   struct Span {
     std::uint64_t begin = 0;
     std::uint64_t end = 0;
+    // Whether what was done meanwhile to edited files is among the edits.
+    bool is_watched = false;
   };
   std::vector<Span> unseen = {};
   // When somebody else may have written any file in a folder, or anywhere if that is empty.
@@ -84,12 +86,10 @@ struct RetiredWork {
            std::uint64_t since);
   // All files that edits of the turns are about.
   std::vector<std::string> edited() const;
-  // Whether a tool of the turns may have written without a word between these moments, or one of
-  // somebody else to this path.
-  bool may_have_run(std::uint64_t begin, std::uint64_t end) const;
-  bool others_ran(const std::string& path, std::uint64_t begin, std::uint64_t end) const;
-  // Whether the turns have begun what git has noted in this file, such as a merge.
-  bool have_begun(const std::filesystem::path& note) const;
+  // Gives the index back what it had of files that have gone back, where the turns have staged
+  // something else. A merge or a rebase that they have begun, and nobody has concluded, is over.
+  // Never throws.
+  void unstage(const std::vector<std::string>& files) const;
   // The commit on which the branch stood before, if it stands on another now: no commit goes back.
   std::optional<std::string> former_head() const;
 };
@@ -98,5 +98,44 @@ struct RetiredWork {
 // elsewhere, or in git's own files: those are for the user to look after.
 std::optional<std::filesystem::path> place_in(const std::filesystem::path& workspace,
                                               const std::filesystem::path& recorded);
+
+// A file that the turns have changed.
+struct RetiredFile {
+  // What it was before: as the checkpoint of that moment has it, or as their first edit has found
+  // it.
+  std::optional<std::size_t> moment;
+  const TurnStep* found = nullptr;
+  // Whether somebody else has changed it as well.
+  bool is_others_between = false;
+  bool is_others_since = false;
+  // Whether a command has, so that not all that the turns did to it is among the edits.
+  bool is_changed_unseen = false;
+  // Whether somebody else has written it since such a tool ran, and before anything was kept: he
+  // may have written around what the tool had done.
+  bool is_doubtful = false;
+  std::string odd_mode = {};  // git's for a link or a submodule, if it was or is one
+  // Files that held the same before this one was there, at the moment `moved_at`: it may be one of
+  // them.
+  std::vector<std::string> moved_from = {};
+  std::size_t moved_at = 0;
+};
+
+// By their paths from the top of the workspace. An edit counts, and so does what has changed
+// between two moments while a tool ran that tells of no file. What another chat or the user has on
+// record is not theirs, unless the file was also changed beside those edits while such a tool ran;
+// and neither is what was last changed while none ran: it is doubtful if one had run right before.
+// Where somebody else's tool ran at that moment as well, nobody knows.
+std::map<std::string, RetiredFile> files_changed_by(const RetiredWork& work);
+
+// Files whose last text by somebody else such a tool has removed before anything could keep it. An
+// older one may come back.
+FilePaths lost_texts(const RetiredWork& work);
+
+// Files that may have changed while those tools ran, or since, and of which there is no checkpoint.
+FilePaths unseen_changes(const RetiredWork& work);
+
+// The Sparks in the folder `all` that may have changed while those tools ran, by their own folders.
+// They have a way back of their own.
+FilePaths changed_sparks(const RetiredWork& work, const std::filesystem::path& all);
 
 }  // namespace brask

@@ -19,9 +19,7 @@
 #include "changes/checkpoints/file_lists.h"
 #include "changes/checkpoints/snapshot_names.h"
 #include "changes/review/review_decisions.h"
-#include "changes/rewind/git_state.h"
 #include "changes/rewind/history_cut.h"
-#include "changes/rewind/left_files.h"
 #include "changes/rewind/restore_plan.h"
 #include "sessions/store/metadata_files.h"
 #include "sessions/store/session_helpers.h"
@@ -304,7 +302,7 @@ Json SessionRewind::rewind(const RewindSessionToTurnRequest& request, const Even
   }
   lock.reset();
   const std::vector<std::string> gone_back = all_restored();
-  unstage(files.work, gone_back);
+  files.work.unstage(gone_back);
   // It has happened, whatever becomes of the rest.
   const auto tidy_up = [](const auto& step) {
     try {

@@ -15,9 +15,7 @@
 #include "changes/checkpoints/checkpoint_place.h"
 #include "changes/checkpoints/file_lists.h"
 #include "changes/review/review_decisions.h"
-#include "changes/rewind/git_state.h"
 #include "changes/rewind/history_cut.h"
-#include "changes/rewind/left_files.h"
 #include "changes/rewind/restore_plan.h"
 #include "sessions/place/work_place.h"
 #include "sessions/records/session_id.h"
@@ -458,7 +456,7 @@ Json SessionRollback::roll_back(const RollbackRequest& request, SessionScope sco
   }
   lock.reset();
   records.reset();
-  unstage(files.work, restored);
+  files.work.unstage(restored);
   // The next turn has the same index as the first that went.
   checkpoints_.release(retired_snapshots);
   tidy_up(id, retired);

@@ -70,7 +70,7 @@ class TakingBack {
     for (const FileMutation& it : mutations) refused_.emplace(place, it.after);
     refused_.emplace(place, present);
     files_.push_back({path, place, present, *wanted});
-    if (const auto& turn = edits.front()->turn_id) turns_.insert(*turn);
+    if (const auto& turn = edits.front()->turn_id) first_turns_[*turn].push_back(place);
   }
 
   Rejected apply(const std::string& session_id) {
@@ -125,7 +125,12 @@ class TakingBack {
     if (machine_) return;
     std::map<fs::path, std::string> staged;
     try {
-      for (const std::string& turn : turns_) staged.merge(review_.staged_before(session_id, turn));
+      for (const auto& [turn, places] : first_turns_) {
+        const auto then = review_.staged_before(session_id, turn);
+        for (const fs::path& it : places) {
+          if (const auto known = then.find(it); known != then.end()) staged.insert(*known);
+        }
+      }
     } catch (const std::exception& failure) {
       log_warning("changes", "What was staged before isn't known: " + std::string(failure.what()));
     }
@@ -150,9 +155,9 @@ class TakingBack {
   const std::uint64_t begun_at_ms_ = now_ms();
   const std::string undo_id_ = new_undo_id();
   std::vector<File> files_;
-  std::map<fs::path, std::string> left_;        // why these stay
-  std::multimap<fs::path, FileState> refused_;  // what they held since the edits
-  std::set<std::string> turns_;                 // of the first edits
+  std::map<fs::path, std::string> left_;                      // why these stay
+  std::multimap<fs::path, FileState> refused_;                // what they held since the edits
+  std::map<std::string, std::vector<fs::path>> first_turns_;  // that have edited these files
 };
 
 // Null when there is no such session.

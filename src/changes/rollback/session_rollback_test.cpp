@@ -278,6 +278,21 @@ TEST_F(RollbackTest, TakesBackWhatIsOlderThanARejectedEdit) {
   }
 }
 
+// It was staged before a later turn, and would be in the user's next commit.
+TEST_F(RollbackTest, LeavesNothingStagedThatWasRejected) {
+  for (const std::uint32_t index : {9U, 10U}) {
+    const std::string name = "new" + std::to_string(index);
+    capture(index, TurnCheckpointBoundary::before_turn);
+    work.write(name, "agent's");
+    record(index, {name, {}, {.exists = true, .content = "agent's"}});
+    work.git({"add", name});
+  }
+  ReviewStore all{sessions, nullptr, &checkpoints};
+  OpenReview review = all.open(all.scope_of({.workspace_id = "w", .workspace_path = place}));
+  EXPECT_EQ(reject_session(review, id, false).files.size(), 2u);
+  EXPECT_EQ(work.git({"status", "--porcelain"}), "");
+}
+
 // A session whose turns 0 and 1 are over, and whose next one begins as soon as it's let go.
 class WaitingTurn : public RollbackTest, public testing::WithParamInterface<bool> {
  protected:

@@ -9,8 +9,8 @@
 # std::string_view page_js of the header "FOLDER/page.js.h". A README.md is for people only.
 #
 # USES names other folders, LINKS outside libraries. CONCURRENT folders run
-# their tests under the thread sanitizer as well. Tests with SHARDS run in that many processes, side
-# by side, as NAME.0, NAME.1 and so on.
+# their tests under the thread sanitizer as well. SHARDS are for the tests that take longest: they run
+# in that many processes, side by side, as NAME.0, NAME.1 and so on, and begin before all others.
 if(SANITIZER STREQUAL none)
   find_package(benchmark REQUIRED)
 endif()
@@ -74,6 +74,9 @@ function(folder name)
       set_tests_properties(${run} PROPERTIES TIMEOUT 1200
         ENVIRONMENT "GTEST_TOTAL_SHARDS=${shards};GTEST_SHARD_INDEX=${shard}"
         ENVIRONMENT_MODIFICATION "GTEST_OUTPUT=string_append:${shard}/")
+      if(it_SHARDS)
+        set_tests_properties(${run} PROPERTIES COST 1)
+      endif()
       if(it_CONCURRENT)
         set_tests_properties(${run} PROPERTIES LABELS concurrent)
       endif()

@@ -186,7 +186,8 @@ void connect_other_daemons(Router& router, Lifecycle& lifecycle, Services& servi
       const auto engine =
           services.sessions.engine_sessions().of(text_in(call, {"sessionId", "session_id"}));
       if (!runs_turn(call) && has_turn(engine) && others.has_strangers()) {
-        throw Failure("This chat is at work on another machine");
+        throw Failure(
+            "This chat is at work in a window that doesn't answer, or on another machine");
       }
       return run(call);
     });

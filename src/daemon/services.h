@@ -53,7 +53,8 @@
 namespace brask {
 
 struct Services {
-  Services(const StorageRoots& roots, const EventBus& events) : roots(roots), events(events) {}
+  Services(const StorageRoots& roots, const EventBus& events);
+  ~Services();
 
   const StorageRoots roots;
   Activity activity;

@@ -28,6 +28,8 @@ std::optional<FairMutex::Held> FairMutex::Place::try_take() {
   return Held(mutex_);
 }
 
+FairMutex::Held FairMutex::lock() { return wait_for(Place(*this)); }
+
 std::optional<FairMutex::Held> FairMutex::try_lock() {
   auto state = state_.lock();
   if (state->held) return std::nullopt;

@@ -53,7 +53,7 @@ class FairMutex {
     Signal changed_;
   };
 
-  [[nodiscard]] Held lock() { return wait_for(Place(*this)); }
+  [[nodiscard]] Held lock();
   // Never waits: nothing while it is held, or others are in the queue.
   [[nodiscard]] std::optional<Held> try_lock();
 

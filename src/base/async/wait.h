@@ -106,10 +106,17 @@ std::variant<Taken<Sources>...> wait_any(Sources&&... sources) {
   return *std::move(won);
 }
 
-// Waits for one source.
+// Waits for one source. By itself, since nearly every file has some: a wait_any for it compiles
+// four times as long.
 template <class Source>
 Taken<Source> wait_for(Source&& source) {
-  return std::get<0>(wait_any(source));
+  assert(guards_held == 0 && "a wait while data is locked");
+  throw_if_cancelled();
+  if (auto taken = source.try_take()) return *std::move(taken);
+  for (Sleep sleep({{source.wake()}});; sleep.until_any({{source.wake()}})) {
+    throw_if_cancelled();
+    if (auto taken = source.try_take()) return *std::move(taken);
+  }
 }
 
 // The source of a moment: ready from then on.

@@ -1,10 +1,9 @@
 // EventBus: how any part of the daemon tells the outside what happened.
 #pragma once
 
-#include <algorithm>
+#include <cstddef>
 #include <string>
 #include <string_view>
-#include <utility>
 
 #include "base/async/broadcast.h"
 #include "base/json/json.h"
@@ -25,18 +24,16 @@ class EventBus {
  public:
   using Receiver = Broadcast<HostEvent>::Receiver;
 
-  explicit EventBus(std::size_t capacity) : events_(std::max<std::size_t>(capacity, 32)) {}
+  explicit EventBus(std::size_t capacity);  // at least 32
 
-  void emit(std::string_view name, Json payload) const {
-    if (events_.has_receivers()) events_.send({std::string(name), std::move(payload)});
-  }
+  void emit(std::string_view name, Json payload) const;
 
   // Whether a listener has that many events still before it. Who sends more than people can
   // read waits for a moment then, so that the events of others aren't lost.
-  bool is_behind(std::size_t count) const { return events_.is_behind(count); }
+  bool is_behind(std::size_t count) const;
 
   // Hears everything emitted from now on.
-  Receiver subscribe() const { return events_.subscribe(); }
+  Receiver subscribe() const;
 
  private:
   Broadcast<HostEvent> events_;

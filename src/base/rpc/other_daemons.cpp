@@ -240,8 +240,15 @@ std::vector<std::shared_ptr<JsonRpcPeer>> OtherDaemons::neighbours(const Note& n
 }
 
 bool OtherDaemons::has_strangers() {
-  neighbours();
-  return neighbourhood_.lock()->has_strangers;
+  const Deadline enough = after(kPatience);
+  const auto is_silent = [&](const std::shared_ptr<JsonRpcPeer>& daemon) {
+    try {
+      return wait_any(daemon->start("has"), at(enough)).index() == 1;
+    } catch (const Failure&) {
+      return false;  // it has gone this very moment
+    }
+  };
+  return std::ranges::any_of(neighbours(), is_silent) || neighbourhood_.lock()->has_strangers;
 }
 
 void OtherDaemons::find_able(const std::string& command, const Json& params, const UseDaemon& use) {

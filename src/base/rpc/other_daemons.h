@@ -61,7 +61,8 @@ class OtherDaemons {
   // what it fails with there, or when that daemon ends meanwhile.
   std::optional<Json> ask(const std::string& command, const Json& params);
 
-  // Whether there is one that nobody here can ask, as on another machine with the same home.
+  // Whether there is one that doesn't answer, as on another machine with the same home, or one that
+  // was stopped.
   bool has_strangers();
 
   // Whether an event of ours comes to the others' events as well.

@@ -119,9 +119,10 @@ TEST(OtherDaemons, AreNotWaitedForWhenTheyHaveStoppedOrDied) {
   const TemporaryDirectory directory;
   OtherProcess other("OtherProcess.DISABLED_HasAJob", directory.path());
   const pid_t process = std::stoi(other.next_report());
-  const Daemon daemon(directory.path(), {});
+  Daemon daemon(directory.path(), {});
   ::kill(process, SIGSTOP);
   EXPECT_EQ(daemon.end("far"), "0");
+  EXPECT_TRUE(daemon.others.has_strangers()) << "who asked can't know who has it";
   ::kill(process, SIGCONT);
   EXPECT_EQ(daemon.end("far"), "1");
   other.kill();

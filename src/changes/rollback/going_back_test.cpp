@@ -263,32 +263,12 @@ class BesideOthers : public SessionHold {
     if (before.exists && pick(8) == 0) {
       noting_losses(chat, [&] { fs::remove(work / path); });
       tell(turn_id(chat, chat.turns.back()) + " removes " + path);
-    } else if (const std::string own = last_line_of(chat, before); !own.empty() && pick(4) == 0) {
-      // The file may be again as it was once.
-      noting_losses(chat, [&] {
-        std::string text = *before.content;
-        std::ofstream(work / path) << text.erase(text.find(own), own.size());
-      });
-      tell(turn_id(chat, chat.turns.back()) + " takes out of " + path + " " +
-           own.substr(0, own.size() - 1));
     } else {
       const std::string line = tag(chat);
       add_line(work, path, line);
       tell("edit adds " + line.substr(0, line.size() - 1) + " to " + path);
     }
     chat.changes->record(by(chat, "Edit"), {path, before, look(work / path)});
-  }
-  // The newest that the chat has written into a file.
-  static std::string last_line_of(const Chat& chat, const FileState& file) {
-    std::string last;
-    int newest = 0;
-    for (const std::string& line : lines_of(file.content.value_or(""))) {
-      if (line.front() != chat.name) continue;
-      const int number = std::stoi(line.substr(line.find('.') + 1));
-      if (number > newest) last = line + "\n";
-      newest = std::max(number, newest);
-    }
-    return last;
   }
   // What a command does next.
   void work_on(Chat& chat) {

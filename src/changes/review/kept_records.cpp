@@ -25,11 +25,12 @@ auto is_among(const OpenReview& review, const std::set<fs::path>& files) {
   };
 }
 
-// What the file held before and after the edit lies at both places then.
+// What the file held before and after the edit lies at both places then, unless it is lost.
 using PlaceOf = std::function<fs::path(const RecordedState&)>;
 void keep_contents(const OperationRecord& edit, const PlaceOf& from, const PlaceOf& to) {
   for (const RecordedState* it : {&edit.before, &edit.after}) {
-    if (it->blob_id && !fs::exists(to(*it))) keep_file_at(from(*it), to(*it));
+    if (!it->blob_id || fs::exists(to(*it)) || !fs::exists(from(*it))) continue;
+    keep_file_at(from(*it), to(*it));
   }
 }
 

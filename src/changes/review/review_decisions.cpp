@@ -70,7 +70,7 @@ class TakingBack {
     for (const FileMutation& it : mutations) refused_.emplace(place, it.after);
     refused_.emplace(place, present);
     files_.push_back({path, place, present, *wanted});
-    if (const auto& turn = edits.front()->turn_id) turns_.insert(*turn);
+    if (const auto& turn = edits.front()->turn_id) first_turns_[*turn].push_back(place);
   }
 
   Rejected apply(const std::string& session_id) {
@@ -125,7 +125,12 @@ class TakingBack {
     if (machine_) return;
     std::map<fs::path, std::string> staged;
     try {
-      for (const std::string& turn : turns_) staged.merge(review_.staged_before(session_id, turn));
+      for (const auto& [turn, places] : first_turns_) {
+        const auto then = review_.staged_before(session_id, turn);
+        for (const fs::path& it : places) {
+          if (const auto known = then.find(it); known != then.end()) staged.insert(*known);
+        }
+      }
     } catch (const std::exception& failure) {
       log_warning("changes", "What was staged before isn't known: " + std::string(failure.what()));
     }
@@ -150,9 +155,9 @@ class TakingBack {
   const std::uint64_t begun_at_ms_ = now_ms();
   const std::string undo_id_ = new_undo_id();
   std::vector<File> files_;
-  std::map<fs::path, std::string> left_;        // why these stay
-  std::multimap<fs::path, FileState> refused_;  // what they held since the edits
-  std::set<std::string> turns_;                 // of the first edits
+  std::map<fs::path, std::string> left_;                      // why these stay
+  std::multimap<fs::path, FileState> refused_;                // what they held since the edits
+  std::map<std::string, std::vector<fs::path>> first_turns_;  // that have edited these files
 };
 
 // Null when there is no such session.
@@ -174,9 +179,10 @@ void forget(OpenReview& review, SessionEdits& session, const auto& is_decided) {
   session.updated_at_ms = now_ms();
 }
 
-// The steps of the session say what they would without the edits that were taken back. So who goes
-// back later knows what he finds. `digests` tells of each state of the file what became of it.
-void rewrite_steps(TurnSteps& noted, const OpenReview& review, const std::string& file_path,
+// The steps of the session say what they would without the edits of a file that were taken back. So
+// who goes back later knows what he finds. `digests` tells of each state of the file since the
+// first of them what became of it: the file may have held the same before.
+void rewrite_steps(TurnSteps& noted, const OpenReview& review, const OperationRecord& first,
                    const std::map<std::string, std::string>& digests, std::uint64_t begun_at_ms) {
   const auto rewrite = [&](std::string& digest) {
     const auto found = digests.find(digest);
@@ -184,9 +190,11 @@ void rewrite_steps(TurnSteps& noted, const OpenReview& review, const std::string
   };
   std::optional<TurnStep> last;
   for (TurnStep& it : noted.steps) {
-    if (!it.file_path || !review.is_same_file(*it.file_path, file_path)) continue;
-    rewrite(it.before);
-    rewrite(it.after);
+    if (!it.file_path || !review.is_same_file(*it.file_path, first.file_path)) continue;
+    if (it.ended_at_ms >= first.time_ms()) {
+      rewrite(it.before);
+      rewrite(it.after);
+    }
     last = it;
   }
   // Another chat may be at work, and has done nothing to the file just now.
@@ -200,19 +208,24 @@ void rewrite_steps(TurnSteps& noted, const OpenReview& review, const std::string
 
 void note_taken_back(const OpenReview& review, const SessionEdits& session,
                      std::uint64_t begun_at_ms, const auto& is_rejected) {
-  std::map<std::string, std::map<std::string, std::string>> digests;  // by file
+  struct File {
+    const OperationRecord* first = nullptr;
+    std::map<std::string, std::string> digests = {};
+  };
+  std::map<std::string, File> files;
   for (const OperationRecord& it : session.operations) {
     if (!is_rejected(it)) continue;
-    auto& known = digests[it.file_path];
+    auto& [first, known] = files[it.file_path];
+    if (!first) first = &it;
     const FileMutation edit = mutation_of(review, it);
     const std::string before = digest_of(edit.before);
     const auto earlier = known.find(before);
     known[digest_of(edit.after)] = earlier == known.end() ? before : earlier->second;
   }
-  if (digests.empty()) return;
+  if (files.empty()) return;
   auto noted = TurnSteps::read(review.directory(), session.session_id);
-  for (const auto& [path, states] : digests) {
-    rewrite_steps(noted, review, path, states, begun_at_ms);
+  for (const auto& [path, file] : files) {
+    rewrite_steps(noted, review, *file.first, file.digests, begun_at_ms);
   }
   noted.save(review.directory());
 }
@@ -354,7 +367,7 @@ Rejected reject_operation(OpenReview& review, const std::string& session_id,
     count_lines(*record, review.text(record->before), review.text(record->after));
   }
   auto noted = TurnSteps::read(review.directory(), session_id);
-  rewrite_steps(noted, review, operation.file_path, digests, taking_back.begun_at_ms());
+  rewrite_steps(noted, review, operation, digests, taking_back.begun_at_ms());
   noted.save(review.directory());
   forget(review, session, [&](const auto& it) { return it.operation_id == operation_id; });
   review.save_and_clean();

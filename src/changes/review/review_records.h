@@ -56,6 +56,7 @@ struct OperationRecord {
   bool accepted = false;
 
   auto time() const { return std::pair(timestamp_secs, timestamp_nanos); }
+  std::uint64_t time_ms() const { return timestamp_secs * 1000 + timestamp_nanos / 1'000'000; }
 
   static void fields(auto& f, auto& it) {
     f("accepted", it.accepted);

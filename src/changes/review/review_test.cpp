@@ -269,6 +269,35 @@ TEST_F(ReviewTest, TakesBackAllOthersAndSaysWhyOneStays) {
   EXPECT_EQ(daemon.call("get_session_files"), "[\"" + root + "/b\"]");
 }
 
+TEST_F(ReviewTest, TakesBackAllThoughAContentIsLost) {
+  for (const char* name : {"a", "b"}) daemon.change(name, "1");
+  daemon.change("a", "2");
+  const fs::path blobs = daemon.reviews.directory_of({.workspace_id = "w"}) / "blobs/edits";
+  for (const auto& it : fs::directory_iterator(blobs)) {
+    if (read_file(it.path()) == "2") fs::remove(it);
+  }
+  fs::remove(daemon.root / "a");
+  EXPECT_EQ(daemon.call("rollback_session"), "[\"" + root + "/a\",\"" + root + "/b\"]");
+  EXPECT_EQ(daemon.content("b"), "none");
+}
+
+TEST_F(ReviewTest, BringsBackWhatWasRejectedWhereTheProjectIsNow) {
+  std::ofstream(daemon.root / "old") << "1";
+  for (const char* name : {"old", "new"}) daemon.change(name, "2");
+  const std::string id(
+      *parse_json(daemon.call("reject_file", daemon.file("old")))["undoSnapshotId"].text());
+  const fs::path now = files / "moved";
+  fs::rename(daemon.root, now);
+  daemon.reviews.follow({root, now});
+  OpenReview review =
+      daemon.reviews.open(daemon.reviews.scope_of({.workspace_id = "w", .workspace_path = now}));
+  EXPECT_THAT(undo(review, "s", id, daemon.events).restored, testing::ElementsAre("old"));
+  EXPECT_EQ(read_file(now / "old"), "2");
+  EXPECT_EQ(reject_session(review, "s", false).files.size(), 2u);
+  EXPECT_EQ(read_file(now / "old"), "1");
+  EXPECT_FALSE(fs::exists(root));
+}
+
 TEST_F(ReviewTest, CountsWhatCommandsDoToEditedFilesAsEdits) {
   std::ofstream(daemon.root / "a") << "1";
   std::ofstream(daemon.root / "b") << "1";

@@ -32,10 +32,6 @@ namespace fs = std::filesystem;
 
 namespace {
 
-std::uint64_t time_of(const OperationRecord& edit) {
-  return edit.timestamp_secs * 1000 + edit.timestamp_nanos / 1'000'000;
-}
-
 // What has changed from one moment to another.
 struct MomentChange {
   bool is_gone = false;
@@ -678,7 +674,7 @@ void RetiredWork::add(const OpenReview& review, const std::string& session_id, c
       // Earlier versions noted no steps.
       const bool is_noted =
           steps != noted.end() && std::ranges::any_of(steps->steps, [&](const auto& step) {
-            return step.file_path == it.file_path && step.ended_at_ms == time_of(it);
+            return step.file_path == it.file_path && step.ended_at_ms == it.time_ms();
           });
       if (is_noted) continue;
       const auto digest = [&](const RecordedState& state) {
@@ -687,8 +683,8 @@ void RetiredWork::add(const OpenReview& review, const std::string& session_id, c
       add_edit(session, *path,
                {.turn_id = it.turn_id,
                 .turn_index = it.turn_index,
-                .begun_at_ms = time_of(it),
-                .ended_at_ms = time_of(it),
+                .begun_at_ms = it.time_ms(),
+                .ended_at_ms = it.time_ms(),
                 .file_path = it.file_path,
                 .before = digest(it.before),
                 .after = digest(it.after)});

@@ -447,6 +447,7 @@ class BesideOthers : public SessionHold {
       }
     }
     for (const auto& [path, lines] : staged()) {
+      if (!before.contains(path)) continue;  // nobody else may have these lines any more
       for (const std::string& line : lines) {
         if (is_of(line, chat, gone) && !left.contains(path)) {
           faults.push_back(path + " still has staged " + line);

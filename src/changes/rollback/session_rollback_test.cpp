@@ -245,6 +245,54 @@ TEST_F(RollbackTest, TakesBackWhatTheUserHasNotRejectedYet) {
   }
 }
 
+// What an edit has left may be what an earlier one has found.
+TEST_F(RollbackTest, TakesBackWhatIsOlderThanARejectedEdit) {
+  struct Case {
+    std::string found, first, second;  // "" is no file
+  };
+  for (const auto& [found, first, second] :
+       std::vector<Case>{{"", "agent's", ""}, {"old", "agent's", "old"}}) {
+    const auto state = [](const std::string& text) {
+      return text.empty() ? FileState() : FileState{.exists = true, .content = text};
+    };
+    const auto write = [&](const std::string& text) {
+      text.empty() ? void(fs::remove(work / "f")) : work.write("f", text);
+    };
+    write(found);
+    std::string before = found;
+    for (const std::uint32_t index : {0U, 1U}) {
+      const std::string& after = index == 0 ? first : second;
+      capture(index, TurnCheckpointBoundary::before_turn);
+      write(after);
+      record(index, {"f", state(before), state(after)});
+      capture(index, TurnCheckpointBoundary::after_turn);
+      save(index);
+      before = after;
+      OpenReview review =
+          reviews.open(reviews.scope_of({.workspace_id = "w", .workspace_path = place}));
+      index == 0 ? accept_session(review, id) : void(reject_session(review, id, false));
+    }
+    EXPECT_EQ(read_file(work / "f"), first);
+    const Json done = rewind("t0", RewindWorkspaceScope::conversation_and_workspace);
+    EXPECT_EQ(read_file(work / "f").value_or(""), found) << write_json(done);
+  }
+}
+
+// It was staged before a later turn, and would be in the user's next commit.
+TEST_F(RollbackTest, LeavesNothingStagedThatWasRejected) {
+  for (const std::uint32_t index : {9U, 10U}) {
+    const std::string name = "new" + std::to_string(index);
+    capture(index, TurnCheckpointBoundary::before_turn);
+    work.write(name, "agent's");
+    record(index, {name, {}, {.exists = true, .content = "agent's"}});
+    work.git({"add", name});
+  }
+  ReviewStore all{sessions, nullptr, &checkpoints};
+  OpenReview review = all.open(all.scope_of({.workspace_id = "w", .workspace_path = place}));
+  EXPECT_EQ(reject_session(review, id, false).files.size(), 2u);
+  EXPECT_EQ(work.git({"status", "--porcelain"}), "");
+}
+
 // A session whose turns 0 and 1 are over, and whose next one begins as soon as it's let go.
 class WaitingTurn : public RollbackTest, public testing::WithParamInterface<bool> {
  protected:

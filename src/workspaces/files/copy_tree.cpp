@@ -133,10 +133,12 @@ void copy_directory_recursive(const fs::path& source, const fs::path& destinatio
   if (error) throw failure("Failed to read directory '{}': {}", source, error);
 }
 
-// Calls `put` with a name after the other, until it gives true.
-void put_under_free_name(const fs::path& wanted, const std::function<bool(const fs::path&)>& put) {
+// Calls `put` with a name after the other, until it gives true. That was the name.
+fs::path put_under_free_name(const fs::path& wanted,
+                             const std::function<bool(const fs::path&)>& put) {
   fs::path place = wanted;
   for (int number = 1; !put(place); ++number) place = numbered_path(wanted, number);
+  return place;
 }
 
 enum class Move { done, name_taken, impossible };
@@ -173,12 +175,13 @@ bool is_bound_to_its_place(const fs::path& source, const fs::path& directory) {
   return !fs::equivalent(directory / target, source, error);
 }
 
-void paste(const fs::path& source, const fs::path& directory, bool cut, bool is_directory) {
+// Gives the new path.
+fs::path paste(const fs::path& source, const fs::path& directory, bool cut, bool is_directory) {
   const fs::path wanted = named_on_disk(directory / source.filename());
   if (is_directory) ensure_not_copying_into_itself(source, directory / "?");
   const bool moves = cut && !is_bound_to_its_place(source, directory);
   bool moved = false;
-  put_under_free_name(wanted, [&](const fs::path& place) {
+  fs::path now = put_under_free_name(wanted, [&](const fs::path& place) {
     throw_if_cancelled();
     const Move move = moves ? move_to_new_name(source, place) : Move::impossible;
     moved = move == Move::done;
@@ -186,6 +189,7 @@ void paste(const fs::path& source, const fs::path& directory, bool cut, bool is_
   });
   std::error_code stays;
   if (cut && !moved) fs::remove_all(source, stays);
+  return now;
 }
 
 }  // namespace
@@ -253,7 +257,8 @@ PasteResult paste_paths(const std::vector<fs::path>& sources, const fs::path& di
       if (name.empty() || name == "." || name == "..") {
         throw Failure("Failed to determine file name");
       }
-      paste(source, directory, cut, fs::is_directory(status));
+      const fs::path now = paste(source, directory, cut, fs::is_directory(status));
+      if (cut) result.moved.emplace_back(source, now);
       ++result.success_count;
       if (fs::is_directory(status)) ++result.directory_count;
     } catch (const Failure& failure) {

@@ -3,6 +3,7 @@
 
 #include <filesystem>
 #include <string>
+#include <utility>
 #include <vector>
 
 namespace brask {
@@ -24,7 +25,8 @@ struct PasteResult {
     std::string error;
   };
   std::size_t success_count = 0;
-  std::size_t directory_count = 0;  // among them
+  std::size_t directory_count = 0;                                             // among them
+  std::vector<std::pair<std::filesystem::path, std::filesystem::path>> moved;  // from and to
   std::vector<Failed> failed_files;
 };
 

@@ -104,6 +104,7 @@ Json paste(const Json& request, const FileRouting& routing) {
   if (cut) places.insert(places.end(), sources.begin(), sources.end());
   const auto writing = routing.note_writing(places);
   const PasteResult result = paste_paths(sources, directory, cut);
+  for (const auto& [from, to] : result.moved) routing.note_renaming(from, to);
   JsonArray failed;
   for (const auto& it : result.failed_files) {
     failed.push_back({{"path", it.path}, {"error", it.error}});

@@ -72,7 +72,16 @@ class FileCommandsTest : public testing::Test {
   const StorageRoots roots_ = StorageRoots::from_user_root(files_ / "user");
   WorkspaceStore workspaces_{roots_};
   WorkspaceExtState remote_{roots_.user_root / "workspace_ext_state.json"};
-  const FileRouting routing_{workspaces_, remote_};
+  std::string renamed_;
+  const FileRouting routing_{workspaces_,
+                             remote_,
+                             nullptr,
+                             [](const auto&) { return nullptr; },
+                             [](const auto&) {},
+                             [this](const path& from, const path& to) {
+                               renamed_ += from.lexically_relative(files_.path()).string() + " " +
+                                           to.lexically_relative(files_.path()).string() + "\n";
+                             }};
   Activity activity_;
   Router router_;
   const EventBus events_{64};
@@ -570,6 +579,16 @@ TEST_F(FileCommandsTest, ShowsAPageWithWhatBelongsToItAlone) {
             R"("MTIzNDU=")");
   call("html_preview_release", R"({"sessionId": ")" + id + "\"}");
   EXPECT_EQ(read(id, ""), "Unknown HTML preview session");
+}
+
+// What is on record of a file goes by its new name.
+TEST_F(FileCommandsTest, TellsWhereFilesHaveMoved) {
+  for (const char* name : {"w/a", "w/b", "w/d/b", "w/copied"}) put(name);
+  call("rename_file", R"({"oldPath": "$/w/a", "newPath": "$/w/c"})");
+  call("paste_files", R"({"sourcePaths": ["$/w/copied"], "targetDirectory": "$/w/d"})");
+  call("paste_files", R"({"sourcePaths": ["$/w/b", "$/w/no"], "targetDirectory": "$/w/d",
+                          "isCut": true})");
+  EXPECT_EQ(renamed_, "w/a w/c\nw/b w/d/b (1)\n");
 }
 
 }  // namespace

@@ -272,6 +272,9 @@ TEST(SshConnections, AnotherMachineHasAnotherId) {
   SshConnectionConfig back = one.config();
   back.id.clear();
   EXPECT_EQ(connections.connect(back).connection_id, "c1");
+  back.id = connections.connect(elsewhere).connection_id.value();
+  EXPECT_EQ(connections.connect(back).connection_id, "c1");
+  EXPECT_FALSE(RemoteFiles(connections.target("c1")).exists(files / "place/notes"));
   // The machine has a new address.
   back = one.config();
   back.host = "localhost";

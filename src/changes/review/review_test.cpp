@@ -158,6 +158,24 @@ TEST_F(ReviewTest, TakesNothingBackWhileTheFolderIsElsewhere) {
   EXPECT_EQ(daemon.content("edited"), "agent");
 }
 
+// As when the daemon was killed in the middle of it.
+TEST_F(ReviewTest, EndsAnUndoThatHadBegun) {
+  for (const char* name : {"a", "b"}) {
+    std::ofstream(daemon.root / name) << "user";
+    daemon.change(name, "agent");
+  }
+  const std::string open = daemon.call("get_session_files");
+  {
+    OpenReview review = daemon.reviews.open({.workspace_id = "w", .workspace_path = root});
+    const std::string undo_id = reject_session(review, "s", false).undo_id;
+    EXPECT_EQ(daemon.content("a") + daemon.content("b"), "useruser");
+    std::ofstream(daemon.root / "a") << "agent";
+    undo(review, "s", undo_id, daemon.events);
+  }
+  EXPECT_EQ(daemon.content("a") + daemon.content("b"), "agentagent");
+  EXPECT_EQ(daemon.call("get_session_files"), open);
+}
+
 TEST_F(ReviewTest, TakesBackWhatLiesOnAnotherDiskNow) {
   for (const char* name : {"new", "folder/new"}) daemon.change(name, "a\n");
   const fs::path disk = files / "disk";

@@ -325,7 +325,11 @@ Undos::BroughtBack Undos::bring_back(const std::string& session_id, const std::s
     try {
       const FileState present = is_behind_own(it.path) ? FileState() : look(machine.get(), it.path);
       const FileState wanted = state_of(it, directory);
-      if (is_same(present, wanted)) continue;
+      // As when somebody has killed us here before.
+      if (is_same(present, wanted)) {
+        done.back.insert(it.path);
+        continue;
+      }
       const std::string digest = digest_of(present);
       if (digest != it.left) {
         done.left.push_back(name(it.path));

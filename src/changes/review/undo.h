@@ -74,7 +74,7 @@ class Undos {
   struct BroughtBack {
     std::vector<std::string> restored, removed, left;  // paths below the root, or absolute
     std::string undo_id;
-    std::set<std::filesystem::path> back = {};  // where the first two are
+    std::set<std::filesystem::path> back = {};  // all that is as it was
   };
   BroughtBack bring_back(const std::string& session_id, const std::string& id) const;
   // The files of this machine that it is about.

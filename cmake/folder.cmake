@@ -16,6 +16,7 @@ if(SANITIZER STREQUAL none)
 endif()
 
 add_custom_target(all_benchmarks)
+add_library(ignore_broken_pipes OBJECT ${PROJECT_SOURCE_DIR}/cmake/ignore_broken_pipes.cpp)
 
 # embed(FILE HEADER): names the header that will hold the text of a file.
 function(embed text header)
@@ -57,7 +58,8 @@ function(folder name)
 
   if(tests)
     add_executable(${name}_test EXCLUDE_FROM_ALL ${tests})
-    target_link_libraries(${name}_test PRIVATE ${name} GTest::gmock GTest::gtest_main)
+    target_link_libraries(${name}_test PRIVATE ${name} ignore_broken_pipes GTest::gmock
+      GTest::gtest_main)
     precompile(${name}_test precompiled_tests)
     set(last 0)
     if(it_SHARDS)
@@ -71,7 +73,7 @@ function(folder name)
       endif()
       add_test(NAME ${run} COMMAND ${name}_test --gtest_brief=1)
       # Shards of one program write their results side by side.
-      set_tests_properties(${run} PROPERTIES TIMEOUT 1200
+      set_tests_properties(${run} PROPERTIES TIMEOUT 3600
         ENVIRONMENT "GTEST_TOTAL_SHARDS=${shards};GTEST_SHARD_INDEX=${shard}"
         ENVIRONMENT_MODIFICATION "GTEST_OUTPUT=string_append:${shard}/")
       if(it_SHARDS)
@@ -85,7 +87,8 @@ function(folder name)
 
   if(benchmarks AND SANITIZER STREQUAL none)
     add_executable(${name}_benchmark EXCLUDE_FROM_ALL ${benchmarks})
-    target_link_libraries(${name}_benchmark PRIVATE ${name} benchmark::benchmark_main)
+    target_link_libraries(${name}_benchmark PRIVATE ${name} ignore_broken_pipes
+      benchmark::benchmark_main)
     add_dependencies(all_benchmarks ${name}_benchmark)
   endif()
 endfunction()

@@ -117,11 +117,10 @@ void connect_conversations(Services& services) {
   parts.extensions.push_back([&config = services.config] { return subagent_switches(config); });
   parts.extensions.push_back([&hub = services.mcp] { return mcp_tools(hub); });
 
-  services.sessions.add_closer([&](const std::string& session) {
-    services.turn_queue.forget(session);  // first, so that it starts no turn there any more
-    return nullptr;
-  });
+  // The last, so that it comes first: nothing that waits starts when the turn before it ends.
+  services.sessions.add_closer(std::bind_front(&TurnQueue::hold, &services.turn_queue));
   services.sessions.when_deleted([&](const std::string& session) {
+    services.turn_queue.forget(session);
     services.checkpoints.forget(session);
     services.reviews.forget(session);
     for (const std::string& project : services.worktrees.forget(session)) {
@@ -140,9 +139,8 @@ void connect_services(Lifecycle& lifecycle, Services& services) {
         services.usage.record_soon(
             usage_record(ModelCallUsage::of(std::string(request), config, reply)), services.events);
       });
-  services.workspaces.when_restored([&events = services.events] {
-    events.emit("workspace-catalog-changed",
-                {{"workspaceId", nullptr}, {"reason", "restored_from_backup"}});
+  services.workspaces.when_changed([&events = services.events](const auto& id, const char* reason) {
+    events.emit("workspace-catalog-changed", {{"workspaceId", id}, {"reason", reason}});
   });
   services.follow_project.add(services.checkpoints);
   services.follow_project.add(services.reviews);

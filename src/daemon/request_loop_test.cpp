@@ -64,7 +64,7 @@ class RequestLoopTest : public testing::Test {
 
   // The next answer's line; empty at the end.
   std::string answer() {
-    auto line = within(20s, [this] { return wait_for(reader_); });
+    auto line = within(60s, [this] { return wait_for(reader_); });
     if (!line) return "no answer in time";
     const auto* text = std::get_if<std::string>(&*line);
     return text ? *text : "";
@@ -147,7 +147,7 @@ TEST_F(RequestLoopTest, LetsUrgentRequestsThroughWhileThereIsAnyPlace) {
   }
   call("ping", "daemon_ping");
   EXPECT_THAT(answer(), testing::HasSubstr(R"("ping","result":"pong")"));
-  EXPECT_TRUE(within(20s, [&] { wait_for(inside_.until(kMostRequests + kMostUrgentRequests)); }));
+  EXPECT_TRUE(within(60s, [&] { wait_for(inside_.until(kMostRequests + kMostUrgentRequests)); }));
 
   // At the end of the input they finish as if nothing had happened.
   requests_.write.close();
@@ -165,11 +165,11 @@ TEST_F(RequestLoopTest, LetsWhatSparksAskWaitInLineBesideAllElse) {
   };
   for (int i = 0; i < kAsked; ++i) ask("greedy", std::to_string(i), "run");
   ask("modest", "", "run");
-  EXPECT_TRUE(within(20s, [&] { wait_for(inside_.until(kForSparks.each + 1)); }));
+  EXPECT_TRUE(within(60s, [&] { wait_for(inside_.until(kForSparks.each + 1)); }));
   // What a Spark stores or stops isn't held up by what it has asked.
   ask("greedy", "stop", "stop");
   call("greedy store", "quick_for_spark", R"({"sparkId":"greedy"})");
-  EXPECT_TRUE(within(20s, [&] { wait_for(inside_.until(kForSparks.each + 3)); }));
+  EXPECT_TRUE(within(60s, [&] { wait_for(inside_.until(kForSparks.each + 3)); }));
   call("other", "echo");
   EXPECT_THAT(answer(), testing::HasSubstr(R"("other","result":null)"));
 
@@ -179,7 +179,7 @@ TEST_F(RequestLoopTest, LetsWhatSparksAskWaitInLineBesideAllElse) {
   // When the window closes, only what has begun is worth waiting for.
   gate_.set(false);
   for (int i = 0; i < kAsked; ++i) ask("greedy", std::to_string(i), "run");
-  EXPECT_TRUE(within(20s, [&] { wait_for(inside_.until(kAsked + 3 + kForSparks.each)); }));
+  EXPECT_TRUE(within(60s, [&] { wait_for(inside_.until(kAsked + 3 + kForSparks.each)); }));
   requests_.write.close();
   wait_for(ended_.until(true));
   gate_.set(true);

@@ -3,6 +3,7 @@
 #include "base/files/is_within.h"
 #include "base/text/fill_in.h"
 #include "workspaces/catalog/project.h"
+#include "workspaces/catalog/renamed_projects.h"
 
 namespace brask {
 
@@ -37,6 +38,10 @@ std::optional<std::filesystem::path> ProjectRoots::current() const {
   const auto* workspace = catalog->current();
   if (!workspace || workspace->has_remote_identity()) return std::nullopt;
   return workspace->root_path;
+}
+
+void ProjectRoots::require(const std::filesystem::path& project) const {
+  require_project_at(workspaces_, project);
 }
 
 void check_is_in_project(const std::filesystem::path& file, const std::filesystem::path& project) {

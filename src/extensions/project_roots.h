@@ -27,6 +27,8 @@ class ProjectRoots {
   static bool is_named(const Call& call);
   // The directory of the workspace that is open, if it is on this machine.
   std::optional<std::filesystem::path> current() const;
+  // For who is about to write in a project. Throws Failure when its folder isn't there.
+  void require(const std::filesystem::path& project) const;
 
  private:
   const WorkspaceStore& workspaces_;

@@ -1,8 +1,6 @@
 // How long the application waits until a turn of an agent is accepted.
 #include <benchmark/benchmark.h>
 
-#include <csignal>
-
 #include "base/files/temporary_directory.h"
 #include "external_agents/external_sessions.h"
 #include "sessions/store/session_turns.h"
@@ -59,7 +57,6 @@ struct LongChat {
 };
 
 void BM_StartTurn(benchmark::State& state) {
-  std::signal(SIGPIPE, SIG_IGN);
   LongChat chat(static_cast<std::uint64_t>(state.range(0)));
   int turns = 0;
   for (auto _ : state) {

@@ -1,5 +1,7 @@
 #include "external_agents/external_sessions_test.h"
 
+#include <signal.h>
+
 namespace brask {
 namespace {
 

@@ -6,7 +6,6 @@
 
 #include <atomic>
 #include <chrono>
-#include <csignal>
 
 #include "agent/workspace/local_workspace.h"
 #include "base/files/read_file.h"
@@ -45,7 +44,6 @@ struct RecordedChanges : FileMutationPort {
 class ExternalSessionsTest : public testing::Test {
  protected:
   ExternalSessionsTest() {
-    ::signal(SIGPIPE, SIG_IGN);  // as the program does
     std::filesystem::create_directories(scope.workspace_path.value());
     std::filesystem::create_directories(files / "agent");
     start();

@@ -230,7 +230,8 @@ void MobileGatewayManager::run_event_pump(EventBus::Receiver host_events,
       if (std::holds_alternative<Broadcast::Closed>(received)) return;
       if (const auto* event = std::get_if<Broadcast::Value>(&received)) hear(**event);
     } else if (const auto* event = std::get_if<Broadcast::Value>(&std::get<2>(won))) {
-      if (role_.is_mine()) tell_phones(**event);
+      // What reaches all is among our own events as well.
+      if (role_.is_mine() && !others_->reaches_all(**event)) tell_phones(**event);
     }
   }
 }

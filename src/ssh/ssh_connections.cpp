@@ -19,11 +19,11 @@ ServerInfo probe(const CommandTarget& target, const SshConnectionConfig& config,
                  Duration time = std::chrono::seconds(25)) {
   time += target.ssh ? target.ssh->patience : CommandTarget::Ssh().patience;
   // A machine has its own keys, whatever its name and address. Other users may read their public
-  // parts.
-  std::string script =
-      "uname -s; hostname || uname -n; printf '%s\\n' \"$HOME\"; "
-      "cat /etc/ssh/ssh_host_*_key.pub 2>/dev/null || cat /etc/machine-id 2>/dev/null || uname -n; "
-      ":";
+  // parts. Containers have those of their image, if any, but each is given a name.
+  std::string script = "uname -s; hostname || uname -n; printf '%s\\n' \"$HOME\"; ";
+  script += config.container ? "uname -n; :"
+                             : "cat /etc/ssh/ssh_host_*_key.pub 2>/dev/null || "
+                               "cat /etc/machine-id 2>/dev/null || uname -n; :";
   if (target.container && !target.container->shell.empty()) {
     const std::string shell = shell_quote(target.container->shell);
     script = "command -v " + shell + " >/dev/null || { echo There is no shell " + shell +

@@ -647,6 +647,22 @@ TEST(SshConnections, SayWhyThereIsNoShell) {
             "This account is not available");
 }
 
+// Containers on two hosts, made from one image: it has no keys, and an empty machine-id.
+TEST(SshConnections, TellContainersOfOneImageApart) {
+  const TemporaryDirectory files;
+  const auto docker =
+      with_programs(files, {{"cat", ":"}, {"uname", "exec /bin/cat " + (files / "name").string()}});
+  SshConnections connections(StorageRoots::from_user_root(files.path()));
+  const auto connect = [&](const std::string& host) {
+    std::ofstream(files / "name") << host << "\n";
+    const ContainerWorkspaceConfig container{
+        .name = "web", .local = true, .docker_path = docker.container->program};
+    return connections.connect({.id = "c1", .host = host, .container = container}).connection_id;
+  };
+  EXPECT_EQ(connect("one"), "c1");
+  EXPECT_NE(connect("two"), "c1");
+}
+
 // As on a Mac, and in many containers.
 TEST(SshFiles, AreTheSameWithoutGnusFind) {
   const TemporaryDirectory files, programs;
@@ -804,9 +820,9 @@ TEST_F(SshTest, SaysThatNothingHasRunOnAMachineThatIsOff) {
 
 // The user leaves, or has no use for it any more, before the machine has answered.
 TEST_F(SshTest, StaysAwayFromWhatWasGivenUpMeanwhile) {
-  const std::string way = files / "way", come = files / "come";
+  const std::string way = files / "way", begun = files / "begun", come = files / "come";
   replace_file(way,
-               "#!/bin/sh\nwhile [ ! -e " + come +
+               "#!/bin/sh\n: > " + begun + "\nwhile [ ! -e " + come +
                    " ]; do sleep 0.05; done\nexec /usr/sbin/sshd -i -f " +
                    (files / "sshd").string() + "\n",
                {.mode = 0700});
@@ -814,9 +830,9 @@ TEST_F(SshTest, StaysAwayFromWhatWasGivenUpMeanwhile) {
   slow.id = "slow";
   slow.proxy_command = way;
   for (const bool forgets : {false, true}) {
-    std::filesystem::remove(come);
+    for (const auto& file : {begun, come}) std::filesystem::remove(file);
     auto connecting = spawn([&] { return connections.connect(slow); });
-    sleep_for(std::chrono::milliseconds(200));
+    while (!std::filesystem::exists(begun)) sleep_for(std::chrono::milliseconds(5));
     forgets ? connections.forget("slow") : connections.disconnect("slow");
     std::ofstream(come).flush();
     EXPECT_FALSE(connecting.join().success);

@@ -29,7 +29,6 @@ class TestMachine {
   // own. Only root can make such a machine.
   TestMachine(const std::filesystem::path& directory, const std::filesystem::path& path)
       : directory_(directory), path_(path) {
-    ::signal(SIGPIPE, SIG_IGN);  // as the program does
     for (const char* name : {"host", "user"}) {
       run({.program = "ssh-keygen",
            .arguments = {"-q", "-t", "ed25519", "-N", "", "-f", files / name}});

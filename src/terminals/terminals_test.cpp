@@ -53,7 +53,7 @@ class TerminalsTest : public testing::Test {
   // The next event of a terminal of that kind.
   Json event(const std::string& id, std::string_view type) {
     Json found;
-    const bool in_time = within(20s, [&] {
+    const bool in_time = within(60s, [&] {
       for (;;) {
         const auto received = wait_for(events_);
         const auto* event = std::get_if<0>(&received);
@@ -142,7 +142,7 @@ TEST_F(TerminalsTest, CloseWithWhatRunsInThem) {
     event("a", "Exit");
     event("a", "SessionDestroyed");
     EXPECT_FALSE(is_alive(shell));
-    const Deadline soon = after(10s);
+    const Deadline soon = after(60s);
     while (has_living_member(shell) && Clock::now() < soon) sleep_for(5ms);
     EXPECT_FALSE(has_living_member(shell)) << first;
   }
@@ -263,7 +263,7 @@ TEST_F(TerminalsTest, RefuseWhatIsTypedBehindInputThatNobodyReads) {
   auto paste = spawn([&] { return write(std::string(1 << 20, 'x')); });
   const Json refusal("! Terminal session 'a' is not accepting input");
   Json answer;
-  for (const Deadline soon = after(20s); answer != refusal && Clock::now() < soon;) {
+  for (const Deadline soon = after(60s); answer != refusal && Clock::now() < soon;) {
     answer = write("x");
   }
   EXPECT_EQ(answer, refusal);

@@ -24,11 +24,12 @@ struct BackgroundWorkTest : ChatTest {
 
 TEST_F(BackgroundWorkTest, WakesAnAgentWhenItsJobIsDone) {
   daemon->result("set_session_permission_mode", {{"sessionId", session}, {"mode", "full_access"}});
-  model.reply(start_job("sleep 1; echo finished $((40 + 2))"));
+  model.reply(start_job("while [ ! -e go ]; do sleep 0.05; done; echo finished $((40 + 2))"));
   model.reply(text({"It runs"}));
   model.reply(text({"It's built"}));
   ask("Build it");
   EXPECT_EQ(final_text(), "It runs");
+  write("go", "");
   EXPECT_EQ(final_text(), "It's built");
   model.request();
   model.request();

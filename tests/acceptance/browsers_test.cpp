@@ -146,7 +146,7 @@ TEST_F(BrowsersTest, AnotherWindowMayHaveAProfileWhoseBrowserHasEnded) {
   RunningDaemon other({{"BRASK_DATA_DIR", files_ / "data"}});
   Json second;
   // The first window may need a moment to see that.
-  for (const Deadline last = after(std::chrono::seconds(20));
+  for (const Deadline last = after(std::chrono::seconds(60));
        second.is_null() && Clock::now() < last; sleep_for(std::chrono::milliseconds(50))) {
     second = other.result("fingerprint_browser_launch_profile");
   }
@@ -170,7 +170,7 @@ TEST_F(BrowsersTest, OneThatNobodyUsesEnds) {
   daemon_->result("fingerprint_browser_update_settings", {{"idleTimeoutSecs", 1}});
   const Json browser = launch({});
   ASSERT_TRUE(browser["pid"].integer()) << write_json(browser);
-  const Deadline enough = after(std::chrono::seconds(30));
+  const Deadline enough = after(std::chrono::seconds(60));
   while (runs(browser) && Clock::now() < enough) {
     daemon_->result("fingerprint_browser_get_status");
     sleep_for(std::chrono::milliseconds(100));

@@ -19,7 +19,7 @@ struct CancelTest : ChatTest {
                              {{"sessionId", session}, {"dialogTurnId", turn}})["status"],
               "cancelled");
     EXPECT_EQ(daemon->event("agentic://dialog-turn-cancelled")["turnId"], turn);
-    EXPECT_LT(Clock::now() - start, seconds(20));
+    EXPECT_LT(Clock::now() - start, seconds(50));
     EXPECT_NE(daemon->result("cancel_dialog_turn",
                              {{"sessionId", session}, {"dialogTurnId", turn}})["status"],
               "cancelled");

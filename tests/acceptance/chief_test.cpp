@@ -456,7 +456,7 @@ TEST_F(ChiefTest, ReachesAllOfAnOrderAndStopsAllOfIt) {
     return workers(*daemon).empty() && workers(other).empty() &&
            std::ranges::all_of(split_lines(all), is_over) && is_tidy();
   };
-  for (const Deadline enough = after(std::chrono::seconds(30));
+  for (const Deadline enough = after(std::chrono::minutes(2));
        !is_quiet() && Clock::now() < enough;) {
     sleep_for(std::chrono::milliseconds(50));
   }
@@ -617,7 +617,6 @@ TEST_F(ChiefTest, SurvivesEveryDeath) {
     const Json missions = call("list_missions", {{"includeTerminal", false}});
     return missions.array() ? missions.array()->size() : 1;
   };
-  const auto before = signal(SIGPIPE, SIG_IGN);  // we go on talking to the dead
   bool done = false;
   for (int death = 0; death < deaths && !done; ++death) {
     std::thread killer([pid = daemon->id(), after = 300 + random() % 1200] {
@@ -632,8 +631,7 @@ TEST_F(ChiefTest, SurvivesEveryDeath) {
     killer.join();
     start();
   }
-  signal(SIGPIPE, before);
-  const Deadline end = after(std::chrono::seconds(90));
+  const Deadline end = after(std::chrono::minutes(5));
   while (decide() > 0) {
     ASSERT_LT(Clock::now(), end) << write_json_pretty(chief("overview"));
     sleep_for(std::chrono::milliseconds(100));
@@ -649,7 +647,8 @@ TEST_F(ChiefTest, SurvivesEveryDeath) {
   }
   // Whoever starts next tidies up behind those that died while they made or removed a tree.
   start();
-  while (!is_tidy() && Clock::now() < end) sleep_for(std::chrono::milliseconds(100));
+  const Deadline late = after(std::chrono::minutes(1));
+  while (!is_tidy() && Clock::now() < late) sleep_for(std::chrono::milliseconds(100));
   expect_tidy();
 }
 

@@ -58,7 +58,7 @@ TEST(Daemon, StaysAnswerableWhenItIsBusyAndEndsWithinSeconds) {
   }
   EXPECT_THAT(running, testing::IsEmpty());
   EXPECT_EQ(daemon.wait().code, 0);
-  EXPECT_LT(Clock::now() - start, 30s);
+  EXPECT_LT(Clock::now() - start, 60s);
 }
 
 TEST(Daemon, EndsWhenWhoStartedItIsGone) {

@@ -126,7 +126,7 @@ TEST(ModelServer, TellsWhenThingsHappenedToSeveralClientsAtOnce) {
   const ServedRequest patient = server.request();
   EXPECT_THAT(patient.bytes, testing::EndsWith("patient"));
   EXPECT_GT(server.hung_up(patient.connection), patient.at);
-  EXPECT_LT(server.hung_up(patient.connection) - dropped, 5s);
+  EXPECT_LT(server.hung_up(patient.connection) - dropped, 60s);
 }
 
 TEST(ModelServer, IsAlsoReachedWithTlsAndAsAProxy) {

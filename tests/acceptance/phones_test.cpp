@@ -167,6 +167,15 @@ TEST_F(PhonesTest, AnswerQuestionsWithTheNextMessage) {
   EXPECT_EQ(phones.call("a", "mobile.chat.send", answer)["result"]["sessionId"], session);
   EXPECT_EQ(heard("a", 13), "\nAs you like.");
   while (model.request().bytes.find(R"(\"0\": \"Blue\")") == std::string::npos) continue;
+
+  // The same from another window, whose daemon has no phones.
+  RunningDaemon other(places());
+  model.reply(tool_call("call", "AskUserQuestion", {{"questions", questions}}));
+  model.reply(text({"Done."}));
+  other.result("start_dialog_turn", {{"sessionId", session}, {"userInput", "Paint more"}});
+  EXPECT_EQ(heard("a", shown.size()), shown);
+  EXPECT_EQ(phones.call("a", "mobile.chat.send", answer)["result"]["sessionId"], session);
+  EXPECT_EQ(heard("a", 6), "\nDone.");
 }
 
 // An assistant may live with the agent of another program.

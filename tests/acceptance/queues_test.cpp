@@ -131,6 +131,17 @@ TEST_F(QueuesTest, AnotherDaemonAtWorkKeepsNobodyWaiting) {
   other.event("agentic://session-history-changed");
 }
 
+// Who deletes all chats of the archive spares those that are at work in other windows.
+TEST_F(QueuesTest, WhatWaitsStaysWithItsChat) {
+  keep_busy("call_1");
+  enqueue("next");
+  const Json project = {{"workspacePath", workspace.string()}};
+  daemon->result("archive_all_sessions", project);
+  RunningDaemon other(places());
+  EXPECT_EQ(other.result("delete_all_archived_sessions", project), 0);
+  EXPECT_THAT(statuses(), ElementsAre("next pending"));
+}
+
 TEST_F(QueuesTest, SteeringReachesTheNextRequestOrATurnOfItsOwn) {
   keep_busy("call_1");
   EXPECT_EQ(enqueue("Look left", "steer")["status"], "dispatched");

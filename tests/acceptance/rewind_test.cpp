@@ -238,6 +238,19 @@ TEST_P(BesideOthers, TakesBackNothingOfTheirs) {
   begin(session, "4");
   model.request();
   model.request();
+  // A busy machine may not come to keep what the command has left before the user goes on. Then
+  // nobody knows what he has written over.
+  const auto is_kept = [&] {
+    std::error_code none;
+    const fs::path kept = files / "data/turn_checkpoints" / session / "in-turns";
+    return std::ranges::any_of(fs::directory_iterator(kept, none), [](const auto& it) {
+      return read_file(it.path()).value_or("").find("\"made\"") != std::string::npos;
+    });
+  };
+  for (const Deadline late = after(std::chrono::seconds(2)); !is_kept() && Clock::now() < late;) {
+    sleep_for(std::chrono::milliseconds(20));
+  }
+  const bool knows_all = is_kept();
   sleep_for(std::chrono::milliseconds(20));
   work.write("chapter", "user's");
   work.write("new/users", "user's");
@@ -261,7 +274,9 @@ TEST_P(BesideOthers, TakesBackNothingOfTheirs) {
   EXPECT_EQ(read_file(work / "new/users"), "user's");
   EXPECT_EQ(read_file(work / "theirs"), "other's");
   EXPECT_EQ(read_file(work / "edited"), is_rewind ? "4 and user's" : "0");
-  if (is_rewind) EXPECT_EQ(done["unrestoredFiles"], JsonArray{"edited"});
+  if (!is_rewind) return;
+  EXPECT_THAT(*done["unrestoredFiles"].array(), testing::Contains(Json("edited")));
+  if (knows_all) EXPECT_EQ(done["unrestoredFiles"], JsonArray{"edited"});
 }
 
 // A crash may leave half of the list.

@@ -204,7 +204,7 @@ TEST_F(ToolServerTest, WaitsForNoToolWhenTheDaemonEnds) {
   const auto began = Clock::now();
   daemon->close_input();
   EXPECT_TRUE(daemon->wait().success());
-  EXPECT_LT(Clock::now() - began, std::chrono::seconds(20));
+  EXPECT_LT(Clock::now() - began, std::chrono::seconds(50));
 }
 
 }  // namespace

@@ -33,7 +33,7 @@ TEST_F(WindowsTest, SpeakTheSameLanguage) {
     const Json modes = first->result("brask_kernel_list_presets");
     return write_json(modes).find("The usual choice for daily work") != std::string::npos;
   };
-  for (const Deadline latest = after(std::chrono::seconds(20));
+  for (const Deadline latest = after(std::chrono::seconds(60));
        !speaks_english() && Clock::now() < latest;) {
     sleep_for(std::chrono::milliseconds(20));
   }

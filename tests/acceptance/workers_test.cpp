@@ -85,16 +85,18 @@ TEST_F(WorkersTest, TellTheirItemHowTheyHaveFared) {
 }
 
 TEST_F(WorkersTest, AreDoneWhenTheirJobsAre) {
-  model.reply(
-      tool_call("1", "CallDeferredTool",
-                {{"name", "job_start"},
-                 {"arguments", {{"title", "Build"}, {"command", "sleep 1; echo 4$((1 + 1))"}}}}));
+  model.reply(tool_call(
+      "1", "CallDeferredTool",
+      {{"name", "job_start"},
+       {"arguments",
+        {{"title", "Build"}, {"command", "while [ ! -e go ]; do sleep 0.05; done; echo 42"}}}}));
   model.reply(text({"It builds."}));
   model.reply(tool_calls({{"2", "Write", {{"path", "result"}, {"content", "42"}}}}));
   model.reply(text({"It's built."}));
   daemon->result("brask_worker_start",
                  {{"prompt", "Build it"}, {"workspaceRoot", project.path().string()}});
   EXPECT_EQ(when("waiting")["lastReport"], "Build it");
+  project.write("go", "");
   EXPECT_EQ(when("completed")["lastReport"], "It's built.");
   EXPECT_EQ(read_file(project / "result"), "42");
 }

@@ -65,7 +65,7 @@ struct OnlyLookingTest : testing::Test {
     return workspace.exec_command({.command = line,
                                    .env = {{"PATH", search_path}, {"HOME", home.path()}},
                                    .login = !unasked,
-                                   .timeout_secs = 20});
+                                   .timeout_secs = 60});
   }
 
   // All that can be told of each file.

@@ -1,7 +1,6 @@
 #include "base/async/descriptor.h"
 
 #include <gtest/gtest.h>
-#include <signal.h>
 #include <sys/socket.h>
 #include <unistd.h>
 
@@ -37,7 +36,6 @@ TEST(Descriptor, CarriesMoreThanFitsAndNoticesTheEnd) {
     EXPECT_EQ(reader.join(), text);
 
     // With nobody left to read.
-    ::signal(SIGPIPE, SIG_IGN);
     ends = make();
     ends.read.close();
     EXPECT_THROW(write_all(ends.write.get(), "x"), std::system_error);

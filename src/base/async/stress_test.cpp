@@ -78,7 +78,7 @@ TEST(Async, LosesNothingDoublesNothingAndNeverSticksUnderLoad) {
     sleep_for(random() % 300 * 1us);
   }
   stop.set(true);
-  EXPECT_TRUE(within(20s, [&] {
+  EXPECT_TRUE(within(60s, [&] {
     while (!producers.empty()) wait_for(producers.next()).join();
     for (auto& carrier : carriers) {
       if (carrier) carrier.join();

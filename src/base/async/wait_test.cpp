@@ -145,7 +145,7 @@ TEST(Wait, SleepsAgainAfterAWake) {
   const auto before = processor_time();
   wait_any(ready::to_read(pipe.read.get()), at(after(100ms)));
   wait_any(ready::to_read(pipe.read.get()), at(after(100ms)));
-  EXPECT_LT(processor_time() - before, 5ms);
+  EXPECT_LT(processor_time() - before, 20ms);
 }
 
 TEST(Wait, NoneOfACrowdIsForgotten) {

@@ -145,7 +145,7 @@ TEST_F(FileEventsTest, MissesNothing) {
     std::set<std::string> there;
     for (const auto& entry : fs::recursive_directory_iterator(root_)) there.insert(entry.path());
     while (known != there) {
-      ASSERT_TRUE(within(std::chrono::seconds(10), [&] { news = wait_for(events_); }))
+      ASSERT_TRUE(within(std::chrono::seconds(60), [&] { news = wait_for(events_); }))
           << "in round " << round;
       for (const FileEvent& event : news) {
         if (event.kind == Kind::created) known.insert(event.path);

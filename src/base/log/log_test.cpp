@@ -4,7 +4,6 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 #include <limits.h>
-#include <signal.h>
 #include <unistd.h>
 
 #include <array>
@@ -79,10 +78,8 @@ TEST_F(LogTest, GoesOnWhenNobodyReads) {
 }
 
 TEST_F(LogTest, GoesOnWhenTheReaderIsGone) {
-  const auto handler = ::signal(SIGPIPE, SIG_IGN);
   ::close(std::exchange(output_, -1));
   log_error("test", "unheard");
-  ::signal(SIGPIPE, handler);
 }
 
 }  // namespace

@@ -4,7 +4,6 @@
 #include <openssl/evp.h>
 #include <openssl/ssl.h>
 #include <openssl/x509.h>
-#include <signal.h>
 
 #include <algorithm>
 #include <memory>
@@ -62,9 +61,7 @@ class TlsConnection : public TestServer::Connection {
 class TlsServer : public TestServer {
  public:
   explicit TlsServer(std::function<void(Connection&)> serve)
-      : TestServer(std::move(serve), std::type_identity<TlsConnection>()) {
-    ::signal(SIGPIPE, SIG_IGN);
-  }
+      : TestServer(std::move(serve), std::type_identity<TlsConnection>()) {}
 
   std::string url() const { return "https://127.0.0.1:" + std::to_string(port()) + "/"; }
 };

@@ -23,7 +23,7 @@ class ShellInATerminal : public testing::Test {
   // What appears up to a text, or to the end.
   std::string see(const std::string& text) {
     std::array<char, 4096> buffer;
-    const bool in_time = within(20s, [&] {
+    const bool in_time = within(60s, [&] {
       while (unseen_.find(text) == unseen_.npos) {
         const std::size_t size = read_terminal(shell_.terminal, buffer);
         if (size == 0) return;
@@ -75,7 +75,8 @@ TEST_F(ShellInATerminal, HasWhatAPersonExpects) {
 
 TEST_F(ShellInATerminal, HangsUpWithoutTouchingWhatIsToStay) {
   see("ready> ");
-  type("nohup sleep 1000 >/dev/null 2>&1 & sleep 1001 &\n");
+  // It ignores the signal from its very beginning; "nohup" would have to get that far first.
+  type("trap '' HUP; sleep 1000 >/dev/null 2>&1 & trap - HUP; sleep 1001 &\n");
   type("echo pids=$(jobs -p | tr '\\n' ' ')=\n");
   const std::string seen = see(" =\r\n");
   int stays = 0, goes = 0;

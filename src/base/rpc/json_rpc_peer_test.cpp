@@ -1,7 +1,6 @@
 #include "base/rpc/json_rpc_peer.h"
 
 #include <gmock/gmock.h>
-#include <signal.h>
 
 #include "base/failure_of.h"
 #include "base/rpc/line_reader.h"
@@ -15,8 +14,6 @@ using testing::ElementsAre;
 // The other side of a peer, whose every line the test decides.
 class JsonRpcPeerTest : public testing::Test {
  protected:
-  JsonRpcPeerTest() { ::signal(SIGPIPE, SIG_IGN); }  // as our programs do
-
   void connect(JsonRpcHandlers handlers = {}) {
     peer_.emplace(std::move(to_peer_.read), std::move(from_peer_.write), std::move(handlers));
   }

@@ -41,7 +41,7 @@ class RequestOrderTest : public testing::Test {
   }
 
   static constexpr Duration kHangs = Duration::max();
-  RequestOrder order_{200ms};
+  RequestOrder order_{1s};  // more than a busy machine needs for what lasts some milliseconds
   Watched<bool> gate_;
   Guarded<std::vector<std::string>> done_;
   TaskGroup<> tasks_;
@@ -72,7 +72,7 @@ TEST_F(RequestOrderTest, LetsKeysOvertakeOnlyOneThatHangs) {
   EXPECT_EQ(done(), typed);
   take(keys, {{"id", "t"}}, "hangs", kHangs);
   take(keys, {{"id", "t"}}, "x");
-  EXPECT_TRUE(within(20s, [&] { wait_for(tasks_.next()); }));
+  EXPECT_TRUE(within(60s, [&] { wait_for(tasks_.next()); }));
   EXPECT_EQ(done_.lock()->back(), "x");
   gate_.set(true);
 }
@@ -80,9 +80,9 @@ TEST_F(RequestOrderTest, LetsKeysOvertakeOnlyOneThatHangs) {
 TEST_F(RequestOrderTest, RefusesASaveBehindOneThatHangsAndNoWord) {
   take(saves("note", {"id"}), {{"id", "a"}}, "older save", kHangs);
   take(saves("note", {"id"}), {{"id", "a"}}, "newer save");
-  take(tells("chat", {"id"}), {{"id", "a"}}, "first word", 400ms);
+  take(tells("chat", {"id"}), {{"id", "a"}}, "first word", 2s);
   take(tells("chat", {"id"}), {{"id", "a"}}, "second word");
-  for (int i = 0; i < 3; ++i) EXPECT_TRUE(within(20s, [&] { wait_for(tasks_.next()); }));
+  for (int i = 0; i < 3; ++i) EXPECT_TRUE(within(60s, [&] { wait_for(tasks_.next()); }));
   gate_.set(true);
   EXPECT_THAT(done(), testing::ElementsAre("newer save refused", "first word", "second word",
                                            "older save"));

@@ -305,6 +305,7 @@ std::string accept_operation(OpenReview& review, const std::string& session_id,
 }
 
 Rejected reject_session(OpenReview& review, const std::string& session_id, bool forget_session) {
+  review.require_workspace();
   Rejected rejected;
   if (SessionEdits* const session = find_session(review, session_id)) {
     rejected = reject(review, *session, [](const auto&) { return true; });
@@ -315,6 +316,7 @@ Rejected reject_session(OpenReview& review, const std::string& session_id, bool 
 }
 
 Rejected reject_file(OpenReview& review, const std::string& session_id, const std::string& named) {
+  review.require_workspace();
   Rejected rejected;
   const std::string file_path = review.recorded_path(named);
   if (SessionEdits* const session = find_session(review, session_id)) {
@@ -330,6 +332,7 @@ Rejected reject_file(OpenReview& review, const std::string& session_id, const st
 
 Rejected reject_operation(OpenReview& review, const std::string& session_id,
                           const std::string& operation_id) {
+  review.require_workspace();
   const auto [session, operation] = find_operation(review, session_id, operation_id);
   const std::vector<FileMutation> refused = {mutation_of(review, operation)};
   // Later edits of the session stay, as if this one had never been.
@@ -373,6 +376,7 @@ Rejected reject_operation(OpenReview& review, const std::string& session_id,
 
 Undos::BroughtBack undo(OpenReview& review, const std::string& session_id,
                         const std::string& undo_id, const EventBus& events) {
+  review.require_workspace();
   const Undos& undos = review.undos();
   auto done = undos.bring_back(session_id, undo_id);
   try {

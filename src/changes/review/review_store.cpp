@@ -24,6 +24,7 @@
 #include "changes/review/turn_steps.h"
 #include "settings/workspace_keys.h"
 #include "workspaces/catalog/project.h"
+#include "workspaces/catalog/renamed_projects.h"
 
 namespace brask {
 
@@ -354,6 +355,11 @@ std::unique_ptr<const RemoteHost> OpenReview::machine() const {
     throw Failure("These files are on another machine that isn't known");
   }
   return store_.others_->find(*index().connection_id);
+}
+
+void OpenReview::require_workspace() const {
+  const std::string& root = index().workspace_path;
+  if (!scope_.is_remote && root.starts_with('/')) require_project_at(store_.workspaces(), root);
 }
 
 fs::path OpenReview::place_of(const std::string& file_path) const {

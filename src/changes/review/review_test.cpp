@@ -129,6 +129,35 @@ TEST_F(ReviewTest, FindsAFileInTheWorkingTreeThatIsNamed) {
   EXPECT_FALSE(fs::exists(tree / "new"));
 }
 
+TEST_F(ReviewTest, TakesNothingBackWhileTheFolderIsElsewhere) {
+  std::ofstream(daemon.root / "edited") << "user";
+  daemon.change("edited", "agent");
+  daemon.change("new", "agent");
+  const fs::path elsewhere = files / "elsewhere";
+  const auto expect_refused = [&](const std::string& method, const Json& params) {
+    fs::rename(daemon.root, elsewhere);
+    EXPECT_EQ(daemon.call(method, params),
+              "The folder " + root + " isn't there. Is its disk connected?");
+    EXPECT_FALSE(fs::exists(daemon.root));
+    fs::rename(elsewhere, daemon.root);
+  };
+  for (const char* name : {"edited", "new"}) expect_refused("reject_file", daemon.file(name));
+  expect_refused("rollback_session", JsonObject());
+
+  const Json rejected = parse_json(daemon.call("reject_file", daemon.file("edited")));
+  EXPECT_EQ(daemon.content("edited"), "user");
+  const auto bring_back = [&] {
+    OpenReview review = daemon.reviews.open({.workspace_id = "w", .workspace_path = root});
+    undo(review, "s", std::string(rejected["undoSnapshotId"].text().value()), daemon.events);
+  };
+  fs::rename(daemon.root, elsewhere);
+  EXPECT_THROW(bring_back(), Failure);
+  EXPECT_FALSE(fs::exists(daemon.root));
+  fs::rename(elsewhere, daemon.root);
+  bring_back();
+  EXPECT_EQ(daemon.content("edited"), "agent");
+}
+
 TEST_F(ReviewTest, TakesBackWhatLiesOnAnotherDiskNow) {
   for (const char* name : {"new", "folder/new"}) daemon.change(name, "a\n");
   const fs::path disk = files / "disk";

@@ -154,6 +154,12 @@ bool is_merged(const std::string& project, const std::string& branch, const std:
   return has_commit(project, target, "refs/heads/" + branch);
 }
 
+// Whether a branch has anything that its worker has done, and the project lacks.
+bool has_work(const std::string& project, const std::string& branch) {
+  return commit_of(project, "refs/heads/" + branch) != start_of(project, branch).commit &&
+         !is_merged(project, branch, "HEAD");
+}
+
 // Whether a tree and its branch were made for a worker, whatever he has checked out there since.
 bool is_for_worker(const NotedWorktree& noted, const WorkerWorktree& tree) {
   return fs::path(tree.path).parent_path().filename() == kWorkerFolder &&
@@ -457,18 +463,16 @@ std::string WorkerWorktrees::set_aside(const NotedWorktree& noted, const std::st
     const auto turn = lock(tree.root);
     take_home(noted, tree);
     checked_branch(noted, tree);
-    const bool has_work =
-        commit_of(root, "refs/heads/" + *branch) != start_of(root, *branch).commit &&
-        !is_merged(root, *branch, "HEAD");
+    const bool is_kept = has_work(root, *branch);
     const std::string told =
         std::string(kWorkLeft) +
-        (has_work ? fill_in("is on the branch {}", *branch) : "is in no commit");
+        (is_kept ? fill_in("is on the branch {}", *branch) : "is in no commit");
     if (const std::string left = take_from_tree(noted, root); !left.empty()) {
       return told + "; " + left;
     }
-    if (has_work) tree.branch.clear();
+    if (is_kept) tree.branch.clear();
     remove_held(tree);
-    return has_work ? told : "";
+    return is_kept ? told : "";
   } catch (const std::exception& failure) {
     return kWorkLeft + fill_in("stays in {}: {}", *filled(noted.path), failure.what());
   }
@@ -495,11 +499,13 @@ void WorkerWorktrees::forget_unused(const std::string& project, const std::strin
   const auto turn = lock(root);
   for (const GitWorktreeInfo& it : read_worktree_list(root, git(root, kListWorktrees))) {
     if (it.is_main || fs::path(it.path).filename() != worker_worktree_id(worker_id)) continue;
-    const std::string branch = it.branch.value_or("");
-    if (has_changes(it.path) || (!branch.empty() && !is_merged(root, branch, "HEAD"))) continue;
-    // The tree goes last: without it nobody could tell whose the branch was.
-    if (is_own_branch(branch)) {
-      move_head(it.path, {"switch", "--quiet", "--detach"});
+    if (has_changes(it.path)) continue;
+    // The tree goes last: it alone remembers which branch it was on, also for whoever comes next
+    // when we die here.
+    move_head(it.path, {"switch", "--quiet", "--detach"});
+    const Output before = try_git(it.path, {"rev-parse", "--symbolic-full-name", "@{-1}"});
+    const std::string branch = branch_name(trim(before.text));
+    if (is_own_branch(branch) && !has_work(root, branch)) {
       git(root, {"branch", "-D", "--", branch}, true);
     }
     remove_held({.id = {}, .path = it.path, .branch = {}, .root = root});

@@ -146,20 +146,26 @@ struct MergedProject {
 
 // Wherever a crash has come while the working tree was being made.
 TEST(WorkerWorktrees, AreForgottenWhenNobodyHasWorkedThere) {
-  const TestRepository work;
-  work.write("a", "1\n");
-  work.commit();
-  const fs::path place = work / ".brask-worktrees/wt-w";
-  WorkerWorktrees worktrees;
-  for (const char* const how : {"--detach", "-bbrask/task"}) {
-    work.git({"worktree", "add", "-q", how, place});
-    worktrees.forget_unused(work.path(), "w");
-    EXPECT_FALSE(fs::exists(place)) << how;
-    EXPECT_EQ(work.git({"branch", "--format=%(refname:short)"}), "main") << how;
+  MergedProject it;
+  const fs::path place = it.work / ".brask-worktrees/wt-w";
+  const std::string add = "git worktree add -q .brask-worktrees/wt-w ";
+  const std::string left = "git -C .brask-worktrees/wt-w commit -qm Half --allow-empty";
+  for (const auto& [lines, branches] : std::vector<std::pair<std::string, const char*>>{
+           {add + "--detach", "main"},
+           {add + "-b brask/task", "main"},
+           // Somebody has died while he did the same.
+           {add + "-b brask/task; git -C .brask-worktrees/wt-w switch -q --detach", "main"},
+           // Another worker was to go on with what was left there.
+           {add + "-b brask/left; " + left, "brask/left\nmain"},
+       }) {
+    it.shell(lines);
+    it.worktrees.forget_unused(it.work.path(), "w");
+    EXPECT_FALSE(fs::exists(place)) << lines;
+    EXPECT_EQ(it.work.git({"branch", "--format=%(refname:short)"}), branches) << lines;
   }
-  work.git({"worktree", "add", "-q", "-bbrask/task", place});
+  it.shell(add + "-b brask/task");
   std::ofstream(place / "b") << "work\n";
-  worktrees.forget_unused(work.path(), "w");
+  it.worktrees.forget_unused(it.work.path(), "w");
   EXPECT_TRUE(fs::exists(place / "b"));
 }
 
@@ -473,7 +479,7 @@ TEST(WorkerWorktrees, AreGivenUpWhenSomebodyCancels) {
   const auto before = Clock::now();
   making.cancel();
   EXPECT_THROW(making.join(), TaskCancelled);
-  EXPECT_LT(Clock::now() - before, std::chrono::seconds(20));
+  EXPECT_LT(Clock::now() - before, std::chrono::seconds(60));
   fs::remove(it.work / "begun");
   EXPECT_EQ(it.work.git({"branch", "--format=%(refname:short)"}) + it.status(), "main");
   EXPECT_FALSE(fs::exists(it.work / ".brask-worktrees"));

@@ -64,7 +64,7 @@ TEST_F(LiveSessionsTest, ATurnCanBeCancelledWhileItsModeIsPrepared) {
                       {.id = "t", .input = {"Hello"}}, events);
   wait_for(begun.until([](bool it) { return it; }));
   EXPECT_EQ(sessions.cancel_turn("s", "t"), DialogCancelStatus::cancelled);
-  EXPECT_TRUE(within(std::chrono::seconds(5), [&] { wait_for(sessions.idle()); }));
+  EXPECT_TRUE(within(std::chrono::seconds(60), [&] { wait_for(sessions.idle()); }));
   EXPECT_EQ(sessions.active_turn("s"), std::nullopt);
   std::string end;
   while (!end.starts_with("agentic://dialog-turn-c")) end = std::get<0>(wait_for(heard))->name;

@@ -674,8 +674,11 @@ void TurnQueue::drain(const std::string& session_id) try {
   throw;
 }
 
+std::shared_ptr<void> TurnQueue::hold(const std::string& session_id) {
+  return std::make_shared<KeyedMutex<std::string>::Held>(starting_.lock(session_id));
+}
+
 void TurnQueue::forget(const std::string& session_id) {
-  const auto alone = starting_.lock(session_id);
   const auto belongs = [&](const auto& it) { return it.session_id == session_id; };
   if (std::ranges::none_of(file_.get()->prompts, belongs)) return;
   change(session_id, [&](BraskTurnQueueFile& queue) {

@@ -121,7 +121,9 @@ class TurnQueue {
 
   // Starts what waits for the session, as long as that is free and its machine answers.
   void drain(const std::string& session_id);
-  // The session is about to be deleted, and all that waits for it. Starts none of that any more.
+  // Starts nothing in the session as long as the result exists.
+  std::shared_ptr<void> hold(const std::string& session_id);
+  // The session is gone, and with it all that has waited there.
   void forget(const std::string& session_id);
 
  private:

@@ -245,11 +245,12 @@ TEST_F(TurnQueueTest, StartsAnewWhereSomethingElseLies) {
 }
 
 // Else the turn would begin in a session that is deleted already.
-TEST_F(TurnQueueTest, ForgetsASessionOnlyWhenNothingIsBeingStartedThere) {
+TEST_F(TurnQueueTest, IsHeldOnlyWhenNothingIsBeingStarted) {
   Task<> forgetting;
   std::atomic<bool> forgotten = false;
   chat->on_start = [&] {
     forgetting = spawn([&] {
+      const auto held = queue.hold("s");
       queue.forget("s");
       forgotten = true;
     });

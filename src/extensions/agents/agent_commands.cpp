@@ -207,6 +207,7 @@ Json create(const Call& call, const Family& family, const Place& place) {
   if (is_projects && !project) {
     throw Failure("Project-level Agent requires opening a workspace first");
   }
+  if (is_projects) place.projects.require(*project);
   if (is_builtin_mode(agent.agent_id) ||
       all_existing_agent_ids(scan_custom_agents(place.places.user_root, project))
           .contains(to_lower(agent.agent_id))) {

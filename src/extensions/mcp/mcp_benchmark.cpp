@@ -1,5 +1,4 @@
 #include <benchmark/benchmark.h>
-#include <signal.h>
 
 #include "base/files/temporary_directory.h"
 #include "extensions/mcp/mcp_tool.h"
@@ -18,7 +17,6 @@ struct QuickServer {
   McpHub hub{config, workspaces};
 
   QuickServer() {
-    ::signal(SIGPIPE, SIG_IGN);
     JsonArray tools;
     for (int i = 0; i < 500; ++i) {
       tools.push_back({{"name", "tool_" + std::to_string(i)}, {"description", "Does something."}});

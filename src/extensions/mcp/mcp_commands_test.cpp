@@ -2,7 +2,6 @@
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
-#include <signal.h>
 
 #include "base/async/task.h"
 #include "base/files/temporary_directory.h"
@@ -25,7 +24,6 @@ struct McpCommandsTest : testing::Test {
   Router router;
 
   McpCommandsTest() {
-    ::signal(SIGPIPE, SIG_IGN);
     add_mcp_server_commands(router, config, hub);
     add_mcp_content_commands(router, config, hub);
     add_mcp_login_commands(router, config, hub);

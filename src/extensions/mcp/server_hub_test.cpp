@@ -2,7 +2,6 @@
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
-#include <signal.h>
 
 #include "agent/workspace/local_workspace.h"
 #include "base/async/task.h"
@@ -32,8 +31,6 @@ struct McpHubTest : testing::Test {
   McpConfig config{settings, files / "mcp.json"};
   WorkspaceStore workspaces{StorageRoots::from_user_root(files.path())};
   McpHub hub{config, workspaces};
-
-  McpHubTest() { ::signal(SIGPIPE, SIG_IGN); }
 
   static Json limits(std::chrono::milliseconds call) {
     return {{"startupMs", 60'000}, {"catalogMs", 60'000}, {"executionMs", call.count()}};

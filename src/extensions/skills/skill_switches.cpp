@@ -9,6 +9,7 @@
 #include "base/json/record_code.h"
 #include "base/log/log.h"
 #include "base/text/ascii.h"
+#include "base/text/fill_in.h"
 #include "extensions/mode_word.h"
 #include "settings/config/key_path.h"
 #include "settings/project_files.h"
@@ -49,6 +50,9 @@ void change_policy(const std::filesystem::path& project,
                    const std::function<void(ProjectSkillPolicyDoc& now)>& change) {
   const std::filesystem::path file = policy_path(project);
   std::error_code error;
+  if (!std::filesystem::is_directory(project, error)) {
+    throw Failure(fill_in("The folder {} isn't there", project.string()));
+  }
   std::filesystem::create_directories(file.parent_path(), error);
   const auto alone = lock_directory(file.parent_path());
   ProjectSkillPolicyDoc now;

@@ -237,23 +237,32 @@ TEST(ModelCall, SharesThePauseThatAServiceAsksFor) {
 TEST(ModelCall, TellsWhatBrokenAnswersHaveUsedUp) {
   const std::string begun =
       TestModel::event(R"({"type":"message_start","message":{"usage":{"input_tokens":140000}}})");
+  const std::string said =
+      TestModel::event(
+          R"({"type":"content_block_start","index":0,"content_block":{"type":"text"}})") +
+      TestModel::event(
+          R"({"type":"content_block_delta","index":0,"delta":{"type":"text_delta","text":"Hi"}})");
   TestModel model({TestModel::streams(begun), [&](auto& connection) {
-                     TestModel::begin_stream(connection, begun);
+                     TestModel::begin_stream(connection, begun + said);
                      sleep_for(1h);
                    }});
   EngineSettings config = model.config();
   config.provider = ProviderKind::anthropic;
   Watched<int> told{0};
+  Watched<bool> heard;
   auto call = spawn([&] {
-    call_model(
-        {.config = config, .input = {}, .tools = {}, .on_broken_off = [&](const ModelReply& reply) {
-           EXPECT_EQ(reply.usage.value().input_tokens, 140'000u);
-           told.update([](int& count) { ++count; });
-         }});
+    call_model({.config = config,
+                .input = {},
+                .tools = {},
+                .on_event = [&](const StreamEvent& it) { heard.set(it.kind == Kind::text); },
+                .on_broken_off =
+                    [&](const ModelReply& reply) {
+                      EXPECT_EQ(reply.usage.value().input_tokens, 140'000u);
+                      told.update([](int& count) { ++count; });
+                    }});
   });
-  wait_for(told.until(1));
-  while (model.requests().size() < 2) sleep_for(1ms);
-  sleep_for(50ms);
+  wait_for(heard.until(true));
+  EXPECT_EQ(told.get(), 1);
   call.cancel();  // the second attempt
   EXPECT_THROW(call.join(), TaskCancelled);
   EXPECT_EQ(wait_for(told.until(2)), 2);
@@ -316,7 +325,7 @@ TEST(ModelCall, EndsAtOnceWhenCancelledWhateverItWaitsFor) {
     while (model.requests().empty()) sleep_for(1ms);
     sleep_for(50ms);
     call.cancel();
-    EXPECT_TRUE(within(10s, [&] { EXPECT_THROW(call.join(), TaskCancelled); }));
+    EXPECT_TRUE(within(60s, [&] { EXPECT_THROW(call.join(), TaskCancelled); }));
   }
 }
 

@@ -99,7 +99,6 @@ TEST(Bridge, AnswersAllWhenItsClientEnds) {
 
 // While the server waits for somebody to read its answers, it takes no more requests.
 TEST(Bridge, EndsWithAClientThatAskedWithoutListening) {
-  ::signal(SIGPIPE, SIG_IGN);  // as the program does
   const std::string opened =
       R"({"id":1,"result":{"kind":"repo_opened","repo_id":"r","status":{"repo_id":"r",)"
       R"("repo_path":"/r","storage_root":"/s","base_snapshot_root":"/b",)"

@@ -99,8 +99,6 @@ class TcpServer {
 
 class PipeServer {
  public:
-  PipeServer() { ::signal(SIGPIPE, SIG_IGN); }  // as the program does
-
   void wait_for_end() { serving_.join(); }
 
  private:

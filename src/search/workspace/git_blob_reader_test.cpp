@@ -2,7 +2,6 @@
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
-#include <signal.h>
 
 #include <cstdlib>
 
@@ -38,7 +37,6 @@ TEST(GitBlobReader, ReadsWhatACommitHolds) {
 }
 
 TEST(GitBlobReader, StartsAnewAfterAFailureOrACancel) {
-  ::signal(SIGPIPE, SIG_IGN);  // as our programs do
   const TemporaryDirectory directory;
   GitBlobReader nowhere(directory.path());
   const auto text = [&] { return failure_of([&] { nowhere.read_blob("HEAD", "a"); }); };

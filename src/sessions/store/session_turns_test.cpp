@@ -312,7 +312,7 @@ TEST_F(SessionTurnsTest, CanBeLookedAtWhileTheyRunWhoeverWritesThere) {
   save(turn(1, kInProgress));
   const MetadataFiles elsewhere;  // as of another process
   const auto writing = elsewhere.lock(directory);
-  const auto shown = within(std::chrono::seconds(5), [&] { return turns.load("s1", {}); });
+  const auto shown = within(std::chrono::seconds(60), [&] { return turns.load("s1", {}); });
   ASSERT_TRUE(shown);
   EXPECT_EQ(shown->at(1).status, kInProgress);
 }

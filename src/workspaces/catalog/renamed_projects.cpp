@@ -8,6 +8,7 @@
 #include "base/files/json_file.h"
 #include "base/git/moved_trees.h"
 #include "base/log/log.h"
+#include "base/text/fill_in.h"
 #include "settings/workspace_directories.h"
 
 namespace brask {
@@ -266,6 +267,39 @@ void follow_moved_data(WorkspaceStore& store, const FollowProject& follow) try {
   write_json_file(note, Json(places));
 } catch (const Failure& failure) {
   log_warning("workspaces", failure.what());  // who needs the damaged file says so
+}
+
+void require_project_at(const WorkspaceStore& store, const std::string& root) {
+  std::error_code error;
+  if (fs::status(root, error).type() != fs::file_type::not_found) return;
+  auto now = renamed_beside(store.roots(), root);
+  const auto catalog = store.catalog_snapshot();
+  const auto left = catalog->left_places.find(root);
+  const auto* const project =
+      left == catalog->left_places.end() ? nullptr : catalog->find(left->second);
+  if (!now && project) now = project->root_path;
+  throw Failure(now && now != root
+                    ? fill_in("The folder {} is {} now. Open it there", root, *now)
+                    : fill_in("The folder {} isn't there. Is its disk connected?", root));
+}
+
+void require_projects_around(const WorkspaceStore& store, const std::vector<fs::path>& places) {
+  const auto catalog = store.catalog_snapshot();
+  std::vector<fs::path> roots;
+  for (const auto& [id, record] : catalog->workspaces) {
+    if (is_here(record)) roots.push_back(record.root_path);
+  }
+  for (const auto& [root, id] : catalog->left_places) roots.push_back(root);
+  for (const fs::path& place : places) {
+    std::error_code error;
+    // Links may lead to the folder, or be part of its name.
+    for (const fs::path& path : {place.lexically_normal(), fs::weakly_canonical(place, error)}) {
+      for (const fs::path& root : roots) {
+        // Somebody may make the folder itself anew, by its name.
+        if (path != root && is_within(path, root)) require_project_at(store, root);
+      }
+    }
+  }
 }
 
 }  // namespace brask

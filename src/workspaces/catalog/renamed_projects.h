@@ -40,4 +40,11 @@ FindMove watch_project(WorkspaceStore& store, const std::string& directory, Foll
 // looks at the data. Never fails.
 void follow_moved_data(WorkspaceStore& store, const FollowProject& follow);
 
+// For who is about to write in a project. Throws Failure when its folder isn't there: it would be
+// made anew, and nobody would see there what was written. Says where it is now, if that is known.
+void require_project_at(const WorkspaceStore& store, const std::string& root);
+// The same for all projects that have these places of this machine, or had them before they moved.
+void require_projects_around(const WorkspaceStore& store,
+                             const std::vector<std::filesystem::path>& places);
+
 }  // namespace brask

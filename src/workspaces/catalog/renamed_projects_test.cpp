@@ -121,7 +121,8 @@ TEST(RenamedProjects, AreFollowedToTheEnd) {
   const auto die = [](const ProjectMove&) { throw Killed(); };
   EXPECT_THROW(follow_renamed_projects(store, now, die), Killed);
 
-  std::vector<std::string> followed;
+  std::vector<std::string> followed, told;
+  store.when_changed([&](const auto& id, const char*) { told.push_back(id.value()); });
   const auto follow = [&](const ProjectMove& move) {
     followed.push_back(move.now);
     // Others are opened meanwhile.
@@ -132,6 +133,7 @@ TEST(RenamedProjects, AreFollowedToTheEnd) {
   follow_renamed_projects(store, now, follow);
   EXPECT_EQ(open_workspace_path(store, now).id, project.id);
   EXPECT_EQ(followed, std::vector{now.native()});
+  EXPECT_EQ(told, std::vector{project.id});
 }
 
 // Each daemon is killed a little later. One of the names leaves no room for a longer one.

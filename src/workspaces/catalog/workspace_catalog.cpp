@@ -45,6 +45,7 @@ void WorkspaceCatalog::repair() {
   if (format_version == 0) format_version = 1;
   if (is_blank(product_id)) product_id = "brask";
   std::erase_if(workspaces, [](const auto& entry) { return is_blank(entry.first); });
+  std::erase_if(left_places, [&](const auto& entry) { return !find(entry.second); });
 
   std::set<std::string> opened;
   std::erase_if(opened_workspace_ids,

@@ -27,6 +27,8 @@ struct WorkspaceCatalog {
   std::uint64_t assistant_name_sequence = 0;
   // Their directories are still there, and aren't to be found again.
   std::vector<std::string> deleted_assistants;
+  // Where workspaces were before they were moved, with their ids.
+  std::map<std::string, std::string> left_places;
   std::string saved_at;
   JsonObject others;
 
@@ -66,6 +68,7 @@ struct WorkspaceCatalog {
     f("primary_assistant_key", it.primary_assistant_key, null_when_absent);
     f("assistant_name_sequence", it.assistant_name_sequence);
     f("deleted_assistants", it.deleted_assistants, omit_if(it.deleted_assistants.empty()));
+    f("left_places", it.left_places, omit_if(it.left_places.empty()));
     f("saved_at", it.saved_at);
     f.others(it.others);
   }

@@ -79,6 +79,13 @@ CatalogUpdate::CatalogUpdate(WorkspaceStore& store, FairMutex::Held turn)
 
 void CatalogUpdate::commit() {
   if (catalog == *before_) return;
+  std::vector<std::string> moved;
+  for (const auto& [id, before] : before_->workspaces) {
+    const auto* const now = catalog.find(id);
+    if (!now || now->root_path == before.root_path || before.has_remote_identity()) continue;
+    catalog.left_places[before.root_path] = id;
+    moved.push_back(id);
+  }
   catalog.repair();
   catalog.saved_at = current_iso8601_utc();
   const bool chooses = catalog.current_workspace_id != before_->current_workspace_id;
@@ -94,6 +101,7 @@ void CatalogUpdate::commit() {
   *store_.current_.lock() = catalog.current_workspace_id;
   *store_.known_.lock() = {json_file_stamp(store_.path_), before_, next_start_};
   store_.revision_.update([](std::uint64_t& revision) { ++revision; });
+  for (const std::string& id : moved) store_.tell_(id, "moved");
 }
 
 WorkspaceStore::WorkspaceStore(const StorageRoots& roots)
@@ -136,7 +144,7 @@ WorkspaceStore::Known WorkspaceStore::load_or_restore() const {
       set_aside(copy, damaged.what());
       write_json_text(path_, text);
       log_warning("workspaces", "The list of workspaces is again that of " + backup.string());
-      if (when_restored_) when_restored_();
+      tell_(std::nullopt, "restored_from_backup");
       return load();
     }
     // Chats and projects are still there, and a project is in the list again once it is opened.

@@ -63,9 +63,10 @@ class WorkspaceStore {
   CatalogUpdate begin_catalog_update();
   // Rises with every change that this process makes.
   const Watched<std::uint64_t>& revision() const { return revision_; }
-  // Is called when a backup has taken the place of a damaged catalogue. To be set before anybody
-  // uses the store.
-  void when_restored(std::function<void()> tell) { when_restored_ = std::move(tell); }
+  // Hears of what no command has asked for: a workspace has moved, or a backup has taken the place
+  // of a damaged catalogue. To be set before anybody uses the store.
+  using Tell = std::function<void(const std::optional<std::string>& id, const char* reason)>;
+  void when_changed(Tell tell) { tell_ = std::move(tell); }
 
   // The look-ups below never fail: without a catalogue they find nothing. Ids and
   // names may have white space around them. What they give has its availability looked up.
@@ -101,7 +102,7 @@ class WorkspaceStore {
   mutable Guarded<Known> known_;
   mutable Guarded<std::optional<CurrentId>> current_;  // nothing before the file was first read
   Watched<std::uint64_t> revision_;
-  std::function<void()> when_restored_;
+  Tell tell_ = [](const auto&, const char*) {};
 };
 
 }  // namespace brask

@@ -19,6 +19,9 @@
 #include "base/git/tree_lock.h"
 #include "settings/assistant_workspaces.h"
 #include "workspaces/catalog/assistants.h"
+#include "workspaces/catalog/opened_workspaces.h"
+#include "workspaces/catalog/renamed_projects.h"
+#include "workspaces/catalog/runtime_layout.h"
 #include "workspaces/files/attachments.h"
 #include "workspaces/files/explorer_commands.h"
 #include "workspaces/files/html_preview.h"
@@ -126,6 +129,31 @@ TEST_F(FileCommandsTest, MakesNoSecondFolderThatLooksAlike) {
   put("o/" + typed + "/c");
   call("paste_files", R"({"sourcePaths": ["$/o/)" + typed + R"("], "targetDirectory": "$/w"})");
   EXPECT_EQ(names_in("w"), from_mac + " " + from_mac + " (1) ");
+}
+
+// A window may not know yet that somebody has renamed the folder.
+TEST_F(FileCommandsTest, MakesNoFolderAnewThatAProjectHasLeft) {
+  put("w/f");
+  prepare_runtime_layout(roots_, open_workspace_path(workspaces_, files_ / "w"));
+  const auto expect_refused = [&](const std::string& answer) {
+    EXPECT_EQ(call("write_file_content", R"({"filePath": "$/w/f", "content": "1"})"), answer);
+    EXPECT_EQ(call("create_file", R"({"path": "$/w/new"})"), answer);
+    EXPECT_EQ(call("create_directory", R"({"path": "$/w/a/b"})"), answer);
+    EXPECT_FALSE(std::filesystem::exists(files_ / "w"));
+  };
+  std::filesystem::rename(files_ / "w", files_ / "now");
+  expect_refused("The folder $/w is $/now now. Open it there");
+  follow_renamed_projects(workspaces_, files_ / "now", {});
+  expect_refused("The folder $/w is $/now now. Open it there");
+  EXPECT_EQ(call("write_file_content", R"({"filePath": "$/now/a/b", "content": "1"})"), "null");
+
+  std::filesystem::create_directory(files_ / "away");
+  std::filesystem::rename(files_ / "now", files_ / "away/now");
+  EXPECT_EQ(call("create_directory", R"({"path": "$/now/a"})"),
+            "The folder $/now isn't there. Is its disk connected?");
+  // Something else may get the old name.
+  EXPECT_EQ(call("create_directory", R"({"path": "$/w"})"), "null");
+  EXPECT_EQ(call("write_file_content", R"({"filePath": "$/w/a/b", "content": "1"})"), "null");
 }
 
 // Git has looked already which files have changed, and writes over all others.

@@ -14,6 +14,7 @@
 #include "base/text/fill_in.h"
 #include "settings/assistant_workspaces.h"
 #include "workspaces/catalog/project.h"
+#include "workspaces/catalog/renamed_projects.h"
 #include "workspaces/files/remote_operations.h"
 #include "workspaces/files/save_file.h"
 
@@ -162,14 +163,7 @@ std::vector<KnownWorkspace> FileRouting::workspaces_around(const std::string& co
 
 std::shared_ptr<void> FileRouting::note_writing(
     const std::vector<std::filesystem::path>& places) const {
-  for (const std::filesystem::path& place : places) {
-    for (const KnownWorkspace& it : workspaces_around("", place)) {
-      std::error_code error;
-      if (place != it.root && !std::filesystem::exists(it.root, error) && !error) {
-        throw Failure(fill_in("The folder {} isn't there. Is its disk connected?", it.root));
-      }
-    }
-  }
+  require_projects_around(workspaces_, places);
   return note_writing_(places);
 }
 

@@ -45,8 +45,7 @@ class FileRouting {
         note_writing_(std::move(note_writing)) {}
 
   // For each command by which the user writes. Throws Failure where the folder of a project isn't
-  // there, as on a disk that was pulled out: what is written then lands on another disk, which
-  // nobody sees once the first is back.
+  // there, as on a disk that was pulled out, or has another name now.
   std::shared_ptr<void> note_writing(const std::vector<std::filesystem::path>& places) const;
   const NoteTaking note_taking;
   const NoteRenaming note_renaming;

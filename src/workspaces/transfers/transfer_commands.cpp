@@ -16,6 +16,7 @@
 #include "base/text/os_error.h"
 #include "base/text/utf8.h"
 #include "workspaces/catalog/project.h"
+#include "workspaces/catalog/renamed_projects.h"
 #include "workspaces/transfers/file_reference.h"
 #include "workspaces/transfers/transfer_content.h"
 
@@ -147,7 +148,8 @@ std::string upload_id(const Json& params) {
 }
 
 // Without proof: whoever finishes last wins.
-Json upload(const Json& params, Transfers& transfers, const FileRouting& routing) {
+Json upload(const Json& params, Transfers& transfers, const WorkspaceStore& workspaces,
+            const FileRouting& routing) {
   using Uploads = OpenFiles<std::string>;
   const std::string action = first_text(params, {"action", "operation"}).value_or("single");
   const auto place = [&](const std::string& missing) {
@@ -158,6 +160,7 @@ Json upload(const Json& params, Transfers& transfers, const FileRouting& routing
     });
   };
   const auto open = [&](const std::string& id, const fs::path& to, const std::string& directory) {
+    require_projects_around(workspaces, {to});
     trying("Failed to create " + directory, [&] { fs::create_directories(to.parent_path()); });
     return trying("Failed to create upload staging file", [&] {
       return std::make_shared<Uploads::OpenFile>(
@@ -230,7 +233,7 @@ Json upload(const Json& params, Transfers& transfers, const FileRouting& routing
   throw Failure("Unknown upload action or missing transferId");
 }
 
-Json download(const Json& params, Transfers& transfers) {
+Json download(const Json& params, Transfers& transfers, const WorkspaceStore& workspaces) {
   using Downloads = OpenFiles<std::uint32_t>;
   const auto text = [&](const char* name) {
     return needed(first_text(params, {name}), "Missing '" + std::string(name) + "' parameter");
@@ -240,6 +243,7 @@ Json download(const Json& params, Transfers& transfers) {
     const fs::path to = text("destination");
     if (!to.is_absolute()) throw Failure("Download destination must be an absolute path");
     if (!to.has_relative_path()) throw Failure("Missing destination parent directory");
+    require_projects_around(workspaces, {to});
     const std::uint32_t id = transfers.next_download++;
     trying("Failed to prepare destination directory",
            [&] { fs::create_directories(to.parent_path()); });
@@ -293,7 +297,7 @@ void add_transfer_commands(Router& router, Transfers& transfers, const Workspace
                                                "relativePath", "relative_path", "path"});
   router.add("workspace_file_upload", kUploads, [&](Call& call) {
     const Json params = unwrap_file_request(call.raw_params());
-    if (!params.find("transferId")) return upload(params, transfers, routing);
+    if (!params.find("transferId")) return upload(params, transfers, workspaces, routing);
     const auto request =
         Call(params, call.events()).read<WorkspaceUploadRequest>("Invalid upload request");
     return to_json(trying("", [&] {
@@ -304,7 +308,7 @@ void add_transfer_commands(Router& router, Transfers& transfers, const Workspace
     }));
   });
   router.add("local_file_download", saves("download", {"id", "destination"}),
-             [&](Call& call) { return download(call.params(), transfers); });
+             [&](Call& call) { return download(call.params(), transfers, workspaces); });
 }
 
 }  // namespace brask

@@ -1,7 +1,6 @@
 #include "base/net/web_socket/web_socket.h"
 
 #include <gmock/gmock.h>
-#include <signal.h>
 #include <sys/socket.h>
 
 #include <array>
@@ -94,7 +93,6 @@ class ForeignServer : public testing::TestWithParam<bool> {
       : server_({.program = "/usr/bin/python3",
                  .arguments = {kPeers + "server.py", GetParam() ? "tls" : "plain"},
                  .pipe_output = true}) {
-    ::signal(SIGPIPE, SIG_IGN);  // as our programs do
     for (std::array<char, 1> c; read_some(server_.output.get(), c) > 0 && c[0] != '\n';) {
       url_ += c[0];
     }

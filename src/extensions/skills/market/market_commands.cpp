@@ -52,7 +52,9 @@ Json download(const Call& call, const ConfigStore& settings, const UserPlaces& p
   if (level != "user" && level != "project") throw Failure("Invalid Skill installation level");
   std::filesystem::path directory = places.user_root / "skills";
   if (level == "project") {
-    directory = project_of(call, projects) / ".brask/skills";
+    directory = project_of(call, projects);
+    projects.require(directory);
+    directory /= ".brask/skills";
   }
   const InstalledSkill installed = install_skill(
       *package, directory, level == "user" ? SkillLocation::user : SkillLocation::project,

@@ -214,10 +214,11 @@ std::optional<SshConnections::Active> SshConnections::find(const std::string& id
 // One that the user has had, also before the daemon started, and hasn't given up since.
 std::optional<SshConnectionConfig> SshConnections::known(const std::string& id) const {
   if (const auto active = entered(id)) return active->config;
-  if (state_.lock()->left.contains(id)) return std::nullopt;
+  const auto alone = keeping_.lock();
   const auto saved = saved_.find(id);
-  const bool is_kept = saved && saved->last_connected && !saved->disconnected;
-  return is_kept ? std::optional(saved->config()) : std::nullopt;
+  if (!saved || !saved->last_connected || saved->disconnected) return std::nullopt;
+  state_.lock()->left.erase(id);  // he has connected it since, in another window
+  return saved->config();
 }
 
 Json SshConnections::saved_way(const std::string& id) const {

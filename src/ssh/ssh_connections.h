@@ -115,7 +115,7 @@ class SshConnections {
   mutable Guarded<State> state_;
   Guarded<TellAnswered> answered_;
   mutable KeyedMutex<std::string> looking_;  // whether one still answers
-  FairMutex keeping_;                        // what is saved and what is connected stay the same
+  mutable FairMutex keeping_;                // what is saved and what is connected stay the same
 };
 
 }  // namespace brask

@@ -845,6 +845,16 @@ TEST_F(SshTest, StaysAwayFromWhatWasGivenUpMeanwhile) {
   EXPECT_TRUE(connections.connect(slow).success);
 }
 
+TEST_F(SshTest, WhatWasGivenUpHereIsBackWhenAnotherWindowConnectsIt) {
+  SshConnections other_window(StorageRoots::from_user_root(files.path()));
+  for (const bool forgets : {false, true}) {
+    forgets ? connections.forget("c1") : connections.disconnect("c1");
+    EXPECT_THROW(connections.target("c1"), Failure);
+    connect(other_window);
+    EXPECT_EQ(failure_of([&] { connections.target("c1"); }), "");
+  }
+}
+
 TEST_F(SshTest, TakesAlongWhatRunsThereWhenTheUserLeaves) {
   // More than one connection takes.
   std::vector<std::unique_ptr<Child>> all;

@@ -253,6 +253,7 @@ class RequestLoop {
         reply = kCancelled;  // by us, or because it waited for something that was
       }
       if (ending.get()) reply = kEnding;
+      permits.clear();  // whoever has the answer may ask again at once
       request->answer(output, reply);
     };
     try {

@@ -209,8 +209,7 @@ TEST_F(RequestLoopTest, TellsAWorkerWhatItsPageHasSentInThatOrder) {
 }
 
 TEST_F(RequestLoopTest, KeepsWhatWasSavedLast) {
-  // Those of the round before may still have their places.
-  constexpr int kSaves = kMostRequests / 2;
+  constexpr int kSaves = kMostRequests;  // all have their places again once they are answered
   for (int round = 0; round < 40; ++round) {
     for (int i = 1; i <= kSaves; ++i) call("save", "save_it", std::to_string(i));
     for (int i = 1; i <= kSaves; ++i) answer();

@@ -87,10 +87,13 @@ void refuse_pipes(const std::filesystem::path& directory) {
     std::error_code error;
     if (std::filesystem::exists(at / ".git", error)) {
       const auto git = git_directories(at);
-      for (const char* name : {"HEAD", "config", "config.worktree", "index", "packed-refs",
-                               "commondir", "info/exclude", "info/attributes"}) {
-        if (git) refuse_pipe(git->own / name, true);
-        if (git) refuse_pipe(git->shared / name, true);
+      if (!git) return;
+      // Only a linked working tree has two directories.
+      for (const auto& place : std::set<std::filesystem::path>{git->own, git->shared}) {
+        for (const char* name : {"HEAD", "config", "config.worktree", "index", "packed-refs",
+                                 "commondir", "info/exclude", "info/attributes"}) {
+          refuse_pipe(place / name, true);
+        }
       }
       return;
     }

@@ -16,6 +16,7 @@
 #include "base/text/ascii.h"
 #include "base/text/contains_any.h"
 #include "base/text/joined.h"
+#include "base/text/letters.h"
 #include "base/text/lines.h"
 #include "base/text/numbers.h"
 #include "base/text/shell_quote.h"
@@ -30,11 +31,7 @@ namespace {
 
 // None may begin like an option.
 bool is_plain_name(std::string_view name) {
-  const auto is_allowed = [](char c) {
-    return (c >= '0' && c <= '9') || (to_lower(c) >= 'a' && to_lower(c) <= 'z') || c == '.' ||
-           c == '_' || c == '-';
-  };
-  return !name.starts_with('-') && std::ranges::all_of(name, is_allowed);
+  return !name.starts_with('-') && is_plain_word(name, "._-");
 }
 
 // Those of a directory are "ada@corp.example" and "CORP\\ada".

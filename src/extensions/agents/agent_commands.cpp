@@ -73,10 +73,7 @@ std::string needed(const Call& call, const char* name, const char* missing) {
 }
 
 void validate_agent_id(const std::string& id) {
-  const bool fits = !id.empty() && is_letter(id.front()) && std::ranges::all_of(id, [&](char c) {
-    return is_letter_or_digit(c) || c == '-' || c == '_';
-  });
-  if (!fits) {
+  if (id.empty() || !is_letter(id.front()) || !is_plain_word(id, "-_")) {
     throw Failure("Id must start with a letter and contain only letters, numbers, -, _");
   }
 }

@@ -18,23 +18,13 @@
 #include "base/text/fill_in.h"
 #include "base/text/joined.h"
 #include "base/text/percent_decoded.h"
-#include "base/text/utf8.h"
+#include "base/text/sanitize_identifier.h"
 #include "extensions/mcp/server_hub.h"
 #include "models/engine_settings.h"
 
 namespace brask {
 
 namespace {
-
-std::string plain_name(std::string_view text) {
-  std::string plain;
-  for (const char32_t c : characters_of(text)) {
-    const bool is_plain =
-        (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9') || c == '-';
-    plain += is_plain ? static_cast<char>(c) : '_';
-  }
-  return plain;
-}
 
 // Whether plain_name() leaves nothing of letters or digits, and not only of marks.
 bool loses_letters(std::string_view text) {
@@ -169,15 +159,15 @@ class McpToolsExtension final : public KernelExtension {
 
 std::vector<std::string> mcp_tool_names(const Json& document, const std::string& server_id,
                                         const std::vector<McpToolInfo>& tools) {
-  const std::string server = plain_name(server_id);
+  const std::string server = plain_name(server_id, "-");
   // Nobody could tell where the server's part of such a name ends.
   bool is_unclear =
       loses_letters(server_id) || server.find("__") != server.npos || server.ends_with('_');
   for (const auto& [id, entry] : mcp_servers_of(document)) {
-    is_unclear |= id != server_id && plain_name(id) == server;
+    is_unclear |= id != server_id && plain_name(id, "-") == server;
   }
   std::vector<std::string> names;
-  for (const McpToolInfo& tool : tools) names.push_back(plain_name(tool.name));
+  for (const McpToolInfo& tool : tools) names.push_back(plain_name(tool.name, "-"));
   std::map<std::string, int> alike;
   for (const std::string& name : names) ++alike[name];
   for (std::size_t at = 0; at < names.size(); ++at) {

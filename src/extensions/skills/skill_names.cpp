@@ -1,7 +1,5 @@
 #include "extensions/skills/skill_names.h"
 
-#include <algorithm>
-
 #include "base/failure.h"
 #include "base/files/confined.h"
 #include "base/net/url.h"
@@ -13,9 +11,7 @@ namespace {
 
 bool is_plain_name(std::string_view name) {
   return is_safe_path_component(name) && is_letter_or_digit(name.front()) &&
-         std::ranges::all_of(name, [&](char c) {
-           return is_letter_or_digit(c) || c == '.' || c == '_' || c == '-';
-         });
+         is_plain_word(name, "._-");
 }
 
 bool is_slug(std::string_view name) {

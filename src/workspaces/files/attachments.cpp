@@ -14,6 +14,7 @@
 #include "base/json/path_text.h"
 #include "base/text/ascii.h"
 #include "base/text/fill_in.h"
+#include "base/text/letters.h"
 #include "base/text/os_error.h"
 #include "base/text/sanitize_identifier.h"
 #include "base/text/utf8.h"
@@ -25,11 +26,6 @@ namespace {
 namespace fs = std::filesystem;
 
 constexpr std::size_t kLongestId = 128;
-
-bool is_plain(char c) {
-  const char lower = to_lower(c);
-  return (lower >= 'a' && lower <= 'z') || (c >= '0' && c <= '9') || c == '-' || c == '_';
-}
 
 struct Picture {
   std::string bytes;
@@ -100,7 +96,7 @@ Json upload_images(const fs::path& directory, const Call& call) {
 Json dropped_files(const Call& call) {
   constexpr std::uint64_t kMostFiles = 4096;
   const std::string token = trimmed_text(call.params()["token"]).value_or("");
-  if (token.empty() || token.size() > kLongestId || !std::ranges::all_of(token, is_plain)) {
+  if (token.empty() || token.size() > kLongestId || !is_plain_word(token, "-_")) {
     throw Failure("Invalid browser drop token");
   }
   const auto count = first_natural(call.params(), {"fileCount", "file_count"}).value_or(0);

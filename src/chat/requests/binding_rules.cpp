@@ -79,7 +79,7 @@ PermissionRuleLists BindingRules::of(std::string_view agent, const WorkPlace& pl
     if (tree) roots.emplace(tree->id, place.root.text);
   }
   add(place.connection, place.project);
-  add_around(place.connection, place.root.text);
+  if (place.root.text != place.project.root) add_around(place.connection, place.root.text);
   if (place.assistant && orders && !session.empty()) {
     for (const std::string& project : orders(session)) add("", project_of(workspaces_, project));
   }

@@ -4,7 +4,6 @@
 
 #include "base/crypto/encoding.h"
 #include "base/crypto/hash.h"
-#include "base/text/ascii.h"
 #include "base/text/sanitize_identifier.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"

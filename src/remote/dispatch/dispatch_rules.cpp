@@ -7,7 +7,6 @@
 #include "base/crypto/hash.h"
 #include "base/failure.h"
 #include "base/net/web_url.h"
-#include "base/text/ascii.h"
 #include "base/text/fill_in.h"
 #include "base/text/letters.h"
 #include "base/text/trim.h"

@@ -54,8 +54,9 @@ void take(std::string_view& bytes, auto& value) {
 // Which state of the page it is, and the names and types of the members: what another version has
 // written isn't taken for ours.
 std::string heading(const fs::path& page) {
-  const auto stamp = json_file_stamp(page);
+  auto stamp = json_file_stamp(page);
   if (!stamp) return {};
+  stamp->device = 0;  // the same disk may have another number when the machine has started again
   std::string bytes;
   put(bytes, *stamp);
   const auto member = [&](const char* name, const auto& value, const auto&...) {

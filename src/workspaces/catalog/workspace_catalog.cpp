@@ -46,6 +46,10 @@ void WorkspaceCatalog::repair() {
   if (is_blank(product_id)) product_id = "brask";
   std::erase_if(workspaces, [](const auto& entry) { return is_blank(entry.first); });
   std::erase_if(left_places, [&](const auto& entry) { return !find(entry.second); });
+  // Another project may have come there.
+  for (const auto& [id, record] : workspaces) {
+    if (!record.has_remote_identity()) left_places.erase(record.root_path);
+  }
 
   std::set<std::string> opened;
   std::erase_if(opened_workspace_ids,

@@ -6,7 +6,6 @@
 
 #include "base/files/is_within.h"
 #include "base/git/run_git.h"
-#include "base/text/lines.h"
 #include "changes/checkpoints/checkpoint_trees.h"
 #include "changes/checkpoints/on_disk.h"
 #include "changes/checkpoints/own_repository.h"

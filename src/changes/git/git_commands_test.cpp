@@ -7,7 +7,6 @@
 
 #include "base/async/task.h"
 #include "base/files/other_process.h"
-#include "base/files/read_file.h"
 #include "base/git/test_repository.h"
 #include "base/git/tree_lock.h"
 #include "changes/git/commit_graph.h"

@@ -8,7 +8,6 @@
 
 #include "base/async/guarded.h"
 #include "base/files/change_time.h"
-#include "base/files/is_within.h"
 #include "base/files/replace_file.h"
 #include "base/files/temporary_directory.h"
 #include "base/git/linked_tree.h"

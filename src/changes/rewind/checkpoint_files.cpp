@@ -2,12 +2,10 @@
 
 #include <sys/stat.h>
 
-#include <algorithm>
 #include <cstdint>
 #include <iterator>
 #include <map>
 #include <memory>
-#include <set>
 
 #include "base/crypto/hash.h"
 #include "base/files/read_file.h"

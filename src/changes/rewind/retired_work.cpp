@@ -16,7 +16,6 @@
 #include "base/log/log.h"
 #include "base/text/ascii.h"
 #include "base/text/lines.h"
-#include "base/text/numbers.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
 #include "base/time/wall_clock.h"

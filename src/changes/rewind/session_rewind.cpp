@@ -9,7 +9,6 @@
 #include "base/crypto/encoding.h"
 #include "base/crypto/hash.h"
 #include "base/files/change_time.h"
-#include "base/files/json_file.h"
 #include "base/git/linked_tree.h"
 #include "base/json/record_code.h"
 #include "base/log/log.h"

@@ -126,6 +126,13 @@ ApprovalDecision DaemonPermissionPort::decide(const PermissionRequest& request) 
     return ApprovalDecision::approve(may_only_look);
   }
 
+  const auto danger = request.danger.empty() ? danger_of(intents) : std::optional(request.danger);
+  if (!danger) {  // an earlier answer covers nothing dangerous
+    const auto answer = granted(broker_->grants(session_id_), request.tool_name, intents, paths);
+    if (answer == false) return denied_by("session permission rule");
+    if (answer == true) return ApprovalDecision::approve();
+  }
+
   DaemonPermissionBroker::Pending question{.call_id = request.call_id,
                                            .session_id = session_id_,
                                            .round_id = now.round_id,
@@ -148,16 +155,8 @@ ApprovalDecision DaemonPermissionPort::decide(const PermissionRequest& request) 
       question.description += " (what it does to " + to_utf8(lost->native()) + " can't be undone)";
     }
   }
-  const auto danger = request.danger.empty() ? danger_of(intents) : std::optional(request.danger);
-  if (danger) {
-    // No earlier answer covers this.
-    question.description = "[HIGH RISK: " + *danger + "] " + question.description;
-  } else {
-    const auto answer = granted(broker_->grants(session_id_), request.tool_name, intents, paths);
-    if (answer == false) return denied_by("session permission rule");
-    if (answer == true) return ApprovalDecision::approve();
-    question.description += kHowLong;
-  }
+  question.description = danger ? "[HIGH RISK: " + *danger + "] " + question.description
+                                : question.description + kHowLong;
   if (const auto& from = request.led_on_from) {
     // A rule that allows an address says nothing of others there, as a user does who was asked.
     const bool was_asked =

@@ -7,7 +7,6 @@
 #include "base/json/record_code.h"
 #include "base/log/log.h"
 #include "base/rpc/json_rpc.h"
-#include "base/text/ascii.h"
 #include "base/text/lines.h"
 #include "base/text/percent_decoded.h"
 #include "base/text/trim.h"

@@ -10,7 +10,6 @@
 #include "agent/workspace/local_workspace.h"
 #include "base/async/cancel.h"
 #include "base/files/alike_name.h"
-#include "base/text/ascii.h"
 #include "base/text/composed.h"
 #include "base/text/escaped.h"
 #include "base/text/trim.h"

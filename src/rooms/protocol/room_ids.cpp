@@ -1,9 +1,6 @@
 #include "rooms/protocol/room_ids.h"
 
-#include <algorithm>
-
 #include "base/devices/device_identity.h"
-#include "base/text/ascii.h"
 #include "base/text/letters.h"
 
 namespace brask {

@@ -1,6 +1,5 @@
 #include "sparks/agents/run_inputs.h"
 
-#include <algorithm>
 #include <set>
 
 #include "base/crypto/encoding.h"

@@ -8,6 +8,7 @@
 #include "base/text/ascii.h"
 #include "base/text/letters.h"
 #include "base/text/lines.h"
+#include "base/text/sanitize_identifier.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
 
@@ -101,11 +102,7 @@ bool is_user_data_path(std::string_view path) {
 }
 
 std::string sanitize_path_component(std::string_view text) {
-  std::string name;
-  for (const char32_t character : characters_of(trim(text))) {
-    const char c = character < 0x80 ? static_cast<char>(character) : ' ';
-    name += is_letter_or_digit(c) || c == '-' || c == '.' || c == '_' ? c : '_';
-  }
+  const std::string name = plain_name(trim(text), "-._");
   return name.empty() || name == "." || name == ".." ? "item" : name;
 }
 

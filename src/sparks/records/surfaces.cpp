@@ -1,6 +1,5 @@
 #include "sparks/records/surfaces.h"
 
-#include <algorithm>
 #include <set>
 
 #include "base/json/record_code.h"

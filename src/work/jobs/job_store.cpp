@@ -4,10 +4,8 @@
 
 #include "base/files/atomic_write_json.h"
 #include "base/log/log.h"
-#include "base/text/ascii.h"
 #include "base/text/sanitize_identifier.h"
 #include "base/text/trim.h"
-#include "base/text/utf8.h"
 
 namespace brask {
 

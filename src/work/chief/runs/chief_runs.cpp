@@ -172,7 +172,7 @@ void ChiefRuns::note_in_item(WorkerSummaryView view, std::string_view state) {
 std::vector<WorkerSummaryView> ChiefRuns::list(bool finished) {
   // Nobody works on those that were interrupted, and would hear of their items.
   for (const MissionRecord& it : store_.look(ledger::list_missions, false)) {
-    if (it.item_id) follow_item(it.id);
+    if (is_cancelled(items_, it.item_id)) follow_item(it.id);
   }
   std::vector<WorkerSummaryView> views;
   for (const WorkerRunRecord& run : store_.read(ledger::list_workers, finished)) {

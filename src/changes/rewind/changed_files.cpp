@@ -18,6 +18,8 @@ namespace fs = std::filesystem;
 
 namespace {
 
+// First it looks between each two checkpoints for what tools have done that tell of no file. Then
+// it takes the edits: what each has found, and whether anybody has come in between.
 class Finder {
  public:
   explicit Finder(const RetiredWork& work) : work_(work), moments_(work) {}

@@ -119,14 +119,12 @@ EngineModel SessionModels::for_turn(const std::string& session_id,
   Stored stored = Stored::of(session);
   const auto before = applied(session_id, stored);
   auto tier = filled(wish.service_tier);
-  // After a restart the chat would cost something else.
-  if (tier && session && tier != stored.service_tier && !wish.is_passing &&
-      store_tier(session_id, *tier)) {
-    stored.service_tier = tier;
-  }
+  std::string reference(trim(wish.model.value_or("")));
+  const bool is_new =
+      (tier && tier != stored.service_tier) || (stored.model.empty() && !reference.empty());
+  if (is_new && session && !wish.is_passing) store_wish(session_id, reference, tier, stored);
   if (!tier && before) tier = before->service_tier;
   if (!tier) tier = stored.service_tier;
-  std::string reference(trim(wish.model.value_or("")));
   const bool may_stay = !wish.takes_stored_model || stored.model.empty();
   if (reference.empty() && before && may_stay && !is_slot(stored.model)) {
     reference = before->reference;
@@ -137,6 +135,10 @@ EngineModel SessionModels::for_turn(const std::string& session_id,
   if (!chosen) return {std::nullopt, wish.reasoning_preset, tier};
   auto& [resolved, fallback_from] = *chosen;
   const std::string id = resolved.catalog_model_id;
+  if (!fallback_from && before && before->reference == reference && before->model_id != id &&
+      !catalog_.configured()->find(before->model_id)) {
+    fallback_from = before->model_id;  // the next of its pool hears now what was said to it
+  }
   const bool has_heard = before && before->model_id == id && before->missing == fallback_from;
   if (fallback_from && !has_heard) tell_model_fallback(session_id, *fallback_from, id, events);
 
@@ -160,19 +162,25 @@ EngineModel SessionModels::for_turn(const std::string& session_id,
   return {std::move(resolved), usable, tier};
 }
 
-// False when it can't be: it holds for now then.
-bool SessionModels::store_tier(const std::string& session_id, const std::string& tier) {
+// After a restart the chat would cost something else. Where nobody has chosen a model, the one that
+// a turn asks for is the chat's: else other windows and who writes its title would take the usual
+// one. What can't be stored holds for now.
+void SessionModels::store_wish(const std::string& session_id, const std::string& model,
+                               const std::optional<std::string>& tier, Stored& stored) {
   try {
     store_.change_native(session_id, {}, [&](SessionMetadata& session) {
-      JsonObject custom = session.custom_members();
-      custom.erase("service_tier");
-      custom.set("serviceTier", tier);
-      session.custom_metadata = std::move(custom);
+      if (is_blank(session.model_name)) session.model_name = model;
+      if (tier) {
+        JsonObject custom = session.custom_members();
+        custom.erase("service_tier");
+        custom.set("serviceTier", *tier);
+        session.custom_metadata = std::move(custom);
+      }
+      stored = Stored::of(session);
     });
-    return true;
   } catch (const Failure& failure) {
-    log_warning("chat", "Service tier of " + session_id + " not stored: " + failure.what());
-    return false;
+    log_warning("chat",
+                "What a turn asks for isn't stored in " + session_id + ": " + failure.what());
   }
 }
 

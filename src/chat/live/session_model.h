@@ -147,7 +147,8 @@ class SessionModels {
   void check_expectations(const ModelWish& wish, const std::optional<SessionMetadata>& session,
                           const std::string& current,
                           const std::optional<ResolvedModelConfig>& resolved) const;
-  bool store_tier(const std::string& session_id, const std::string& tier);
+  void store_wish(const std::string& session_id, const std::string& model,
+                  const std::optional<std::string>& tier, Stored& stored);
   void store(const ModelWish& wish, const std::string& model_id, ModelSelected& selected);
   // Nothing when the model hasn't got it.
   std::optional<std::string> supported(const std::string& preset,

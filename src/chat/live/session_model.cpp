@@ -135,10 +135,6 @@ EngineModel SessionModels::for_turn(const std::string& session_id,
   if (!chosen) return {std::nullopt, wish.reasoning_preset, tier};
   auto& [resolved, fallback_from] = *chosen;
   const std::string id = resolved.catalog_model_id;
-  if (!fallback_from && before && before->reference == reference && before->model_id != id &&
-      !catalog_.configured()->find(before->model_id)) {
-    fallback_from = before->model_id;  // the next of its pool hears now what was said to it
-  }
   const bool has_heard = before && before->model_id == id && before->missing == fallback_from;
   if (fallback_from && !has_heard) tell_model_fallback(session_id, *fallback_from, id, events);
 

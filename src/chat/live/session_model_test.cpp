@@ -171,7 +171,7 @@ TEST_F(SessionModelsTest, AnotherModelStandsInOnlyWhileTheChosenOneIsGone) {
     switch_b(false);
     EXPECT_EQ(next(), "wire-a");
     EXPECT_EQ(next(), "wire-a");
-    EXPECT_THAT(heard(), ElementsAre(told("b", "a"))) << "it hears what was said to the other";
+    EXPECT_THAT(heard(), ElementsAre(told("b", "a"))) << "what is said leaves that model";
     switch_b(true);
   }
   EXPECT_EQ(next(), "wire-b");

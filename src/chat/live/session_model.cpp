@@ -135,7 +135,10 @@ EngineModel SessionModels::for_turn(const std::string& session_id,
   if (!chosen) return {std::nullopt, wish.reasoning_preset, tier};
   auto& [resolved, fallback_from] = *chosen;
   const std::string id = resolved.catalog_model_id;
-  const bool has_heard = before && before->model_id == id && before->missing == fallback_from;
+  // After each change of the settings it is told again: the model may have been there meanwhile.
+  const auto configured = catalog_.configured();
+  const bool has_heard = before && before->model_id == id && before->missing == fallback_from &&
+                         before->configured.lock() == configured;
   if (fallback_from && !has_heard) tell_model_fallback(session_id, *fallback_from, id, events);
 
   auto preset = wish.reasoning_preset;
@@ -154,6 +157,7 @@ EngineModel SessionModels::for_turn(const std::string& session_id,
                     .routing_mode = before ? before->routing_mode : std::nullopt,
                     .service_tier = tier,
                     .missing = fallback_from,
+                    .configured = configured,
                     .stored = stored});
   return {std::move(resolved), usable, tier};
 }
@@ -209,6 +213,7 @@ EngineModel SessionModels::switch_to(const std::string& session_id, const std::s
                     .routing_mode = before ? before->routing_mode : std::nullopt,
                     .service_tier = tier,
                     .missing = fallback_from,
+                    .configured = catalog_.configured(),
                     .stored = stored});
   return {std::move(resolved), usable, tier};
 }

@@ -6,6 +6,7 @@
 #pragma once
 
 #include <map>
+#include <memory>
 #include <optional>
 #include <string>
 
@@ -137,7 +138,8 @@ class SessionModels {
     std::optional<std::string> routing_mode = {};
     std::optional<std::string> service_tier = {};
     std::optional<std::string> missing = {};  // as the user has heard; the model stands in for it
-    Stored stored = {};                       // at that time
+    std::weak_ptr<const ConfiguredModels> configured = {};  // when he heard it
+    Stored stored = {};                                     // at that time
   };
 
   std::optional<DaemonModelCatalog::Resolved> bound_pool(

@@ -148,6 +148,10 @@ TEST_F(SessionModelsTest, AnotherModelStandsInOnlyWhileTheChosenOneIsGone) {
       EXPECT_EQ(turn(), "wire-a -") << what;
       EXPECT_EQ(turn(), "wire-a -") << what;
       EXPECT_THAT(heard(), ElementsAre(told(missing, "a"))) << what;
+      switch_b(true);  // for a while in which nothing is said here
+      switch_b(false);
+      EXPECT_EQ(turn(), "wire-a -") << what;
+      EXPECT_THAT(heard(), ElementsAre(told(missing, "a"))) << what;
       switch_b(true);
     }
   }

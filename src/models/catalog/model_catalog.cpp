@@ -218,7 +218,9 @@ std::optional<ResolvedModelConfig> DaemonModelCatalog::small_model_for_chat(
   auto model = small_model(chosen);
   if (!model || may_hear(*model, reference)) return model;
   auto chat = model_of_chat(reference);
-  return chat->fallback_from ? std::nullopt : std::optional(std::move(chat->model));
+  if (chat->fallback_from) return std::nullopt;
+  chat->model.stand_ins.clear();  // nobody would hear that one answers
+  return std::move(chat->model);
 }
 
 std::optional<ResolvedModelConfig> DaemonModelCatalog::side_question_model() const {

@@ -406,10 +406,11 @@ class Day:
             shown = [view.shown() for view in self.views]
             if all(it == new.shown() for it in shown):
                 self.check_order(new)
-                if new.is_working or not self.said_next + self.sorted_next:
+                begun = any(it.status == "inprogress" and it.id not in new.sorted for it in new.turns.values())
+                if begun == new.is_working and (begun or not self.said_next + self.sorted_next):
                     return
                 if time.monotonic() > until:
-                    raise AssertionError(f"nobody goes on with {self.said_next + self.sorted_next}")
+                    raise AssertionError(f"nobody goes on with {self.said_next + self.sorted_next}; is working: {new.is_working}, has begun: {begun}")
             if time.monotonic() > until:
                 raise AssertionError("the windows show something else than a new one:\n" + difference(shown, new.shown()))
             time.sleep(0.05)

@@ -330,8 +330,8 @@ class Day:
         answer = self.windows[at]("cancel_session", sessionId=self.chat)
         assert answer["cancelled"], "nothing was stopped"
         until = time.monotonic() + PATIENCE
-        while self.status(active) == "inprogress":
-            assert time.monotonic() < until, f"{active} was stopped and goes on"
+        while self.status(active) == "inprogress" or (self.sorted_next and self.sorted_next[0] in self.waiting()):
+            assert time.monotonic() < until, f"{active} was stopped and goes on, or nobody goes on with {self.sorted_next}"
             time.sleep(0.02)
         self.request = None
         self.said_next = []
@@ -340,6 +340,10 @@ class Day:
     def status(self, turn):
         turns = self.other("restore_session_view", **self.at)["turns"]
         return next((it["status"] for it in turns if it["turnId"] == turn), None)
+
+    def waiting(self):
+        """What the user may sort."""
+        return [it["turnId"] for it in self.other("manage_dialog_queue", action="list", **self.at)["items"]]
 
     def takes_back(self, at):
         view = self.views[at]

@@ -94,6 +94,7 @@ bool concerns_all_windows(const HostEvent& event) {
                                          "agentic://tool-confirmation-required",
                                          "agentic://user-question-required",
                                          "backend-event-acppermissionrequest",
+                                         "backend-event-mcpinteractionrequest",
                                          "backend-event-toolawaitinguserinput",
                                          "brask-kernel://permission-request",
                                          "brask://automations-changed",
@@ -297,6 +298,10 @@ void connect_other_daemons(Router& router, Lifecycle& lifecycle, Services& servi
                  text_in(call, {"permissionId", "permission_id"}));
     });
   }
+
+  others.share(router, "submit_mcp_interaction_response", [&](const Call& call) {
+    return services.mcp.interactions().is_open(text_in(call, {"interactionId", "interaction_id"}));
+  });
 
   // Each window has processes of its own for the user's MCP servers, and its own grants.
   repeat_everywhere(

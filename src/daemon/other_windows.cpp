@@ -249,7 +249,7 @@ void connect_other_daemons(Router& router, Lifecycle& lifecycle, Services& servi
     }
     return answer;
   });
-  // So they do with its title and mode.
+  // The other windows show the new title or mode of a chat as well.
   for (const char* name :
        {"update_session_title", "update_session_mode", "brask_kernel_switch_preset"}) {
     router.wrap(name, [&others, &services](Call& call, const Handler& run) {

@@ -311,7 +311,8 @@ SshConnections::Active SshConnections::connected(const std::string& id) const {
   const auto fresh = [&] {
     auto active = find(id);
     const bool holds = active && Clock::now() - active->answered < kTrusted &&
-                       SshClientDirectory::has_files_of(active->target);
+                       SshClientDirectory::has_files_of(active->target) &&
+                       SshClientDirectory::is_carried(active->target);
     return holds ? active : std::nullopt;
   };
   if (const auto active = fresh()) return *active;

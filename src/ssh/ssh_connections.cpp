@@ -165,7 +165,7 @@ ConnectionTestReport SshConnections::test(const SshConnectionConfig& config,
   try {
     const CommandTarget target = target_alone(config, saved_.complete(config, secrets));
     if (target.is_this_machine()) stage.label = "Verify local transport";
-    report.server_info = probe(target, config);
+    report.server_info = first_probe(target, config);
     if (const auto& container = config.container) {
       report.resolved_container_access =
           container->access == "auto" ? "docker-exec" : container->access;

@@ -289,7 +289,8 @@ Json SshConnections::saved(const std::string& id) const {
 
 std::optional<std::string> SshConnections::just_refused(const std::string& id,
                                                         const Json& saved) const {
-  constexpr std::chrono::minutes kPause(3);  // many servers bear five refusals in ten minutes
+  // Many servers bear five refusals in ten minutes, and each window asks by itself.
+  constexpr std::chrono::minutes kPause(5);
   const auto state = state_.lock();
   const auto refused = state->refused.find(id);
   const bool is_recent = refused != state->refused.end() && refused->second.saved == saved &&

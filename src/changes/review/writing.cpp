@@ -180,13 +180,16 @@ void Writing::name(const std::string& path) {
   // The agent may be at it already, so what can be read at once comes first.
   const fs::path place = named.path;
   const std::uint64_t looked_at_ms = change_time_from_now();
+  std::error_code error;
+  const std::uintmax_t size = fs::file_size(place, error);
   found.state = look(place);
+  const auto& content = found.state.content;
   const std::uint64_t changed = found.state.changed_at_ms;
   const auto has_changed = [&] {
     const std::uint64_t now = change_time(place);  // 0 when it's gone, which cuts no reading short
     return found.state.exists && now != 0 && now != changed;
   };
-  found.is_torn = has_changed();
+  found.is_torn = has_changed() || (content && !error && content->size() != size);
   try {
     found.kept = keep_before(*recording_, place, false, {});
   } catch (const std::exception& failure) {
@@ -194,17 +197,18 @@ void Writing::name(const std::string& path) {
   }
   if (has_changed()) {
     found.kept = nullptr;
-    found.is_torn |= !found.state.content;
+    found.is_torn |= !content;
   }
   if (found.kept) found.state.stored_at = *found.kept;
   found.digest = digest_of(found.state);
-  // Two changes at nearly the same moment have the same time. Only a large file is written for a
-  // while.
+  // Two changes at nearly the same moment have the same time, and a file that is being emptied gets
+  // a new one only when that is done. Else only a large file is written for a while.
   constexpr std::size_t kLarge = 1 << 20;
-  if (found.is_torn || !found.state.exists || changed + 100 < looked_at_ms) return;
+  const bool is_empty = content && content->empty() && by_.tool != "Delete";
+  const bool was_just_written = changed + 100 >= looked_at_ms;
+  if (found.is_torn || !found.state.exists || (!was_just_written && !is_empty)) return;
   sleep_for(std::chrono::milliseconds(20));
-  std::error_code error;
-  found.is_torn = has_changed() && fs::file_size(place, error) >= kLarge && !error;
+  found.is_torn = has_changed() && (is_empty || (fs::file_size(place, error) >= kLarge && !error));
 }
 
 std::optional<std::string> Writing::end(const std::vector<ToldEdit>& told) {
@@ -477,7 +481,7 @@ std::optional<FileState> Writing::before(const OpenReview& review, const fs::pat
       before = found.at_beginning->state;
       before->changed_at_ms = before_moment(since);
     } else if (found.state.exists && present.exists &&
-               found.state.changed_at_ms + kClockTick >= since) {
+               (found.is_torn || found.state.changed_at_ms + kClockTick >= since)) {
       is_unknown |= is_done || !is_same(found.state, present);
     }
   }

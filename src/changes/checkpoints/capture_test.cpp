@@ -91,6 +91,27 @@ TEST(CaptureWorkspace, KeepsWhatFitsAndSaysWhatDoesNot) {
   EXPECT_EQ(git_in(*some.store, {"for-each-ref"}), "");
 }
 
+TEST(CaptureWorkspace, NamesWhatNoCheckpointWouldHave) {
+  const TestRepository work;
+  for (const char* file : {"clean", "large", "small"}) work.write(file, "one");
+  work.write(".gitignore", "data/\n.env\n");
+  work.commit();
+  for (const char* file : {"data/a", ".env", "new", "small"}) work.write(file, "two");
+  const auto left_out = [&](bool is_whole) {
+    std::set<std::string> names;
+    for (const fs::path& it : left_out_of_checkpoints(work.path(), is_whole)) {
+      names.insert(it.lexically_relative(work.path()));
+    }
+    return names;
+  };
+  using Names = std::set<std::string>;
+  EXPECT_EQ(left_out(true), (Names{".env", "data"}));
+  EXPECT_EQ(left_out(false), (Names{".env", "data", "new", "small"}));
+  work.write("large", std::string((20 << 20) + 1, 'x'));
+  work.write("new", std::string((5 << 20) + 1, 'x'));
+  EXPECT_EQ(left_out(true), (Names{".env", "data", "large", "new"}));
+}
+
 // Anybody may have set up a project that was unpacked, and left something out for git to fetch.
 TEST(CaptureWorkspace, StartsNoProgramOfTheProject) {
   const TestRepository work;

@@ -53,6 +53,11 @@ struct WritingTest : testing::Test {
   void write(const std::string& name, const std::string& text) const {
     std::ofstream(root / name) << text;
   }
+  // Before any tool begins, as far as the times of files tell.
+  void leave(const std::string& name, const std::string& text) const {
+    write(name, text);
+    sleep_for(std::chrono::milliseconds(3 * kClockTick));
+  }
   void save_as_user(const std::string& name, const std::string& text) {
     const auto writing = reviews.user_writes().begin({root / name});
     write(name, text);
@@ -127,7 +132,7 @@ TEST_F(WritingTest, KnowsWhatAFileHeldHoweverLateItIsTold) {
     for (const bool is_named : {true, false}) {
       beginning.clear();
       if (it.has_checkpoint) beginning["f"] = old;
-      write("f", it.at_first);
+      it.has_checkpoint ? write("f", it.at_first) : leave("f", it.at_first);
       for (const auto& [text, told] : it.ends) {
         const auto watch = begin("Edit");
         if (is_named) watch->name("f");
@@ -141,7 +146,7 @@ TEST_F(WritingTest, KnowsWhatAFileHeldHoweverLateItIsTold) {
     }
   }
   // Taking it back would put the old lines somewhere else.
-  write("twice", "a\nb\na\n");
+  leave("twice", "a\nb\na\n");
   begin("Edit")->end({{"twice", "gone\n", "a\n"}});
   EXPECT_EQ(reject("twice"), "not on record");
 }
@@ -187,10 +192,21 @@ TEST_F(WritingTest, GivesBackNoHalfOfAFile) {
   }
   (*watch)->end({});
   EXPECT_EQ(reject("f"), "refused");
+
+  // Nor what any held that it had emptied by then, or written.
+  for (const char* const seen : {"", "new"}) {
+    write("f", "old");
+    const auto quick = begin("Write");
+    write("f", seen);
+    quick->name("f");
+    write("f", "new");
+    quick->end({{"f", "\uFFFD", ""}});
+    EXPECT_EQ(reject("f"), "refused") << seen;
+  }
 }
 
 TEST_F(WritingTest, RecordsAllThatAToolHasChangedHoweverItEnds) {
-  for (const char* name : {"a", "b", "c"}) write(name, "old");
+  for (const char* name : {"a", "b", "c"}) leave(name, "old");
   auto watch = begin("Edit");
   for (const char* name : {"a", "b", "c"}) watch->name(name);
   for (const char* name : {"a", "b"}) write(name, "new");
@@ -203,7 +219,7 @@ TEST_F(WritingTest, TakesNobodyElsesWritingForTheCommands) {
   const std::string old = "1\n2\n3\n4\n5\n", edited = "A\n2\n3\n4\n5\n";
   const auto edit = [&] {
     sleep_for(std::chrono::milliseconds(2 * kClockTick));  // after what others have written
-    write("f", old);
+    leave("f", old);
     const auto watch = begin("Edit");
     watch->name("f");
     write("f", edited);
@@ -233,7 +249,7 @@ TEST_F(WritingTest, TakesNoSaveOfTheUsersForTheCommands) {
   const std::string old = "1\n2\n3\n4\n5\n", edited = "A\n2\n3\n4\n5\n";
   git_bytes(root, {"init", "-q"}, {.changes = true});
   for (int delay = 0; delay < 20; delay += 2) {
-    write("f", old);
+    leave("f", old);
     {
       const auto watch = begin("Edit");
       watch->name("f");
@@ -268,7 +284,7 @@ TEST_F(WritingTest, KeepsWhatAnotherCommandHasWrittenDuringALongOne) {
   git_bytes(root, {"init", "-q"}, {.changes = true});
   keeps_checkpoints = true;
   for (const bool writes : {true, false}) {
-    write("f", old);
+    leave("f", old);
     {
       const auto watch = begin("Edit");
       watch->name("f");
@@ -318,7 +334,7 @@ TEST_F(WritingTest, UnstagesWhatIsTakenBack) {
 // Git has looked already which files it may replace.
 TEST_F(WritingTest, TakesNothingBackWhileAnotherWindowChecksOut) {
   git_bytes(root, {"init", "-q"}, {.changes = true});
-  write("f", "old");
+  leave("f", "old");
   {
     const auto watch = begin("Edit");
     watch->name("f");
@@ -397,7 +413,7 @@ TEST_F(WritingTest, FollowsNoLinkThatHasComeSince) {
   std::ofstream(files / "outside/f") << "user's";
   fs::create_directories(root / "folder");
   for (const char* name : {"f", "folder/f"}) {
-    write(name, "old");
+    leave(name, "old");
     const auto watch = begin("Edit");
     watch->name(name);
     write(name, "user's");

@@ -171,7 +171,10 @@ std::span<const std::string_view> usual_key_places() {
       ".gemini/antigravity-cli/antigravity-oauth-token", ".local/share/opencode/auth.json",
       ".omp/agent/models.yml",
       // Of the machine, which whoever works as root can read.
-      "/etc/shadow", "/etc/gshadow", "/etc/ssl/private"};
+      "/etc/shadow", "/etc/gshadow", "/etc/ssl/private", "/etc/ssh/ssh_host_rsa_key",
+      "/etc/ssh/ssh_host_ecdsa_key", "/etc/ssh/ssh_host_ed25519_key",
+      // Of a container.
+      "/run/secrets"};
   return kPlaces;
 }
 

@@ -34,12 +34,7 @@ bool may_mean_tool(std::string_view pattern) {
 }
 
 void check_rules(const Json& rules) {
-  for (const Json& rule : elements(rules)) {
-    const std::string_view action = trim(rule["action"].text().value_or(""));
-    if (may_mean_tool(action)) continue;
-    throw Failure(
-        fill_in("There is no tool `{}`, so a permission rule for it would do nothing", action));
-  }
+  for (const Json& rule : elements(rules)) check_ruled_tool(rule["action"].text().value_or(""));
 }
 
 void check_members(const Json& part, std::string_view place,
@@ -52,6 +47,12 @@ void check_members(const Json& part, std::string_view place,
 }
 
 }  // namespace
+
+void check_ruled_tool(std::string_view action) {
+  if (may_mean_tool(trim(action))) return;
+  throw Failure(
+      fill_in("There is no tool `{}`, so a permission rule for it would do nothing", trim(action)));
+}
 
 void check_written_rules(const Json& document) {
   const Json& permissions = document["tool_permissions"];

@@ -9,12 +9,15 @@
 
 namespace brask {
 
-std::set<std::string> commits_made_since(const std::filesystem::path& workspace,
-                                         std::uint64_t seconds) {
+namespace {
+
+// By git's log of where the working tree stood.
+std::set<std::string, std::less<>> commits_made_since(const std::filesystem::path& workspace,
+                                                      std::uint64_t seconds) {
   // "{id} HEAD@{1700000000} commit (amend): Message"
   const std::string log =
       git_bytes(workspace, {"log", "-g", "--date=unix", "--format=%H %gd %gs", "HEAD", "--"});
-  std::set<std::string> made;
+  std::set<std::string, std::less<>> made;
   for (std::string_view line : split_lines(log)) {
     const std::string_view id = take_until(' ', line);
     const std::string_view moment = take_until(' ', line);
@@ -32,6 +35,28 @@ std::set<std::string> commits_made_since(const std::filesystem::path& workspace,
     }
   }
   return made;
+}
+
+}  // namespace
+
+NewCommits commits_between(const std::filesystem::path& workspace, const std::string& then,
+                           const std::string& now, std::uint64_t seconds) {
+  const auto made_here = commits_made_since(workspace, seconds);
+  const bool is_there = run_git(workspace, {"cat-file", "-e", then}).status.success();
+  const std::string since = is_there ? "^" + then : "--max-age=" + std::to_string(seconds);
+  // "{id} {parent} {parent}"
+  const std::string commits = git_bytes(workspace, {"rev-list", "--parents", since, now});
+  NewCommits all;
+  for (std::string_view line : split_lines(commits)) {
+    const std::string_view id = take_until(' ', line);
+    const bool is_merge = line.find(' ') != line.npos;
+    if (made_here.contains(id)) {
+      all.made_here.append(id) += '\n';
+    } else if (!is_merge) {
+      all.brought.append(id) += '\n';
+    }
+  }
+  return all;
 }
 
 std::set<std::string, std::less<>> files_in_commits(const std::filesystem::path& workspace,

@@ -9,10 +9,16 @@
 
 namespace brask {
 
-// The ids of what was committed in this working tree since then, in seconds, by git's log of where
-// it stood. What came by a pull or a merge isn't in there.
-std::set<std::string> commits_made_since(const std::filesystem::path& workspace,
-                                         std::uint64_t seconds);
+// What a branch has got, one id a line.
+struct NewCommits {
+  std::string made_here;  // in this working tree, by git's log of where it stood
+  std::string brought;    // from elsewhere, as by a pull; without merges
+};
+
+// What has come between two commits, the older of which was there at that moment, in seconds. If
+// nobody has that one any more, what is younger counts. Throws GitError.
+NewCommits commits_between(const std::filesystem::path& workspace, const std::string& then,
+                           const std::string& now, std::uint64_t seconds);
 
 // The files that these commits have changed, from the top of the working tree. There is one id a
 // line; of merges those count that none of the merged has so. Throws GitError.

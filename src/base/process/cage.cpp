@@ -70,13 +70,13 @@ constexpr std::uint32_t kCalls[] = {
     // Files
     SYS_chdir, SYS_close, SYS_close_range, SYS_copy_file_range, SYS_dup, SYS_dup3, SYS_faccessat,
     SYS_faccessat2, SYS_fadvise64, SYS_fallocate, SYS_fchdir, SYS_fdatasync, SYS_fgetxattr,
-    SYS_flistxattr, SYS_flock, SYS_fstat, SYS_fstatfs, SYS_fsync, SYS_ftruncate, SYS_getcwd,
-    SYS_getdents64, SYS_getxattr, SYS_inotify_add_watch, SYS_inotify_init1, SYS_inotify_rm_watch,
-    SYS_lgetxattr, SYS_linkat, SYS_listxattr, SYS_llistxattr, SYS_lseek, SYS_memfd_create,
-    SYS_mkdirat, SYS_newfstatat, SYS_pipe2, SYS_pread64, SYS_preadv, SYS_preadv2, SYS_pwrite64,
-    SYS_pwritev, SYS_pwritev2, SYS_read, SYS_readahead, SYS_readlinkat, SYS_readv, SYS_renameat,
-    SYS_renameat2, SYS_sendfile, SYS_splice, SYS_statfs, SYS_statx, SYS_symlinkat, SYS_tee,
-    SYS_umask, SYS_unlinkat, SYS_write, SYS_writev,
+    SYS_flistxattr, SYS_fstat, SYS_fstatfs, SYS_fsync, SYS_ftruncate, SYS_getcwd, SYS_getdents64,
+    SYS_getxattr, SYS_inotify_add_watch, SYS_inotify_init1, SYS_inotify_rm_watch, SYS_lgetxattr,
+    SYS_linkat, SYS_listxattr, SYS_llistxattr, SYS_lseek, SYS_memfd_create, SYS_mkdirat,
+    SYS_newfstatat, SYS_pipe2, SYS_pread64, SYS_preadv, SYS_preadv2, SYS_pwrite64, SYS_pwritev,
+    SYS_pwritev2, SYS_read, SYS_readahead, SYS_readlinkat, SYS_readv, SYS_renameat, SYS_renameat2,
+    SYS_sendfile, SYS_splice, SYS_statfs, SYS_statx, SYS_symlinkat, SYS_tee, SYS_umask,
+    SYS_unlinkat, SYS_write, SYS_writev,
     // Memory
     SYS_brk, SYS_madvise, SYS_membarrier, SYS_mincore, SYS_mmap, SYS_mprotect, SYS_mremap,
     SYS_msync, SYS_munmap,
@@ -98,12 +98,12 @@ constexpr std::uint32_t kCalls[] = {
     SYS_getpeername, SYS_getsockname, SYS_socketpair};
 
 // They change nothing, and don't fail: whoever sets rights on what it has just made there, as Git
-// LFS does, can go on.
+// LFS does, or locks what it reads, can go on. A real lock would hold up others, us as well.
 constexpr std::uint32_t kIgnoredCalls[] = {
 #ifdef __x86_64__
     SYS_chmod,
 #endif
-    SYS_fchmod, SYS_fchmodat, 452 /* fchmodat2 */};
+    SYS_flock, SYS_fchmod, SYS_fchmodat, 452 /* fchmodat2 */};
 
 constexpr std::uint32_t refused(int error) {
   return SECCOMP_RET_ERRNO | static_cast<std::uint32_t>(error);
@@ -141,12 +141,13 @@ std::vector<CheckedCall> checked_calls() {
        {TCGETS, TIOCGWINSZ, TIOCGPGRP, FIONREAD, FIOCLEX, FIONCLEX, FIONBIO, FS_IOC_GETFLAGS},
        kAllowed,
        refused(ENOTTY)},
-      // Signals to others, and leases.
+      // Locks, leases and signals to others are ignored as well.
       {SYS_fcntl,
        1,
        kAll,
-       {F_SETOWN, F_SETSIG, F_SETOWN_EX, F_SETLEASE, F_NOTIFY},
-       refused(EPERM),
+       {F_SETLK, F_SETLKW, F_OFD_SETLK, F_OFD_SETLKW, F_SETLEASE, F_SETOWN, F_SETOWN_EX, F_SETSIG,
+        F_NOTIFY},
+       refused(0),
        kAllowed},
       {SYS_prlimit64, 0, kAll, {0}, kAllowed, refused(EPERM)}};  // its own
 #ifdef __x86_64__

@@ -1,8 +1,10 @@
 #include "base/process/cage.h"
 
+#include <fcntl.h>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 #include <signal.h>
+#include <sys/file.h>
 #include <sys/resource.h>
 #include <sys/socket.h>
 #include <sys/stat.h>
@@ -110,9 +112,17 @@ TEST_F(CageTest, LetsNothingOut) {
 
 TEST_F(CageTest, StandsInNobodysWayWhoLooksAround) {
   if (!Cage::exists()) GTEST_SKIP() << "This system has no cages";
+  // Locks from inside aren't real, else they would hold us up.
+  const Descriptor ours(::open((open / "notes").c_str(), O_RDWR | O_CLOEXEC));
+  struct flock whole = {};
+  whole.l_type = F_WRLCK;
+  ASSERT_EQ(::flock(ours.get(), LOCK_EX), 0);
+  ASSERT_EQ(::fcntl(ours.get(), F_OFD_SETLK, &whole), 0);
   for (const auto& [line, text] : std::vector<std::pair<std::string, std::string>>{
            {"cat notes", "NOTES\n"},
            {"ls ..", "key\nopen\n"},
+           {"flock -n 0 < notes && cat notes", "NOTES\n"},
+           {"python3 -c 'from fcntl import *; lockf(open(\"notes\"), LOCK_SH | LOCK_NB)'", ""},
            {"cat notes 2>/dev/null | sort | wc -l", "1\n"},
            {"echo x > $TMPDIR/x && mv $TMPDIR/x $TMPDIR/y && cat $TMPDIR/y", "x\n"},
            {"seq 200000 | sort -rn -S 100k | tail -1", "1\n"}}) {  // which sorts in files

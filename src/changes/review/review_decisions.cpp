@@ -103,7 +103,7 @@ class TakingBack {
       places.insert(it.place);
     }
     const auto trees = lock_to_save(machine_ ? std::vector<fs::path>() : folders);
-    const CancelShield shield;
+    shield_.emplace();
     UndoScope scope{session_id, root_, {}, undo_id_};
     if (machine_) scope.connection_id = review_.index().connection_id;
     const auto kept = review_.undos().begin(std::move(scope));
@@ -154,6 +154,8 @@ class TakingBack {
   const std::string root_;
   const std::uint64_t begun_at_ms_ = now_ms();
   const std::string undo_id_ = new_undo_id();
+  // What has gone back is noted, whoever stops waiting: this lasts until the review is saved.
+  std::optional<CancelShield> shield_;
   std::vector<File> files_;
   std::map<fs::path, std::string> left_;                      // why these stay
   std::multimap<fs::path, FileState> refused_;                // what they held since the edits
@@ -248,6 +250,7 @@ Rejected reject(OpenReview& review, SessionEdits& session, const auto& is_reject
   };
   note_taken_back(review, session, taking_back.begun_at_ms(), is_back);
   forget(review, session, is_back);
+  review.save();
   return rejected;
 }
 
@@ -379,6 +382,7 @@ Undos::BroughtBack undo(OpenReview& review, const std::string& session_id,
   review.require_workspace();
   const Undos& undos = review.undos();
   auto done = undos.bring_back(session_id, undo_id);
+  const CancelShield shield;
   try {
     const auto edits =
         exchange_records(review, session_id, done.back, undos.directory_of(session_id, undo_id),

@@ -176,6 +176,25 @@ TEST_F(ReviewTest, EndsAnUndoThatHadBegun) {
   EXPECT_EQ(daemon.call("get_session_files"), open);
 }
 
+TEST_F(ReviewTest, NotesWhatHasGoneBackThoughNobodyWaitsAnyMore) {
+  std::ofstream(daemon.root / "edited") << "user";
+  daemon.change("edited", "agent");
+  const CancelToken impatient = CancelToken().child();
+  const Task leaves = spawn([&] {
+    while (daemon.content("edited") != "user") sleep_for(std::chrono::milliseconds(1));
+    impatient.cancel();
+  });
+  const auto reject = [&] {
+    const UseToken use(impatient);
+    daemon.call("reject_file", daemon.file("edited"));
+  };
+  try {
+    reject();
+  } catch (const Cancelled&) {
+  }
+  EXPECT_EQ(daemon.call("get_session_files"), "[]");
+}
+
 TEST_F(ReviewTest, TakesBackWhatLiesOnAnotherDiskNow) {
   for (const char* name : {"new", "folder/new"}) daemon.change(name, "a\n");
   const fs::path disk = files / "disk";

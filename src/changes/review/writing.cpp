@@ -75,14 +75,10 @@ std::set<fs::path> brought_since(const fs::path& root, const std::string& head,
   // Each step of the branch is in the log, if there is one. The files wait to be looked at.
   const std::uint64_t last_step = change_time(git->own / "logs/HEAD");
   if (last_step > 0 && last_step + kClockTick < moment) return files;
-  const auto all = run_git(root, {"rev-list", "--no-merges", "^" + head, "HEAD"});
-  if (!all.status.success() || all.text.empty()) return files;
-  const auto made_here = commits_made_since(root, moment / 1000);
-  std::string commits;
-  for (const std::string_view id : split_lines(all.text)) {
-    if (!made_here.contains(std::string(id))) commits.append(id) += '\n';
-  }
-  for (const std::string& it : files_in_commits(root, std::move(commits)))
+  const auto now = current_commit(root);
+  if (!now || now == head) return files;
+  auto commits = commits_between(root, head, *now, moment / 1000);
+  for (const std::string& it : files_in_commits(root, std::move(commits.brought)))
     files.insert(git->top / it);
   return files;
 }

@@ -14,6 +14,8 @@
 #include "changes/checkpoints/on_disk.h"
 #include "changes/checkpoints/snapshot_files.h"
 #include "changes/review/file_state.h"
+#include "changes/rewind/changed_files.h"
+#include "changes/rewind/unkept_changes.h"
 
 namespace brask {
 

@@ -14,6 +14,8 @@
 #include "changes/checkpoints/checkpoint_store.h"
 #include "changes/checkpoints/own_repository.h"
 #include "changes/review/file_state.h"
+#include "changes/rewind/begun_in_git.h"
+#include "changes/rewind/unkept_changes.h"
 
 namespace brask {
 namespace {
@@ -536,7 +538,7 @@ TEST_F(Restore, LeavesIndexLineEndsAndPermissionsAsTheyWere) {
     apply(plan);
     std::vector<std::string> back = plan.restored;
     back.insert(back.end(), plan.removed.begin(), plan.removed.end());
-    done.unstage(back);
+    tidy_index(done, back);
     EXPECT_EQ(in_shell(look), files) << command;
     EXPECT_EQ(in_shell(staged), index) << command;
   }
@@ -671,7 +673,7 @@ TEST_F(Restore, LeavesWhatCameWithTheCommitsOfOthers) {
     EXPECT_THAT(plan.removed, testing::IsEmpty()) << it.command;
     EXPECT_THAT(plan.left, testing::ElementsAreArray(it.left)) << it.command;
     apply(plan);
-    done.unstage(plan.restored);
+    tidy_index(done, plan.restored);
     if (!it.left.empty()) continue;
     EXPECT_EQ(work.git({"status", "--porcelain"}), "") << it.command;
   }

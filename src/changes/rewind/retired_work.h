@@ -84,12 +84,16 @@ struct RetiredWork {
   // Adds what a review has on record since the moment `since`.
   void add(const OpenReview& review, const std::string& session_id, const TurnCut& cut,
            std::uint64_t since);
+  // Whether one of those tools ran that may change files without a word: any, or only one whose
+  // doing to edited files isn't among the edits.
+  bool ran_unseen(std::uint64_t begin, std::uint64_t end, bool only_unwatched = false) const;
+  // Whether a tool of somebody else may have written the file.
+  bool ran_beside(const std::string& path, std::uint64_t begin, std::uint64_t end) const;
+  // Whether somebody else has the file on record.
+  bool is_on_others_record(const std::string& path, std::uint64_t begin, std::uint64_t end) const;
+
   // All files that edits of the turns are about.
   std::vector<std::string> edited() const;
-  // Gives the index back what it had of files that have gone back, where the turns have staged
-  // something else. A merge or a rebase that they have begun, and nobody has concluded, is over.
-  // Never throws.
-  void unstage(const std::vector<std::string>& files) const;
   // The commit on which the branch stood before, if it stands on another now: no commit goes back.
   std::optional<std::string> former_head() const;
 };
@@ -98,44 +102,5 @@ struct RetiredWork {
 // elsewhere, or in git's own files: those are for the user to look after.
 std::optional<std::filesystem::path> place_in(const std::filesystem::path& workspace,
                                               const std::filesystem::path& recorded);
-
-// A file that the turns have changed.
-struct RetiredFile {
-  // What it was before: as the checkpoint of that moment has it, or as their first edit has found
-  // it.
-  std::optional<std::size_t> moment;
-  const TurnStep* found = nullptr;
-  // Whether somebody else has changed it as well.
-  bool is_others_between = false;
-  bool is_others_since = false;
-  // Whether a command has, so that not all that the turns did to it is among the edits.
-  bool is_changed_unseen = false;
-  // Whether somebody else has written it since such a tool ran, and before anything was kept: he
-  // may have written around what the tool had done.
-  bool is_doubtful = false;
-  std::string odd_mode = {};  // git's for a link or a submodule, if it was or is one
-  // Files that held the same before this one was there, at the moment `moved_at`: it may be one of
-  // them.
-  std::vector<std::string> moved_from = {};
-  std::size_t moved_at = 0;
-};
-
-// By their paths from the top of the workspace. An edit counts, and so does what has changed
-// between two moments while a tool ran that tells of no file. What another chat or the user has on
-// record is not theirs, unless the file was also changed beside those edits while such a tool ran;
-// and neither is what was last changed while none ran: it is doubtful if one had run right before.
-// Where somebody else's tool ran at that moment as well, nobody knows.
-std::map<std::string, RetiredFile> files_changed_by(const RetiredWork& work);
-
-// Files whose last text by somebody else such a tool has removed before anything could keep it. An
-// older one may come back.
-FilePaths lost_texts(const RetiredWork& work);
-
-// Files that may have changed while those tools ran, or since, and of which there is no checkpoint.
-FilePaths unseen_changes(const RetiredWork& work);
-
-// The Sparks in the folder `all` that may have changed while those tools ran, by their own folders.
-// They have a way back of their own.
-FilePaths changed_sparks(const RetiredWork& work, const std::filesystem::path& all);
 
 }  // namespace brask

@@ -18,8 +18,10 @@
 #include "changes/checkpoints/file_lists.h"
 #include "changes/checkpoints/snapshot_names.h"
 #include "changes/review/review_decisions.h"
+#include "changes/rewind/begun_in_git.h"
 #include "changes/rewind/history_cut.h"
 #include "changes/rewind/restore_plan.h"
+#include "changes/rewind/unkept_changes.h"
 #include "sessions/store/metadata_files.h"
 #include "sessions/store/session_helpers.h"
 #include "sessions/store/session_write_lock.h"
@@ -301,7 +303,7 @@ Json SessionRewind::rewind(const RewindSessionToTurnRequest& request, const Even
   }
   lock.reset();
   const std::vector<std::string> gone_back = all_restored();
-  files.work.unstage(gone_back);
+  tidy_index(files.work, gone_back);
   // It has happened, whatever becomes of the rest.
   const auto tidy_up = [](const auto& step) {
     try {

@@ -15,8 +15,10 @@
 #include "changes/checkpoints/checkpoint_place.h"
 #include "changes/checkpoints/file_lists.h"
 #include "changes/review/review_decisions.h"
+#include "changes/rewind/begun_in_git.h"
 #include "changes/rewind/history_cut.h"
 #include "changes/rewind/restore_plan.h"
+#include "changes/rewind/unkept_changes.h"
 #include "sessions/place/work_place.h"
 #include "sessions/records/session_id.h"
 #include "sessions/store/session_write_lock.h"
@@ -456,7 +458,7 @@ Json SessionRollback::roll_back(const RollbackRequest& request, SessionScope sco
   }
   lock.reset();
   records.reset();
-  files.work.unstage(restored);
+  tidy_index(files.work, restored);
   // The next turn has the same index as the first that went.
   checkpoints_.release(retired_snapshots);
   tidy_up(id, retired);

@@ -110,6 +110,8 @@ TEST_F(Continuity, RulesAreSavedByThoseWhoHaveSeenTheLatest) {
   EXPECT_EQ(save(R"([],"revision":"0")"),
             "Permission rules revision conflict: expected '0', current '1'");
   EXPECT_THAT(save(R"([{"action":"edit"}])"), HasSubstr("Invalid 'rules' payload: missing field"));
+  EXPECT_THAT(save(R"([["ExecComand","*","deny"]])"), HasSubstr("There is no tool `ExecComand`"));
+  EXPECT_THAT(save(R"([["edit","*","denied"]])"), HasSubstr("can't say `denied`"));
   EXPECT_EQ(answer("remove_project_permission_grant",
                    R"({"projectId":"w","action":"edit","resource":"a"})"),
             "true");

@@ -2,10 +2,12 @@
 
 #include <algorithm>
 
+#include "agent/permission/written_rules.h"
 #include "base/crypto/random.h"
 #include "base/json/first_member.h"
 #include "base/json/record_code.h"
 #include "base/text/ascii.h"
+#include "base/text/fill_in.h"
 #include "base/text/numbers.h"
 #include "base/text/trim.h"
 #include "base/time/wall_clock.h"
@@ -94,6 +96,10 @@ Json list_audit(Call& call, const ProjectPermissions& permissions) {
           {"records", to_json(std::vector(records.begin() + start, records.begin() + end))}};
 }
 
+std::optional<PermissionEffect> effect_of(const ProjectPermissionRuleRecord& rule) {
+  return from_word<PermissionEffect>(to_lower(trim(rule.effect)));
+}
+
 // A damaged file is no reason to forget what it forbids: reading it throws then.
 void refuse_damaged(const ProjectPermissions& permissions, const ProjectPermissionsFile& all) {
   if (all.projects.empty()) read_json_file<ProjectPermissionsFile>(permissions.path());
@@ -122,6 +128,12 @@ Json save_rules(Call& call, ProjectPermissions& permissions) {
   } catch (const JsonError& error) {
     throw Failure("Invalid 'rules' payload: " + std::string(error.what()));
   }
+  for (const ProjectPermissionRuleRecord& rule : rules) {
+    check_ruled_tool(rule.action);
+    if (effect_of(rule)) continue;
+    throw Failure(
+        fill_in("A permission rule can't say `{}`, only `allow`, `ask` or `deny`", rule.effect));
+  }
   const auto expected = call.optional_deciding_text("revision");
   return rules_and_revision(permissions.change([&](ProjectPermissionsFile& all) {
     refuse_damaged(permissions, all);
@@ -148,9 +160,11 @@ std::vector<PermissionRule> strict_rules(const ProjectPermissions& permissions,
                                          const std::string& workspace_id) {
   refuse_damaged(permissions, *permissions.get());
   std::vector<PermissionRule> strict;
-  for (auto& [action, resource, word] : find(permissions, workspace_id).rules) {
-    const auto effect = from_word<PermissionEffect>(to_lower(trim(word)));
-    if (effect && effect != PermissionEffect::allow) strict.push_back({action, resource, *effect});
+  for (const ProjectPermissionRuleRecord& rule : find(permissions, workspace_id).rules) {
+    const auto effect = effect_of(rule);
+    if (effect && effect != PermissionEffect::allow) {
+      strict.push_back({rule.action, rule.resource, *effect});
+    }
   }
   return strict;
 }

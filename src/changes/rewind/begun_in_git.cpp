@@ -1,0 +1,136 @@
+#include "changes/rewind/begun_in_git.h"
+
+#include <algorithm>
+#include <set>
+#include <string_view>
+#include <utility>
+
+#include "base/files/change_time.h"
+#include "base/files/read_file.h"
+#include "base/git/linked_tree.h"
+#include "base/git/run_git.h"
+#include "base/log/log.h"
+#include "base/text/lines.h"
+#include "base/text/trim.h"
+#include "changes/checkpoints/own_repository.h"
+#include "changes/checkpoints/snapshot_files.h"
+#include "changes/review/staged.h"
+
+namespace brask {
+
+namespace fs = std::filesystem;
+
+namespace {
+
+// Whether the turns have begun what git has noted in this file, such as a merge.
+bool have_begun(const RetiredWork& work, const fs::path& note) {
+  const std::uint64_t begun = change_time(note);
+  return begun > work.moments.front().captured_at_ms && work.ran_unseen(begun, begun) &&
+         !work.ran_beside("", begun, begun);
+}
+
+// Ends what the turns have begun and nobody has concluded. The commit that concludes a merge counts
+// as having all of the other branch: without the files that came from there, it would take them
+// back for everybody. And a picked commit's author would get whatever is committed next.
+void quit_merging(const RetiredWork& work) {
+  const auto git = git_directories(work.workspace);
+  if (!git) return;
+  constexpr std::pair<const char*, const char*> kBegun[] = {
+      {"MERGE_HEAD", "merge"}, {"CHERRY_PICK_HEAD", "cherry-pick"}, {"REVERT_HEAD", "revert"}};
+  for (const auto& [note, command] : kBegun) {
+    if (have_begun(work, git->own / note)) {
+      git_bytes(work.workspace, {command, "--quit"}, {.changes = true});
+    }
+  }
+}
+
+// Ends it where the branch stands, with the files as they are. What git has put aside for it is
+// among the user's stashes then.
+void quit_rebasing(const RetiredWork& work) {
+  if (!work.rebased) return;
+  for (std::vector<std::string> step : {std::vector<std::string>{"rebase", "--quit"},
+                                        {"symbolic-ref", "HEAD", *work.rebased},
+                                        {"reset", "-q"}}) {
+    git_bytes(work.workspace, std::move(step), {.changes = true});
+  }
+}
+
+std::set<std::string_view> lines_in(const std::string& text) {
+  const auto lines = split_lines(text);
+  return {lines.begin(), lines.end()};
+}
+
+// Of files that have gone back: what is staged of them, if it has lines that went, or lacks some
+// that came back. No checkpoint has seen most texts that a command stages on its way.
+RefusedTexts staged_with_what_went(const RetiredWork& work, const std::vector<std::string>& files) {
+  std::vector<std::string> paths, ids, old_ids;
+  const CheckpointSnapshot& then = work.moments.back();
+  for (const CheckpointFileRecord& it : then.files) {
+    if (!it.staged || !it.staged->starts_with("100") || std::ranges::count(files, it.path) == 0) {
+      continue;
+    }
+    paths.push_back(it.path);
+    ids.push_back(it.staged->substr(it.staged->find(' ') + 1));
+    old_ids.push_back(it.blob_oid.value_or("0"));  // of one that was deleted there is none
+  }
+  RefusedTexts refused;
+  const Blobs staged(work.workspace, ids), old(then.store.value_or(then.workspace_path), old_ids);
+  for (std::size_t at = 0; at < ids.size(); ++at) {
+    const std::string was(old.texts()[at].value_or(""));
+    const std::string is = read_file(work.workspace / paths[at]).value_or("");
+    const std::string text(staged.texts()[at].value_or(""));
+    const auto before = lines_in(was), after = lines_in(is), lines = lines_in(text);
+    const auto differs = [&](std::string_view line) {
+      return before.contains(line) != after.contains(line) &&
+             before.contains(line) == lines.contains(line);
+    };
+    if (std::ranges::any_of(before, differs) || std::ranges::any_of(after, differs)) {
+      refused[paths[at]].insert(ids[at]);
+    }
+  }
+  return refused;
+}
+
+}  // namespace
+
+std::optional<std::string> find_rebased(const RetiredWork& work) {
+  const auto git = git_directories(work.workspace);
+  if (!git) return std::nullopt;
+  for (const char* const name : {"rebase-merge", "rebase-apply"}) {
+    const fs::path notes = git->own / name, branch = notes / "head-name";
+    const std::string ref(trim(read_file(branch).value_or("")));
+    if (!ref.starts_with("refs/heads/")) continue;
+    // Each step changes the folder, and each commit the log.
+    const bool is_theirs = have_begun(work, branch) && have_begun(work, notes) &&
+                           have_begun(work, git->own / "logs/HEAD");
+    return is_theirs ? std::optional(ref) : std::nullopt;
+  }
+  return std::nullopt;
+}
+
+void tidy_index(const RetiredWork& work, const std::vector<std::string>& files) {
+  if (work.moments.empty() || files.empty()) return;
+  try {
+    RefusedTexts texts = staged_with_what_went(work, files);
+    for (const std::string& path : files) texts[path].insert("");
+    for (std::size_t at = 1; at < work.moments.size(); ++at) {
+      for (const CheckpointFileRecord& it : work.moments[at].files) {
+        const auto text = texts.find(it.path);
+        if (text != texts.end() && it.blob_oid) text->second.insert(*it.blob_oid);
+      }
+    }
+    StagedBefore before;
+    for (const CheckpointFileRecord& it : work.moments.front().files) {
+      if (it.staged) before.emplace(it.path, *it.staged);
+    }
+    quit_rebasing(work);
+    quit_merging(work);
+    give_back_staged(work.moments.front(), files);
+    unstage(work.workspace, texts, before);
+  } catch (const std::exception& failure) {
+    log_warning("changes",
+                "What was taken back may still be staged: " + std::string(failure.what()));
+  }
+}
+
+}  // namespace brask

@@ -1,0 +1,85 @@
+#include "changes/rewind/between_moments.h"
+
+#include <algorithm>
+
+#include "base/files/change_time.h"
+#include "base/git/raw_change.h"
+#include "changes/checkpoints/on_disk.h"
+
+namespace brask {
+
+BetweenMoments::BetweenMoments(const RetiredWork& work) : work_(work) {
+  for (const CheckpointSnapshot& moment : work_.moments) {
+    LeftOut& it = left_out_.emplace_back();
+    for (const CheckpointOmission& omission : moment.omissions) it.paths.insert(omission.path);
+    if (it.paths.empty()) continue;
+    for (const CheckpointFileRecord& file : moment.files) it.but.insert(file.path);
+  }
+}
+
+std::size_t BetweenMoments::before(std::uint64_t then) const {
+  std::size_t at = 0;
+  while (at + 2 < work_.moments.size() && time(at + 1) <= then) ++at;
+  return at;
+}
+
+bool BetweenMoments::leaves_out(std::size_t moment, const std::string& path) const {
+  const auto& [paths, but] = left_out_[moment];
+  if (paths.empty() || but.contains(path)) return false;
+  if (moment == last() && !is_there_itself(work_.workspace, path)) return false;
+  for (std::size_t end = path.find('/'); end != path.npos; end = path.find('/', end + 1)) {
+    if (paths.contains(path.substr(0, end))) return true;
+  }
+  return paths.contains(path);
+}
+
+const Differences& BetweenMoments::differences(std::size_t at, std::size_t next) {
+  const auto [found, is_new] = differences_.try_emplace({at, next});
+  Differences& known = found->second;
+  if (!is_new) return known;
+  if (!trees_) {
+    std::vector<const CheckpointSnapshot*> all;
+    for (const CheckpointSnapshot& it : work_.moments) all.push_back(&it);
+    trees_.emplace(work_.workspace, all);
+  }
+  // What others have committed may have come and gone between the two.
+  const CheckpointSnapshot &before = work_.moments[at], &after = work_.moments[next];
+  for (const CheckpointFileRecord& file : after.files) {
+    if (file.deleted && before.git_head != after.git_head && work_.brought.contains(file.path) &&
+        std::ranges::count(before.files, file.path, &CheckpointFileRecord::path) == 0) {
+      known.emplace(file.path, MomentChange{.is_gone = true});
+    }
+  }
+  const std::string &from = trees_->ids()[at], &to = trees_->ids()[next];
+  if (from == to) return known;
+  const std::string text =
+      trees_->git({"diff-tree", "-r", "-z", "--raw", "--no-abbrev", "--no-renames", "--no-ext-diff",
+                   "--end-of-options", from, to, "--"});
+  for (const RawChange& it : raw_changes(text)) {
+    MomentChange change{.is_gone = it.mode == RawChange::kNone,
+                        .is_new = it.old_mode == RawChange::kNone};
+    change.content = change.is_new ? it.id : it.old_id;
+    for (const std::string_view mode : {it.old_mode, it.mode}) {
+      if (mode != "100644" && mode != "100755" && mode != RawChange::kNone) {
+        change.odd_mode = mode;
+      }
+    }
+    const std::string path(it.path);
+    if (leaves_out(at, path) || leaves_out(next, path)) continue;
+    if (next > at + 1 && !leaves_out(at + 1, path)) continue;
+    known.insert_or_assign(path, std::move(change));
+  }
+  return known;
+}
+
+std::optional<std::uint64_t> BetweenMoments::changed_at(const std::string& path,
+                                                        std::size_t moment) const {
+  const CheckpointSnapshot& then = work_.moments[moment];
+  const auto file = std::ranges::find(then.files, path, &CheckpointFileRecord::path);
+  if (file != then.files.end() && file->changed_at_ms > 0) return file->changed_at_ms;
+  const std::uint64_t now = change_time(work_.workspace / path);
+  if (now == 0 || now > then.captured_at_ms + kClockTick) return std::nullopt;
+  return now;
+}
+
+}  // namespace brask

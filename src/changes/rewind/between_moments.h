@@ -1,0 +1,62 @@
+// BetweenMoments: what git finds between the checkpoints of the work that goes.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <map>
+#include <optional>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "changes/checkpoints/checkpoint_trees.h"
+#include "changes/rewind/retired_work.h"
+
+namespace brask {
+
+// What has changed from one moment to another.
+struct MomentChange {
+  bool is_gone = false;
+  bool is_new = false;
+  std::string content;  // git's id of what there was, or is now if the file is new
+  std::string odd_mode = {};
+};
+using Differences = std::map<std::string, MomentChange, std::less<>>;
+
+// Moments are named by their places in `RetiredWork::moments`, which stays as it is meanwhile.
+class BetweenMoments {
+ public:
+  explicit BetweenMoments(const RetiredWork& work);
+
+  std::size_t last() const { return work_.moments.size() - 1; }
+  std::uint64_t time(std::size_t moment) const { return work_.moments[moment].captured_at_ms; }
+  // Since when others may have written what the checkpoint of that moment doesn't have.
+  std::uint64_t begin(std::size_t moment) const { return work_.moments[moment].whole_until(); }
+  // The last of them before `then`.
+  std::size_t before(std::uint64_t then) const;
+
+  // Whether the checkpoint of that moment has left out anything.
+  bool has_gaps(std::size_t moment) const { return !left_out_[moment].paths.empty(); }
+
+  // Of files that both moments know. Between two that don't follow each other, only those that the
+  // next one has left out. Throws GitError.
+  const Differences& differences(std::size_t at, std::size_t next);
+
+  // When the file became what it was at that moment. Nothing when nobody knows it any more.
+  std::optional<std::uint64_t> changed_at(const std::string& path, std::size_t moment) const;
+
+ private:
+  // Whether the checkpoint of that moment says nothing of the file.
+  bool leaves_out(std::size_t moment, const std::string& path) const;
+
+  const RetiredWork& work_;
+  std::optional<CheckpointTrees> trees_;  // of all moments
+  struct LeftOut {
+    FilePaths paths;
+    FilePaths but;  // files in such folders that were taken all the same
+  };
+  std::vector<LeftOut> left_out_;  // by moment
+  std::map<std::pair<std::size_t, std::size_t>, Differences> differences_;
+};
+
+}  // namespace brask

@@ -1,0 +1,321 @@
+#include "changes/rewind/changed_files.h"
+
+#include <algorithm>
+#include <iterator>
+#include <set>
+#include <tuple>
+#include <utility>
+
+#include "base/files/change_time.h"
+#include "changes/checkpoints/on_disk.h"
+#include "changes/checkpoints/snapshot_files.h"
+#include "changes/review/file_state.h"
+#include "changes/rewind/between_moments.h"
+
+namespace brask {
+
+namespace fs = std::filesystem;
+
+namespace {
+
+// First it looks between each two checkpoints for what tools have done that tell of no file. Then
+// it takes the edits: what each has found, and whether anybody has come in between.
+class Finder {
+ public:
+  explicit Finder(const RetiredWork& work) : work_(work), moments_(work) {}
+
+  std::map<std::string, RetiredFile> find() {
+    for (std::size_t at = 0; at + 1 < work_.moments.size(); ++at) {
+      find_unseen(at, at + 1);
+      // Of what the next one has left out, the last knows at least what has become.
+      if (at + 1 < last_ && moments_.has_gaps(at + 1)) find_unseen(at, last_);
+    }
+    std::map<std::string, RetiredFile> files;
+    for (const auto& [path, edits] : work_.edits) {
+      RetiredFile file = edited(path, edits);
+      // What others have added is in the last version that there was.
+      if (file.is_others_between && !is_there_itself(work_.workspace, path)) {
+        for (const TurnStep& it : edits) {
+          if (it.before.empty()) continue;
+          file.found = &it;
+          if (file.moment) file.moment = moments_.before(it.begun_at_ms);
+        }
+      }
+      files.emplace(path, file);
+    }
+    for (const auto& [path, spans] : unseen_) {
+      if (files.contains(path) || has_another_name(path, spans.back().second)) continue;
+      const auto [at, next] = spans.front();
+      RetiredFile file{
+          .moment = at,
+          .is_others_between =
+              shared_.contains(path) || (next < last_ && is_others_between(path, next, last_ - 1)),
+          .is_others_since = next < last_ && is_others_between(path, last_ - 1, last_),
+          .is_changed_unseen = true,
+          .odd_mode = moments_.differences(at, next).find(path)->second.odd_mode};
+      if (file.is_others_between && !is_there_itself(work_.workspace, path)) {
+        file.moment = spans.back().first;
+      }
+      files.emplace(path, std::move(file));
+    }
+    for (const std::string& path : doubtful_)
+      files.try_emplace(path, RetiredFile{.is_doubtful = true});
+    for (const auto& [path, moved] : moved_) {
+      std::tie(files.at(path).moved_at, files.at(path).moved_from) = moved;
+    }
+    return files;
+  }
+
+ private:
+  // Whether a file that others have edited between a moment and the next was also changed before
+  // or after these edits, while an unseen tool ran.
+  bool is_changed_beside(const std::string& path, std::size_t at, std::size_t next,
+                         const MomentChange& change) const {
+    const auto is_unseen = [&](std::uint64_t changed) {
+      return changed > moments_.time(at) && work_.ran_unseen(changed, changed);
+    };
+    const std::vector<TurnStep>& steps = work_.others.at(path);
+    // The user may have given an edited file its name.
+    const auto is_left_by_any = [&](const std::string& digest) {
+      return std::ranges::count(steps, digest, &TurnStep::after) > 0 ||
+             std::ranges::any_of(work_.edits, [&](const auto& it) {
+               return (it.first == path || !digest.empty()) &&
+                      std::ranges::count(it.second, digest, &TurnStep::after) > 0;
+             });
+    };
+    std::uint64_t last = 0;
+    bool is_left_there = false;
+    for (const TurnStep& it : steps) {
+      if (it.end() < moments_.begin(at) || it.begun_at_ms > moments_.time(next)) continue;
+      if (it.end() >= last) is_left_there = !it.after.empty();
+      last = std::max(last, it.end());
+      if (is_left_by_any(it.before)) continue;
+      // Files don't tell when they were removed.
+      const bool is_lost = it.before.empty() && !change.is_new;
+      if (is_lost ? work_.ran_unseen(moments_.time(at), it.begun_at_ms) : is_unseen(it.found_at_ms))
+        return true;
+    }
+    if (change.is_gone && is_left_there && !is_left_by_any(""))
+      return work_.ran_unseen(last, moments_.time(next));
+    const std::uint64_t changed = moments_.changed_at(path, next).value_or(0);
+    return changed > last + kClockTick && is_unseen(changed);
+  }
+
+  bool is_untold(std::size_t at, std::size_t next) const {
+    return std::ranges::any_of(work_.untold, [&](const RetiredWork::Span& it) {
+      return it.begin <= moments_.time(at) && moments_.time(next) <= it.end;
+    });
+  }
+
+  void find_unseen(std::size_t at, std::size_t next) {
+    const bool is_untold = this->is_untold(at, next);
+    if (!is_untold && !work_.ran_unseen(moments_.time(at), moments_.time(next))) return;
+    std::multimap<std::string_view, std::string_view> before;  // contents and paths
+    for (const std::size_t then : std::set{at + 1, next, last_}) {
+      if (then > next && !moments_.has_gaps(next)) continue;
+      for (const auto& [path, change] : moments_.differences(at, then)) {
+        if (!change.is_new) before.emplace(change.content, path);
+      }
+    }
+    for (const auto& [path, change] : moments_.differences(at, next)) {
+      const auto changed = moments_.changed_at(path, next);
+      const bool has_others =
+          work_.is_on_others_record(path, moments_.begin(at), moments_.time(next));
+      if (has_others) {
+        if (!is_changed_beside(path, at, next, change)) continue;
+        shared_.insert(path);
+      } else if (work_.ran_beside(path, moments_.begin(at),
+                                  changed.value_or(moments_.time(next)))) {
+        shared_.insert(path);
+      }
+      std::vector<std::string> old_places;
+      if (change.is_new) {
+        const auto [first, end] = before.equal_range(change.content);
+        for (auto it = first; it != end; ++it) old_places.emplace_back(it->second);
+      }
+      // Files don't tell that their folder was moved.
+      const bool is_in_moved_folder = changed && *changed < moments_.time(at) &&
+                                      std::ranges::any_of(old_places, [&](const fs::path& it) {
+                                        return it.filename() == fs::path(path).filename();
+                                      });
+      // Nor does a folder that has taken the place of one.
+      const bool is_lost =
+          !changed || (change.is_gone && (is_folder(work_.workspace / path) ||
+                                          !is_there_itself(work_.workspace, path)));
+      const bool ran = is_lost ? work_.ran_unseen(moments_.time(at), moments_.time(next))
+                               : work_.ran_unseen(*changed, *changed);
+      // The last change may be that of the others.
+      if (ran || has_others || is_in_moved_folder) {
+        unseen_[path].emplace_back(at, next);
+        if (!old_places.empty()) moved_.try_emplace(path, at, std::move(old_places));
+      } else if (is_untold && !work_.edits.contains(path)) {
+        unseen_[path].emplace_back(at, next);
+        shared_.insert(path);
+      } else if (changed && work_.ran_unseen(moments_.time(at), *changed)) {
+        doubtful_.insert(path);
+      }
+    }
+  }
+
+  // Whether somebody else has changed the file from one moment to another.
+  bool is_others_between(const std::string& path, std::size_t from, std::size_t to) {
+    const auto known = unseen_.find(path);
+    for (std::size_t at = from; at < to; ++at) {
+      const bool is_known =
+          known != unseen_.end() && std::ranges::count(known->second, std::pair(at, at + 1)) > 0;
+      if (!is_known && moments_.differences(at, at + 1).contains(path)) return true;
+    }
+    return false;
+  }
+
+  // Whether what an edit has found may be the doing of a command since then.
+  bool may_be_unseen_doing(const std::string& path, const TurnStep& edit, std::uint64_t since,
+                           bool only_unwatched = false) const {
+    if (work_.is_on_others_record(path, since, edit.begun_at_ms)) return false;
+    return edit.found_at_ms > 0
+               ? edit.found_at_ms + kClockTick >= since &&
+                     work_.ran_unseen(edit.found_at_ms, edit.found_at_ms, only_unwatched)
+               : work_.ran_unseen(since, edit.begun_at_ms, only_unwatched);
+  }
+
+  // The same of a file that git is to ignore, so that no checkpoint tells what it held. Others may
+  // have written around what a command has done.
+  bool has_hidden_doing(const std::string& path, const TurnStep& first, std::size_t own) const {
+    if (own == 0 || first.before.empty() || has_file(work_.moments[own], path)) return false;
+    if (may_be_unseen_doing(path, first, moments_.begin(0))) return true;
+    const auto is_commands = [&](std::uint64_t found_at) {
+      return found_at > moments_.time(0) && work_.ran_unseen(found_at, found_at) &&
+             !work_.is_on_others_record(path, found_at, found_at);
+    };
+    const auto others = work_.others.find(path);
+    return is_commands(first.found_at_ms) ||
+           (others != work_.others.end() &&
+            std::ranges::any_of(others->second, [&](const TurnStep& it) {
+              return it.end() <= first.begun_at_ms && is_commands(it.found_at_ms);
+            }));
+  }
+
+  // Whether the file has changed between two of the turns, when none of their tools ran.
+  bool has_changed_idly(const std::string& path, std::uint64_t since, std::uint64_t until) {
+    for (std::size_t at = 0; at + 1 < work_.moments.size(); ++at) {
+      const std::uint64_t begin = moments_.time(at), end = moments_.time(at + 1);
+      const auto ran = [&](const RetiredWork::Span& it) {
+        return begin < it.end && it.begin < end;
+      };
+      if (begin >= since && end <= until && std::ranges::none_of(work_.unseen, ran) &&
+          moments_.differences(at, at + 1).contains(path)) {
+        return true;
+      }
+    }
+    return false;
+  }
+
+  // Whether somebody else's tool ran before the file became what the edit has found.
+  bool was_found_beside(const std::string& path, const TurnStep& edit, std::uint64_t since) const {
+    return edit.found_at_ms > 0 &&
+           work_.ran_beside(path, std::min(since, edit.found_at_ms), edit.found_at_ms);
+  }
+
+  // Whether a command has changed the file, and no edit that followed has taken note of that.
+  bool is_changed_after_edits(const std::string& path, const std::vector<TurnStep>& edits) const {
+    const auto unseen = unseen_.find(path);
+    return unseen != unseen_.end() && std::ranges::any_of(unseen->second, [&](const auto& span) {
+             const auto changed = moments_.changed_at(path, span.second);
+             return !changed || std::ranges::none_of(edits, [&](const TurnStep& it) {
+               return *changed <= it.begun_at_ms + kClockTick &&
+                      it.begun_at_ms <= moments_.time(span.second) + kClockTick;
+             });
+           });
+  }
+
+  // Whether an edited file had this name at that moment, and somebody has renamed it since: then it
+  // goes back by its new one.
+  bool has_another_name(const std::string& path, std::size_t then) const {
+    const auto& files = work_.moments[then].files;
+    const auto file = std::ranges::find(files, path, &CheckpointFileRecord::path);
+    return file != files.end() && file->sha256 && !is_there_itself(work_.workspace, path) &&
+           std::ranges::any_of(work_.edits, [&](const auto& it) {
+             return std::ranges::count(it.second, *file->sha256, &TurnStep::after) > 0;
+           });
+  }
+
+  // What the last checkpoint before that moment has of a file that isn't as committed.
+  std::optional<std::string> held_before(std::uint64_t then, const std::string& path) const {
+    const auto next =
+        std::ranges::upper_bound(work_.moments, then, {}, &CheckpointSnapshot::captured_at_ms);
+    if (next == work_.moments.begin()) return std::nullopt;
+    const auto& files = std::prev(next)->files;
+    const auto file = std::ranges::find(files, path, &CheckpointFileRecord::path);
+    return file == files.end() ? std::nullopt : file->sha256;
+  }
+
+  RetiredFile edited(const std::string& path, const std::vector<TurnStep>& edits) {
+    const TurnStep& first = edits.front();
+    RetiredFile file{.found = &first,
+                     .is_others_between = shared_.contains(path),
+                     .is_changed_unseen = is_changed_after_edits(path, edits)};
+    const auto unseen = unseen_.find(path);
+    if (!work_.moments.empty()) {
+      const std::size_t own = moments_.before(first.begun_at_ms);
+      file.moment = own;
+      // A command may have been there first.
+      if (unseen != unseen_.end() && unseen->second.front().first < own) {
+        file.moment = unseen->second.front().first;
+        file.is_others_between |= is_others_between(path, *file.moment + 1, own);
+        file.found = nullptr;
+        // Somebody else may have written right before the edit.
+        file.is_others_between |= first.found_at_ms + kClockTick >= moments_.begin(own) &&
+                                  !work_.ran_unseen(first.found_at_ms, first.found_at_ms);
+      } else if (may_be_unseen_doing(path, first, moments_.begin(own)) ||
+                 has_hidden_doing(path, first, own)) {
+        file.found = nullptr;
+        file.is_others_between |= was_found_beside(path, first, moments_.begin(own));
+      }
+    }
+    // What a command has done before the first edit isn't among the edits.
+    file.is_changed_unseen |= !file.found;
+    // Whatever these edits have left, or found at first, is nobody else's.
+    std::set<std::string> known = {first.before};
+    const TurnStep* last = nullptr;
+    for (const TurnStep& it : edits) {
+      if (last && !known.contains(it.before) &&
+          (was_found_beside(path, it, last->begun_at_ms) ||
+           has_changed_idly(path, last->begun_at_ms, it.begun_at_ms) ||
+           !may_be_unseen_doing(path, it, last->begun_at_ms, true))) {
+        file.is_others_between = true;
+      }
+      known.insert(it.after);
+      last = &it;
+    }
+    const fs::path place = work_.workspace / path;
+    if (known.contains(digest_at(place))) return file;
+    const std::uint64_t changed = change_time(place);
+    // What a pull has changed is among nobody's edits, nor is what its command has done before.
+    const bool is_pulled =
+        work_.brought.contains(path) && held_before(changed, path) == last->after;
+    if (changed == 0 || !work_.ran_unseen(changed, changed, !is_pulled) ||
+        work_.ran_beside(path, last->begun_at_ms, changed) ||
+        work_.is_on_others_record(path, last->begun_at_ms, changed + kClockTick)) {
+      file.is_others_since = true;
+    }
+    return file;
+  }
+
+  const RetiredWork& work_;
+  BetweenMoments moments_;
+  const std::size_t last_ = moments_.last();
+  using Between = std::pair<std::size_t, std::size_t>;
+  std::map<std::string, std::vector<Between>> unseen_;  // the moments around such changes
+  // Where new files may have come from.
+  std::map<std::string, std::pair<std::size_t, std::vector<std::string>>> moved_;
+  std::set<std::string> doubtful_;  // see RetiredFile
+  std::set<std::string> shared_;    // those that others have edited between the same moments
+};
+
+}  // namespace
+
+std::map<std::string, RetiredFile> files_changed_by(const RetiredWork& work) {
+  return Finder(work).find();
+}
+
+}  // namespace brask

@@ -1,0 +1,117 @@
+#include "changes/rewind/unkept_changes.h"
+
+#include <algorithm>
+#include <limits>
+#include <system_error>
+
+#include "base/files/change_time.h"
+#include "base/git/run_git.h"
+#include "base/text/utf8.h"
+#include "changes/checkpoints/on_disk.h"
+#include "changes/checkpoints/snapshot_files.h"
+
+namespace brask {
+
+namespace fs = std::filesystem;
+
+namespace {
+
+// Whether the file, or anything in the folder, was written or replaced after that moment.
+bool is_written_since(const fs::path& path, std::uint64_t moment) {
+  if (change_time(path) > moment) return true;
+  if (!is_folder(path)) return false;
+  std::error_code error;
+  for (fs::directory_iterator it(path, error), end; !error && it != end; it.increment(error)) {
+    if (it->path().filename() != ".git" && is_written_since(it->path(), moment)) return true;
+  }
+  return false;
+}
+
+// A path as a checkpoint names it may be written in another way on disk: it's always valid text.
+fs::path find_on_disk(const fs::path& workspace, const std::string& shown) {
+  const fs::path path = workspace / shown;
+  if (is_there(path)) return path;
+  std::error_code error;
+  for (fs::directory_iterator it(path.parent_path(), error), end; !error && it != end;
+       it.increment(error)) {
+    if (to_utf8(it->path().filename().native()) == path.filename()) return it->path();
+  }
+  return {};
+}
+
+// Whether somebody else has written the file while such a tool ran, and it was gone before anything
+// could keep what he had written.
+bool was_never_kept(const RetiredWork& work, const std::string& path, const TurnStep& last) {
+  if (last.after.empty() || !work.ran_unseen(last.end() - kClockTick, last.end())) return false;
+  const auto next =
+      std::ranges::upper_bound(work.moments, last.end(), {}, &CheckpointSnapshot::whole_until);
+  if (next == work.moments.end() || !next->checkpoint_commit) return false;
+  return !has_file(*next, path) &&
+         std::ranges::count(next->omissions, path, &CheckpointOmission::path) == 0 &&
+         run_git(work.workspace, {"check-ignore", "-q", "--no-index", "--", path}).status.code == 1;
+}
+
+}  // namespace
+
+FilePaths lost_texts(const RetiredWork& work) {
+  FilePaths names;
+  for (const auto& [path, steps] : work.others) {
+    const TurnStep& last = std::ranges::max(steps, {}, &TurnStep::end);
+    if (was_never_kept(work, path, last)) names.insert(path);
+  }
+  return names;
+}
+
+FilePaths unseen_changes(const RetiredWork& work) {
+  FilePaths names;
+  std::uint64_t begin = std::numeric_limits<std::uint64_t>::max();
+  for (const auto* spans : {&work.unseen, &work.untold}) {
+    for (const RetiredWork::Span& it : *spans) begin = std::min(begin, it.begin - kClockTick);
+  }
+  if (begin == std::numeric_limits<std::uint64_t>::max() || work.moments.empty()) return names;
+  const CheckpointSnapshot& then = work.moments.front();
+  const CheckpointSnapshot& now = work.moments.back();
+  for (const CheckpointOmission& it : then.omissions) {
+    const fs::path place = find_on_disk(work.workspace, it.path);
+    if (place.empty() || is_written_since(place, begin)) names.insert(it.path);
+  }
+  for (const std::string& path : then.ignored) {
+    const fs::path place = find_on_disk(work.workspace, path);
+    if (place.empty() || is_written_since(place, begin)) names.insert(path);
+  }
+  for (const CheckpointOmission& it : now.omissions) {
+    const fs::path place = find_on_disk(work.workspace, it.path);
+    if (!place.empty() && is_written_since(place, begin)) names.insert(it.path);
+  }
+  // Git tells nothing of files that the user has marked.
+  for (const std::string& path : now.seen ? now.seen->marked : std::vector<std::string>()) {
+    if (is_written_since(work.workspace / path, begin)) names.insert(to_utf8(path));
+  }
+  return names;
+}
+
+FilePaths changed_sparks(const RetiredWork& work, const fs::path& all) {
+  const auto is_changed = [&](const fs::path& file) {
+    const std::uint64_t changed = change_time(file);
+    return changed > 0 && work.ran_unseen(changed - kClockTick, changed);
+  };
+  FilePaths names;
+  std::error_code error;
+  for (fs::directory_iterator spark(all, error), end; !error && spark != end;
+       spark.increment(error)) {
+    // What its page stores beside these is the user's.
+    for (const char* const part : {"spark.json", "source", "assets"}) {
+      const fs::path place = spark->path() / part;
+      bool found = is_changed(place);
+      std::error_code inner;
+      for (fs::recursive_directory_iterator it(place, inner), last; !found && !inner && it != last;
+           it.increment(inner)) {
+        found = is_changed(it->path());
+      }
+      if (found) names.insert(to_utf8(spark->path().native()));
+    }
+  }
+  return names;
+}
+
+}  // namespace brask

@@ -95,9 +95,6 @@ PermissionRuleLists DaemonPermissionPort::rules_for(const PermissionRequest& req
 constexpr const char* kHowLong = " (\"Always\" holds in this chat until you close the window)";
 
 ApprovalDecision DaemonPermissionPort::decide(const PermissionRequest& request) {
-  const auto denied_by = [&](const std::string& what) {
-    return ApprovalDecision::deny("denied by " + what + " for `" + request.tool_name + "`");
-  };
   const PermissionRuleLists rules = rules_for(request);
   RealPaths paths(workspace_);
   const Moment now = now_();
@@ -127,11 +124,15 @@ ApprovalDecision DaemonPermissionPort::decide(const PermissionRequest& request) 
   }
 
   const auto danger = request.danger.empty() ? danger_of(intents) : std::optional(request.danger);
-  if (!danger) {  // an earlier answer covers nothing dangerous
+  const auto answered_before = [&]() -> std::optional<ApprovalDecision> {
+    if (danger) return std::nullopt;  // no other answer covers that
     const auto answer = granted(broker_->grants(session_id_), request.tool_name, intents, paths);
-    if (answer == false) return denied_by("session permission rule");
-    if (answer == true) return ApprovalDecision::approve();
-  }
+    if (!answer) return std::nullopt;
+    return *answer ? ApprovalDecision::approve()
+                   : ApprovalDecision::deny("denied by session permission rule for `" +
+                                            request.tool_name + "`");
+  };
+  if (const auto answer = answered_before()) return *answer;
 
   DaemonPermissionBroker::Pending question{.call_id = request.call_id,
                                            .session_id = session_id_,
@@ -180,7 +181,8 @@ ApprovalDecision DaemonPermissionPort::decide(const PermissionRequest& request) 
   const Verdict last =
       judge({.mode = mode_now, .rules = rules_now, .needs_user = request.needs_user},
             request.tool_name, request.intents, request.reads, paths);
-  return last.effect == PermissionEffect::deny ? ApprovalDecision::deny(last.why) : answer;
+  if (last.effect == PermissionEffect::deny) return ApprovalDecision::deny(last.why);
+  return answered_before().value_or(answer);
 }
 
 // Who was asked about the directory has answered for all files in it about which rules ask.

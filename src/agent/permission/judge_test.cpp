@@ -223,7 +223,7 @@ TEST_F(JudgeTest, JudgesOnAnotherMachineAsHere) {
   }
   // Agents of other programs look around there as they do here.
   const Standing standing{.mode = Mode::auto_approve, .rules = rules, .is_other_program = true};
-  EXPECT_EQ(judged(standing, "ExecCommand", {ExecShellIntent{"ls -la", ""}}), 'y');
+  EXPECT_EQ(judged(standing, "ExecCommand", {ExecShellIntent{"ls -la && echo $USER", ""}}), 'y');
   EXPECT_EQ(judged(standing, "ExecCommand", {ExecShellIntent{"echo $ANY", ""}}), '?');
 }
 

@@ -201,6 +201,16 @@ class Finder {
       const std::uint64_t begin = moments_.time(at), end = moments_.time(at + 1);
       const auto ran = [&](const RetiredWork::Span& it) {
         return begin < it.end && it.begin < end;
+  // What the file held at that moment, as digest_of() has it. Nothing when no checkpoint tells.
+  std::optional<std::string> held_at(std::size_t moment, const std::string& path) const {
+    try {
+      const auto then = file_in_snapshot(work_.moments[moment], work_.workspace / path);
+      return then ? std::optional(digest_of(*then)) : std::nullopt;
+    } catch (const Failure&) {
+      return std::nullopt;
+    }
+  }
+
       };
       if (begin >= since && end <= until && std::ranges::none_of(work_.unseen, ran) &&
           moments_.differences(at, at + 1).contains(path)) {
@@ -255,7 +265,14 @@ class Finder {
                      .is_others_between = shared_.contains(path),
                      .is_changed_unseen = is_changed_after_edits(path, edits)};
     const auto unseen = unseen_.find(path);
-    if (!work_.moments.empty()) {
+    if (work_.clock_went_back && !work_.moments.empty()) {
+      file.moment = 0;
+      // Nobody knows whether a command or somebody else came before the edit.
+      if (held_at(0, path).value_or(first.before) != first.before) {
+        file.found = nullptr;
+        file.is_others_between = true;
+      }
+    } else if (!work_.moments.empty()) {
       const std::size_t own = moments_.before(first.begun_at_ms);
       file.moment = own;
       // A command may have been there first.

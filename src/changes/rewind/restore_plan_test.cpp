@@ -261,7 +261,11 @@ TEST_F(Restore, NamesWhatACommandHasChangedBeforeTheEdits) {
   beside_another.edits = done.edits;
   beside_another.kept = done.kept;
   beside_another.beside = {{then.captured_at_ms, edited_at}};
-  for (const RetiredWork& it : {done, beside_another}) {
+  // Somebody has put the clock back while the command ran, so no time tells that it had come first.
+  RetiredWork put_back = done;
+  put_back.clock_went_back = true;
+  put_back.unseen = {{edited_at + 3'600'000, edited_at, true}};
+  for (const RetiredWork& it : {done, beside_another, put_back}) {
     const RestorePlan plan = plan_restore(it);
     EXPECT_TRUE(plan.changes.empty());
     EXPECT_EQ(plan.left, FilePaths{"f"});

@@ -70,7 +70,8 @@ struct RetiredWork {
   // The first edits of files elsewhere, which only the user takes back.
   std::map<std::string, TurnStep> elsewhere = {};
 
-  // Somebody has put the clock back since: no time says who has changed a file that no edit names.
+  // Somebody has put the clock back since: no time says who came first. So `moments` and `edits`
+  // are in the order of their records then, and whatever no edit names is in doubt.
   bool clock_went_back = false;
 
   // Adds the checkpoints at the boundaries of the turns, in order, and those in between.

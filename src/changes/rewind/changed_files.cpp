@@ -40,6 +40,10 @@ class Finder {
           file.found = &it;
           if (file.moment) file.moment = moments_.before(it.begun_at_ms);
         }
+        if (const auto last = last_before_deletion(path, edits)) {
+          file.found = nullptr;
+          file.moment = last;
+        }
       }
       files.emplace(path, file);
     }
@@ -222,6 +226,19 @@ class Finder {
 
   // Whether somebody else's tool ran before the file became what the edit has found.
   bool was_found_beside(const std::string& path, const TurnStep& edit, std::uint64_t since) const {
+  // The last moment that has what others have written into the file, if it was deleted since and no
+  // edit tells of that: a command may have done it while somebody else's tool ran.
+  std::optional<std::size_t> last_before_deletion(const std::string& path,
+                                                  const std::vector<TurnStep>& edits) {
+    const auto unseen = unseen_.find(path);
+    if (unseen == unseen_.end() || edits.back().after.empty()) return std::nullopt;
+    const auto [at, next] = unseen->second.back();
+    if (!moments_.differences(at, next).find(path)->second.is_gone) return std::nullopt;
+    const auto held = held_at(at, path);
+    const bool has_others = held && std::ranges::count(edits, *held, &TurnStep::after) == 0;
+    return has_others ? std::optional(at) : std::nullopt;
+  }
+
     return edit.found_at_ms > 0 &&
            work_.ran_beside(path, std::min(since, edit.found_at_ms), edit.found_at_ms);
   }

@@ -119,14 +119,12 @@ EngineModel SessionModels::for_turn(const std::string& session_id,
   Stored stored = Stored::of(session);
   const auto before = applied(session_id, stored);
   auto tier = filled(wish.service_tier);
-  // After a restart the chat would cost something else.
-  if (tier && session && tier != stored.service_tier && !wish.is_passing &&
-      store_tier(session_id, *tier)) {
-    stored.service_tier = tier;
-  }
+  std::string reference(trim(wish.model.value_or("")));
+  const bool is_new =
+      (tier && tier != stored.service_tier) || (stored.model.empty() && !reference.empty());
+  if (is_new && session && !wish.is_passing) store_wish(session_id, reference, tier, stored);
   if (!tier && before) tier = before->service_tier;
   if (!tier) tier = stored.service_tier;
-  std::string reference(trim(wish.model.value_or("")));
   const bool may_stay = !wish.takes_stored_model || stored.model.empty();
   if (reference.empty() && before && may_stay && !is_slot(stored.model)) {
     reference = before->reference;
@@ -137,7 +135,10 @@ EngineModel SessionModels::for_turn(const std::string& session_id,
   if (!chosen) return {std::nullopt, wish.reasoning_preset, tier};
   auto& [resolved, fallback_from] = *chosen;
   const std::string id = resolved.catalog_model_id;
-  const bool has_heard = before && before->model_id == id && before->missing == fallback_from;
+  // After each change of the settings it is told again: the model may have been there meanwhile.
+  const auto configured = catalog_.configured();
+  const bool has_heard = before && before->model_id == id && before->missing == fallback_from &&
+                         before->configured.lock() == configured;
   if (fallback_from && !has_heard) tell_model_fallback(session_id, *fallback_from, id, events);
 
   auto preset = wish.reasoning_preset;
@@ -156,23 +157,30 @@ EngineModel SessionModels::for_turn(const std::string& session_id,
                     .routing_mode = before ? before->routing_mode : std::nullopt,
                     .service_tier = tier,
                     .missing = fallback_from,
+                    .configured = configured,
                     .stored = stored});
   return {std::move(resolved), usable, tier};
 }
 
-// False when it can't be: it holds for now then.
-bool SessionModels::store_tier(const std::string& session_id, const std::string& tier) {
+// After a restart the chat would cost something else. Where nobody has chosen a model, the one that
+// a turn asks for is the chat's: else other windows and who writes its title would take the usual
+// one. What can't be stored holds for now.
+void SessionModels::store_wish(const std::string& session_id, const std::string& model,
+                               const std::optional<std::string>& tier, Stored& stored) {
   try {
     store_.change_native(session_id, {}, [&](SessionMetadata& session) {
-      JsonObject custom = session.custom_members();
-      custom.erase("service_tier");
-      custom.set("serviceTier", tier);
-      session.custom_metadata = std::move(custom);
+      if (is_blank(session.model_name)) session.model_name = model;
+      if (tier) {
+        JsonObject custom = session.custom_members();
+        custom.erase("service_tier");
+        custom.set("serviceTier", *tier);
+        session.custom_metadata = std::move(custom);
+      }
+      stored = Stored::of(session);
     });
-    return true;
   } catch (const Failure& failure) {
-    log_warning("chat", "Service tier of " + session_id + " not stored: " + failure.what());
-    return false;
+    log_warning("chat",
+                "What a turn asks for isn't stored in " + session_id + ": " + failure.what());
   }
 }
 
@@ -205,6 +213,7 @@ EngineModel SessionModels::switch_to(const std::string& session_id, const std::s
                     .routing_mode = before ? before->routing_mode : std::nullopt,
                     .service_tier = tier,
                     .missing = fallback_from,
+                    .configured = catalog_.configured(),
                     .stored = stored});
   return {std::move(resolved), usable, tier};
 }

@@ -6,6 +6,7 @@
 #pragma once
 
 #include <map>
+#include <memory>
 #include <optional>
 #include <string>
 
@@ -137,7 +138,8 @@ class SessionModels {
     std::optional<std::string> routing_mode = {};
     std::optional<std::string> service_tier = {};
     std::optional<std::string> missing = {};  // as the user has heard; the model stands in for it
-    Stored stored = {};                       // at that time
+    std::weak_ptr<const ConfiguredModels> configured = {};  // when he heard it
+    Stored stored = {};                                     // at that time
   };
 
   std::optional<DaemonModelCatalog::Resolved> bound_pool(
@@ -147,7 +149,8 @@ class SessionModels {
   void check_expectations(const ModelWish& wish, const std::optional<SessionMetadata>& session,
                           const std::string& current,
                           const std::optional<ResolvedModelConfig>& resolved) const;
-  bool store_tier(const std::string& session_id, const std::string& tier);
+  void store_wish(const std::string& session_id, const std::string& model,
+                  const std::optional<std::string>& tier, Stored& stored);
   void store(const ModelWish& wish, const std::string& model_id, ModelSelected& selected);
   // Nothing when the model hasn't got it.
   std::optional<std::string> supported(const std::string& preset,

@@ -75,6 +75,13 @@ TEST_F(SessionModelsTest, WhatATurnAsksForHoldsOn) {
   EXPECT_EQ(turn("a"), "wire-a -") << "a preset that was dropped isn't tried again";
   EXPECT_THAT(heard(), ElementsAre("Configured model `gone` is unavailable; fell back to `a`",
                                    "Reasoning preset `huge` is not supported by model `a`"));
+
+  const std::string fresh = store.create_session({}, {.session_name = "New"}, events).session_id;
+  models.for_turn(fresh, store.find_metadata(fresh), {.model = "b"}, events);
+  SessionModels other_window(store, catalog);
+  EXPECT_EQ(other_window.for_turn(fresh, store.find_metadata(fresh), {}, events).model->model,
+            "wire-b")
+      << "nobody has chosen another";
 }
 
 TEST_F(SessionModelsTest, AServiceTierHoldsAndAMissingModelIsToldOfOnce) {
@@ -141,6 +148,10 @@ TEST_F(SessionModelsTest, AnotherModelStandsInOnlyWhileTheChosenOneIsGone) {
       EXPECT_EQ(turn(), "wire-a -") << what;
       EXPECT_EQ(turn(), "wire-a -") << what;
       EXPECT_THAT(heard(), ElementsAre(told(missing, "a"))) << what;
+      switch_b(true);  // for a while in which nothing is said here
+      switch_b(false);
+      EXPECT_EQ(turn(), "wire-a -") << what;
+      EXPECT_THAT(heard(), ElementsAre(told(missing, "a"))) << what;
       switch_b(true);
     }
   }
@@ -158,6 +169,15 @@ TEST_F(SessionModelsTest, AnotherModelStandsInOnlyWhileTheChosenOneIsGone) {
   EXPECT_THAT(heard(), ElementsAre(told("b", "a")));
   switch_b(true);
   settings.set("ai.agent_model_selections.mode", {{"kind", "pool"}, {"pool_id", "p"}}, events);
+  for (int again = 0; again < 2; ++again) {
+    EXPECT_EQ(next(), "wire-b");
+    EXPECT_THAT(heard(), ElementsAre());
+    switch_b(false);
+    EXPECT_EQ(next(), "wire-a");
+    EXPECT_EQ(next(), "wire-a");
+    EXPECT_THAT(heard(), ElementsAre(told("b", "a"))) << "what is said leaves that model";
+    switch_b(true);
+  }
   EXPECT_EQ(next(), "wire-b");
   settings.set("ai.model_pools", {{"version", 1}, {"pools", JsonArray()}}, events);
   EXPECT_EQ(next(), "wire-a");

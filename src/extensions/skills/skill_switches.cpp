@@ -231,6 +231,12 @@ void SkillSwitches::select_in_mode(const std::string& mode, const std::vector<Sk
     if (keys.contains(skill.key)) continue;
     (skill.level == SkillLocation::user ? users : projects).push_back(skill.key);
   }
+  // First what may fail since the project's folder has gone.
+  if (project_) {
+    change_policy(*project_, [&](ProjectSkillPolicyDoc& now) {
+      now.mode_disabled_skills[mode_word(mode)] = projects;
+    });
+  }
   settings_.update(
       mode_settings_path(mode),
       [&](const Json* now) {
@@ -240,20 +246,17 @@ void SkillSwitches::select_in_mode(const std::string& mode, const std::vector<Sk
         return profile;
       },
       events);
-  if (!project_) return;
-  change_policy(*project_, [&](ProjectSkillPolicyDoc& now) {
-    now.mode_disabled_skills[mode_word(mode)] = projects;
-  });
 }
 
 void SkillSwitches::reset_mode(const std::string& mode, const EventBus& events) {
+  if (project_) {
+    change_policy(*project_, [&](ProjectSkillPolicyDoc& now) {
+      now.mode_disabled_skills.erase(mode_word(mode));
+    });
+  }
   for (const char* name : {".disabled_user_skills", ".enabled_user_skills"}) {
     settings_.remove(mode_settings_path(mode) + name, events);
   }
-  if (!project_) return;
-  change_policy(*project_, [&](ProjectSkillPolicyDoc& now) {
-    now.mode_disabled_skills.erase(mode_word(mode));
-  });
 }
 
 }  // namespace brask

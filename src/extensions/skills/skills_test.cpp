@@ -169,6 +169,8 @@ TEST_F(SkillsTest, ReachAnAgentUnlessTheyAreSwitchedOff) {
   call("set_global_skill_disabled", {{"skillKey", project_key}, {"disabled", true}});
   EXPECT_TRUE(std::filesystem::is_symlink(switches));
   EXPECT_EQ(read_file(switches), R"({"key": "secret"})");
+  call("replace_mode_skill_selection", {{"modeId", "standard"}, {"enabledSkillKeys", JsonArray()}});
+  EXPECT_THAT(listing("standard"), HasSubstr("- b: does b\n")) << "half of it would be saved";
 }
 
 TEST_F(SkillsTest, AreTakenOverAndRemovedWithoutLosingAnything) {

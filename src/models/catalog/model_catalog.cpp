@@ -51,6 +51,19 @@ std::optional<std::string> missing_choice(std::string_view reference,
   return is_missing ? std::optional(chosen->second) : std::nullopt;
 }
 
+// A member of the pool that can't be used and comes before all that can, where it is on this
+// machine. Of one that is gone nobody can tell any more.
+std::optional<std::string> missing_here(const ModelPoolDefinition& pool,
+                                        const ConfiguredModels& configured) {
+  for (const std::string& id : pool.member_model_ids) {
+    if (configured.find(id)) break;
+    const auto off = configured.summaries.find(id);
+    const bool is_gone = off == configured.summaries.end();
+    if (is_gone || is_loopback_url(off->second.endpoint.value_or(""))) return id;
+  }
+  return std::nullopt;
+}
+
 }  // namespace
 
 ResolvedModelConfig resolved_config(const ParsedModel& model, const ParsedProxy& proxy) {
@@ -158,7 +171,10 @@ std::optional<DaemonModelCatalog::Resolved> DaemonModelCatalog::usual_model() co
     const auto* pool = chosen.as<PoolChoice>();
     if (!pool) return resolve_model_with_fallback(chosen.as<ModelChoice>()->model_ref);
     missing = pool->pool_id;
-    if (auto pooled = resolve_pool(pool->pool_id)) return Resolved{*std::move(pooled)};
+    if (auto pooled = resolve_pool(pool->pool_id)) {
+      return Resolved{*std::move(pooled),
+                      missing_here(settings->ai.model_pools.get(pool->pool_id), *configured())};
+    }
   } catch (const Failure& failure) {
     log_warning("models", std::string("The model chosen for chats isn't used: ") + failure.what());
   }
@@ -202,7 +218,9 @@ std::optional<ResolvedModelConfig> DaemonModelCatalog::small_model_for_chat(
   auto model = small_model(chosen);
   if (!model || may_hear(*model, reference)) return model;
   auto chat = model_of_chat(reference);
-  return chat->fallback_from ? std::nullopt : std::optional(std::move(chat->model));
+  if (chat->fallback_from) return std::nullopt;
+  chat->model.stand_ins.clear();  // nobody would hear that one answers
+  return std::move(chat->model);
 }
 
 std::optional<ResolvedModelConfig> DaemonModelCatalog::side_question_model() const {

@@ -104,12 +104,14 @@ TEST_F(CatalogCommands, ReportWhatASessionHasUsedUp) {
     record.session_id = "plan";
     record.timestamp = std::chrono::system_clock::now();
     record.is_subagent = is_subagent;
+    record.effective_model_name = "m2";
     record.input_tokens = record.total_tokens = 1000;
     usage.record(record, events);
   }
   const Json counted = answer("get_session_usage_report", R"({"session_id":"plan"})");
   EXPECT_EQ(counted["tokens"]["totalTokens"], Json(2000));
   EXPECT_EQ(counted["coverage"]["level"], "complete");
+  EXPECT_EQ(counted["models"].array()->at(1)["modelId"], "m2") << "no window has noted it";
   EXPECT_EQ(answer("get_session_usage_report", R"({"session_id":"gone"})"),
             "Session not found: 'gone'");
 }

@@ -113,7 +113,10 @@ Json usage_report(const SessionMetadata& session, const std::vector<DialogTurnDa
                   const UsageStatistics& ledger, const SessionScope& scope, bool includes_subagents,
                   std::uint64_t now) {
   Totals totals;
-  for (const DialogTurnData& turn : turns) totals.count(turn, session.model_name);
+  // What the engine has told of a turn doesn't name the first model of the session.
+  const bool is_one = ledger.by_model.size() == 1;
+  const std::string& usual_model = is_one ? ledger.by_model.front().name : session.model_name;
+  for (const DialogTurnData& turn : turns) totals.count(turn, usual_model);
   const bool is_recorded = ledger.total.requests > 0;
   if (is_recorded) totals.take_tokens(ledger.total);
   const bool is_complete = is_recorded && ledger.unknown_usage_requests == 0;

@@ -184,14 +184,11 @@ void SessionModels::store_wish(const std::string& session_id, const std::string&
   }
 }
 
-void SessionModels::propose(const std::string& session_id,
-                            const std::optional<SessionMetadata>& session,
-                            const std::string& model) {
-  const Stored stored = Stored::of(session);
-  if (!stored.model.empty() || applied(session_id, stored)) return;
+void SessionModels::propose(const std::string& session_id, const std::string& model) {
+  if (applied(session_id, {})) return;
   if (const auto resolved = catalog_.resolve_model(model)) {
     const std::string& id = resolved->catalog_model_id;
-    note(session_id, {.reference = id, .model_id = id, .stored = stored});
+    note(session_id, {.reference = id, .model_id = id});
   }
 }
 

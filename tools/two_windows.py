@@ -330,8 +330,8 @@ class Day:
         answer = self.windows[at]("cancel_session", sessionId=self.chat)
         assert answer["cancelled"], "nothing was stopped"
         until = time.monotonic() + PATIENCE
-        while self.status(active) == "inprogress":
-            assert time.monotonic() < until, f"{active} was stopped and goes on"
+        while self.status(active) == "inprogress" or (self.sorted_next and self.sorted_next[0] in self.waiting()):
+            assert time.monotonic() < until, f"{active} was stopped and goes on, or nobody goes on with {self.sorted_next}"
             time.sleep(0.02)
         self.request = None
         self.said_next = []
@@ -340,6 +340,10 @@ class Day:
     def status(self, turn):
         turns = self.other("restore_session_view", **self.at)["turns"]
         return next((it["status"] for it in turns if it["turnId"] == turn), None)
+
+    def waiting(self):
+        """What the user may sort."""
+        return [it["turnId"] for it in self.other("manage_dialog_queue", action="list", **self.at)["items"]]
 
     def takes_back(self, at):
         view = self.views[at]
@@ -406,10 +410,11 @@ class Day:
             shown = [view.shown() for view in self.views]
             if all(it == new.shown() for it in shown):
                 self.check_order(new)
-                if new.is_working or not self.said_next + self.sorted_next:
+                begun = any(it.status == "inprogress" and it.id not in new.sorted for it in new.turns.values())
+                if begun == new.is_working and (begun or not self.said_next + self.sorted_next):
                     return
                 if time.monotonic() > until:
-                    raise AssertionError(f"nobody goes on with {self.said_next + self.sorted_next}")
+                    raise AssertionError(f"nobody goes on with {self.said_next + self.sorted_next}; is working: {new.is_working}, has begun: {begun}")
             if time.monotonic() > until:
                 raise AssertionError("the windows show something else than a new one:\n" + difference(shown, new.shown()))
             time.sleep(0.05)

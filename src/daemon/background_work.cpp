@@ -64,6 +64,9 @@ void BackgroundWork::connect(Router& router, Lifecycle& lifecycle) {
                                cut_off_jobs = spawn([&] { jobs.look_after_the_cut_off(); });
                              }});
   lifecycle.stop.push_back({"Jobs that were cut off", [&] { cut_off_jobs = {}; }});
+  scheduler.connect_parts([this](const std::string& run) {
+    workers.stop_parts_of_run(run, "The work that it belonged to was stopped");
+  });
   lifecycle.later.push_back({"The schedules", [&] { scheduler.start(); }});
   lifecycle.stop.push_back({"The schedules", [&] { scheduler.stop(); }});
   add_worker_commands(router, workers);

@@ -7,11 +7,13 @@
 #include <string>
 #include <vector>
 
+#include "agent/permission/judge.h"
 #include "agent/tool_effects.h"
 #include "base/crypto/random.h"
 #include "base/text/fill_in.h"
 #include "base/text/joined.h"
 #include "base/text/utf8.h"
+#include "changes/checkpoints/capture.h"
 #include "changes/review/folder_files.h"
 #include "external_agents/client/agent_question.h"
 #include "external_agents/client/permission_rules.h"
@@ -24,12 +26,15 @@ namespace brask {
 
 namespace {
 
-// Says which files a deletion takes for good, if there are any: nobody keeps them.
+// Says which files a deletion or a command takes for good, if there are any: nobody keeps them.
 std::optional<std::string> loss_by(const acp::ToolCallUpdate& call,
                                    const std::filesystem::path& root) {
   std::set<std::filesystem::path> lost;
   for (const AskedPart& part : asked_parts(call)) {
     for (const PermissionIntent& intent : part.intents) {
+      if (const auto* shell = intent.as<ExecShellIntent>()) {
+        if (auto file = lost_by(*shell, {root}, left_out_of_checkpoints)) lost.insert(*file);
+      }
       const auto* deletes = intent.as<DeletePathIntent>();
       if (!deletes) continue;
       const auto files = files_in_folder((root / deletes->path).lexically_normal()).lost;
@@ -102,7 +107,8 @@ acp::PermissionResponse ExternalSessions::permit(const std::string& session_id,
     if (!answers) return {acp::PermissionCancelled()};
     return {acp::PermissionSelected{std::string(answers->find("selection")->text().value())}};
   }
-  auto effect = decide(session_id, client_id, asked_parts(request.tool_call)).effect;
+  const auto parts = asked_parts(request.tool_call);
+  auto effect = decide(session_id, client_id, parts).effect;
   const auto watches = running ? *running->watches.lock() : nullptr;
   const std::string lost = watches ? watches->lost(request.tool_call.id) : "";
   if (!lost.empty() && effect == PermissionEffect::allow) effect = PermissionEffect::ask;
@@ -115,6 +121,11 @@ acp::PermissionResponse ExternalSessions::permit(const std::string& session_id,
         "[HIGH RISK: " + lost + "] " + request.tool_call.title.value_or("Change a file");
   }
   auto answer = ask(session_id, chat.get(), question);
+  // The user may have forbidden more since the question was asked.
+  if (answer.outcome.as<acp::PermissionSelected>() &&
+      decide(session_id, client_id, parts).effect == PermissionEffect::deny) {
+    return answer_unasked(request, false);
+  }
   if (chat) chat->allowed.note(request, answer);
   return answer;
 }
@@ -182,14 +193,15 @@ ApprovalDecision ExternalSessions::may_call(const std::string& session_id,
   if (const auto running = chat->turn.get(); running && running->is_cancelled()) return refusal;
   // The agent may have asked already, as for a tool of its own.
   const bool has_agreed = chat->allowed.take(call.tool, call.arguments);
-  Verdict verdict{allow};
-  if (call.is_own_work) {
+  const auto judge_now = [&]() -> Verdict {
+    if (!call.is_own_work) {
+      return decide(session_id, chat->agent->client_id, {{call.tool, call.intents}});
+    }
     const AgentRules rules = parts_.rules(session_id, place_of(session_id, {}));
     RealPaths paths(rules.workspace);
-    verdict.effect = effect_of(rules.lists, call.tool, call.intents, paths).value_or(allow);
-  } else {
-    verdict = decide(session_id, chat->agent->client_id, {{call.tool, call.intents}});
-  }
+    return {effect_of(rules.lists, call.tool, call.intents, paths).value_or(allow)};
+  };
+  const Verdict verdict = judge_now();
   if (verdict.effect == deny) return refusal;
   if (verdict.effect == allow) return ApprovalDecision::approve(verdict.unasked);
   if (has_agreed) return ApprovalDecision::approve();
@@ -209,7 +221,7 @@ ApprovalDecision ExternalSessions::may_call(const std::string& session_id,
     chat->allowed.allow_always(call.tool, call.arguments);
   }
   const bool agrees = chosen && (chosen->option_id == "always" || chosen->option_id == "allow");
-  return agrees ? ApprovalDecision::approve() : refusal;
+  return agrees && judge_now().effect != deny ? ApprovalDecision::approve() : refusal;
 }
 
 std::optional<JsonObject> ExternalSessions::ask(const std::string& session_id,

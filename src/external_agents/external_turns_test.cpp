@@ -102,6 +102,20 @@ TEST_F(ExternalTurnsTest, StopsATurnWhereverItIs) {
   EXPECT_EQ(history().size(), 5u);
 }
 
+TEST_F(ExternalTurnsTest, SaysWhatACommandWouldDestroyForGood) {
+  ask("write a.txt one");
+  auto heard = events.subscribe();
+  const auto turn = begin("c", "ask rm a.txt");
+  for (;;) {
+    const auto event = std::get<0>(wait_for(heard));
+    if (event->name != "backend-event-acppermissionrequest") continue;
+    EXPECT_THAT(write_json(event->payload), HasSubstr("Can't be brought back: a.txt"));
+    break;
+  }
+  sessions->cancel("chat", {});
+  end(turn);
+}
+
 TEST_F(ExternalTurnsTest, LetsAntigravityAskTheUser) {
   session = "quiz";
   client = "agy-at-work";  // whatever the user calls it
@@ -214,6 +228,26 @@ TEST_F(ExternalTurnsTest, DoesNothingThatTheUserForbids) {
         << command;
     EXPECT_EQ(ask(std::string("ask ") + command), is_allowed ? "completed: yes" : "completed: no");
   }
+
+  // A yes to what was asked before comes too late.
+  permissions.set_session_mode("chat", DaemonPermissionMode::ask);
+  const auto forbid_and_agree = [&](const std::string& command) {
+    while (sessions->questions().told("chat").empty()) sleep_for(std::chrono::milliseconds(5));
+    rules.push_back({"ExecCommand", command, PermissionEffect::deny});
+    const Json question = sessions->questions().told("chat")[0].payload;
+    sessions->questions().answer(std::string(*question["permissionId"].text()), true, {});
+  };
+  const auto turn = begin("late", "ask touch y");
+  forbid_and_agree("touch y");
+  EXPECT_EQ(end(turn), "completed: no");
+  auto call = spawn([&] {
+    return sessions->may_call("chat", {.tool = "job_start",
+                                       .title = "Start",
+                                       .arguments = {{"command", "touch z"}},
+                                       .intents = {ExecShellIntent{"touch z", ""}}});
+  });
+  forbid_and_agree("touch z");
+  EXPECT_FALSE(call.join().approved());
 }
 
 TEST_F(ExternalTurnsTest, KnowsWhatWasSaidInAnotherWindow) {

@@ -10,6 +10,7 @@
 #include "base/git/test_repository.h"
 #include "base/process/process_group.h"
 #include "base/text/lines.h"
+#include "base/time/wall_clock.h"
 #include "chat_fixture.h"
 
 namespace brask {
@@ -492,6 +493,37 @@ TEST_F(ChiefTest, StopsWhatAnOrderHasLeftBehind) {
         daemon->call("brask_super_agent_cancel_mission", {{"missionId", id}}))["error"];
   }
   EXPECT_THAT(write_json(refusal), HasSubstr("is already completed"));
+}
+
+TEST_F(ChiefTest, StopsWhatTheRunOfADeletedScheduleHasBegun) {
+  const std::string root = project.path();
+  const auto use = [](const char* name, const Json& arguments) {
+    return Json{{"name", name}, {"arguments", arguments}};
+  };
+  model.reply(tool_calls({{"1", "CallDeferredTool",
+                           use("worker_start", {{"prompt", "Paint it"}, {"workspaceRoot", root}})},
+                          {"2", "CallDeferredTool",
+                           use("super_agent_dispatch", {{"callerTier", "assistant"},
+                                                        {"leadAssistantId", "Anna"},
+                                                        {"title", "Print it"},
+                                                        {"workspacePath", root},
+                                                        {"templateIds", JsonArray{"coder"}}})}}),
+              "Run the shop");
+  for (const char* task : {"Run the shop", "Paint it", "Print it"}) model.reply(stall(), task);
+  const Json schedule = daemon->result(
+      "create_cron_job",
+      {{"name", "Shop"},
+       {"schedule",
+        {{"kind", "every"}, {"everyMs", 86'400'000}, {"anchorMs", unix_milliseconds() + 1000}}},
+       {"payload", {{"text", "Run the shop"}}},
+       {"target", {{"kind", "workspace"}, {"workspace", {{"workspacePath", root}}}}}});
+  for (int asked = 0; asked < 4; ++asked) model.request();  // all are at work
+  daemon->result("delete_cron_job", {{"jobId", schedule["id"]}});
+  while (*daemon->result("brask_worker_list", {{"all", false}}).array() != JsonArray()) {
+    sleep_for(std::chrono::milliseconds(20));
+  }
+  EXPECT_EQ(*chief("list_missions").array(), JsonArray());
+  while (!is_tidy()) sleep_for(std::chrono::milliseconds(20));
 }
 
 // The user sees him at work there.

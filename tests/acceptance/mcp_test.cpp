@@ -19,7 +19,9 @@ using testing::HasSubstr;
 struct McpTest : testing::Test {
   const TemporaryDirectory files;
   const std::string diary = files / "diary";
-  RunningDaemon daemon;
+  const std::map<std::string, std::string> places{{"BRASK_DATA_DIR", files / "data"},
+                                                  {"BRASK_HOME_DIR", files / "home"}};
+  RunningDaemon daemon{places};
 
   Json add_server(const std::string& id, const std::string& options, Json request = {}) {
     request.set("serverId", id);
@@ -55,6 +57,7 @@ TEST_F(McpTest, GivesAgentsTheToolsOfServers) {
   daemon.result("start_mcp_server", {{"serverId", "my box"}});
   EXPECT_EQ(daemon.result("get_mcp_server_status", {{"serverId", "my box"}}), "Connected");
 
+  RunningDaemon other(places);
   const std::string workspace = files / "project";
   std::filesystem::create_directories(workspace);
   const Json session = daemon.result(
@@ -71,11 +74,12 @@ TEST_F(McpTest, GivesAgentsTheToolsOfServers) {
 
   daemon.event("agentic://tool-confirmation-required");
   daemon.call("confirm_tool_execution", {{"toolCallId", "call_2"}});
-  const Json question = daemon.event("backend-event-mcpinteractionrequest");
+  // The user may look at another window.
+  const Json question = other.event("backend-event-mcpinteractionrequest");
   EXPECT_EQ(question["params"]["message"], "Red or blue?");
-  daemon.call("submit_mcp_interaction_response", {{"interactionId", question["interactionId"]},
-                                                  {"approve", true},
-                                                  {"result", {{"colour", "blue"}}}});
+  other.result("submit_mcp_interaction_response", {{"interactionId", question["interactionId"]},
+                                                   {"approve", true},
+                                                   {"result", {{"colour", "blue"}}}});
   daemon.event("agentic://dialog-turn-completed");
 
   EXPECT_THAT(write_json(model.request().body()["tools"]), HasSubstr(tool));

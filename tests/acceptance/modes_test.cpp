@@ -167,6 +167,18 @@ TEST_F(ModesTest, ThatOnlyReadChangeNothing) {
   EXPECT_EQ(model.requests(), 8u);  // nobody else was asked
 }
 
+// In a window that has worked there before, too.
+TEST_F(ModesTest, HoldInAllWindows) {
+  RunningDaemon other(places());
+  switch_to("standard");
+  other.result("update_session_mode", {{"sessionId", session}, {"modeId", "plan"}});
+  EXPECT_EQ(daemon->event("agentic://session-history-changed")["settledTurnId"], Json());
+  model.reply(text({"Yes."}));
+  ask("Go on");
+  EXPECT_EQ(final_text(), "Yes.");
+  EXPECT_THAT(messages(model.request())[0], HasSubstr("running in `plan`"));
+}
+
 // Whoever changes to such a mode means what goes on already, helpers included.
 TEST_F(ModesTest, ThatOnlyReadCountForWhoWorksAlready) {
   const Json write = {{"name", "Write"},

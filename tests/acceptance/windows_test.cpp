@@ -25,6 +25,9 @@ TEST_F(WindowsTest, ShowTheSameLists) {
   EXPECT_TRUE(item.text());
   EXPECT_THAT(write_json(first->event("brask://item-updated")),
               testing::HasSubstr(std::string(item.text().value_or("none"))));
+  const Json chat = second.result("create_session", {{"sessionName", "Chat"}})["sessionId"];
+  second.result("update_session_title", {{"sessionId", chat}, {"title", "Tea"}});
+  EXPECT_EQ(first->event("session_title_generated")["title"], "Tea");
 }
 
 TEST_F(WindowsTest, SpeakTheSameLanguage) {

@@ -11,13 +11,19 @@ AgentMode SessionModes::for_turn(const std::string& session_id, const SessionSco
                                  const std::optional<SessionMetadata>& session,
                                  const TurnTerms& wish, const EngineSettings& config) {
   std::string type = session ? session->agent_type : "";
-  if (const auto known = known_.lock(); known->contains(session_id)) type = known->at(session_id);
+  if (const auto all = known_.lock(); all->contains(session_id)) {
+    const Known& known = all->at(session_id);
+    // What was stored since, another window has chosen.
+    if (!known.stored || !session || known.stored == session->agent_type) type = known.mode;
+  }
   if (wish.agent_type) type = *wish.agent_type;
   try {
     AgentMode mode = agent_mode(type, config);
     if (wish.is_passing && session) return mode;
-    if (wish.agent_type) known_.lock()->insert_or_assign(session_id, mode.id);
-    store(session_id, scope, session, mode, config);
+    auto stored = store(session_id, scope, session, mode, config);
+    if (session || wish.agent_type) {
+      known_.lock()->insert_or_assign(session_id, Known{mode.id, std::move(stored)});
+    }
     return mode;
   } catch (const UnknownMode& gone) {
     if (wish.agent_type) throw;
@@ -41,33 +47,40 @@ AgentMode SessionModes::choose(const std::string& session_id, const SessionScope
   EngineSettings place;
   place.workdir = workdir;
   AgentMode chosen = agent_mode(mode, place);
-  known_.lock()->insert_or_assign(session_id, mode);
-  store(session_id, scope, store_.find_metadata(session_id, scope), chosen, place);
+  auto stored = store(session_id, scope, store_.find_metadata(session_id, scope), chosen, place);
+  known_.lock()->insert_or_assign(session_id, Known{mode, std::move(stored)});
   return chosen;
 }
 
-void SessionModes::store(const std::string& session_id, const SessionScope& scope,
-                         const std::optional<SessionMetadata>& session, const AgentMode& mode,
-                         const EngineSettings& config) {
-  if (!session) return;
+std::optional<std::string> SessionModes::store(const std::string& session_id,
+                                               const SessionScope& scope,
+                                               const std::optional<SessionMetadata>& session,
+                                               const AgentMode& mode,
+                                               const EngineSettings& config) {
+  if (!session) return std::nullopt;
   const ModeLimits limits = mode_limits(mode.id, config);
   const Json tools = limits == ModeLimits() ? Json() : to_json(limits);
   const bool only_reads = mode.only_reads || has_only_reading_tools(mode.id);
   const bool is_same = session->agent_type == mode.id || mode_id(session->agent_type) == mode.id;
-  if (is_same && session->only_reads() == only_reads && session->mode_tools() == tools) return;
+  if (is_same && session->only_reads() == only_reads && session->mode_tools() == tools) {
+    return session->agent_type;
+  }
+  std::string stored = session->agent_type;
   try {
     store_.change_session(session_id, scope, [&](SessionMetadata& now) {
       const std::string& type = is_same ? session->agent_type : mode.id;
       const bool is_known =
           now.agent_type == type && now.only_reads() == only_reads && now.mode_tools() == tools;
+      stored = now.agent_type;
       if (is_known || trim(now.agent_type).starts_with("acp:")) return false;
-      now.agent_type = type;
+      stored = now.agent_type = type;
       now.set_mode_limits(only_reads, tools);
       return true;
     });
   } catch (const Failure& failure) {  // it holds for now
     log_warning("chat", "Mode of " + session_id + " not stored: " + failure.what());
   }
+  return stored;
 }
 
 }  // namespace brask

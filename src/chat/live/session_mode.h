@@ -1,7 +1,7 @@
 // SessionModes: the mode in which the agent of each session works.
 //
 // The user's choice is stored with the session, and so is what a turn asks for: it holds until
-// another one is asked for.
+// another one is asked for, in whatever window.
 #pragma once
 
 #include <map>
@@ -35,18 +35,24 @@ class SessionModes {
 
   // Lets turns go on in a mode where nobody has chosen any.
   void propose(const std::string& session_id, const std::string& mode) {
-    known_.lock()->try_emplace(session_id, mode);
+    known_.lock()->try_emplace(session_id, Known{mode});
   }
 
   void forget(const std::string& session_id) { known_.lock()->erase(session_id); }
 
  private:
-  void store(const std::string& session_id, const SessionScope& scope,
-             const std::optional<SessionMetadata>& session, const AgentMode& mode,
-             const EngineSettings& config);
+  struct Known {
+    std::string mode;
+    std::optional<std::string> stored = {};  // in the session's record, if there was one
+  };
+
+  // Gives what the session's record has from now on.
+  std::optional<std::string> store(const std::string& session_id, const SessionScope& scope,
+                                   const std::optional<SessionMetadata>& session,
+                                   const AgentMode& mode, const EngineSettings& config);
 
   SessionStore& store_;
-  Guarded<std::map<std::string, std::string>> known_;  // what turns have asked for, by session
+  Guarded<std::map<std::string, Known>> known_;  // what was last in use, by session
 };
 
 }  // namespace brask

@@ -24,8 +24,8 @@ struct TurnTerms {
   std::optional<DaemonPermissionMode> permission = {};
   // Nobody is there to answer: what the turn would ask is refused at once.
   bool is_alone = false;
-  // The missions and workers by whose order it comes, the outermost first: what it begins ends with
-  // them.
+  // The missions, workers and scheduled runs by whose order it comes, the outermost first: what it
+  // begins ends with them.
   std::vector<std::string> part_of = {};
 
   // These two follow from the way that a turn has come, and aren't stored.

@@ -88,7 +88,7 @@ class Errands {
 
   // The errand to which the active turn of the session belongs, if any.
   std::optional<Errand> active_in(const std::string& session_id) const;
-  // The missions and workers to which all belongs that the session's agent begins now.
+  // The work, as TurnTerms have it, to which all belongs that the session's agent begins now.
   std::vector<std::string> work_in(const std::optional<std::string>& session_id) const;
   // Whether another turn of the session has to end before that one begins.
   bool is_in_line(const std::string& turn_id, const std::string& session_id) const {

@@ -14,10 +14,6 @@ namespace brask {
 
 namespace {
 
-const CheckpointRoom kRoom = {.new_file = CaptureLimits().untracked_file,
-                              .all_files = CaptureLimits().all_files,
-                              .files = CaptureLimits().files};
-
 // Why the user should look twice, if so.
 std::optional<std::string> danger_of(const std::vector<PermissionIntent>& intents) {
   for (const auto& intent : intents) {
@@ -95,9 +91,6 @@ PermissionRuleLists DaemonPermissionPort::rules_for(const PermissionRequest& req
 constexpr const char* kHowLong = " (\"Always\" holds in this chat until you close the window)";
 
 ApprovalDecision DaemonPermissionPort::decide(const PermissionRequest& request) {
-  const auto denied_by = [&](const std::string& what) {
-    return ApprovalDecision::deny("denied by " + what + " for `" + request.tool_name + "`");
-  };
   const PermissionRuleLists rules = rules_for(request);
   RealPaths paths(workspace_);
   const Moment now = now_();
@@ -127,11 +120,15 @@ ApprovalDecision DaemonPermissionPort::decide(const PermissionRequest& request) 
   }
 
   const auto danger = request.danger.empty() ? danger_of(intents) : std::optional(request.danger);
-  if (!danger) {  // an earlier answer covers nothing dangerous
+  const auto answered_before = [&]() -> std::optional<ApprovalDecision> {
+    if (danger) return std::nullopt;  // no other answer covers that
     const auto answer = granted(broker_->grants(session_id_), request.tool_name, intents, paths);
-    if (answer == false) return denied_by("session permission rule");
-    if (answer == true) return ApprovalDecision::approve();
-  }
+    if (!answer) return std::nullopt;
+    return *answer ? ApprovalDecision::approve()
+                   : ApprovalDecision::deny("denied by session permission rule for `" +
+                                            request.tool_name + "`");
+  };
+  if (const auto answer = answered_before()) return *answer;
 
   DaemonPermissionBroker::Pending question{.call_id = request.call_id,
                                            .session_id = session_id_,
@@ -151,7 +148,8 @@ ApprovalDecision DaemonPermissionPort::decide(const PermissionRequest& request) 
       question.description += " (in " + *directory + ")";
     }
     const auto* shell = intent.as<ExecShellIntent>();
-    if (const auto lost = shell ? lost_by(*shell, paths.root(), kRoom) : std::nullopt) {
+    if (const auto lost =
+            shell ? lost_by(*shell, paths.root(), left_out_of_checkpoints) : std::nullopt) {
       question.description += " (what it does to " + to_utf8(lost->native()) + " can't be undone)";
     }
   }
@@ -180,7 +178,8 @@ ApprovalDecision DaemonPermissionPort::decide(const PermissionRequest& request) 
   const Verdict last =
       judge({.mode = mode_now, .rules = rules_now, .needs_user = request.needs_user},
             request.tool_name, request.intents, request.reads, paths);
-  return last.effect == PermissionEffect::deny ? ApprovalDecision::deny(last.why) : answer;
+  if (last.effect == PermissionEffect::deny) return ApprovalDecision::deny(last.why);
+  return answered_before().value_or(answer);
 }
 
 // Who was asked about the directory has answered for all files in it about which rules ask.

@@ -108,6 +108,8 @@ TEST_F(SessionPermissionsTest, AYesDoesNotAllowWhatIsForbiddenByNow) {
   EXPECT_TRUE(answer_after([] {}));
   EXPECT_FALSE(answer_after([&] { rules_of_project = {{"Write", "*", PermissionEffect::deny}}; }));
   rules_of_project.clear();
+  EXPECT_FALSE(answer_after([&] { broker->grant("s", "Write", "a", false); }));
+  broker->revoke("s", "", "", "");
   EXPECT_FALSE(
       answer_after([&] { broker->set_session_mode("s", DaemonPermissionMode::read_only); }));
 }

@@ -31,6 +31,10 @@ class McpInteractions {
   // nobody can tell, since the catalogue is damaged.
   std::optional<std::vector<std::filesystem::path>> opened() const;
 
+  // Whether a question of that id waits for the user.
+  bool is_open(const std::string& interaction_id) const {
+    return waiting_.lock()->contains(interaction_id);
+  }
   // What the user says. Throws Failure when nobody waits for it.
   void submit(const std::string& interaction_id, JsonRpcOutcome decision);
 

@@ -50,8 +50,10 @@ TurnPlaces::Alone TurnPlaces::lock(const std::string& session_id, const SessionS
   }
 }
 
-// A turn is its id, and stays where it is. A new one gets the place that it names, if that is free,
-// and else one behind all others: nobody's words are written over. Gives what the turn replaces.
+// A turn is its id, and stays where it is. A new one gets the place that it names, if that is free
+// and what follows there began no earlier: a window that counts its turns doesn't know which places
+// have been left. Else it gets one behind all others: nobody's words are written over. Gives what
+// the turn replaces.
 std::optional<ViewTurn> TurnPlaces::take_place(const fs::path& directory, DialogTurnData& turn,
                                                const std::vector<ViewTurn>* known) {
   auto there = read_view_turn(session_turn_path(directory, turn.session_id, turn.turn_index));
@@ -73,7 +75,10 @@ std::optional<ViewTurn> TurnPlaces::take_place(const fs::path& directory, Dialog
   const auto files = session_turn_files(directory, turn.session_id);
   const bool is_taken = std::ranges::any_of(
       files, [&](const auto& file) { return parse_turn_file_index(file) == turn.turn_index; });
-  if (is_taken) turn.turn_index = next_index(turns, files);
+  const bool is_late = std::ranges::any_of(turns, [&](const ViewTurn& it) {
+    return it.turn.turn_index > turn.turn_index && it.turn.start_time < turn.start_time;
+  });
+  if (is_taken || is_late) turn.turn_index = next_index(turns, files);
   return std::nullopt;
 }
 

@@ -165,6 +165,14 @@ TEST(TurnPlaces, BelongToOneTurnEach) {
       // Saved while it waited, and another went first.
       {[](Chat& it) { it.save("a", 0), it.save_early("b", 1), it.save("c", 2), it.begin("b"); },
        "a0 c2 b3..."},
+      // A window that counts its turns names the place which that one has left.
+      {[](Chat& it) {
+         it.save("a", 0), it.save_early("b", 1), it.save("c", 2), it.run("b");
+         DialogTurnData next = it.turn("d", 1);
+         next.start_time = 2;
+         it.turns->save(next, {}, it.events);
+       },
+       "a0 c2 b3 d4"},
       // Two were saved while they waited, and the user has put the second first.
       {[](Chat& it) {
          it.save("a", 0), it.save_early("b", 1), it.save_early("c", 2), it.run("c"), it.begin("b");

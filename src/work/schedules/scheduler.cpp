@@ -294,7 +294,12 @@ TurnResult Scheduler::run(const Run& run, const std::function<void()>& accepted)
     watcher.accepted = accepted;
     watcher.held_up = run.held_up;
     watcher.may_go_on = run.is_wanted;
-    return run_watched(errands_, events_, session, std::move(prompt), watcher);
+    prompt.terms.part_of = {prompt.turn_id};
+    const auto result = run_watched(errands_, events_, session, std::move(prompt), watcher);
+    if (result.end == TurnResult::End::cancelled) {
+      attempt([&] { stop_parts_(run.prompt.run_id); });
+    }
+    return result;
   } catch (const std::exception& failure) {
     return {TurnResult::End::failed, failure.what()};
   }

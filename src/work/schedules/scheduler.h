@@ -36,6 +36,11 @@ class Scheduler {
         events_(events),
         role_(lock_) {}
 
+  // Ends what a run has begun that was stopped. May throw Failure.
+  using StopParts = std::function<void(const std::string& run_id)>;
+  // Before it starts.
+  void connect_parts(StopParts stop) { stop_parts_ = std::move(stop); }
+
   void start() {
     role_.start([this] { keep_time(); });
   }
@@ -79,6 +84,7 @@ class Scheduler {
   Errands& errands_;
   SessionStore& sessions_;
   const EventBus events_;
+  StopParts stop_parts_ = [](const auto&) {};
   Role role_;
 };
 

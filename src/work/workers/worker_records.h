@@ -97,9 +97,13 @@ struct StoredWorker {
 };
 
 struct BraskWorkersFile {
-  std::vector<StoredWorker> workers;  // the oldest first
+  std::vector<StoredWorker> workers;      // the oldest first
+  std::vector<std::string> stopped_runs;  // of schedules, that had begun some of them
 
-  static void fields(auto& f, auto& it) { f("workers", it.workers); }
+  static void fields(auto& f, auto& it) {
+    f("workers", it.workers);
+    f("stoppedRuns", it.stopped_runs, omit_if(it.stopped_runs.empty()));
+  }
 
   // Null when there is none.
   const StoredWorker* find(std::string_view id) const;

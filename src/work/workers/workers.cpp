@@ -290,7 +290,9 @@ std::optional<std::string> Workers::reason_to_stop(const StoredWorker& worker) c
   const auto stored = file_.get();
   const auto was_stopped = [&](const std::string& work) {
     const StoredWorker* const other = stored->find(work);
-    return other ? other->view.status == "stopped" : others_ && others_->was_stopped(work);
+    if (other) return other->view.status == "stopped";
+    return std::ranges::count(stored->stopped_runs, work) > 0 ||
+           (others_ && others_->was_stopped(work));
   };
   if (std::ranges::none_of(worker.part_of, was_stopped)) return std::nullopt;
   return "The work that it belonged to was stopped";
@@ -301,6 +303,13 @@ bool Workers::has_parts_of(const std::string& work) const {
   return std::ranges::any_of(stored->workers, [&](const StoredWorker& it) {
     return !it.view.is_over() && std::ranges::find(it.part_of, work) != it.part_of.end();
   });
+}
+
+void Workers::stop_parts_of_run(const std::string& run, const std::string& reason) {
+  if (has_parts_of(run)) {
+    file_.change([&](BraskWorkersFile& file) { file.stopped_runs.push_back(run); });
+  }
+  if (others_) others_->stop_parts_of(run, reason);
 }
 
 void Workers::follow(const ProjectMove& move) {

@@ -81,6 +81,8 @@ class Workers {
 
   // Whether one of them belongs to that mission or worker, and isn't over.
   bool has_parts_of(const std::string& work) const;
+  // A scheduled run was stopped: all that it has begun ends as well. Throws Failure.
+  void stop_parts_of_run(const std::string& run, const std::string& reason);
 
   // Brings up to date what is known of those in a project whose folder was renamed.
   void follow(const ProjectMove& move);

@@ -90,6 +90,7 @@ bool concerns_all_windows(const HostEvent& event) {
                                          "agentic://session-created",
                                          "agentic://session-deleted",
                                          "agentic://session-history-changed",
+                                         "agentic://session-model-fallback-applied",
                                          "agentic://session-state-changed",
                                          "agentic://thread-goal-updated",
                                          "agentic://tool-confirmation-required",

@@ -196,6 +196,7 @@ TEST_F(LiveSessionsTest, KnowsThatATurnWaitsForOneInAnotherWindow) {
   for (const char* turn : {"first", "second"}) {
     sessions.start_turn({.session_id = "s"}, {.id = turn, .input = {"Hello"}}, events);
     EXPECT_EQ(sessions.is_waiting("s", turn), other.has_value());
+    EXPECT_EQ(sessions.is_at_work("s"), !other) << "also before the turn has begun";
     EXPECT_TRUE(sessions.is_waiting("s", "what is said meanwhile"));
     other.reset();
     sessions.cancel_session("s");

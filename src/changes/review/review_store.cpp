@@ -195,7 +195,6 @@ void ReviewStore::follow(const ProjectMove& move) {
 }
 
 void ReviewStore::forget(const std::string& session_id) {
-  undos_.forget(session_id);
   std::error_code error;
   for (fs::directory_iterator entry(directory_, error), end; !error && entry != end;
        entry.increment(error)) {
@@ -206,14 +205,15 @@ void ReviewStore::forget(const std::string& session_id) {
       // say nothing of this one, and are long.
       const bool has_edits = fs::exists(ReviewFiles::edits_path(entry->path(), session_id)) ||
                              fs::exists(TurnSteps::path(entry->path(), session_id));
-      TurnSteps::retire(entry->path(), session_id);
       if (!has_edits) {
         const auto text = read_json_text(entry->path() / "index.json");
         if (!text || text->find('"' + session_id + '"') == text->npos) continue;
         if (!parse_record<ReviewIndex>(*text).sessions.contains(session_id)) continue;
       }
-      // The index may be lost that says whose these are.
+      // The index may be lost that says whose these are. Edits that are being taken back go back
+      // first, with all that this needs.
       OpenReview review = open({.directory_name = entry->path().filename()});
+      TurnSteps::retire(entry->path(), session_id);
       review.edit(session_id);
       review.forget(session_id);
       review.forget_old_baselines();
@@ -222,6 +222,7 @@ void ReviewStore::forget(const std::string& session_id) {
       log_warning("changes", "Edits of " + session_id + " stay: " + failure.what());
     }
   }
+  undos_.forget(session_id);
 }
 
 OpenReview ReviewStore::open(const ReviewScope& scope, std::shared_ptr<const Hold> held) {

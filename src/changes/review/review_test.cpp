@@ -10,6 +10,7 @@
 #include "base/git/test_repository.h"
 #include "base/rpc/answer_of.h"
 #include "changes/review/change_recorder.h"
+#include "changes/review/file_state.h"
 #include "changes/review/review_commands.h"
 #include "changes/review/review_decisions.h"
 #include "workspaces/catalog/workspace_store.h"
@@ -193,6 +194,18 @@ TEST_F(ReviewTest, NotesWhatHasGoneBackThoughNobodyWaitsAnyMore) {
   } catch (const Cancelled&) {
   }
   EXPECT_EQ(daemon.call("get_session_files"), "[]");
+}
+
+// Whoever rejects all of a chat may delete it right after.
+TEST_F(ReviewTest, TakesBackWhatHasBegunToGoBackBeforeTheChatIsForgotten) {
+  daemon.change("edited", "agent");
+  auto held = std::optional(
+      daemon.reviews.hold({{.workspace_id = "w", .workspace_path = daemon.root.native()}}));
+  const auto undo = daemon.reviews.undos().begin({"s", daemon.root});
+  const Task deletes = spawn([&] { daemon.reviews.forget("s"); });
+  sleep_for(std::chrono::milliseconds(50));
+  EXPECT_NO_THROW(undo->keep(daemon.root / "edited", look(daemon.root / "edited"), ""));
+  held.reset();
 }
 
 TEST_F(ReviewTest, TakesBackWhatLiesOnAnotherDiskNow) {

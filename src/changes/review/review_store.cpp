@@ -204,7 +204,9 @@ void ReviewStore::forget(const std::string& session_id) {
       // As in a look at all that is kept, nobody is held up by the records of other sessions. Most
       // say nothing of this one, and are long.
       const bool has_edits = fs::exists(ReviewFiles::edits_path(entry->path(), session_id)) ||
-                             fs::exists(TurnSteps::path(entry->path(), session_id));
+                             fs::exists(TurnSteps::path(entry->path(), session_id)) ||
+                             fs::directory_iterator(ReviewFiles::coming_contents(entry->path()),
+                                                    ignored) != fs::directory_iterator();
       if (!has_edits) {
         const auto text = read_json_text(entry->path() / "index.json");
         if (!text || text->find('"' + session_id + '"') == text->npos) continue;
@@ -252,6 +254,7 @@ OpenReview::OpenReview(ReviewStore& store, const ReviewScope& scope,
   // Whoever asks may know no more than the id.
   if (scope.connection_id) index.connection_id = scope.connection_id;
   if (index.connection_id) scope_.is_remote = true;
+  if (!scope_.is_remote) take_up_lost_edits();
 }
 
 OpenReview::~OpenReview() {

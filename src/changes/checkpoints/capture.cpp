@@ -459,6 +459,7 @@ CheckpointSnapshot capture_workspace(const fs::path& path, const fs::path& repos
   };
   try {
     const std::string store = own_repository(repositories, place.format);
+    const FileLock writing = lock_texts(store);
     if (last && last->store != store) last = nullptr;
     auto known = spawn([&] { return last ? KnownTexts(store, *last) : KnownTexts(); });
     const WorkingTreeStatus status = changes.join();

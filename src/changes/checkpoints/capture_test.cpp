@@ -311,6 +311,24 @@ TEST(OwnRepository, IsMendedWhenGitRefusesIt) {
   }
 }
 
+// Whoever deletes a chat wants nothing of it to stay, and all of the others.
+TEST(OwnRepository, ErasesWhatOnlyADeletedSessionHad) {
+  const TestRepository work;
+  const TemporaryDirectory data;
+  for (const bool is_packed : {false, true}) {
+    work.write("a", "shared");
+    work.write("b", "secret");
+    const auto gone = capture_workspace(work.path(), data.path(), "gone", "1");
+    work.write("b", "other");
+    const auto kept = capture_workspace(work.path(), data.path(), "kept", "1");
+    if (is_packed) git_in(*kept.store, {"repack", "-adq"}, {.changes = true});
+    release_snapshots(*gone.store, "gone", true);
+    tidy_own_repositories(data.path());
+    EXPECT_THROW(text_of("b", gone), Failure) << is_packed;
+    EXPECT_EQ(text_of("a", kept) + text_of("b", kept), "sharedother") << is_packed;
+  }
+}
+
 // Disks would fill up otherwise. What somebody may have begun to use again stays for a day.
 TEST(OwnRepository, ForgetsWhatNoCheckpointHas) {
   const TestRepository work;

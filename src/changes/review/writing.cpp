@@ -315,8 +315,10 @@ bool Writing::record(OpenReview& review, NewEdits& edits, const RemoteHost* mach
   if (undone) undone->changed_at_ms = before_moment(earliest());
   std::optional<FileState> before = undone;
   // Where nobody else knows what the file held, the agent's word counts for each edit alone:
-  // several may have been made by now.
-  const bool is_agents_word = undone && only_agent_knows;
+  // several may have been made by now. Some call a file new that they overwrite.
+  const bool is_called_new = undone && undone->content.value_or("").empty();
+  const bool is_agents_word =
+      undone && only_agent_knows && !(is_called_new && was_there(found->second, last));
   if (!is_agents_word) {
     if (last && digest == last->after && !has_other_mode) return false;
     // Whether it says that it has changed the file, if not always how.
@@ -367,6 +369,13 @@ bool Writing::record(OpenReview& review, NewEdits& edits, const RemoteHost* mach
   known.operations.push_back(edits.add_instead(replaced, edit));
   told_->lock()->files[place] = std::move(known);
   return true;
+}
+
+// Whether somebody has seen the file before the tool can have written it.
+bool Writing::was_there(const Found& found, const TurnStep* last) const {
+  const std::uint64_t changed = found.state.changed_at_ms;
+  return (last && !last->after.empty()) ||
+         (found.state.exists && changed > 0 && changed + kClockTick < earliest());
 }
 
 // What the file held before an agent's edits, if only the agent knows; `undone` is without those of

@@ -14,6 +14,7 @@
 #include "base/git/tree_lock.h"
 #include "changes/checkpoints/checkpoint_store.h"
 #include "changes/review/folder_files.h"
+#include "changes/review/remembered_folder.h"
 #include "changes/review/review_decisions.h"
 #include "workspaces/catalog/workspace_store.h"
 
@@ -101,6 +102,27 @@ TEST_F(WritingTest, KeepsTheFilesOfAFolderThatIsDeleted) {
   EXPECT_EQ(reject("notes/large"), "not on record");
 }
 
+// Whoever takes "there was no file" for granted deletes one of the user's.
+TEST_F(WritingTest, RemembersAFolderAndWhatItHasntSeen) {
+  for (const char* folder : {"deep", "node_modules"}) fs::create_directory(root / folder);
+  write("a", "A");
+  write("deep/b", "B");
+  write("node_modules/c", "C");
+  write("large", std::string(6 << 20, 'x'));
+  const RememberedFolder then(root);
+  fs::remove_all(root);
+  const auto held = [&](const char* file) -> std::string {
+    const auto state = then.find((root / file).lexically_normal());
+    return !state ? "unknown" : state->content.value_or("none");
+  };
+  EXPECT_EQ(held("a") + held("deep/b"), "AB");
+  for (const char* file : {"new", "deep/new", "new/new"}) EXPECT_EQ(held(file), "none") << file;
+  for (const char* file : {"large", "node_modules/c", "node_modules/new", "deep", "../new"}) {
+    EXPECT_EQ(held(file), "unknown") << file;
+  }
+  EXPECT_EQ(then.files_in(root / "deep"), std::vector<fs::path>{root / "deep/b"});
+}
+
 // They tell of an edit before it, in the middle of it or afterwards, and of several at once.
 TEST_F(WritingTest, KnowsWhatAFileHeldHoweverLateItIsTold) {
   const std::string old = "1\n2\n3\n4\n5\n6\n", one = "1\nA\n3\n4\n5\n6\n",
@@ -149,6 +171,19 @@ TEST_F(WritingTest, KnowsWhatAFileHeldHoweverLateItIsTold) {
   leave("twice", "a\nb\na\n");
   begin("Edit")->end({{"twice", "gone\n", "a\n"}});
   EXPECT_EQ(reject("twice"), "not on record");
+}
+
+// Refusing such an edit would delete the user's file.
+TEST_F(WritingTest, KnowsAFileThatIsCalledNew) {
+  write("f", "old");
+  sleep_for(std::chrono::milliseconds(20));
+  for (const char* text : {"one", "two"}) {
+    const auto watch = begin("Write");
+    watch->name("f");
+    write("f", text);
+    watch->end({{"f", std::nullopt, text}});
+  }
+  EXPECT_EQ(reject("f"), "old");
 }
 
 // An agent waits for nobody: when it is heard of its first tool, it may have used the next ones.

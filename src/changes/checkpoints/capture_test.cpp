@@ -329,6 +329,21 @@ TEST(OwnRepository, ErasesWhatOnlyADeletedSessionHad) {
   }
 }
 
+TEST(OwnRepository, KeepsWhatAnotherSessionGetsWhileItIsErased) {
+  const TestRepository work;
+  const TemporaryDirectory data;
+  work.write("a", "shared");
+  const auto gone = capture_workspace(work.path(), data.path(), "gone", "1");
+  release_snapshots(*gone.store, "gone", true);
+  std::optional writing = lock_texts(*gone.store);
+  const auto tidying = spawn([&] { tidy_own_repositories(data.path()); });
+  sleep_for(std::chrono::milliseconds(300));  // by then it has looked, and waits
+  const auto kept = capture_workspace(work.path(), data.path(), "kept", "1");
+  writing.reset();
+  wait_for(tidying.end());
+  EXPECT_EQ(text_of("a", kept), "shared");
+}
+
 // Disks would fill up otherwise. What somebody may have begun to use again stays for a day.
 TEST(OwnRepository, ForgetsWhatNoCheckpointHas) {
   const TestRepository work;

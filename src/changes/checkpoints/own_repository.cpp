@@ -69,13 +69,22 @@ void tidy(const fs::path& repository) {
 
 using Ids = std::set<std::string, std::less<>>;
 
-// All that some references lead to.
-std::string objects_of(const fs::path& repository, const std::string& refs) {
-  return git_in(repository, {"rev-list", "--objects", "--no-object-names", refs});
+// All that some commits or references lead to.
+std::string objects_of(const fs::path& repository, const std::string& which,
+                       std::string commits = {}) {
+  return git_in(repository, {"rev-list", "--objects", "--no-object-names", which},
+                {.input = std::move(commits)});
 }
 
-void leave_out_used(const fs::path& repository, Ids& ids) {
-  const std::string used = objects_of(repository, "--all");
+// Looks only at commits that aren't `seen` yet: there may be a year's.
+void leave_out_used(const fs::path& repository, Ids& ids, Ids& seen) {
+  const std::string all = git_in(repository, {"for-each-ref", "--format=%(objectname)"});
+  std::string commits;
+  for (const std::string_view commit : split_lines(all)) {
+    if (seen.emplace(commit).second) commits.append(commit) += '\n';
+  }
+  if (commits.empty()) return;
+  const std::string used = objects_of(repository, "--stdin", std::move(commits));
   for (const std::string_view id : split_lines(used)) {
     const auto found = ids.find(id);
     if (found != ids.end()) ids.erase(found);
@@ -84,7 +93,7 @@ void leave_out_used(const fs::path& repository, Ids& ids) {
 
 void erase_forgotten(const fs::path& repository) {
   std::vector<fs::path> lists;
-  Ids ids;
+  Ids ids, seen;
   std::error_code error;
   for (fs::directory_iterator it(repository / kForgotten, error), end; !error && it != end;
        it.increment(error)) {
@@ -96,13 +105,14 @@ void erase_forgotten(const fs::path& repository) {
   const auto file_of = [&](const std::string& id) {
     return repository / "objects" / id.substr(0, 2) / id.substr(2);
   };
-  leave_out_used(repository, ids);
+  leave_out_used(repository, ids, seen);
   // Those in a pack get files of their own.
   if (!std::ranges::all_of(ids, [&](const auto& id) { return fs::exists(file_of(id)); })) {
     pack(repository);
   }
+  // The next turns wait for this.
   const auto alone = FileLock::acquire(repository / kWriting);
-  leave_out_used(repository, ids);
+  leave_out_used(repository, ids, seen);
   for (const std::string& id : ids) fs::remove(file_of(id));
   for (const fs::path& list : lists) fs::remove(list);
 }

@@ -10,9 +10,7 @@
 #include "base/files/replace_file.h"
 #include "base/git/commits_made.h"
 #include "base/git/linked_tree.h"
-#include "base/git/run_git.h"
 #include "base/log/log.h"
-#include "base/text/lines.h"
 #include "base/time/wall_clock.h"
 #include "changes/review/coming_edits.h"
 #include "changes/review/file_state.h"
@@ -316,7 +314,7 @@ bool Writing::record(OpenReview& review, NewEdits& edits, const RemoteHost* mach
   std::optional<FileState> before = undone;
   // Where nobody else knows what the file held, the agent's word counts for each edit alone:
   // several may have been made by now. Some call a file new that they overwrite.
-  const bool is_called_new = undone && undone->content.value_or("").empty();
+  const bool is_called_new = undone && (!undone->content || undone->content->empty());
   const bool is_agents_word =
       undone && only_agent_knows && !(is_called_new && was_there(found->second, last));
   if (!is_agents_word) {
@@ -474,13 +472,13 @@ std::optional<FileState> Writing::before(const OpenReview& review, const fs::pat
   }
 
   // The agent may have told of it when it had begun to write already.
-  const bool is_done = is_told && is_same(found.state, present);
-  const bool is_late =
-      is_done || (!is_last && found.state.changed_at_ms + kClockTick >= earliest() &&
-                  !(undone && is_same(*undone, found.state)));
+  const bool is_unchanged = is_same(found.state, present);
+  const bool is_late = (is_told && is_unchanged) ||
+                       (!is_last && found.state.changed_at_ms + kClockTick >= earliest() &&
+                        !(undone && is_same(*undone, found.state)));
   std::optional<FileState> before = found.state;
   std::uint64_t since = earliest();
-  bool is_unknown = found.is_torn && !is_last && !is_same(found.state, present);
+  bool is_unknown = found.is_torn && !is_last && !is_unchanged;
   if (is_late) {
     const bool is_this_turn = last && last->turn_id == by_.turn_id;
     if (auto state = is_this_turn ? recorded() : std::nullopt) {
@@ -490,9 +488,8 @@ std::optional<FileState> Writing::before(const OpenReview& review, const fs::pat
       since = found.at_beginning->moment;
       before = found.at_beginning->state;
       before->changed_at_ms = before_moment(since);
-    } else if (found.state.exists && present.exists &&
-               (found.is_torn || found.state.changed_at_ms + kClockTick >= since)) {
-      is_unknown |= is_done || !is_same(found.state, present);
+    } else if (found.state.exists && present.exists && (is_told || !is_unchanged)) {
+      is_unknown |= found.is_torn || found.state.changed_at_ms + kClockTick >= since;
     }
   }
   if (is_unknown && before && is_same(*before, found.state)) {

@@ -4,6 +4,7 @@
 #include <limits>
 #include <system_error>
 
+#include "base/files/alike_name.h"
 #include "base/files/change_time.h"
 #include "base/git/run_git.h"
 #include "base/text/utf8.h"
@@ -25,18 +26,6 @@ bool is_written_since(const fs::path& path, std::uint64_t moment) {
     if (it->path().filename() != ".git" && is_written_since(it->path(), moment)) return true;
   }
   return false;
-}
-
-// A path as a checkpoint names it may be written in another way on disk: it's always valid text.
-fs::path find_on_disk(const fs::path& workspace, const std::string& shown) {
-  const fs::path path = workspace / shown;
-  if (is_there(path)) return path;
-  std::error_code error;
-  for (fs::directory_iterator it(path.parent_path(), error), end; !error && it != end;
-       it.increment(error)) {
-    if (to_utf8(it->path().filename().native()) == path.filename()) return it->path();
-  }
-  return {};
 }
 
 // Whether an unseen tool ran when somebody else wrote the file for the last time, and the next
@@ -71,18 +60,14 @@ FilePaths unseen_changes(const RetiredWork& work) {
   if (begin == std::numeric_limits<std::uint64_t>::max() || work.moments.empty()) return names;
   const CheckpointSnapshot& then = work.moments.front();
   const CheckpointSnapshot& now = work.moments.back();
-  for (const CheckpointOmission& it : then.omissions) {
-    const fs::path place = find_on_disk(work.workspace, it.path);
-    if (place.empty() || is_written_since(place, begin)) names.insert(it.path);
-  }
-  for (const std::string& path : then.ignored) {
-    const fs::path place = find_on_disk(work.workspace, path);
-    if (place.empty() || is_written_since(place, begin)) names.insert(path);
-  }
-  for (const CheckpointOmission& it : now.omissions) {
-    const fs::path place = find_on_disk(work.workspace, it.path);
-    if (!place.empty() && is_written_since(place, begin)) names.insert(it.path);
-  }
+  const auto add = [&](const std::string& path, bool was_there) {
+    const fs::path place = picked_on_disk(work.workspace / path);
+    const bool is_gone = was_there && !is_there(place);
+    if (is_gone || is_written_since(place, begin)) names.insert(path);
+  };
+  for (const CheckpointOmission& it : then.omissions) add(it.path, true);
+  for (const std::string& path : then.ignored) add(path, true);
+  for (const CheckpointOmission& it : now.omissions) add(it.path, false);
   // Git tells nothing of files that the user has marked.
   for (const std::string& path : now.seen ? now.seen->marked : std::vector<std::string>()) {
     if (is_written_since(work.workspace / path, begin)) names.insert(to_utf8(path));

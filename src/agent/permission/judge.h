@@ -2,7 +2,6 @@
 // unasked?
 #pragma once
 
-#include <cstdint>
 #include <filesystem>
 #include <functional>
 #include <optional>

@@ -8,7 +8,6 @@
 #include "base/git/commits_made.h"
 #include "base/git/run_git.h"
 #include "base/text/ascii.h"
-#include "base/text/lines.h"
 #include "base/text/trim.h"
 #include "base/time/wall_clock.h"
 #include "changes/rewind/begun_in_git.h"

@@ -6,6 +6,7 @@
 #include "changes/checkpoints/file_lists.h"
 #include "changes/checkpoints/snapshot_files.h"
 #include "changes/review/change_recorder.h"
+#include "changes/review/remembered_folder.h"
 #include "chat/continuity/handoff.h"
 #include "chat/live/permission_modes.h"
 #include "external_agents/corvale/session_config.h"
@@ -17,26 +18,41 @@
 
 namespace brask {
 
+namespace fs = std::filesystem;
+
 namespace {
 
-// What files held right before a turn, if there is a checkpoint of that moment.
+// What files held right before a turn. Where there is no checkpoint of that moment, they are looked
+// at when this is made.
 class TurnBeginnings {
  public:
-  explicit TurnBeginnings(const CheckpointStore& checkpoints) : checkpoints_(checkpoints) {}
-
-  std::optional<ChangeRecording::AtBeginning> find(const TurnOfTool& tool,
-                                                   const std::filesystem::path& file) {
-    const auto known = read(tool);
+  TurnBeginnings(const CheckpointStore& checkpoints, const std::optional<fs::path>& directory)
+      : checkpoints_(checkpoints) {
     std::error_code error;
-    auto state = file_in_snapshot(known->snapshot, std::filesystem::weakly_canonical(file, error));
-    if (!state) return std::nullopt;
-    return ChangeRecording::AtBeginning{*std::move(state), known->snapshot.whole_until()};
+    if (!directory || fs::exists(*directory / ".git", error)) return;
+    folder_.emplace(fs::weakly_canonical(*directory, error));
   }
-  std::vector<std::filesystem::path> files_in(const TurnOfTool& tool,
-                                              const std::filesystem::path& folder) {
+
+  std::optional<ChangeRecording::AtBeginning> find(const TurnOfTool& tool, const fs::path& file) {
     std::error_code error;
-    return files_in_snapshot(read(tool)->snapshot,
-                             std::filesystem::weakly_canonical(folder, error));
+    const fs::path real = fs::weakly_canonical(file, error);
+    std::optional<FileState> state;
+    std::uint64_t moment = 0;
+    if (folder_) {
+      state = folder_->find(real);
+      moment = folder_->moment();
+    } else {
+      const auto known = read(tool);
+      state = file_in_snapshot(known->snapshot, real);
+      moment = known->snapshot.whole_until();
+    }
+    if (!state) return std::nullopt;
+    return ChangeRecording::AtBeginning{*std::move(state), moment};
+  }
+  std::vector<fs::path> files_in(const TurnOfTool& tool, const fs::path& folder) {
+    std::error_code error;
+    const fs::path real = fs::weakly_canonical(folder, error);
+    return folder_ ? folder_->files_in(real) : files_in_snapshot(read(tool)->snapshot, real);
   }
 
  private:
@@ -60,6 +76,7 @@ class TurnBeginnings {
   }
 
   const CheckpointStore& checkpoints_;
+  std::optional<RememberedFolder> folder_;
   FairGuarded<Known> known_;
 };
 
@@ -69,7 +86,7 @@ std::shared_ptr<FileMutationPort> changes(Services& services, const WorkPlace& p
                                           const SessionScope& scope) {
   SessionScope review{.workspace_id = scope.workspace_id, .workspace_path = place.root.text};
   if (!place.connection.empty()) review.remote_connection_id = place.connection;
-  const auto beginnings = std::make_shared<TurnBeginnings>(services.checkpoints);
+  const auto beginnings = std::make_shared<TurnBeginnings>(services.checkpoints, place.root.here());
   return std::make_shared<ChangeRecorder>(ChangeRecording{
       .store = services.reviews,
       .scope = services.reviews.scope_of(review),
@@ -85,7 +102,7 @@ std::shared_ptr<FileMutationPort> changes(Services& services, const WorkPlace& p
 }
 
 // Removes what Corvale has kept of chats that are gone: all sessions that it ever had for them.
-void erase_sessions(const std::filesystem::path& sessions, const auto& is_gone) try {
+void erase_sessions(const fs::path& sessions, const auto& is_gone) try {
   for (const StoredSession& session : stored_sessions(sessions)) {
     if (is_gone(session)) delete_stored_session(session.directory);
   }
@@ -94,8 +111,7 @@ void erase_sessions(const std::filesystem::path& sessions, const auto& is_gone) 
 }
 
 WorkPlace place(Services& services, const SessionScope& scope,
-                const std::optional<SessionMetadata>& session,
-                const std::filesystem::path& scratch) {
+                const std::optional<SessionMetadata>& session, const fs::path& scratch) {
   return work_place(services.workspaces, services.file_routing, scope, session, scratch);
 }
 

@@ -7,11 +7,13 @@
 #include <string>
 #include <vector>
 
+#include "agent/permission/judge.h"
 #include "agent/tool_effects.h"
 #include "base/crypto/random.h"
 #include "base/text/fill_in.h"
 #include "base/text/joined.h"
 #include "base/text/utf8.h"
+#include "changes/checkpoints/capture.h"
 #include "changes/review/folder_files.h"
 #include "external_agents/client/agent_question.h"
 #include "external_agents/client/permission_rules.h"
@@ -24,12 +26,15 @@ namespace brask {
 
 namespace {
 
-// Says which files a deletion takes for good, if there are any: nobody keeps them.
+// Says which files a deletion or a command takes for good, if there are any: nobody keeps them.
 std::optional<std::string> loss_by(const acp::ToolCallUpdate& call,
                                    const std::filesystem::path& root) {
   std::set<std::filesystem::path> lost;
   for (const AskedPart& part : asked_parts(call)) {
     for (const PermissionIntent& intent : part.intents) {
+      if (const auto* shell = intent.as<ExecShellIntent>()) {
+        if (auto file = lost_by(*shell, {root}, left_out_of_checkpoints)) lost.insert(*file);
+      }
       const auto* deletes = intent.as<DeletePathIntent>();
       if (!deletes) continue;
       const auto files = files_in_folder((root / deletes->path).lexically_normal()).lost;

@@ -102,6 +102,20 @@ TEST_F(ExternalTurnsTest, StopsATurnWhereverItIs) {
   EXPECT_EQ(history().size(), 5u);
 }
 
+TEST_F(ExternalTurnsTest, SaysWhatACommandWouldDestroyForGood) {
+  ask("write a.txt one");
+  auto heard = events.subscribe();
+  const auto turn = begin("c", "ask rm a.txt");
+  for (;;) {
+    const auto event = std::get<0>(wait_for(heard));
+    if (event->name != "backend-event-acppermissionrequest") continue;
+    EXPECT_THAT(write_json(event->payload), HasSubstr("Can't be brought back: a.txt"));
+    break;
+  }
+  sessions->cancel("chat", {});
+  end(turn);
+}
+
 TEST_F(ExternalTurnsTest, LetsAntigravityAskTheUser) {
   session = "quiz";
   client = "agy-at-work";  // whatever the user calls it

@@ -3,6 +3,8 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <algorithm>
+
 #include "base/crypto/encoding.h"
 #include "base/crypto/hash.h"
 #include "base/files/replace_file.h"
@@ -175,6 +177,17 @@ bool SshClientDirectory::has_files_of(const CommandTarget& target) {
   };
   return is_there(target.ssh->settings) && is_there(target.ssh->shared) &&
          (!target.sign_in || target.sign_in->has_files());
+}
+
+bool SshClientDirectory::is_carried(const CommandTarget& target) {
+  if (!target.ssh || target.ssh->shared.empty()) return true;
+  std::error_code none;
+  // The client removes its socket when it loses the machine.
+  return std::ranges::any_of(std::filesystem::directory_iterator(target.ssh->shared, none),
+                             [](const auto& file) {
+                               std::error_code none;
+                               return file.is_socket(none);
+                             });
 }
 
 CommandTarget SshClientDirectory::anew(CommandTarget target,

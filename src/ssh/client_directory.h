@@ -33,6 +33,9 @@ class SshClientDirectory {
   // Whether all files are there that the client needs for it. Some systems remove what is old in
   // "/tmp" while we run.
   static bool has_files_of(const CommandTarget& target);
+  // Whether somebody carries the connection that its commands share. Otherwise each command that
+  // begins now would sign in by itself.
+  static bool is_carried(const CommandTarget& target);
   // The same way over another connection that commands share, and with other shells. Throws
   // Failure.
   CommandTarget anew(CommandTarget target, const SshConnectionConfig& config) const;

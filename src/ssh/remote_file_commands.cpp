@@ -145,10 +145,12 @@ void add_remote_file_commands(Router& router, const SshConnections& connections)
         errors.erase(own, kOwnStatus.size() + 1);
       } else {
         connections.doubt(connection);
-        errors += not_begun
-                      ? "The command hasn't begun, since the machine of '" + connection +
-                            "' can't be reached: " + *not_begun + "\n"
-                      : "The connection to '" + connection + "' was lost while the command ran\n";
+        if (not_begun) {
+          errors = "The command hasn't begun, since the machine of '" + connection +
+                   "' can't be reached: " + *not_begun + "\n";
+        } else {
+          errors += "The connection to '" + connection + "' was lost while the command ran\n";
+        }
       }
     }
     return Json(JsonArray{to_utf8(output.text), errors, output.status.code});

@@ -165,7 +165,7 @@ ConnectionTestReport SshConnections::test(const SshConnectionConfig& config,
   try {
     const CommandTarget target = target_alone(config, saved_.complete(config, secrets));
     if (target.is_this_machine()) stage.label = "Verify local transport";
-    report.server_info = probe(target, config);
+    report.server_info = first_probe(target, config);
     if (const auto& container = config.container) {
       report.resolved_container_access =
           container->access == "auto" ? "docker-exec" : container->access;
@@ -289,7 +289,8 @@ Json SshConnections::saved(const std::string& id) const {
 
 std::optional<std::string> SshConnections::just_refused(const std::string& id,
                                                         const Json& saved) const {
-  constexpr std::chrono::minutes kPause(3);  // many servers bear five refusals in ten minutes
+  // Many servers bear five refusals in ten minutes, and each window asks by itself.
+  constexpr std::chrono::minutes kPause(5);
   const auto state = state_.lock();
   const auto refused = state->refused.find(id);
   const bool is_recent = refused != state->refused.end() && refused->second.saved == saved &&
@@ -311,7 +312,8 @@ SshConnections::Active SshConnections::connected(const std::string& id) const {
   const auto fresh = [&] {
     auto active = find(id);
     const bool holds = active && Clock::now() - active->answered < kTrusted &&
-                       SshClientDirectory::has_files_of(active->target);
+                       SshClientDirectory::has_files_of(active->target) &&
+                       SshClientDirectory::is_carried(active->target);
     return holds ? active : std::nullopt;
   };
   if (const auto active = fresh()) return *active;

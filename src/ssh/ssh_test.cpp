@@ -113,6 +113,14 @@ class SshTest : public testing::Test, public TestMachine {
  protected:
   void SetUp() override { connect(connections); }
 
+  // The client that carries the connection dies, and leaves its socket behind.
+  void kill_carrier(const std::string& id) const {
+    auto arguments = ssh_arguments(*connections.target(id).ssh);
+    arguments.insert(arguments.begin(), {"-O", "check"});
+    const std::string said = run({.program = "ssh", .arguments = arguments}).errors;
+    ::kill(static_cast<pid_t>(std::stol(said.substr(said.find("pid=") + 4))), SIGKILL);
+  }
+
   SshConnections connections{StorageRoots::from_user_root(files.path())};
 };
 
@@ -784,7 +792,6 @@ TEST_F(SshTest, AsksAHostOnTheWayOnceOnly) {
   EXPECT_EQ(connections.connect(by_settings).error.value_or(""), "");
 
   ASSERT_EQ(connections.connect(far).error.value_or(""), "");
-  const std::string carrier = connections.target("far").read("", "echo $PPID");
   const std::string key = read_file(files / "user.pub").value();
   replace_file(files / "user.pub", "# nobody\n");
   fails(far, "Permission denied");
@@ -797,7 +804,7 @@ TEST_F(SshTest, AsksAHostOnTheWayOnceOnly) {
     return answer_of(router, "remote_execute", R"({"connectionId":"far","command":"echo there"})",
                      EventBus(1));
   };
-  ::kill(static_cast<pid_t>(std::stol(carrier)), SIGKILL);
+  kill_carrier("far");
   const int before = visits();
   EXPECT_THAT(execute(), AllOf(HasSubstr("hasn't begun"), HasSubstr("Permission denied")));
   EXPECT_FALSE(connections.find("far"));
@@ -810,12 +817,31 @@ TEST_F(SshTest, AsksAHostOnTheWayOnceOnly) {
   EXPECT_THAT(execute(), HasSubstr("there"));
 }
 
+// A window asks for many things at once, and a machine that refuses the user counts each time.
+TEST_F(SshTest, SignsInOnceForAllWhenTheLineWasCut) {
+  for (const bool is_refused : {false, true}) {
+    const CommandTarget machine = connections.target("c1");
+    const std::string carrier = machine.read("", "echo $PPID");
+    if (is_refused) replace_file(files / "user.pub", "# nobody\n");
+    ::kill(static_cast<pid_t>(std::stol(carrier)), SIGKILL);
+    while (SshClientDirectory::is_carried(machine)) sleep_for(std::chrono::milliseconds(5));
+    const int before = visits();
+    std::vector<Task<std::string>> all;
+    while (all.size() < 8) {
+      all.push_back(
+          spawn([&] { return failure_of([&] { connections.target("c1").read("", "true"); }); }));
+    }
+    const auto failed = std::ranges::count_if(all, [](auto& it) { return !it.join().empty(); });
+    EXPECT_EQ(failed, is_refused ? 8 : 0);
+    EXPECT_EQ(visits(), before + 1);
+  }
+}
+
 TEST_F(SshTest, SaysThatNothingHasRunOnAMachineThatIsOff) {
   Router router;
   add_remote_file_commands(router, connections);
-  const std::string carrier = connections.target("c1").read("", "echo $PPID");
+  kill_carrier("c1");
   server.reset();
-  ::kill(static_cast<pid_t>(std::stol(carrier)), SIGKILL);
   EXPECT_THAT(
       answer_of(router, "remote_execute", R"({"connectionId":"c1","command":"true"})", EventBus(1)),
       AllOf(HasSubstr("hasn't begun"), HasSubstr("Connection refused")));

@@ -379,6 +379,22 @@ TEST_F(StubAgentTest, ForgetsWhatTheUserTakesBack) {
   EXPECT_THAT(known, testing::Not(HasSubstr("two")));
 }
 
+// The agent has written each file before anybody hears of it, and says no more than which it was.
+TEST_F(StubAgentTest, CanBeRefusedWithoutGit) {
+  const auto file = [&](int i) { return workspace / ("f" + std::to_string(i)); };
+  std::string prompt;
+  for (int i = 0; i < 10; ++i) {
+    if (i % 2 == 0) std::ofstream(file(i)) << "old";
+    prompt += "write! f" + std::to_string(i) + " new\n";
+  }
+  begin(prompt);
+  end();
+  daemon->result("rollback_session", request({}));
+  for (int i = 0; i < 10; ++i) {
+    EXPECT_EQ(read_file(file(i)).value_or("none"), i % 2 == 0 ? "old" : "none") << i;
+  }
+}
+
 // The turn keeps what files are like up to its last moment.
 TEST_F(StubAgentTest, LeavesNothingOfFilesInADeletedChat) {
   ASSERT_EQ(std::system(("git init -q " + workspace.string()).c_str()), 0);

@@ -73,7 +73,8 @@ TEST_F(NamesTest, MeanTheFileThatAPersonWouldMean) {
     const std::string real_folder = place.filename().string() + "/" + on_disk + "/";
     EXPECT_THAT(said_to({{"call_1", "Read", {{"path", folder + "kept"}}},
                          {"call_2", "Read", {{"path", real_folder + "kept"}}},
-                         {"call_3", "ExecCommand", {{"command", "cat " + real_folder + "kept"}}}}),
+                         {"call_3", "ExecCommand", {{"command", "cat " + real_folder + "kept"}}},
+                         {"call_4", "ExecCommand", {{"command", "cat *"}, {"workdir", folder}}}}),
                 Each(Not(HasSubstr("hidden"))));
     const auto said = said_to(
         {{"call_1", "Read", {{"path", folder + "a"}}},
@@ -81,10 +82,11 @@ TEST_F(NamesTest, MeanTheFileThatAPersonWouldMean) {
          {"call_3", "Grep", {{"pattern", "of " + named}, {"path", folder}}},
          {"call_4", "Edit", {{"path", folder + "a"}, {"old_string", "of"}, {"new_string", "by"}}},
          {"call_5", "Write", {{"path", folder + "b"}, {"content", "new"}}},
-         {"call_6", "Delete", {{"path", folder + "gone"}}}});
+         {"call_6", "Delete", {{"path", folder + "gone"}}},
+         {"call_7", "ExecCommand", {{"command", "head b"}, {"workdir", folder}}}});
     EXPECT_THAT(said, ElementsAre(HasSubstr("of " + on_disk), HasSubstr(real_folder + "a"),
                                   HasSubstr("of " + on_disk), Not(HasSubstr("rror")),
-                                  HasSubstr("Created"), HasSubstr("Deleted")));
+                                  HasSubstr("Created"), HasSubstr("Deleted"), HasSubstr("new")));
     for (const char* name : {"a", "gone"}) {
       const Json answer =
           daemon->result("reject_file", {{"sessionId", session},

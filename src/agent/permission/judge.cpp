@@ -1,7 +1,6 @@
 #include "agent/permission/judge.h"
 
 #include <algorithm>
-#include <chrono>
 #include <set>
 
 #include "agent/permission/dangerous_command.h"
@@ -12,10 +11,8 @@
 #include "agent/workspace/written_path.h"
 #include "base/files/is_within.h"
 #include "base/git/linked_tree.h"
-#include "base/git/run_git.h"
 #include "base/process/cage.h"
 #include "base/text/shell_quote.h"
-#include "base/text/without_slashes.h"
 
 namespace brask {
 
@@ -37,36 +34,6 @@ bool shows_users_keys(std::string_view tool, const Intents& intents, RealPaths& 
            const auto* read = intent.as<ReadPathIntent>();
            return read && holds_users_keys(read->path, paths);
          });
-}
-
-// What neither a commit nor a checkpoint has of a working tree: ignored files, repositories inside
-// it, large new files; and whatever isn't committed when that is too much, or when the project is
-// only a part of the tree.
-std::set<path> unkept_in(const path& top, bool is_whole, const CheckpointRoom& room) {
-  std::set<path> found, kept;
-  std::uintmax_t size = 0;
-  try {
-    const std::string status =
-        git_bytes(top,
-                  {"status", "--porcelain", "-z", "--no-renames", "--untracked-files=all",
-                   "--ignored=matching"},
-                  {.foreign_filters = false, .shell_path = false, .time = std::chrono::seconds(5)});
-    for (const std::string_view record : split_records(status)) {
-      const bool is_new = record.starts_with("??");
-      const path file = top / without_slashes_at_end(record.substr(3));
-      std::error_code error;
-      const bool is_file = std::filesystem::is_regular_file(file, error);
-      const std::uintmax_t its_size = is_file ? std::filesystem::file_size(file, error) : 0;
-      const bool is_lost = record.starts_with("!!") ||
-                           (is_new && (record.ends_with('/') || its_size > room.new_file));
-      (is_lost ? found : kept).insert(file);
-      if (!is_lost && !error) size += its_size;
-    }
-  } catch (const std::exception&) {
-    // The user is asked all the same.
-  }
-  if (!is_whole || kept.size() > room.files || size > room.all_files) found.merge(kept);
-  return found;
 }
 
 // What comes of a line.
@@ -282,14 +249,21 @@ Verdict judge(const Standing& standing, std::string_view tool, const Intents& gi
 }
 
 std::optional<path> lost_by(const ExecShellIntent& command, const WorkingDirectory& root,
-                            const CheckpointRoom& room) {
+                            const LeftOut& left_out) {
   const auto here = root.here();
   if (!here) return std::nullopt;
   const auto git = git_directories(*here);
   std::optional<std::set<path>> unkept;  // many commands touch no file of the working tree
   const auto is_kept = [&](path file) {
     if (!git || !is_within(file, git->top)) return false;
-    if (!unkept) unkept = unkept_in(git->top, *here == git->top, room);
+    if (!unkept) {
+      unkept.emplace();
+      try {
+        *unkept = left_out(git->top, *here == git->top);
+      } catch (const std::exception&) {
+        // The user is asked all the same.
+      }
+    }
     for (; file.has_relative_path(); file = file.parent_path()) {
       if (unkept->contains(file)) return false;
     }

@@ -4,7 +4,9 @@
 
 #include <cstdint>
 #include <filesystem>
+#include <functional>
 #include <optional>
+#include <set>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -51,18 +53,15 @@ Verdict judge(const Standing& standing, std::string_view tool,
               const std::vector<PermissionIntent>& intents, const std::vector<std::string>& reads,
               RealPaths& paths);
 
-// What a checkpoint takes of files that aren't committed as they are.
-struct CheckpointRoom {
-  std::uintmax_t new_file = 0;  // bytes, as the next
-  std::uintmax_t all_files = 0;
-  std::size_t files = 0;
-};
+// Tells what neither a commit nor a checkpoint has of a git working tree, by its top: files, and
+// folders with all that is in them. There are no checkpoints where the project is only a part.
+using LeftOut =
+    std::function<std::set<std::filesystem::path>(const std::filesystem::path& top, bool is_whole)>;
 
 // A file or a folder of this machine that a command would remove or write over, and that can't come
 // back, since neither git nor a checkpoint has it. Nothing that anybody can tell.
 std::optional<std::filesystem::path> lost_by(const ExecShellIntent& command,
-                                             const WorkingDirectory& root,
-                                             const CheckpointRoom& room);
+                                             const WorkingDirectory& root, const LeftOut& left_out);
 
 // Whether a line does no more than read where it runs, and shows nothing that is `kept`, no keys
 // and nothing that the user has hidden: so it may run unasked, as prepare_command() has it.

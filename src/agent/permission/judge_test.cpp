@@ -90,38 +90,29 @@ TEST_F(JudgeTest, AsksBeforeCommandsChangeCertainFiles) {
   }
 }
 
-// Checkpoints have what a commit lacks, but not all of it.
 TEST_F(JudgeTest, NamesWhatACommandWouldDestroyForGood) {
-  project.write(".gitignore", "data/\n.env\n");
-  project.commit();
-  project.write("notes.txt", "WORD, changed\n");
   for (const char* file : {"data/only.csv", ".env", "new.txt"}) project.write(file, "1\n");
-  project.write("large.csv", "1,2,3,4,5,6\n");
-  project.git({"init", "-q", "inner"});
-  project.write("inner/own.txt", "1\n");
-  CheckpointRoom room{.new_file = 10, .all_files = 1000, .files = 100};
+  bool is_all = false;  // whether the project is all of the working tree
   const auto lost = [&](const std::string& line, const std::string& folder = "") {
-    const auto found = lost_by({line, ""}, project.path().native() + folder, room);
+    const auto left_out = [&](const std::filesystem::path& top, bool is_whole) {
+      is_all = is_whole;
+      return std::set<std::filesystem::path>{top / "data", top / ".env"};
+    };
+    const auto found = lost_by({line, ""}, project.path().native() + folder, left_out);
     return found ? found->lexically_relative(project.path()).native() : "";
   };
   for (const auto& [line, expected] :
        std::vector<std::pair<std::string, std::string>>{{"rm -r data", "data"},
                                                         {"rm data/only.csv", "data/only.csv"},
                                                         {"echo KEY=2 > .env", ".env"},
-                                                        {"rm large.csv", "large.csv"},
-                                                        {"rm inner/own.txt", "inner/own.txt"},
                                                         {"rm new.txt notes.txt src/a.cpp", ""},
                                                         {"rm -r src", ""},
                                                         {"make > log", ""}}) {
     EXPECT_EQ(lost(line), expected) << line;
   }
-  // There are no checkpoints of a part.
-  project.write("src/new.cpp", "1\n");
+  EXPECT_TRUE(is_all);
   EXPECT_EQ(lost("rm a.cpp", "/src"), "");
-  EXPECT_EQ(lost("rm new.cpp", "/src"), "src/new.cpp");
-  room.files = 1;
-  EXPECT_EQ(lost("rm new.txt"), "new.txt");
-  EXPECT_EQ(lost("rm src/a.cpp"), "");
+  EXPECT_FALSE(is_all);
 }
 
 // The address of a remote is as good as a file of passwords, when one stands in it.
@@ -223,7 +214,7 @@ TEST_F(JudgeTest, JudgesOnAnotherMachineAsHere) {
   }
   // Agents of other programs look around there as they do here.
   const Standing standing{.mode = Mode::auto_approve, .rules = rules, .is_other_program = true};
-  EXPECT_EQ(judged(standing, "ExecCommand", {ExecShellIntent{"ls -la", ""}}), 'y');
+  EXPECT_EQ(judged(standing, "ExecCommand", {ExecShellIntent{"ls -la && echo $USER", ""}}), 'y');
   EXPECT_EQ(judged(standing, "ExecCommand", {ExecShellIntent{"echo $ANY", ""}}), '?');
 }
 

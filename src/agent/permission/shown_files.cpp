@@ -521,9 +521,10 @@ std::vector<GitRun> runs_of_git(const ShellLine& line, const path& directory,
 }
 
 bool tells_keys(const ShellLine& line, bool is_here) {
+  constexpr std::string_view kOfEveryLogin[] = {"HOME", "PWD", "PATH", "SHELL", "USER", "LOGNAME"};
   const Environment ours = own_environment(), harmless = without_keys(ours);
   const auto holds_key = [&](const std::string& name) {
-    if (!is_here) return name != "HOME" && name != "PWD";
+    if (!is_here) return !contains(kOfEveryLogin, name);
     return ours.contains(name) ? !harmless.contains(name) : without_keys({{name, ""}}).empty();
   };
   return std::ranges::any_of(line.commands, [&](const ShellCommand& command) {

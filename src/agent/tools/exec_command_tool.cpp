@@ -1,6 +1,7 @@
 #include "agent/tools/builtin_tools.h"
 #include "agent/tools/shell_command.h"
 #include "agent/tools/tool_arguments.h"
+#include "agent/workspace/written_path.h"
 #include "models/engine_settings.h"
 
 namespace brask {
@@ -51,7 +52,10 @@ class ExecCommandTool final : public KernelTool {
  private:
   // The user is asked about the directory where the command runs, however it is written.
   static std::string directory_of(const Json& arguments, const EngineSettings& config) {
-    return trimmed_text(arguments["workdir"]).value_or(config.workdir.text);
+    const auto written = trimmed_text(arguments["workdir"]);
+    if (!written) return config.workdir.text;
+    const auto root = config.workdir.here();
+    return root ? meant_path(*root, *written) : *written;
   }
 };
 

@@ -49,6 +49,10 @@ bool is_passing(const fs::path& path) {
   });
 }
 
+bool is_for_checkpoints(const std::string& path) {
+  return !path.starts_with(kMemory) && !is_passing(path);
+}
+
 CheckpointSnapshot unavailable(const fs::path& workspace, std::string reason) {
   return {.workspace_path = to_utf8(workspace.native()), .unavailable_reason = std::move(reason)};
 }
@@ -213,7 +217,8 @@ class Capture {
           KnownTexts known)
       : workspace_(workspace), limits_(limits), room_(room), known_(std::move(known)) {}
 
-  void add(const WorkingTreeStatus::Change& change) {
+  // Whether the checkpoint has it.
+  bool add(const WorkingTreeStatus::Change& change) {
     if (!is_utf8(change.path)) return omit(to_utf8(change.path), "non_utf8_path");
     const CaptureLimits limits = limits_for(change.path);
     if (files_.size() >= limits.files) return omit(change.path, "file_count_exhausted");
@@ -236,7 +241,7 @@ class Capture {
                         .mode = CheckpointFileRecord::kPlain,
                         .deleted = true,
                         .staged = change.staged});
-      return;
+      return true;
     }
     if (read.fault == kDirectory) read.fault = "not_a_regular_file";
     if (!read.fault.empty()) return omit(change.path, read.fault);
@@ -257,6 +262,7 @@ class Capture {
                       .untracked = change.untracked,
                       .staged = change.staged});
     if (!files_.back().blob_oid) files_.back().blob_oid = add_text(read.bytes);
+    return true;
   }
 
   // Whether the workspace is as the snapshot has it.
@@ -377,8 +383,9 @@ class Capture {
     }
   }
 
-  void omit(std::string path, std::string reason) {
+  bool omit(std::string path, std::string reason) {
     omissions_.push_back({std::move(path), std::move(reason)});
+    return false;
   }
 
   CaptureLimits limits_for(const std::string& path) const {
@@ -452,6 +459,7 @@ CheckpointSnapshot capture_workspace(const fs::path& path, const fs::path& repos
   };
   try {
     const std::string store = own_repository(repositories, place.format);
+    const FileLock writing = lock_texts(store);
     if (last && last->store != store) last = nullptr;
     auto known = spawn([&] { return last ? KnownTexts(store, *last) : KnownTexts(); });
     const WorkingTreeStatus status = changes.join();
@@ -463,7 +471,7 @@ CheckpointSnapshot capture_workspace(const fs::path& path, const fs::path& repos
     const fs::space_info disk = fs::space(store, error);
     Capture capture(workspace, limits, error ? UINT64_MAX : disk.available, known.join());
     for (const auto& change : status.changes) {
-      if (!change.path.starts_with(kMemory) && !is_passing(change.path)) capture.add(change);
+      if (is_for_checkpoints(change.path)) capture.add(change);
     }
     for (const std::string& path : hidden) {
       const bool is_told =
@@ -503,6 +511,22 @@ CheckpointSnapshot capture_workspace(const fs::path& path, const fs::path& repos
     }
   }
   return capture_workspace(path, repositories, session_id, checkpoint_id, limits, hidden);
+}
+
+std::set<fs::path> left_out_of_checkpoints(const fs::path& top, bool is_whole) {
+  const CaptureLimits limits;
+  const WorkingTreeStatus status = working_tree_status(
+      top, limits.files, {.foreign_filters = false, .time = std::chrono::seconds(5)});
+  std::set<fs::path> left_out;
+  Capture capture(top, limits, UINT64_MAX, {});
+  for (const auto& change : status.changes) {
+    const bool is_kept = is_whole && is_for_checkpoints(change.path) && capture.add(change);
+    if (!is_kept) left_out.insert(top / change.path);
+  }
+  for (const auto* const ignored : {&status.ignored, &status.ignored_directories}) {
+    for (const std::string& path : *ignored) left_out.insert(top / path);
+  }
+  return left_out;
 }
 
 }  // namespace brask

@@ -4,6 +4,7 @@
 
 #include <cstdint>
 #include <filesystem>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -34,5 +35,11 @@ CheckpointSnapshot capture_workspace(
     const std::string& session_id, const std::string& checkpoint_id,
     const CaptureLimits& limits = {}, const std::vector<std::string>& hidden = {},
     const CheckpointSnapshot* last = nullptr, bool keeps_last = false);
+
+// What neither a commit nor a checkpoint that is made now would have of a working tree, by its top:
+// files, and directories with all that is in them. `is_whole` says whether the workspace is all of
+// it: there are no checkpoints of a part. Throws Failure.
+std::set<std::filesystem::path> left_out_of_checkpoints(const std::filesystem::path& top,
+                                                        bool is_whole);
 
 }  // namespace brask

@@ -91,6 +91,27 @@ TEST(CaptureWorkspace, KeepsWhatFitsAndSaysWhatDoesNot) {
   EXPECT_EQ(git_in(*some.store, {"for-each-ref"}), "");
 }
 
+TEST(CaptureWorkspace, NamesWhatNoCheckpointWouldHave) {
+  const TestRepository work;
+  for (const char* file : {"clean", "large", "small"}) work.write(file, "one");
+  work.write(".gitignore", "data/\n.env\n");
+  work.commit();
+  for (const char* file : {"data/a", ".env", "new", "small"}) work.write(file, "two");
+  const auto left_out = [&](bool is_whole) {
+    std::set<std::string> names;
+    for (const fs::path& it : left_out_of_checkpoints(work.path(), is_whole)) {
+      names.insert(it.lexically_relative(work.path()));
+    }
+    return names;
+  };
+  using Names = std::set<std::string>;
+  EXPECT_EQ(left_out(true), (Names{".env", "data"}));
+  EXPECT_EQ(left_out(false), (Names{".env", "data", "new", "small"}));
+  work.write("large", std::string((20 << 20) + 1, 'x'));
+  work.write("new", std::string((5 << 20) + 1, 'x'));
+  EXPECT_EQ(left_out(true), (Names{".env", "data", "large", "new"}));
+}
+
 // Anybody may have set up a project that was unpacked, and left something out for git to fetch.
 TEST(CaptureWorkspace, StartsNoProgramOfTheProject) {
   const TestRepository work;
@@ -287,6 +308,24 @@ TEST(OwnRepository, IsMendedWhenGitRefusesIt) {
     const auto after = capture_workspace(work.path(), data.path(), "s", "2", {}, {}, &before);
     EXPECT_EQ(text_of("a", after), "1") << damaged;
     if (keeps_texts) EXPECT_EQ(text_of("a", before), "1") << damaged;
+  }
+}
+
+// Whoever deletes a chat wants nothing of it to stay, and all of the others.
+TEST(OwnRepository, ErasesWhatOnlyADeletedSessionHad) {
+  const TestRepository work;
+  const TemporaryDirectory data;
+  for (const bool is_packed : {false, true}) {
+    work.write("a", "shared");
+    work.write("b", "secret");
+    const auto gone = capture_workspace(work.path(), data.path(), "gone", "1");
+    work.write("b", "other");
+    const auto kept = capture_workspace(work.path(), data.path(), "kept", "1");
+    if (is_packed) git_in(*kept.store, {"repack", "-adq"}, {.changes = true});
+    release_snapshots(*gone.store, "gone", true);
+    tidy_own_repositories(data.path());
+    EXPECT_THROW(text_of("b", gone), Failure) << is_packed;
+    EXPECT_EQ(text_of("a", kept) + text_of("b", kept), "sharedother") << is_packed;
   }
 }
 

@@ -321,7 +321,8 @@ void CheckpointStore::forget(const std::string& session_id) {
     }
     const auto release_all = [&] {
       for (const std::string& it : places) {
-        if (fs::exists(it)) release_snapshots(it, session_id);
+        const bool is_ours = fs::path(it).parent_path() == repositories_;
+        if (fs::exists(it)) release_snapshots(it, session_id, is_ours);
       }
     };
     release_all();
@@ -329,6 +330,7 @@ void CheckpointStore::forget(const std::string& session_id) {
     // Another daemon may just have made its last one. What comes even later is on record again, and
     // goes with the next upkeep.
     release_all();
+    has_forgotten_.set(true);
   } catch (const std::exception& failure) {
     log_warning("changes", "Checkpoints of " + session_id + " stay: " + failure.what());
   }
@@ -378,7 +380,7 @@ TurnCheckpointRecord CheckpointStore::create_safety_snapshot(const TurnCheckpoin
 
 void CheckpointStore::start_upkeep(std::function<bool(const std::string&)> is_deleted) {
   upkeep_ = spawn([this, is_deleted = std::move(is_deleted)] {
-    for (;; sleep_for(std::chrono::hours(1))) {
+    for (;; wait_any(has_forgotten_.until(true), at(after(std::chrono::hours(1))))) {
       std::vector<std::string> left;
       std::error_code error;
       for (fs::directory_iterator it(directory_, error), end; !error && it != end;
@@ -387,6 +389,7 @@ void CheckpointStore::start_upkeep(std::function<bool(const std::string&)> is_de
         if (is_deleted(session)) left.push_back(session);
       }
       for (const std::string& session : left) forget(session);
+      has_forgotten_.set(false);
       tidy_own_repositories(repositories_);
     }
   });

@@ -9,6 +9,7 @@
 
 #include "base/async/fair_mutex.h"
 #include "base/async/task.h"
+#include "base/async/watched.h"
 #include "changes/checkpoints/capture.h"
 #include "changes/checkpoints/checkpoint_records.h"
 #include "settings/project_move.h"
@@ -70,8 +71,9 @@ class CheckpointStore {
                                               const std::filesystem::path& workspace,
                                               std::vector<std::string> also = {});
 
-  // Has what the files of removed checkpoints held removed as well, in the course of some days,
-  // until stop_upkeep(). Forgets what a session has got while another daemon deleted it.
+  // Has what the files of removed checkpoints held removed as well, until stop_upkeep(): at once
+  // when their session is deleted, else in the course of some days. Forgets what a session has got
+  // while another daemon deleted it.
   void start_upkeep(std::function<bool(const std::string& session_id)> is_deleted);
   void stop_upkeep() { upkeep_ = {}; }
 
@@ -88,6 +90,7 @@ class CheckpointStore {
   const std::filesystem::path directory_;
   const std::filesystem::path repositories_;
   mutable KeyedMutex<std::string> coming_;
+  Watched<bool> has_forgotten_{false};
   Task<> upkeep_;
 };
 

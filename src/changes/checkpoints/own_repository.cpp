@@ -2,13 +2,18 @@
 
 #include <fcntl.h>
 
+#include <algorithm>
 #include <chrono>
 #include <fstream>
+#include <functional>
+#include <set>
 #include <system_error>
 
 #include "base/async/descriptor.h"
-#include "base/files/file_lock.h"
+#include "base/crypto/random.h"
 #include "base/files/private_directory.h"
+#include "base/files/read_file.h"
+#include "base/files/replace_file.h"
 #include "base/git/git_error.h"
 #include "base/log/log.h"
 #include "base/text/lines.h"
@@ -21,6 +26,9 @@ namespace fs = std::filesystem;
 namespace {
 
 constexpr const char* kGit = ".git";
+constexpr const char* kTidied = "tidied";        // says when
+constexpr const char* kForgotten = "forgotten";  // lists of objects
+constexpr const char* kWriting = "writing";      // is locked
 
 bool is_whole(const fs::path& repository) {
   std::error_code error;
@@ -39,13 +47,10 @@ bool is_taken_by_git(const fs::path& repository) {
       .status.success();
 }
 
-void tidy(const fs::path& repository) {
-  const fs::path mark = repository / "tidied";
-  std::error_code error;
+void pack(const fs::path& repository) {
   const auto now = fs::file_time_type::clock::now();
-  const auto last = fs::last_write_time(mark, error);
-  if (!error && last <= now && now - last < std::chrono::days(1)) return;
-  std::ofstream(mark) << "\n";
+  std::error_code error;
+  std::ofstream(repository / kTidied) << "\n";
   // Who writes a text that is in a pack already leaves it at that. From a pack that looks new git
   // takes nothing away: what nobody has any more gets a file of its own, and goes a day later.
   for (const auto& file : fs::directory_iterator(repository / "objects/pack")) {
@@ -53,6 +58,53 @@ void tidy(const fs::path& repository) {
   }
   git_in(repository, {"-c", "gc.cruftPacks=false", "gc", "--quiet", "--prune=1.day.ago"},
          {.changes = true});
+}
+
+void tidy(const fs::path& repository) {
+  std::error_code error;
+  const auto now = fs::file_time_type::clock::now();
+  const auto last = fs::last_write_time(repository / kTidied, error);
+  if (error || last > now || now - last >= std::chrono::days(1)) pack(repository);
+}
+
+using Ids = std::set<std::string, std::less<>>;
+
+// All that some references lead to.
+std::string objects_of(const fs::path& repository, const std::string& refs) {
+  return git_in(repository, {"rev-list", "--objects", "--no-object-names", refs});
+}
+
+void leave_out_used(const fs::path& repository, Ids& ids) {
+  const std::string used = objects_of(repository, "--all");
+  for (const std::string_view id : split_lines(used)) {
+    const auto found = ids.find(id);
+    if (found != ids.end()) ids.erase(found);
+  }
+}
+
+void erase_forgotten(const fs::path& repository) {
+  std::vector<fs::path> lists;
+  Ids ids;
+  std::error_code error;
+  for (fs::directory_iterator it(repository / kForgotten, error), end; !error && it != end;
+       it.increment(error)) {
+    lists.push_back(it->path());
+    const std::string text = read_file(it->path()).value_or("");
+    for (const std::string_view id : split_lines(text)) ids.emplace(id);
+  }
+  if (lists.empty()) return;
+  const auto file_of = [&](const std::string& id) {
+    return repository / "objects" / id.substr(0, 2) / id.substr(2);
+  };
+  leave_out_used(repository, ids);
+  // Those in a pack get files of their own.
+  if (!std::ranges::all_of(ids, [&](const auto& id) { return fs::exists(file_of(id)); })) {
+    pack(repository);
+  }
+  const auto alone = FileLock::acquire(repository / kWriting);
+  leave_out_used(repository, ids);
+  for (const std::string& id : ids) fs::remove(file_of(id));
+  for (const fs::path& list : lists) fs::remove(list);
 }
 
 constexpr const char* kReserve = "reserve";
@@ -108,6 +160,17 @@ bool mend_own_repository(const fs::path& directory, const std::string& format) {
   return true;
 }
 
+FileLock lock_texts(const fs::path& repository) {
+  return FileLock::acquire(repository / kWriting, FileLockMode::shared);
+}
+
+void forget_objects(const fs::path& repository, const std::string& refs) {
+  const std::string ids = objects_of(repository, "--glob=" + refs);
+  if (ids.empty()) return;
+  make_private_directory(repository / kForgotten);
+  replace_file(repository / kForgotten / new_hex_id(), ids, {kOwnerOnly});
+}
+
 void free_reserves(const fs::path& directory) {
   std::error_code error;
   const fs::space_info disk = fs::space(directory, error);
@@ -123,6 +186,7 @@ void tidy_own_repositories(const fs::path& directory) {
   for (fs::directory_iterator it(directory, error), end; !error && it != end; it.increment(error)) {
     if (it->path().extension() != kGit) continue;
     try {
+      erase_forgotten(it->path());
       tidy(it->path());
     } catch (const std::exception& failure) {
       log_warning("changes", "Old checkpoints stay in " + it->path().string() + ": " +

@@ -8,6 +8,7 @@
 #include <string_view>
 #include <vector>
 
+#include "base/files/file_lock.h"
 #include "base/git/run_git.h"
 
 namespace brask {
@@ -21,8 +22,16 @@ std::filesystem::path own_repository(const std::filesystem::path& directory,
 // texts where they can still be read, and else is set aside for a new one. Throws Failure.
 bool mend_own_repository(const std::filesystem::path& directory, const std::string& format);
 
-// Removes what no checkpoint has any more, if that hasn't been done for a day. It never meets those
-// who write: whatever they may just be counting on stays for another day.
+// Whoever writes there holds this from the moment when he looks at what is there already until a
+// reference has it.
+[[nodiscard]] FileLock lock_texts(const std::filesystem::path& repository);
+
+// These references are about to go, for good: the user has deleted the chat. What nobody else has
+// of them is removed by the next tidy_own_repositories(). Throws Failure.
+void forget_objects(const std::filesystem::path& repository, const std::string& refs);
+
+// Removes what was forgotten, and what no checkpoint has any more, if that hasn't been done for a
+// day. The latter may be needed once more by who goes back, and stays for another day.
 void tidy_own_repositories(const std::filesystem::path& directory);
 
 // Each of them holds some room on the disk. This gives it up if the disk is full: else nobody could

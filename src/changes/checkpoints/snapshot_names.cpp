@@ -89,8 +89,9 @@ void release_snapshots(const std::vector<CheckpointSnapshot>& snapshots) {
   }
 }
 
-void release_snapshots(const std::string& place, const std::string& session_id) {
+void release_snapshots(const std::string& place, const std::string& session_id, bool is_ours) {
   delete_refs(place, [&] {
+    if (is_ours) forget_objects(place, refs_of(session_id) + "*");
     return git_in(place, {"for-each-ref", "--format=delete %(refname)", refs_of(session_id)});
   });
 }

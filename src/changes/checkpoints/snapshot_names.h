@@ -26,9 +26,10 @@ std::string keep_tree(const std::filesystem::path& workspace, const std::string&
 void keep_snapshot(const CheckpointSnapshot& snapshot, const std::string& session_id,
                    const std::string& name);
 
-// These let git forget the commits in time, of some snapshots or of all of a session in a
-// workspace or a repository, ours or the user's. What can't be removed stays, and the log says so.
+// These let git forget the commits in time, of some snapshots or of all of a deleted session in a
+// workspace or a repository, ours or the user's. From ours the latter go with the next
+// tidy_own_repositories(). What can't be removed stays, and the log says so.
 void release_snapshots(const std::vector<CheckpointSnapshot>& snapshots);
-void release_snapshots(const std::string& place, const std::string& session_id);
+void release_snapshots(const std::string& place, const std::string& session_id, bool is_ours);
 
 }  // namespace brask

@@ -87,7 +87,7 @@ WorkingTreeStatus working_tree_status(const std::filesystem::path& directory,
                                      {"status", "--porcelain=v2", "-z", "--branch", "--no-renames",
                                       "-unormal", "--ignored=matching"},
                                      options);
-  for (const std::string_view record : split_records(text)) {
+  for (std::string_view record : split_records(text)) {
     constexpr std::string_view kHead = "# branch.oid ", kBranch = "# branch.head ";
     if (record.starts_with(kHead)) {
       const std::string_view id = record.substr(kHead.size());
@@ -96,7 +96,10 @@ WorkingTreeStatus working_tree_status(const std::filesystem::path& directory,
       const std::string_view name = record.substr(kBranch.size());
       if (name != "(detached)") status.branch = name;
     } else if (record.starts_with("! ")) {
-      if (!record.ends_with('/')) status.ignored.emplace_back(record.substr(2));
+      record.remove_prefix(2);
+      const bool is_directory = record.ends_with('/');
+      if (is_directory) record.remove_suffix(1);
+      (is_directory ? status.ignored_directories : status.ignored).emplace_back(record);
     } else if (auto change = parse_change(record)) {
       if (change->is_directory) {
         directories.push_back(change->path);

@@ -177,23 +177,38 @@ void Writing::name(const std::string& path) {
     found.digest = digest_of(found.state);
     return;
   }
+  // The agent may be at it already, so what can be read at once comes first.
   const fs::path place = named.path;
-  const std::uint64_t changed = change_time(place);
-  const bool was_just_written = changed + 100 >= change_time_from_now();
+  const std::uint64_t looked_at_ms = change_time_from_now();
+  std::error_code error;
+  const std::uintmax_t size = fs::file_size(place, error);
+  found.state = look(place);
+  const auto& content = found.state.content;
+  const std::uint64_t changed = found.state.changed_at_ms;
+  const auto has_changed = [&] {
+    const std::uint64_t now = change_time(place);  // 0 when it's gone, which cuts no reading short
+    return found.state.exists && now != 0 && now != changed;
+  };
+  found.is_torn = has_changed() || (content && !error && content->size() != size);
   try {
     found.kept = keep_before(*recording_, place, false, {});
   } catch (const std::exception& failure) {
     *lost_.lock() = lost_for_good(path, failure);
   }
-  found.state = look(place);
+  if (has_changed()) {
+    found.kept = nullptr;
+    found.is_torn |= !content;
+  }
   if (found.kept) found.state.stored_at = *found.kept;
   found.digest = digest_of(found.state);
-  // The agent may be at it already. Only a large file is written for a while.
-  constexpr std::uintmax_t kLarge = 1 << 20;
-  if (changed == 0 || (!was_just_written && change_time(place) == changed)) return;
-  if (was_just_written) sleep_for(std::chrono::milliseconds(20));
-  std::error_code error;
-  found.is_torn = change_time(place) != changed && fs::file_size(place, error) >= kLarge && !error;
+  // Two changes at nearly the same moment have the same time, and a file that is being emptied gets
+  // a new one only when that is done. Else only a large file is written for a while.
+  constexpr std::size_t kLarge = 1 << 20;
+  const bool is_empty = content && content->empty() && by_.tool != "Delete";
+  const bool was_just_written = changed + 100 >= looked_at_ms;
+  if (found.is_torn || !found.state.exists || (!was_just_written && !is_empty)) return;
+  sleep_for(std::chrono::milliseconds(20));
+  found.is_torn = has_changed() && (is_empty || (fs::file_size(place, error) >= kLarge && !error));
 }
 
 std::optional<std::string> Writing::end(const std::vector<ToldEdit>& told) {
@@ -299,8 +314,10 @@ bool Writing::record(OpenReview& review, NewEdits& edits, const RemoteHost* mach
   if (undone) undone->changed_at_ms = before_moment(earliest());
   std::optional<FileState> before = undone;
   // Where nobody else knows what the file held, the agent's word counts for each edit alone:
-  // several may have been made by now.
-  const bool is_agents_word = undone && only_agent_knows;
+  // several may have been made by now. Some call a file new that they overwrite.
+  const bool is_called_new = undone && undone->content.value_or("").empty();
+  const bool is_agents_word =
+      undone && only_agent_knows && !(is_called_new && was_there(found->second, last));
   if (!is_agents_word) {
     if (last && digest == last->after && !has_other_mode) return false;
     // Whether it says that it has changed the file, if not always how.
@@ -351,6 +368,13 @@ bool Writing::record(OpenReview& review, NewEdits& edits, const RemoteHost* mach
   known.operations.push_back(edits.add_instead(replaced, edit));
   told_->lock()->files[place] = std::move(known);
   return true;
+}
+
+// Whether somebody has seen the file before the tool can have written it.
+bool Writing::was_there(const Found& found, const TurnStep* last) const {
+  const std::uint64_t changed = found.state.changed_at_ms;
+  return (last && !last->after.empty()) ||
+         (found.state.exists && changed > 0 && changed + kClockTick < earliest());
 }
 
 // What the file held before an agent's edits, if only the agent knows; `undone` is without those of
@@ -455,6 +479,7 @@ std::optional<FileState> Writing::before(const OpenReview& review, const fs::pat
                   !(undone && is_same(*undone, found.state)));
   std::optional<FileState> before = found.state;
   std::uint64_t since = earliest();
+  bool is_unknown = found.is_torn && !is_last && !is_same(found.state, present);
   if (is_late) {
     const bool is_this_turn = last && last->turn_id == by_.turn_id;
     if (auto state = is_this_turn ? recorded() : std::nullopt) {
@@ -464,15 +489,17 @@ std::optional<FileState> Writing::before(const OpenReview& review, const fs::pat
       since = found.at_beginning->moment;
       before = found.at_beginning->state;
       before->changed_at_ms = before_moment(since);
+    } else if (found.state.exists && present.exists &&
+               (found.is_torn || found.state.changed_at_ms + kClockTick >= since)) {
+      is_unknown |= is_done || !is_same(found.state, present);
     }
   }
-  const bool is_torn = found.is_torn && !is_last && !is_same(found.state, present);
-  if (is_torn && before && is_same(*before, found.state)) {
+  if (is_unknown && before && is_same(*before, found.state)) {
     before->content.reset();
     before->stored_at.clear();
   }
   if (is_others(review, place, present, since)) return undone;
-  if (undone && (is_torn || !before || is_same(*before, present))) return undone;
+  if (undone && (is_unknown || !before || is_same(*before, present))) return undone;
   return before;
 }
 

@@ -58,6 +58,7 @@ class Writing final : public FileMutationPort::Watch {
   std::optional<FileState> before(const OpenReview& review, const std::filesystem::path& place,
                                   const TurnStep* last, const FileState& present, bool is_told,
                                   const std::optional<FileState>& undone) const;
+  bool was_there(const Found& found, const TurnStep* last) const;
   const OperationRecord* find_operation(const OpenReview& review, const std::string& id) const;
   void note_told(const OpenReview& review, const std::filesystem::path& place,
                  const std::vector<ToldEdit>& told) const;

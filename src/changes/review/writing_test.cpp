@@ -14,6 +14,7 @@
 #include "base/git/tree_lock.h"
 #include "changes/checkpoints/checkpoint_store.h"
 #include "changes/review/folder_files.h"
+#include "changes/review/remembered_folder.h"
 #include "changes/review/review_decisions.h"
 #include "workspaces/catalog/workspace_store.h"
 
@@ -52,6 +53,11 @@ struct WritingTest : testing::Test {
   }
   void write(const std::string& name, const std::string& text) const {
     std::ofstream(root / name) << text;
+  }
+  // Before any tool begins, as far as the times of files tell.
+  void leave(const std::string& name, const std::string& text) const {
+    write(name, text);
+    sleep_for(std::chrono::milliseconds(3 * kClockTick));
   }
   void save_as_user(const std::string& name, const std::string& text) {
     const auto writing = reviews.user_writes().begin({root / name});
@@ -96,6 +102,27 @@ TEST_F(WritingTest, KeepsTheFilesOfAFolderThatIsDeleted) {
   EXPECT_EQ(reject("notes/large"), "not on record");
 }
 
+// Whoever takes "there was no file" for granted deletes one of the user's.
+TEST_F(WritingTest, RemembersAFolderAndWhatItHasntSeen) {
+  for (const char* folder : {"deep", "node_modules"}) fs::create_directory(root / folder);
+  write("a", "A");
+  write("deep/b", "B");
+  write("node_modules/c", "C");
+  write("large", std::string(6 << 20, 'x'));
+  const RememberedFolder then(root);
+  fs::remove_all(root);
+  const auto held = [&](const char* file) -> std::string {
+    const auto state = then.find((root / file).lexically_normal());
+    return !state ? "unknown" : state->content.value_or("none");
+  };
+  EXPECT_EQ(held("a") + held("deep/b"), "AB");
+  for (const char* file : {"new", "deep/new", "new/new"}) EXPECT_EQ(held(file), "none") << file;
+  for (const char* file : {"large", "node_modules/c", "node_modules/new", "deep", "../new"}) {
+    EXPECT_EQ(held(file), "unknown") << file;
+  }
+  EXPECT_EQ(then.files_in(root / "deep"), std::vector<fs::path>{root / "deep/b"});
+}
+
 // They tell of an edit before it, in the middle of it or afterwards, and of several at once.
 TEST_F(WritingTest, KnowsWhatAFileHeldHoweverLateItIsTold) {
   const std::string old = "1\n2\n3\n4\n5\n6\n", one = "1\nA\n3\n4\n5\n6\n",
@@ -127,7 +154,7 @@ TEST_F(WritingTest, KnowsWhatAFileHeldHoweverLateItIsTold) {
     for (const bool is_named : {true, false}) {
       beginning.clear();
       if (it.has_checkpoint) beginning["f"] = old;
-      write("f", it.at_first);
+      it.has_checkpoint ? write("f", it.at_first) : leave("f", it.at_first);
       for (const auto& [text, told] : it.ends) {
         const auto watch = begin("Edit");
         if (is_named) watch->name("f");
@@ -141,9 +168,22 @@ TEST_F(WritingTest, KnowsWhatAFileHeldHoweverLateItIsTold) {
     }
   }
   // Taking it back would put the old lines somewhere else.
-  write("twice", "a\nb\na\n");
+  leave("twice", "a\nb\na\n");
   begin("Edit")->end({{"twice", "gone\n", "a\n"}});
   EXPECT_EQ(reject("twice"), "not on record");
+}
+
+// Refusing such an edit would delete the user's file.
+TEST_F(WritingTest, KnowsAFileThatIsCalledNew) {
+  write("f", "old");
+  sleep_for(std::chrono::milliseconds(20));
+  for (const char* text : {"one", "two"}) {
+    const auto watch = begin("Write");
+    watch->name("f");
+    write("f", text);
+    watch->end({{"f", std::nullopt, text}});
+  }
+  EXPECT_EQ(reject("f"), "old");
 }
 
 // An agent waits for nobody: when it is heard of its first tool, it may have used the next ones.
@@ -187,10 +227,21 @@ TEST_F(WritingTest, GivesBackNoHalfOfAFile) {
   }
   (*watch)->end({});
   EXPECT_EQ(reject("f"), "refused");
+
+  // Nor what any held that it had emptied by then, or written.
+  for (const char* const seen : {"", "new"}) {
+    write("f", "old");
+    const auto quick = begin("Write");
+    write("f", seen);
+    quick->name("f");
+    write("f", "new");
+    quick->end({{"f", "\uFFFD", ""}});
+    EXPECT_EQ(reject("f"), "refused") << seen;
+  }
 }
 
 TEST_F(WritingTest, RecordsAllThatAToolHasChangedHoweverItEnds) {
-  for (const char* name : {"a", "b", "c"}) write(name, "old");
+  for (const char* name : {"a", "b", "c"}) leave(name, "old");
   auto watch = begin("Edit");
   for (const char* name : {"a", "b", "c"}) watch->name(name);
   for (const char* name : {"a", "b"}) write(name, "new");
@@ -203,7 +254,7 @@ TEST_F(WritingTest, TakesNobodyElsesWritingForTheCommands) {
   const std::string old = "1\n2\n3\n4\n5\n", edited = "A\n2\n3\n4\n5\n";
   const auto edit = [&] {
     sleep_for(std::chrono::milliseconds(2 * kClockTick));  // after what others have written
-    write("f", old);
+    leave("f", old);
     const auto watch = begin("Edit");
     watch->name("f");
     write("f", edited);
@@ -233,7 +284,7 @@ TEST_F(WritingTest, TakesNoSaveOfTheUsersForTheCommands) {
   const std::string old = "1\n2\n3\n4\n5\n", edited = "A\n2\n3\n4\n5\n";
   git_bytes(root, {"init", "-q"}, {.changes = true});
   for (int delay = 0; delay < 20; delay += 2) {
-    write("f", old);
+    leave("f", old);
     {
       const auto watch = begin("Edit");
       watch->name("f");
@@ -268,7 +319,7 @@ TEST_F(WritingTest, KeepsWhatAnotherCommandHasWrittenDuringALongOne) {
   git_bytes(root, {"init", "-q"}, {.changes = true});
   keeps_checkpoints = true;
   for (const bool writes : {true, false}) {
-    write("f", old);
+    leave("f", old);
     {
       const auto watch = begin("Edit");
       watch->name("f");
@@ -318,7 +369,7 @@ TEST_F(WritingTest, UnstagesWhatIsTakenBack) {
 // Git has looked already which files it may replace.
 TEST_F(WritingTest, TakesNothingBackWhileAnotherWindowChecksOut) {
   git_bytes(root, {"init", "-q"}, {.changes = true});
-  write("f", "old");
+  leave("f", "old");
   {
     const auto watch = begin("Edit");
     watch->name("f");
@@ -397,7 +448,7 @@ TEST_F(WritingTest, FollowsNoLinkThatHasComeSince) {
   std::ofstream(files / "outside/f") << "user's";
   fs::create_directories(root / "folder");
   for (const char* name : {"f", "folder/f"}) {
-    write(name, "old");
+    leave(name, "old");
     const auto watch = begin("Edit");
     watch->name(name);
     write(name, "user's");

@@ -206,7 +206,7 @@ void adopt(const fs::path& path, const std::optional<struct stat>& old, const Fi
     throw failure("restore the owner of", path, errno);
   }
   mode_t mode = (is_copy ? old->st_mode : now.st_mode) & 07777;
-  if (!is_copy && change.mode) {
+  if (change.mode && (!is_copy || executable)) {
     mode = *change.mode;
   } else if (executable) {
     mode = (mode & 07666) | (*executable ? (mode & 0444) >> 2 : 0);

@@ -28,7 +28,8 @@ struct FileChange {
   std::function<std::string()> content = {};
   // Whether those who may read the file may run it. Otherwise it keeps the permissions it has.
   std::optional<bool> executable = {};
-  // The permissions of a file that is made anew, if they are known.
+  // The permissions that the file had, if they are known. One that is there gets them only together
+  // with `executable`.
   std::optional<std::uint32_t> mode = {};
   // Whether `old` is what the change was made for. It gets the file that was there, where nobody
   // else changes it any more. A file that has come since is never expected.

@@ -14,10 +14,6 @@ namespace brask {
 
 namespace {
 
-const CheckpointRoom kRoom = {.new_file = CaptureLimits().untracked_file,
-                              .all_files = CaptureLimits().all_files,
-                              .files = CaptureLimits().files};
-
 // Why the user should look twice, if so.
 std::optional<std::string> danger_of(const std::vector<PermissionIntent>& intents) {
   for (const auto& intent : intents) {
@@ -152,7 +148,8 @@ ApprovalDecision DaemonPermissionPort::decide(const PermissionRequest& request) 
       question.description += " (in " + *directory + ")";
     }
     const auto* shell = intent.as<ExecShellIntent>();
-    if (const auto lost = shell ? lost_by(*shell, paths.root(), kRoom) : std::nullopt) {
+    if (const auto lost =
+            shell ? lost_by(*shell, paths.root(), left_out_of_checkpoints) : std::nullopt) {
       question.description += " (what it does to " + to_utf8(lost->native()) + " can't be undone)";
     }
   }

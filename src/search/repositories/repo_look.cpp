@@ -50,8 +50,8 @@ class RepoRuntime::Looker {
   void run();
 
  private:
-  void check_place();
-  Sight look();
+  void check_place(bool may_make);
+  Sight look(bool may_make_place);
   void take_up_base();
   void show(OverlayState overlay);
   void move_to(const std::string& commit);
@@ -88,7 +88,7 @@ void RepoRuntime::Looker::run() {
     Sight sight = Sight::failed;
     std::string error;
     try {
-      sight = look();
+      sight = look(anew.storage);
       if (is_due) {
         next_whole_look = after(repo_.watch_.is_complete() ? kWholeLookEvery : kTryAgainAfter);
       }
@@ -112,8 +112,9 @@ void RepoRuntime::Looker::run() {
 }
 
 // Who deletes the whole repository may have got no further yet than our files, and must not find
-// new ones in his way. A server that clients have started is gone by the end of the pause.
-void RepoRuntime::Looker::check_place() {
+// new ones in his way. So they are made only for somebody who asks, and not at once: a server that
+// clients have started is gone by the end of the pause.
+void RepoRuntime::Looker::check_place(bool may_make) {
   namespace fs = std::filesystem;
   std::error_code ignored;
   if (!fs::exists(repo_.root_, ignored)) throw Failure("the repository is gone: " + repo_.root_);
@@ -122,13 +123,14 @@ void RepoRuntime::Looker::check_place() {
     return;
   }
   if (storage_lost_until_ == kNever) storage_lost_until_ = after(kPauseAfterLoss);
-  if (Clock::now() < storage_lost_until_) {
+  if (!may_make || Clock::now() < storage_lost_until_) {
     throw Failure("the storage root is gone: " + repo_.settings_.build.storage_root.string());
   }
+  repo_.overlay_.take_place();
 }
 
-RepoRuntime::Sight RepoRuntime::Looker::look() {
-  check_place();
+RepoRuntime::Sight RepoRuntime::Looker::look(bool may_make_place) {
+  check_place(may_make_place);
   FileChanges changes = repo_.watch_.take(unseen_.all);
   if (!changes.empty()) ++changes_;
   if (std::ranges::count(changes.paths, repo_.root_) > 0) changes.all = true;

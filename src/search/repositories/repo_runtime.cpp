@@ -15,7 +15,8 @@ namespace {
 using protocol::RepoPhase;
 using protocol::TaskKind;
 
-// Changes come in groups: a moment after the first one there are more.
+// Changes come in groups: a moment after the first one there are more. Who deletes a whole tree
+// shouldn't find us writing in it; searches don't wait for that.
 constexpr auto kPauseAfterChange = std::chrono::milliseconds(50);
 
 }  // namespace
@@ -79,12 +80,14 @@ std::uint64_t RepoRuntime::ask(Anew anew) {
   known_.update([&](Known& it) {
     it.anew.files |= anew.files;
     it.anew.base |= anew.base;
+    it.anew.storage |= anew.storage;
     number = ++it.asked;
   });
   return number;
 }
 
 std::optional<RepoRuntime::Known> RepoRuntime::look_by(Deadline deadline, Anew anew) {
+  anew.storage = true;
   const auto is_settled = [number = ask(anew)](const Known& it) {
     return it.is_over || (it.done >= number && it.sight != Sight::moving);
   };
@@ -96,8 +99,8 @@ std::optional<RepoRuntime::Known> RepoRuntime::look_by(Deadline deadline, Anew a
 void RepoRuntime::keep_watching() {
   for (;;) {
     watch_.wait(kNever);
-    ask();
     sleep_for(kPauseAfterChange);
+    ask();
   }
 }
 

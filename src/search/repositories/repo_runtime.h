@@ -80,6 +80,7 @@ class RepoRuntime {
   struct Anew {
     bool files;
     bool base;
+    bool storage;  // to be made again if somebody has deleted it
   };
   struct Known {
     std::uint64_t asked = 0;  // the number of the last look that was asked for

@@ -53,7 +53,7 @@ std::string RepoRuntime::fold_deltas(const ProgressCallback& report) {
 
 std::uint64_t RepoRuntime::take_up_changed_base(const ProgressCallback& report) {
   report({TaskPhase::refreshing_overlay, "Reconciling workspace overlay with the new base", 0, 2});
-  const auto is_done = [number = ask({.base = true})](const Known& it) {
+  const auto is_done = [number = ask({.base = true, .storage = true})](const Known& it) {
     return it.done >= number;
   };
   const Known known = wait_for(known_.until(is_done));

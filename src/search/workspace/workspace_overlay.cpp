@@ -129,6 +129,11 @@ std::shared_ptr<const OverlaySnapshot> WorkspaceOverlayIndex::open_snapshot() co
   return std::make_shared<const OverlaySnapshot>(engine->readers.open_snapshot(), engine);
 }
 
+void WorkspaceOverlayIndex::take_place() {
+  const auto known = known_.lock();
+  if (!known->place.is_held()) start_anew(*known);
+}
+
 OverlayState WorkspaceOverlayIndex::refresh(const IndexSnapshotReader& base, const Scope& scope) {
   const auto& source = base.manifest().source;
   const GitBase* const commit = source ? source->as<GitBase>() : nullptr;
@@ -137,13 +142,13 @@ OverlayState WorkspaceOverlayIndex::refresh(const IndexSnapshotReader& base, con
   if (with_io_errors([&] { return !fs::exists(config_.repo_path); })) {
     throw io_error(config_.repo_path, ENOENT);
   }
-  if (!known->place.is_held()) start_anew(*known);
+  if (!known->place.is_held()) throw io_error(known->place.directory, ENOENT);
   try {
     refresh(*known, base, commit->head_commit, scope);
   } catch (const AppError& error) {
     const bool is_damaged = error.kind == AppError::Kind::unsupported_index_format ||
                             error.error == ENOENT;  // one of its files is gone
-    if (!is_damaged || !fs::exists(config_.repo_path)) throw;
+    if (!is_damaged || !known->place.is_held()) throw;
     std::clog << fill_in("quarrix[overlay][warn] workspace overlay starts anew: {}\n",
                          error.what());
     start_anew(*known);

@@ -79,8 +79,10 @@ class WorkspaceOverlayIndex {
                         OverlayOptions options = {});
 
   // Whether the overlay's files are where they were, and still its own. If not, somebody has
-  // deleted them, or is about to delete all around them; refresh() makes new ones.
+  // deleted them, or is about to delete all around them: refresh() fails, and creates nothing that
+  // would be in his way, until take_place() makes new ones.
   bool holds_place() { return known_.lock()->place.is_held(); }
+  void take_place();
 
   // Looks at everything that differs from the commit of `base`, and takes up what has changed.
   // Fails, and creates nothing, when the repository itself is gone. Starts anew when the overlay is

@@ -217,8 +217,12 @@ TEST(WorkspaceSearch, SharesNoOverlayAfterItsFilesWereDeleted) {
   fs::remove_all(place);
   fs::remove(fs::path(place) += ".lock");
   EXPECT_FALSE(repository.overlay->holds_place());
+  // Who has deleted them may be about to delete all around them.
+  EXPECT_THROW(repository.refresh(), AppError);
+  EXPECT_FALSE(fs::exists(place));
   WorkspaceOverlayIndex other(repository.config, "repo", {.max_uncommitted_ops = 10});
   EXPECT_FALSE(repository.overlay->holds_place());
+  repository.overlay->take_place();
   for (int round = 0; round < 3; ++round) {
     for (int file = 0; file < 30; ++file) {
       repository.write(std::to_string(file), "beta " + std::to_string(round));

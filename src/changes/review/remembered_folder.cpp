@@ -1,0 +1,67 @@
+#include "changes/review/remembered_folder.h"
+
+#include <deque>
+#include <system_error>
+
+#include "agent/workspace/glob_pattern.h"
+#include "base/async/deadline.h"
+#include "base/files/is_within.h"
+#include "changes/checkpoints/capture.h"
+#include "changes/review/file_state.h"
+
+namespace brask {
+
+namespace fs = std::filesystem;
+
+RememberedFolder::RememberedFolder(const fs::path& folder) {
+  const Deadline last = after(std::chrono::milliseconds(500));
+  const CaptureLimits limits;
+  std::uintmax_t size = 0;
+  const auto read = [&](const fs::directory_entry& entry) -> std::optional<FileState> {
+    std::error_code error;
+    const bool is_link = entry.is_symlink(error);
+    if (!is_link && !entry.is_regular_file(error)) return std::nullopt;
+    const std::uintmax_t its_size = is_link ? 0 : entry.file_size(error);
+    if (error || its_size > limits.untracked_file || size + its_size > limits.all_files) {
+      return std::nullopt;
+    }
+    FileState state = look(entry.path());
+    if (!state.content && !state.link) return std::nullopt;
+    size += its_size;
+    return state;
+  };
+  for (std::deque<fs::path> folders{folder}; !folders.empty(); folders.pop_front()) {
+    std::error_code error;
+    fs::directory_iterator it(folders.front(), error);
+    for (const fs::directory_iterator end; !error && it != end; it.increment(error)) {
+      if (Clock::now() >= last) return;
+      std::error_code gone;
+      const bool is_folder = it->symlink_status(gone).type() == fs::file_type::directory;
+      if (is_folder && !skip_search_dir(it->path().filename().native())) {
+        folders.push_back(it->path());
+      }
+      entries_.emplace(it->path(), is_folder ? std::nullopt : read(*it));
+    }
+    if (!error) listed_.insert(folders.front());
+  }
+}
+
+std::optional<FileState> RememberedFolder::find(const fs::path& file) const {
+  for (fs::path at = file; at.has_relative_path(); at = at.parent_path()) {
+    const auto known = entries_.find(at);
+    if (known != entries_.end()) return at == file ? known->second : std::nullopt;
+    if (listed_.contains(at.parent_path())) return FileState();
+  }
+  return std::nullopt;
+}
+
+std::vector<fs::path> RememberedFolder::files_in(const fs::path& folder) const {
+  std::vector<fs::path> files;
+  for (auto it = entries_.upper_bound(folder); it != entries_.end(); ++it) {
+    if (!is_within(it->first, folder)) break;
+    if (it->second) files.push_back(it->first);
+  }
+  return files;
+}
+
+}  // namespace brask

@@ -44,8 +44,8 @@ void quit_merging(const RetiredWork& work) {
   }
 }
 
-// Ends it where the branch stands, with the files as they are. What git has put aside for it is
-// among the user's stashes then.
+// Ends the turns' rebase where the branch stands, with the files as they are. What git has put
+// aside for the rebase is among the user's stashes then.
 void quit_rebasing(const RetiredWork& work) {
   if (!work.rebased) return;
   for (std::vector<std::string> step : {std::vector<std::string>{"rebase", "--quit"},
@@ -112,7 +112,7 @@ void tidy_index(const RetiredWork& work, const std::vector<std::string>& files) 
   if (work.moments.empty() || files.empty()) return;
   try {
     RefusedTexts texts = staged_with_what_went(work, files);
-    for (const std::string& path : files) texts[path].insert("");
+    for (const std::string& path : files) texts[path].insert("");  // that the file is deleted
     for (std::size_t at = 1; at < work.moments.size(); ++at) {
       for (const CheckpointFileRecord& it : work.moments[at].files) {
         const auto text = texts.find(it.path);

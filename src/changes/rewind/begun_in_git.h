@@ -10,13 +10,13 @@
 namespace brask {
 
 // The branch, as "refs/heads/main", of a rebase that the turns have begun and nobody has concluded:
-// it stands where it was, and git has only left it. Nothing when somebody else has gone on from
-// there.
+// the branch still stands where it was, and git has only left it. Nothing when there is no such
+// rebase, or somebody else has had a hand in it.
 std::optional<std::string> find_rebased(const RetiredWork& work);
 
-// Gives the index back what it had of files that have gone back, where the turns have staged
-// something else. A merge or a rebase that they have begun, and nobody has concluded, is over.
-// Never throws.
+// Gives the index back what it had of `files`, which have gone back, where the turns have staged
+// something else of them. Also ends a merge or a rebase that the turns have begun and nobody has
+// concluded. Never throws.
 void tidy_index(const RetiredWork& work, const std::vector<std::string>& files);
 
 }  // namespace brask

@@ -13,7 +13,7 @@ BetweenMoments::BetweenMoments(const RetiredWork& work) : work_(work) {
     LeftOut& it = left_out_.emplace_back();
     for (const CheckpointOmission& omission : moment.omissions) it.paths.insert(omission.path);
     if (it.paths.empty()) continue;
-    for (const CheckpointFileRecord& file : moment.files) it.but.insert(file.path);
+    for (const CheckpointFileRecord& file : moment.files) it.taken.insert(file.path);
   }
 }
 
@@ -24,8 +24,8 @@ std::size_t BetweenMoments::before(std::uint64_t then) const {
 }
 
 bool BetweenMoments::leaves_out(std::size_t moment, const std::string& path) const {
-  const auto& [paths, but] = left_out_[moment];
-  if (paths.empty() || but.contains(path)) return false;
+  const auto& [paths, taken] = left_out_[moment];
+  if (paths.empty() || taken.contains(path)) return false;
   if (moment == last() && !is_there_itself(work_.workspace, path)) return false;
   for (std::size_t end = path.find('/'); end != path.npos; end = path.find('/', end + 1)) {
     if (paths.contains(path.substr(0, end))) return true;

@@ -14,13 +14,14 @@
 
 namespace brask {
 
-// What has changed from one moment to another.
+// How a file at one moment differs from what it was at another.
 struct MomentChange {
   bool is_gone = false;
   bool is_new = false;
-  std::string content;  // git's id of what there was, or is now if the file is new
-  std::string odd_mode = {};
+  std::string content;        // git's id of what there was, or is now if the file is new
+  std::string odd_mode = {};  // git's for a link or a submodule, if it was or is one
 };
+// By the paths of the files.
 using Differences = std::map<std::string, MomentChange, std::less<>>;
 
 // Moments are named by their places in `RetiredWork::moments`, which stays as it is meanwhile.
@@ -32,14 +33,14 @@ class BetweenMoments {
   std::uint64_t time(std::size_t moment) const { return work_.moments[moment].captured_at_ms; }
   // Since when others may have written what the checkpoint of that moment doesn't have.
   std::uint64_t begin(std::size_t moment) const { return work_.moments[moment].whole_until(); }
-  // The last of them before `then`.
+  // The last moment before that time; never that of now.
   std::size_t before(std::uint64_t then) const;
 
   // Whether the checkpoint of that moment has left out anything.
   bool has_gaps(std::size_t moment) const { return !left_out_[moment].paths.empty(); }
 
-  // Of files that both moments know. Between two that don't follow each other, only those that the
-  // next one has left out. Throws GitError.
+  // What has changed from `at` to `next`, of files that neither checkpoint has left out. If there
+  // are moments in between, only files that the one after `at` has left out. Throws GitError.
   const Differences& differences(std::size_t at, std::size_t next);
 
   // When the file became what it was at that moment. Nothing when nobody knows it any more.
@@ -53,7 +54,7 @@ class BetweenMoments {
   std::optional<CheckpointTrees> trees_;  // of all moments
   struct LeftOut {
     FilePaths paths;
-    FilePaths but;  // files in such folders that were taken all the same
+    FilePaths taken;  // files in such folders that the checkpoint has all the same
   };
   std::vector<LeftOut> left_out_;  // by moment
   std::map<std::pair<std::size_t, std::size_t>, Differences> differences_;

@@ -18,8 +18,8 @@ namespace fs = std::filesystem;
 
 namespace {
 
-// First it looks between each two checkpoints for what tools have done that tell of no file. Then
-// it takes the edits: what each has found, and whether anybody has come in between.
+// First it looks between each two checkpoints for what unseen tools have done, such as commands.
+// Then it takes the edits: what each has found, and whether anybody has come in between.
 class Finder {
  public:
   explicit Finder(const RetiredWork& work) : work_(work), moments_(work) {}
@@ -39,6 +39,10 @@ class Finder {
           if (it.before.empty()) continue;
           file.found = &it;
           if (file.moment) file.moment = moments_.before(it.begun_at_ms);
+        }
+        if (const auto last = last_before_deletion(path, edits)) {
+          file.found = nullptr;
+          file.moment = last;
         }
       }
       files.emplace(path, file);
@@ -101,12 +105,14 @@ class Finder {
     return changed > last + kClockTick && is_unseen(changed);
   }
 
+  // Whether tools may have run between these moments of which nobody has told.
   bool is_untold(std::size_t at, std::size_t next) const {
     return std::ranges::any_of(work_.untold, [&](const RetiredWork::Span& it) {
       return it.begin <= moments_.time(at) && moments_.time(next) <= it.end;
     });
   }
 
+  // Finds the files that unseen tools have changed between these moments.
   void find_unseen(std::size_t at, std::size_t next) {
     const bool is_untold = this->is_untold(at, next);
     if (!is_untold && !work_.ran_unseen(moments_.time(at), moments_.time(next))) return;
@@ -157,7 +163,7 @@ class Finder {
     }
   }
 
-  // Whether somebody else has changed the file from one moment to another.
+  // Whether the file differs between these moments, and no unseen tool has done that.
   bool is_others_between(const std::string& path, std::size_t from, std::size_t to) {
     const auto known = unseen_.find(path);
     for (std::size_t at = from; at < to; ++at) {
@@ -178,8 +184,8 @@ class Finder {
                : work_.ran_unseen(since, edit.begun_at_ms, only_unwatched);
   }
 
-  // The same of a file that git is to ignore, so that no checkpoint tells what it held. Others may
-  // have written around what a command has done.
+  // Whether a command may have changed the file before its first edit, if git is to ignore it: no
+  // checkpoint tells what it held. Others may have written around what the command has done.
   bool has_hidden_doing(const std::string& path, const TurnStep& first, std::size_t own) const {
     if (own == 0 || first.before.empty() || has_file(work_.moments[own], path)) return false;
     if (may_be_unseen_doing(path, first, moments_.begin(0))) return true;
@@ -195,6 +201,16 @@ class Finder {
             }));
   }
 
+  // What the file held at that moment, as digest_of() has it. Nothing when no checkpoint tells.
+  std::optional<std::string> held_at(std::size_t moment, const std::string& path) const {
+    try {
+      const auto then = file_in_snapshot(work_.moments[moment], work_.workspace / path);
+      return then ? std::optional(digest_of(*then)) : std::nullopt;
+    } catch (const Failure&) {
+      return std::nullopt;
+    }
+  }
+
   // Whether the file has changed between two of the turns, when none of their tools ran.
   bool has_changed_idly(const std::string& path, std::uint64_t since, std::uint64_t until) {
     for (std::size_t at = 0; at + 1 < work_.moments.size(); ++at) {
@@ -208,6 +224,19 @@ class Finder {
       }
     }
     return false;
+  }
+
+  // The last moment that has what others have written into the file, if it was deleted since and no
+  // edit tells of that: a command may have done it while somebody else's tool ran.
+  std::optional<std::size_t> last_before_deletion(const std::string& path,
+                                                  const std::vector<TurnStep>& edits) {
+    const auto unseen = unseen_.find(path);
+    if (unseen == unseen_.end() || edits.back().after.empty()) return std::nullopt;
+    const auto [at, next] = unseen->second.back();
+    if (!moments_.differences(at, next).find(path)->second.is_gone) return std::nullopt;
+    const auto held = held_at(at, path);
+    const bool has_others = held && std::ranges::count(edits, *held, &TurnStep::after) == 0;
+    return has_others ? std::optional(at) : std::nullopt;
   }
 
   // Whether somebody else's tool ran before the file became what the edit has found.
@@ -249,13 +278,21 @@ class Finder {
     return file == files.end() ? std::nullopt : file->sha256;
   }
 
+  // What has become of a file that the turns have edited.
   RetiredFile edited(const std::string& path, const std::vector<TurnStep>& edits) {
     const TurnStep& first = edits.front();
     RetiredFile file{.found = &first,
                      .is_others_between = shared_.contains(path),
                      .is_changed_unseen = is_changed_after_edits(path, edits)};
     const auto unseen = unseen_.find(path);
-    if (!work_.moments.empty()) {
+    if (work_.clock_went_back && !work_.moments.empty()) {
+      file.moment = 0;
+      // Nobody knows whether a command or somebody else came before the edit.
+      if (held_at(0, path).value_or(first.before) != first.before) {
+        file.found = nullptr;
+        file.is_others_between = true;
+      }
+    } else if (!work_.moments.empty()) {
       const std::size_t own = moments_.before(first.begun_at_ms);
       file.moment = own;
       // A command may have been there first.
@@ -305,11 +342,12 @@ class Finder {
   BetweenMoments moments_;
   const std::size_t last_ = moments_.last();
   using Between = std::pair<std::size_t, std::size_t>;
-  std::map<std::string, std::vector<Between>> unseen_;  // the moments around such changes
-  // Where new files may have come from.
+  // Files that unseen tools have changed, with the moments around each change.
+  std::map<std::string, std::vector<Between>> unseen_;
+  // Where new ones of these may have come from, and the last moment without them.
   std::map<std::string, std::pair<std::size_t, std::vector<std::string>>> moved_;
-  std::set<std::string> doubtful_;  // see RetiredFile
-  std::set<std::string> shared_;    // those that others have edited between the same moments
+  std::set<std::string> shared_;    // those that others may have changed between the same moments
+  std::set<std::string> doubtful_;  // see RetiredFile::is_doubtful
 };
 
 }  // namespace

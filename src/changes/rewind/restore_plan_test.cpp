@@ -261,11 +261,43 @@ TEST_F(Restore, NamesWhatACommandHasChangedBeforeTheEdits) {
   beside_another.edits = done.edits;
   beside_another.kept = done.kept;
   beside_another.beside = {{then.captured_at_ms, edited_at}};
-  for (const RetiredWork& it : {done, beside_another}) {
+  // Somebody has put the clock back while the command ran, so no time tells that it had come first.
+  RetiredWork put_back = done;
+  put_back.clock_went_back = true;
+  put_back.unseen = {{edited_at + 3'600'000, edited_at, true}};
+  for (const RetiredWork& it : {done, beside_another, put_back}) {
     const RestorePlan plan = plan_restore(it);
     EXPECT_TRUE(plan.changes.empty());
     EXPECT_EQ(plan.left, FilePaths{"f"});
     EXPECT_TRUE(plan.refusals.contains("f"));
+  }
+}
+
+// A command has deleted it while the user was typing in a terminal, so no edit tells of that.
+TEST_F(Restore, BringsBackADeletedFileWithWhatOthersHadWritten) {
+  for (const std::string last : {"agent's", "agent's and user's"}) {
+    const auto capture_with = [&](const std::string& text) {
+      work.write("f", text);
+      sleep_for(std::chrono::milliseconds(4 * kClockTick));
+      return capture("then");
+    };
+    const auto then = capture_with("old");
+    const std::string before = digest_at(work / "f");
+    const auto edited = capture_with("agent's");
+    const std::string after = digest_at(work / "f");
+    const auto written = capture_with(last);
+    fs::remove(work / "f");
+    RetiredWork done = since(written);
+    done.moments.insert(done.moments.begin(), then);
+    done.beside = {{written.captured_at_ms, done.moments.back().captured_at_ms}};
+    done.edits["f"] = {{.begun_at_ms = edited.captured_at_ms,
+                        .ended_at_ms = edited.captured_at_ms,
+                        .before = before,
+                        .after = after}};
+    const RestorePlan plan = plan_restore(done);
+    EXPECT_EQ(plan.left, FilePaths{"f"});
+    apply(plan);
+    EXPECT_EQ(read_file(work / "f"), last == "agent's" ? "old" : last);
   }
 }
 

@@ -50,9 +50,17 @@ std::optional<fs::path> place_in(const fs::path& workspace, const fs::path& reco
 void RetiredWork::add(std::vector<TurnCheckpointRecord> checkpoints,
                       const std::vector<TurnCheckpointRecord>& in_turns, bool tells_all) {
   const auto now = static_cast<std::uint64_t>(unix_milliseconds());
+  // None beside a tool is older than the beginning of its turn.
+  const auto is_too_old = [&](const TurnCheckpointRecord& it) {
+    return std::ranges::any_of(checkpoints, [&](const TurnCheckpointRecord& turns) {
+      return turns.turn_id == it.turn_id && turns.boundary == TurnCheckpointBoundary::before_turn &&
+             it.captured_at_ms < turns.captured_at_ms;
+    });
+  };
   clock_went_back =
       !std::ranges::is_sorted(checkpoints, {}, &TurnCheckpointRecord::captured_at_ms) ||
-      (!checkpoints.empty() && checkpoints.back().captured_at_ms > now + kClockTick);
+      (!checkpoints.empty() && checkpoints.back().captured_at_ms > now + kClockTick) ||
+      std::ranges::any_of(in_turns, is_too_old);
   if (clock_went_back) {
     tells_all = true;
     untold.push_back({0, std::numeric_limits<std::uint64_t>::max()});
@@ -162,11 +170,12 @@ void RetiredWork::add(const OpenReview& review, const std::string& session_id, c
                 .after = digest(it.after)});
     }
   }
+  if (clock_went_back) return;  // they stay as they were recorded
   for (auto& [path, all] : edits) std::ranges::stable_sort(all, {}, &TurnStep::begun_at_ms);
 }
 
 void RetiredWork::add_moments_of_others(const CheckpointStore& checkpoints) {
-  if (moments.empty()) return;
+  if (moments.empty() || clock_went_back) return;
   for (const std::string& session : sessions_beside) {
     for (TurnCheckpointRecord& it : checkpoints.list_in_turns(session)) {
       const CheckpointSnapshot& first = moments.front();
@@ -177,9 +186,7 @@ void RetiredWork::add_moments_of_others(const CheckpointStore& checkpoints) {
       }
     }
   }
-  if (!clock_went_back) {
-    std::ranges::stable_sort(moments, {}, &CheckpointSnapshot::captured_at_ms);
-  }
+  std::ranges::stable_sort(moments, {}, &CheckpointSnapshot::captured_at_ms);
 }
 
 void RetiredWork::add_now(CheckpointSnapshot now) {

@@ -1,5 +1,5 @@
-// What the turns that go have done to the files of a workspace, and how to take it back. Both ways
-// of going back ask here.
+// What is on record of the turns that go, and of what others did to the workspace meanwhile. Both
+// ways of going back collect it here; `files_changed_by` (changed_files.h) draws the conclusions.
 #pragma once
 
 #include <cstdint>
@@ -32,12 +32,15 @@ struct KeptEdit {
   KeptState before, after;
 };
 
+// To be filled in this order: the checkpoints, the reviews, the moments of others, the moment of
+// now. A "moment" is one of which there is a checkpoint.
 struct RetiredWork {
   std::filesystem::path workspace;  // without links
   // What the workspace was like right before the first of the turns, at the boundaries that
   // followed, and now. Empty where there are no checkpoints.
   std::vector<CheckpointSnapshot> moments = {};
-  // When tools ran that may change files without a word.
+  // When tools of the turns ran that may change files without a word, such as commands. Below they
+  // are called unseen.
   struct Span {
     std::uint64_t begin = 0;
     std::uint64_t end = 0;
@@ -59,6 +62,7 @@ struct RetiredWork {
   // The edits of the turns by their files, in order; and those of other chats and the user.
   std::map<std::string, std::vector<TurnStep>> edits = {};
   std::map<std::string, std::vector<TurnStep>> others = {};
+  // The texts of those edits of the session that the user hasn't decided on yet.
   std::map<std::string, std::vector<KeptEdit>> kept = {};
   // Files that came with commits which nobody has made here meanwhile, as by a pull.
   FilePaths brought = {};
@@ -67,13 +71,16 @@ struct RetiredWork {
   // The branch, as "refs/heads/main", of a rebase that the turns have left unfinished. The last
   // moment says where the branch stands, as if there were no rebase.
   std::optional<std::string> rebased = {};
-  // The first edits of files elsewhere, which only the user takes back.
+  // The first edits of files outside the workspace, by their places. Only the user takes these
+  // back.
   std::map<std::string, TurnStep> elsewhere = {};
 
-  // Somebody has put the clock back since: no time says who has changed a file that no edit names.
+  // Somebody has put the clock back since: no time says who came first. So `moments` and `edits`
+  // are in the order of their records then, and whatever no edit names is in doubt.
   bool clock_went_back = false;
 
   // Adds the checkpoints at the boundaries of the turns, in order, and those in between.
+  // `tells_all` is false for agents of other programs: they may run tools and not tell of them.
   void add(std::vector<TurnCheckpointRecord> checkpoints,
            const std::vector<TurnCheckpointRecord>& in_turns = {}, bool tells_all = true);
   // Adds what those chats have kept of the workspace between its first moment and now. So more of
@@ -81,11 +88,11 @@ struct RetiredWork {
   void add_moments_of_others(const CheckpointStore& checkpoints);
   // Adds the moment of now, which is the last.
   void add_now(CheckpointSnapshot now);
-  // Adds what a review has on record since the moment `since`.
+  // Adds what a review has on record since that time, of the session and of all others.
   void add(const OpenReview& review, const std::string& session_id, const TurnCut& cut,
            std::uint64_t since);
-  // Whether one of those tools ran that may change files without a word: any, or only one whose
-  // doing to edited files isn't among the edits.
+  // Whether an unseen tool ran between these times: any, or only one whose doing to edited files
+  // isn't among the edits.
   bool ran_unseen(std::uint64_t begin, std::uint64_t end, bool only_unwatched = false) const;
   // Whether a tool of somebody else may have written the file.
   bool ran_beside(const std::string& path, std::uint64_t begin, std::uint64_t end) const;

@@ -39,8 +39,8 @@ fs::path find_on_disk(const fs::path& workspace, const std::string& shown) {
   return {};
 }
 
-// Whether somebody else has written the file while such a tool ran, and it was gone before anything
-// could keep what he had written.
+// Whether an unseen tool ran when somebody else wrote the file for the last time, and the next
+// checkpoint lacks it, though not because it would leave it out.
 bool was_never_kept(const RetiredWork& work, const std::string& path, const TurnStep& last) {
   if (last.after.empty() || !work.ran_unseen(last.end() - kClockTick, last.end())) return false;
   const auto next =

@@ -1,4 +1,5 @@
-// What the turns that go may have done to files of which nothing was kept.
+// What commands of the turns that go, and other tools that tell of no file, may have done where
+// nothing was kept. So it can't be taken back, but the user has to hear of it.
 #pragma once
 
 #include <filesystem>
@@ -7,15 +8,15 @@
 
 namespace brask {
 
-// Files whose last text by somebody else such a tool has removed before anything could keep it. An
-// older one may come back.
+// Files that somebody else had just written when a command removed them: what he wrote is lost, and
+// an older text may come back.
 FilePaths lost_texts(const RetiredWork& work);
 
-// Files that may have changed while those tools ran, or since, and of which there is no checkpoint.
+// Files that no checkpoint has, and that were written or removed since the first such tool began.
 FilePaths unseen_changes(const RetiredWork& work);
 
-// The Sparks in the folder `all` that may have changed while those tools ran, by their own folders.
-// They have a way back of their own.
+// The folders of those Sparks in `all` that have changed while such a tool ran. Sparks have a way
+// back of their own.
 FilePaths changed_sparks(const RetiredWork& work, const std::filesystem::path& all);
 
 }  // namespace brask

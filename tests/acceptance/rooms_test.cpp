@@ -1,6 +1,7 @@
 // Rooms of several people with their agents.
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <sys/wait.h>
 
 #include <fstream>
 
@@ -183,6 +184,8 @@ TEST(Rooms, AreTheSameInAllWindows) {
   }
   // The one that is connected doesn't answer for a while.
   ::kill(ann.daemon->id(), SIGSTOP);
+  siginfo_t stopped;
+  ::waitid(P_PID, static_cast<id_t>(ann.daemon->id()), &stopped, WSTOPPED | WNOWAIT);
   other.result("collab_send_message", {{"roomId", room}, {"bodyMarkdown", "three"}});
   ::kill(ann.daemon->id(), SIGCONT);
   bob.wait_for_messages(room, {"one", "two", "three"});

@@ -50,7 +50,7 @@ void repeat_everywhere(Router& router, OtherDaemons& others,
 
 // In the order in which it is told.
 void heed_others(Router& router, EventBus::Receiver told, const EventBus& events,
-                 const ConfigStore& config) {
+                 const ConfigStore& config, Collaboration* rooms) {
   for (TaskGroup<> under_way;;) {
     const auto next = wait_any(under_way.next(), told);
     const auto* const received = std::get_if<1>(&next);
@@ -70,6 +70,8 @@ void heed_others(Router& router, EventBus::Receiver told, const EventBus& events
       params.set(kIsRepeated, true);
       auto turn = std::make_shared<Router::Turn>(router.line_up(command, params));
       under_way.spawn([=, &router] { router.dispatch(command, params, events, std::move(*turn)); });
+    } else if ((*event)->name.starts_with("collab://") && rooms) {
+      rooms->speak_for_others(std::string(payload["roomId"].text().value_or("")));
     }
   }
 }
@@ -285,9 +287,11 @@ void connect_other_daemons(Router& router, Lifecycle& lifecycle, Services& servi
   });
   const auto heeding = std::make_shared<Task<>>();
   lifecycle.start.push_back(
-      {"What other windows tell", [=, &router, &others, &services] {
-         *heeding = spawn([&router, &services, told = others.heard().subscribe()]() mutable {
-           heed_others(router, std::move(told), services.events, services.config);
+      {"What other windows tell", [=, &router, &others, &services, &all] {
+         *heeding = spawn([&router, &services, &all, told = others.heard().subscribe()]() mutable {
+           auto& rooms = all.rooms.collaboration;
+           heed_others(router, std::move(told), services.events, services.config,
+                       rooms ? &*rooms : nullptr);
          });
          share_refused_keys([&others](const auto& model, const auto& answer) {
            others.tell({kRefusedKey, {{"modelId", model}, {"answer", answer}}});

@@ -93,16 +93,16 @@ WorkingDirectory LiveSessions::place_of(const std::string& session_id, const Ses
 }
 
 void LiveSessions::choose_mode(const std::string& session_id, const SessionScope& scope,
-                               const std::string& mode) {
-  modes_->choose(session_id, scope, mode, place_of(session_id, scope));
-  if (find(session_id)) switch_mode(session_id, mode);
+                               const std::string& mode, const EventBus& events) {
+  modes_->choose(session_id, scope, mode, place_of(session_id, scope), events);
+  if (find(session_id)) switch_mode(session_id, mode, events);
 }
 
 KernelSessionSummary LiveSessions::switch_mode(const std::string& session_id,
-                                               const std::string& mode) {
+                                               const std::string& mode, const EventBus& events) {
   const auto alone = opening_.lock(session_id);
   const auto session = find_open(session_id);
-  session->keep_to(modes_->choose(session_id, {}, mode, place_of(session_id, {})));
+  session->keep_to(modes_->choose(session_id, {}, mode, place_of(session_id, {}), events));
   session->while_idle(
       [&](KernelSession& kernel) { kernel.set_mode(agent_mode(mode, kernel.config())); });
   KernelSessionSummary summary = session->summary();

@@ -233,7 +233,7 @@ TEST_F(LiveSessionsTest, ATurnMayDoWhatItsOwnModeAllows) {
     if (!turn.turn_id.starts_with("plan")) return;
     sessions.start_turn({.session_id = turn.session_id, .terms = {.agent_type = "autopilot"}},
                         {.id = "do " + turn.session_id, .input = {"Do it"}}, events);
-    if (turn.session_id == "b") sessions.switch_mode("b", "review");
+    if (turn.session_id == "b") sessions.switch_mode("b", "review", events);
   };
   parts.extensions.push_back([&] { return std::make_shared<Probe>(look); });
   for (const char* id : {"a", "b"}) {

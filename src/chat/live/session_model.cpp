@@ -292,6 +292,10 @@ ModelSelected SessionModels::choose(const ModelWish& wish, const EventBus& event
       .engine = {resolved, usable, before ? before->service_tier : stored.service_tier}};
   if (session) {
     store(wish, model, selected);
+    if (stored.model != model) {  // other windows show it as well
+      events.emit("agentic://session-history-changed",
+                  {{"sessionId", session_id}, {"settledTurnId", nullptr}});
+    }
   } else if (!before && (wish.scope.workspace_id || wish.scope.workspace_path ||
                          wish.scope.project_workspace_id || wish.scope.project_workspace_path)) {
     throw Failure("Session not found in the selected workspace");

@@ -294,16 +294,12 @@ void TurnQueue::submit(BraskTurnQueuePrompt message) {
   const std::string session = message.session_id;
   go_on_with_left(session);
   const auto conversation = find_(session);
-  bool may_start = false;
   {
     const auto alone = starting_.lock(session);
     if (has(message.id)) return;
     const auto queue = file_.get();
     if (queue->items(session).size() >= kMostSorted) throw Failure("Dialog queue is at capacity");
-    const bool running = conversation->active_turn().has_value();
-    const bool is_first = !has_active(*queue, session);
-    may_start = !running && !is_first;  // those before it may have waited for their machine
-    if (!running && is_first) {
+    if (!conversation->active_turn() && !has_active(*queue, session)) {
       try {
         start(*conversation, message);
         message.settle("dispatched");
@@ -326,8 +322,9 @@ void TurnQueue::submit(BraskTurnQueuePrompt message) {
                   "A message that runs is missing in the queue: " + std::string(failure.what()));
     }
   }
-  // The turn may also have ended before the message was stored.
-  if (may_start || (message.is_active() && !conversation->active_turn())) drain(session);
+  // The turn may have ended before the message was stored, and those before it may have waited for
+  // their machine.
+  if (message.is_active() && !conversation->active_turn()) drain(session);
 }
 
 void TurnQueue::reorder(const std::string& session_id, const std::string& turn_id,

@@ -51,9 +51,8 @@ std::optional<std::string> missing_choice(std::string_view reference,
   return is_missing ? std::optional(chosen->second) : std::nullopt;
 }
 
-// Whether the user has switched that model off, and it is on this machine.
+// Whether a model that can't be used is on this machine: the user has switched it off.
 bool is_off_here(const std::string& id, const ConfiguredModels& configured) {
-  if (configured.find(id)) return false;
   const auto off = configured.summaries.find(id);
   return off != configured.summaries.end() && is_loopback_url(off->second.endpoint.value_or(""));
 }
@@ -244,10 +243,13 @@ std::optional<ResolvedModelConfig> DaemonModelCatalog::commit_model() const {
   const auto* chosen = settings->ai.task_models.git_commit.as<FixedModel>();
   const std::string reference = chosen ? chosen->model_id : "fast";
   auto model = small_model(reference);
-  if (!model || is_here(*model)) return model;
   // Who has changes described on this machine doesn't mean them for another service.
-  const auto missing = resolve_model_with_fallback(reference).fallback_from;
-  if (missing && is_off_here(*missing, *configured())) return std::nullopt;
+  if (model && is_here(*model)) {
+    model->stand_ins.clear();
+  } else if (model) {
+    const auto missing = resolve_model_with_fallback(reference).fallback_from;
+    if (missing && is_off_here(*missing, *configured())) return std::nullopt;
+  }
   return model;
 }
 

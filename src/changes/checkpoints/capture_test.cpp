@@ -6,6 +6,7 @@
 
 #include <fstream>
 #include <memory>
+#include <optional>
 
 #include "base/git/test_repository.h"
 #include "changes/checkpoints/checkpoint_store.h"

@@ -403,6 +403,7 @@ TEST_F(WritingTest, UnstagesWhatIsTakenBackDuringAMerge) {
   git({"merge", "theirs"});
   const std::string conflict = git({"ls-files", "--stage"});
   const std::string marked = read_file(root / "both").value();
+  sleep_for(std::chrono::milliseconds(3 * kClockTick));  // else nobody knows who came first
   for (const char* name : {"both", "brought", "calm", "new"}) {
     const auto watch = begin("Edit");
     watch->name(name);

@@ -149,6 +149,7 @@ Json steer_dialog_turn(Call& call, LiveSessions& sessions, TurnQueue& queue) {
   if (is_blank(input.text) && input.images.empty()) {
     throw Failure("Steering content cannot be empty");
   }
+  queue.go_on_with_left(session);
   const std::string id = noted(queue, {.session_id = session},
                                sessions.steer(session, std::move(input), call.events()));
   return {{"success", true}, {"steeringId", id}};
@@ -165,10 +166,12 @@ Json compact_session(Call& call, LiveSessions& sessions) {
 }
 
 // For a session that is open.
-KernelSubmitTurnRequest submit_request(const Call& call, const LiveSessions& sessions) {
+KernelSubmitTurnRequest submit_request(const Call& call, const LiveSessions& sessions,
+                                       TurnQueue& queue) {
   auto request = call.read<KernelSubmitTurnRequest>();
   refuse_collab_session(request.session_id);
   sessions.require_machine(request.session_id, call.params());
+  queue.go_on_with_left(request.session_id);
   return request;
 }
 
@@ -205,7 +208,7 @@ void add_dialog_commands(Router& router, LiveSessions& sessions, const FindConve
     return to_json(sessions.open_session(kernel_request(call), call.events()));
   });
   router.add("brask_kernel_submit_turn", kTellsChat, [&](Call& call) -> Json {
-    auto request = submit_request(call, sessions);
+    auto request = submit_request(call, sessions, queue);
     require_open(sessions, request.session_id);
     const OpenSessionRequest open{.session_id = request.session_id};
     noted(queue, open,
@@ -216,13 +219,13 @@ void add_dialog_commands(Router& router, LiveSessions& sessions, const FindConve
     return nullptr;
   });
   router.add("brask_kernel_steer_turn", kTellsChat, [&](Call& call) -> Json {
-    auto request = submit_request(call, sessions);
+    auto request = submit_request(call, sessions, queue);
     return noted(queue, {.session_id = request.session_id},
                  sessions.steer(request.session_id, {request.text, std::move(request.images)},
                                 call.events()));
   });
   router.add("brask_kernel_queue_follow_up", kTellsChat, [&](Call& call) -> Json {
-    auto request = submit_request(call, sessions);
+    auto request = submit_request(call, sessions, queue);
     return noted(queue, {.session_id = request.session_id},
                  sessions.queue_follow_up(
                      request.session_id, {request.text, std::move(request.images)}, call.events()));

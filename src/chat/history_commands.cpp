@@ -54,7 +54,7 @@ Json update_mode(Call& call, LiveSessions& sessions, SessionStore& store) {
   if (preset == kCollabMode) {
     throw Failure("cannot update mode into or out of a collab-isolated session");
   }
-  sessions.choose_mode(id, SessionScope::of(call), preset);
+  sessions.choose_mode(id, SessionScope::of(call), preset, call.events());
   return {{"success", true}, {"sessionId", id}, {"mode", *mode}, {"presetId", preset}};
 }
 
@@ -72,7 +72,7 @@ void add_history_commands(Router& router, LiveSessions& sessions, SessionStore& 
     if (mode == kCollabMode) {
       throw Failure("cannot switch preset into or out of a collab-isolated session");
     }
-    return to_json(sessions.switch_mode(id, mode));
+    return to_json(sessions.switch_mode(id, mode, call.events()));
   });
   router.add("update_session_mode", kTellsChat,
              [&](Call& call) { return update_mode(call, sessions, store); });

@@ -7,7 +7,6 @@
 #include "agent/turn/turn_lock.h"
 #include "base/json/first_member.h"
 #include "base/log/log.h"
-#include "base/time/wall_clock.h"
 #include "chat/dialog_commands.h"
 #include "daemon/capabilities.h"
 #include "models/wire/refused_keys.h"
@@ -51,7 +50,7 @@ void repeat_everywhere(Router& router, OtherDaemons& others,
 
 // In the order in which it is told.
 void heed_others(Router& router, EventBus::Receiver told, const EventBus& events,
-                 const ConfigStore& config) {
+                 const ConfigStore& config, Collaboration* rooms) {
   for (TaskGroup<> under_way;;) {
     const auto next = wait_any(under_way.next(), told);
     const auto* const received = std::get_if<1>(&next);
@@ -71,6 +70,8 @@ void heed_others(Router& router, EventBus::Receiver told, const EventBus& events
       params.set(kIsRepeated, true);
       auto turn = std::make_shared<Router::Turn>(router.line_up(command, params));
       under_way.spawn([=, &router] { router.dispatch(command, params, events, std::move(*turn)); });
+    } else if ((*event)->name.starts_with("collab://") && rooms) {
+      rooms->speak_for_others(std::string(payload["roomId"].text().value_or("")));
     }
   }
 }
@@ -90,7 +91,9 @@ bool concerns_all_windows(const HostEvent& event) {
                                          "agentic://session-created",
                                          "agentic://session-deleted",
                                          "agentic://session-history-changed",
+                                         "agentic://session-model-fallback-applied",
                                          "agentic://session-state-changed",
+                                         "agentic://thread-goal-updated",
                                          "agentic://tool-confirmation-required",
                                          "agentic://user-question-required",
                                          "backend-event-acppermissionrequest",
@@ -249,36 +252,6 @@ void connect_other_daemons(Router& router, Lifecycle& lifecycle, Services& servi
     }
     return answer;
   });
-  // The other windows show the new title or mode of a chat as well.
-  for (const char* name :
-       {"update_session_title", "update_session_mode", "brask_kernel_switch_preset"}) {
-    router.wrap(name, [&others, &services](Call& call, const Handler& run) {
-      const std::string id = text_in(call, {"sessionId", "session_id"});
-      const auto look = [&]() -> std::optional<SessionMetadata> {
-        try {
-          return services.sessions.find_metadata(id, SessionScope::of(call));
-        } catch (const Failure&) {  // the command says what is wrong
-          return std::nullopt;
-        }
-      };
-      const auto before = look();
-      Json answer = run(call);
-      const auto now = look();
-      if (!before || !now) return answer;
-      if (before->session_name != now->session_name) {
-        others.show({"session_title_generated",
-                     {{"sessionId", id},
-                      {"title", now->session_name},
-                      {"method", "fallback"},
-                      {"timestamp", unix_milliseconds()}}});
-      }
-      if (before->agent_type != now->agent_type) {
-        others.show(
-            {"agentic://session-history-changed", {{"sessionId", id}, {"settledTurnId", nullptr}}});
-      }
-      return answer;
-    });
-  }
   // A chat may wait for jobs in several windows.
   constexpr const char* kLetJobsGo = "brask_bg_jobs_let_go";
   others.answer_others(router, kLetJobsGo, [&](const Call& call) {
@@ -314,9 +287,11 @@ void connect_other_daemons(Router& router, Lifecycle& lifecycle, Services& servi
   });
   const auto heeding = std::make_shared<Task<>>();
   lifecycle.start.push_back(
-      {"What other windows tell", [=, &router, &others, &services] {
-         *heeding = spawn([&router, &services, told = others.heard().subscribe()]() mutable {
-           heed_others(router, std::move(told), services.events, services.config);
+      {"What other windows tell", [=, &router, &others, &services, &all] {
+         *heeding = spawn([&router, &services, &all, told = others.heard().subscribe()]() mutable {
+           auto& rooms = all.rooms.collaboration;
+           heed_others(router, std::move(told), services.events, services.config,
+                       rooms ? &*rooms : nullptr);
          });
          share_refused_keys([&others](const auto& model, const auto& answer) {
            others.tell({kRefusedKey, {{"modelId", model}, {"answer", answer}}});

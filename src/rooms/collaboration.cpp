@@ -60,6 +60,15 @@ void Collaboration::changed(const std::string& room_id, bool presence_changed) {
   events.emit("collab://room-updated", {{"roomId", room_id}});
 }
 
+void Collaboration::speak_for_others(const std::string& room_id) {
+  if (!is_in_charge()) return;
+  tasks_.start([this, room_id] {
+    keep_connected(room_id);
+    links.wake(room_id);
+    mentions.dispatch(room_id);
+  });
+}
+
 void Collaboration::keep_connected(const std::string& room_id) {
   try {
     links.keep(room_id);

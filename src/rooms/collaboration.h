@@ -46,6 +46,10 @@ class Collaboration {
   // Tells them that something else has changed.
   void changed(const std::string& room_id, bool presence_changed = false);
 
+  // Another daemon has said something there by itself, and has no connections: this one sends it if
+  // it has them. Returns at once.
+  void speak_for_others(const std::string& room_id);
+
   // Somebody asks about that room, which another daemon may have made since the start.
   void keep_connected(const std::string& room_id);
 

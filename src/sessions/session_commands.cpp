@@ -150,10 +150,19 @@ Json delete_session(Call& call, SessionStore& store) {
   return {};
 }
 
+void tell_title(const Call& call, const std::string& id, const std::string& title, bool by_model) {
+  call.events().emit("session_title_generated", {{"sessionId", id},
+                                                 {"title", title},
+                                                 {"method", by_model ? "ai" : "fallback"},
+                                                 {"timestamp", unix_milliseconds()}});
+}
+
 Json update_session_title(Call& call, SessionStore& store) {
   const std::string id = call.deciding_text("sessionId", "session_id");
-  return store.rename_session(id, call.text("title", "sessionName", "session_name"),
-                              SessionScope::of(call));
+  std::string title = store.rename_session(id, call.text("title", "sessionName", "session_name"),
+                                           SessionScope::of(call));
+  tell_title(call, id, title, false);
+  return title;
 }
 
 // The session gets a title that tells what it is about, unless the user has given it one.
@@ -183,10 +192,7 @@ Json generate_session_title(Call& call, SessionStore& store, const ConfigStore& 
   } catch (const Failure&) {
     // The application may not have saved the session yet, and shows the title all the same.
   }
-  call.events().emit("session_title_generated", {{"sessionId", id},
-                                                 {"title", title.text},
-                                                 {"method", title.by_model ? "ai" : "fallback"},
-                                                 {"timestamp", unix_milliseconds()}});
+  tell_title(call, id, title.text, title.by_model);
   return title.text;
 }
 

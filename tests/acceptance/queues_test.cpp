@@ -84,6 +84,19 @@ TEST_F(QueuesTest, AnotherDaemonGoesOnWithWhatADeadOneHasAccepted) {
   EXPECT_THAT(said(1), ElementsAre("user: one"));
 }
 
+TEST_F(QueuesTest, WhatADeadDaemonHasAcceptedGoesBeforeWhatIsSaidNow) {
+  keep_busy("call_1");
+  ask("Look up");
+  RunningDaemon other(places());
+  other.result("brask_kernel_open_session",
+               {{"sessionId", session}, {"workspacePath", workspace.string()}});
+  for (int i = 0; i < 2; ++i) model.reply(text({"Yes."}));
+  ::kill(daemon->id(), SIGKILL);
+  daemon->wait();
+  other.result("brask_kernel_submit_turn", {{"sessionId", session}, {"text", "Look down"}});
+  EXPECT_THAT(said(2), ElementsAre("user: Look up", "user: Look down"));
+}
+
 // It waits where the chat is at work.
 TEST_F(QueuesTest, AnotherDaemonBeginsATurnThatWasAskedOfADeadOne) {
   RunningDaemon other(places());

@@ -1,6 +1,7 @@
 // Rooms of several people with their agents.
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <sys/wait.h>
 
 #include <fstream>
 
@@ -181,9 +182,17 @@ TEST(Rooms, AreTheSameInAllWindows) {
     EXPECT_EQ(heard_in(*window), "one");
     EXPECT_EQ(heard_in(*window), "two");
   }
-  ::kill(ann.daemon->id(), SIGKILL);
-  bob.say(room, "three");
+  // The one that is connected doesn't answer for a while.
+  ::kill(ann.daemon->id(), SIGSTOP);
+  siginfo_t stopped;
+  ::waitid(P_PID, static_cast<id_t>(ann.daemon->id()), &stopped, WSTOPPED | WNOWAIT);
+  other.result("collab_send_message", {{"roomId", room}, {"bodyMarkdown", "three"}});
+  ::kill(ann.daemon->id(), SIGCONT);
+  bob.wait_for_messages(room, {"one", "two", "three"});
   EXPECT_EQ(heard_in(other), "three");
+  ::kill(ann.daemon->id(), SIGKILL);
+  bob.say(room, "four");
+  EXPECT_EQ(heard_in(other), "four");
 }
 
 // The first one to make a room may be a daemon that doesn't know yet who is connected.

@@ -93,16 +93,16 @@ WorkingDirectory LiveSessions::place_of(const std::string& session_id, const Ses
 }
 
 void LiveSessions::choose_mode(const std::string& session_id, const SessionScope& scope,
-                               const std::string& mode) {
-  modes_->choose(session_id, scope, mode, place_of(session_id, scope));
-  if (find(session_id)) switch_mode(session_id, mode);
+                               const std::string& mode, const EventBus& events) {
+  modes_->choose(session_id, scope, mode, place_of(session_id, scope), events);
+  if (find(session_id)) switch_mode(session_id, mode, events);
 }
 
 KernelSessionSummary LiveSessions::switch_mode(const std::string& session_id,
-                                               const std::string& mode) {
+                                               const std::string& mode, const EventBus& events) {
   const auto alone = opening_.lock(session_id);
   const auto session = find_open(session_id);
-  session->keep_to(modes_->choose(session_id, {}, mode, place_of(session_id, {})));
+  session->keep_to(modes_->choose(session_id, {}, mode, place_of(session_id, {}), events));
   session->while_idle(
       [&](KernelSession& kernel) { kernel.set_mode(agent_mode(mode, kernel.config())); });
   KernelSessionSummary summary = session->summary();
@@ -145,9 +145,8 @@ KernelSessionSummary LiveSessions::switch_branch(const std::string& session_id,
     const auto stored = histories_.active_branch(session_id);
     OpenSessionRequest request{.session_id = session_id};
     // Its record knows best where it belongs, and how the user wants it to work.
-    const auto metadata = store_.find_metadata(session_id);
-    models_->propose(session_id, metadata, stored.model);
-    if (!metadata) {
+    if (!store_.find_metadata(session_id)) {
+      models_->propose(session_id, stored.model);
       request.scope.workspace_path = stored.workspace;
       modes_->propose(session_id, stored.preset_id);
     }

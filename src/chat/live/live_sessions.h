@@ -142,9 +142,10 @@ class LiveSessions {
   // How the agent of a session works from now on: a mode's id. It's kept with the session, and
   // holds where a turn doesn't name another. Throws UnknownMode when there is no such mode.
   void choose_mode(const std::string& session_id, const SessionScope& scope,
-                   const std::string& mode);
+                   const std::string& mode, const EventBus& events);
   // The same for an open session, which takes the mode at once, or after its running turn.
-  KernelSessionSummary switch_mode(const std::string& session_id, const std::string& mode);
+  KernelSessionSummary switch_mode(const std::string& session_id, const std::string& mode,
+                                   const EventBus& events);
 
   // The model of a session, also after a restart. An open one takes it at once, or after its
   // running turn. Throws Failure when it can't be used.

@@ -43,11 +43,17 @@ AgentMode SessionModes::for_turn(const std::string& session_id, const SessionSco
 }
 
 AgentMode SessionModes::choose(const std::string& session_id, const SessionScope& scope,
-                               const std::string& mode, const WorkingDirectory& workdir) {
+                               const std::string& mode, const WorkingDirectory& workdir,
+                               const EventBus& events) {
   EngineSettings place;
   place.workdir = workdir;
   AgentMode chosen = agent_mode(mode, place);
-  auto stored = store(session_id, scope, store_.find_metadata(session_id, scope), chosen, place);
+  const auto session = store_.find_metadata(session_id, scope);
+  auto stored = store(session_id, scope, session, chosen, place);
+  if (session && stored != session->agent_type) {  // other windows show it as well
+    events.emit("agentic://session-history-changed",
+                {{"sessionId", session_id}, {"settledTurnId", nullptr}});
+  }
   known_.lock()->insert_or_assign(session_id, Known{mode, std::move(stored)});
   return chosen;
 }

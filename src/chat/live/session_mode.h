@@ -31,7 +31,8 @@ class SessionModes {
   // The user's choice for a session that works in that directory: gives what that mode is anywhere.
   // Throws UnknownMode, and changes nothing then.
   AgentMode choose(const std::string& session_id, const SessionScope& scope,
-                   const std::string& mode, const WorkingDirectory& workdir);
+                   const std::string& mode, const WorkingDirectory& workdir,
+                   const EventBus& events);
 
   // Lets turns go on in a mode where nobody has chosen any.
   void propose(const std::string& session_id, const std::string& mode) {

@@ -217,12 +217,20 @@ TEST(DaemonModelCatalog, KeepsWhatIsSaidToAModelOnThisMachineFromOthers) {
     const auto model = [](const char* id, const char* url, bool enabled) {
       return Json{{"id", id}, {"base_url", url}, {"enabled", enabled}};
     };
+    Json here = model("here", "http://localhost:1/v1", is_on);
+    here.set("channel_routing", {{"fallback_model_ids", JsonArray{"gate"}}});
     settings.set("ai",
                  {{"default_models", parse_json(slots)},
                   {"models", JsonArray{model("gate", "https://gate.example/v1", true),
-                                       model("small", "http://127.0.0.1:2/v1", true),
-                                       model("here", "http://localhost:1/v1", is_on)}}},
+                                       model("small", "http://127.0.0.1:2/v1", true), here}}},
                  events);
+  };
+  // Whoever may be asked, in order.
+  const auto all_of = [](const std::optional<ResolvedModelConfig>& model) {
+    std::string all = model ? model->catalog_model_id : "";
+    if (!model) return all;
+    for (const auto& other : model->stand_ins) all += " " + other.catalog_model_id;
+    return all;
   };
   const struct {
     const char* slots;
@@ -240,8 +248,14 @@ TEST(DaemonModelCatalog, KeepsWhatIsSaidToAModelOnThisMachineFromOthers) {
   };
   for (const auto& [slots, is_on, chat, worker] : cases) {
     with(slots, is_on);
-    const auto model = catalog.small_model_for_chat(chat);
-    EXPECT_EQ(model ? model->catalog_model_id : "", worker) << slots << is_on << chat;
+    EXPECT_EQ(all_of(catalog.small_model_for_chat(chat)), worker) << slots << is_on << chat;
+  }
+
+  // Commit messages tell of what the user has changed.
+  for (const auto& [fast, is_on, writer] :
+       {std::tuple("here", true, "here"), {"here", false, ""}, {"gone", true, "gate"}}) {
+    with((R"({"primary": "gate", "fast": ")" + std::string(fast) + "\"}").c_str(), is_on);
+    EXPECT_EQ(all_of(catalog.commit_model()), writer) << fast << is_on;
   }
 }
 

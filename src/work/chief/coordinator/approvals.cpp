@@ -10,6 +10,7 @@
 #include "base/text/joined.h"
 #include "base/text/utf8.h"
 #include "changes/worktrees/worker_commits.h"
+#include "changes/worktrees/worker_git.h"
 #include "work/chief/coordinator/chief_coordinator.h"
 #include "work/chief/ledger/approval_ledger.h"
 #include "work/chief/ledger/profile_ledger.h"
@@ -210,7 +211,7 @@ void ChiefCoordinator::reject(Resolution& it, const std::optional<std::string>& 
 
 void ChiefCoordinator::merge(Resolution& it, const std::optional<std::string>& note) {
   auto& review = it.approval().merge_review;
-  const auto look_again = [&](const std::string& why) {
+  const auto look_again = [&](std::string why) {
     try {
       // An agent may have gone on after he had delivered his work, or the user has removed the
       // tree.
@@ -219,6 +220,10 @@ void ChiefCoordinator::merge(Resolution& it, const std::optional<std::string>& n
         worktrees_.commit_all(WorkerWorktrees::verify(*it.tree).path, kOwnCommit + it.run->title);
       }
       const WorktreeReview now = worktrees_.review(*it.tree);
+      if (review && review->target_ref != now.target_ref) {
+        why = fill_in("It would be merged into {} now, and not into {}",
+                      branch_name(now.target_ref), branch_name(review->target_ref));
+      }
       review = MergeReview{now.source_commit, now.target_ref};
       if (has_tree) {
         const auto differences = worker_differences(*it.tree);

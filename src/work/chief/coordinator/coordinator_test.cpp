@@ -138,6 +138,12 @@ TEST(Chief, MergesNothingThatTheUserHasNotSeen) {
   EXPECT_EQ(again.status, ApprovalStatus::pending) << again.message;
   EXPECT_THAT(it.store.read(ledger::find_approval, id)->diff_stats.value_or(""), HasSubstr("more"));
   EXPECT_EQ(it.project.git({"show", "main:a"}), "1");
+  it.project.git({"switch", "-q", "-c", "feature"});
+  EXPECT_THAT(it.decide(id, BatchDecision::approve).message,
+              HasSubstr("merged into feature now, and not into main"));
+  it.project.git({"switch", "-q", "main"});
+  it.project.git({"branch", "-d", "feature"});
+  it.decide(id, BatchDecision::approve);
   EXPECT_EQ(it.decide(id, BatchDecision::approve).status, ApprovalStatus::approved);
   EXPECT_EQ(it.project.git({"show", "main:a", "main:more"}), "later\nuncommitted");
   EXPECT_EQ(it.leftovers(), "main");

@@ -148,7 +148,7 @@ class FileMutationPort {
   // there. Null where there is nothing to lose. `read` gives the content of a file that isn't on
   // this machine. Throws Failure or std::system_error when it can't be kept.
   using Kept = std::shared_ptr<const std::filesystem::path>;
-  virtual Kept keep(const std::string& /*path*/, bool /*is_removed*/,
+  virtual Kept keep(const TurnOfTool& /*by*/, const std::string& /*path*/, bool /*is_removed*/,
                     const std::function<std::string()>& /*read*/) {
     return nullptr;
   }

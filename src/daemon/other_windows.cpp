@@ -90,7 +90,9 @@ bool concerns_all_windows(const HostEvent& event) {
                                          "agentic://session-created",
                                          "agentic://session-deleted",
                                          "agentic://session-history-changed",
+                                         "agentic://session-model-fallback-applied",
                                          "agentic://session-state-changed",
+                                         "agentic://thread-goal-updated",
                                          "agentic://tool-confirmation-required",
                                          "agentic://user-question-required",
                                          "backend-event-acppermissionrequest",
@@ -249,9 +251,10 @@ void connect_other_daemons(Router& router, Lifecycle& lifecycle, Services& servi
     }
     return answer;
   });
-  // The other windows show the new title or mode of a chat as well.
+  // The other windows show the new title, mode or model of a chat as well.
   for (const char* name :
-       {"update_session_title", "update_session_mode", "brask_kernel_switch_preset"}) {
+       {"update_session_title", "update_session_mode", "brask_kernel_switch_preset",
+        "update_session_model", "update_session_model_selection", "brask_kernel_switch_model"}) {
     router.wrap(name, [&others, &services](Call& call, const Handler& run) {
       const std::string id = text_in(call, {"sessionId", "session_id"});
       const auto look = [&]() -> std::optional<SessionMetadata> {
@@ -272,7 +275,7 @@ void connect_other_daemons(Router& router, Lifecycle& lifecycle, Services& servi
                       {"method", "fallback"},
                       {"timestamp", unix_milliseconds()}}});
       }
-      if (before->agent_type != now->agent_type) {
+      if (before->agent_type != now->agent_type || before->model_name != now->model_name) {
         others.show(
             {"agentic://session-history-changed", {{"sessionId", id}, {"settledTurnId", nullptr}}});
       }

@@ -15,6 +15,7 @@
 #include "external_agents/external_chat.h"
 #include "sessions/records/session_id.h"
 #include "sessions/store/session_turns.h"
+#include "workspaces/catalog/renamed_projects.h"
 
 namespace brask {
 
@@ -328,6 +329,10 @@ bool ExternalSessions::start(const std::string& session_id, const std::string& c
   }
   if (!running) parts_.store.settle(session_id, scope);
   const AgentPlace place = place_of(session_id, scope);
+  // The agent would make the folder, and work there.
+  if (const auto root = place.at.root.here(); root && !running) {
+    require_project_at(parts_.store.workspaces(), *root);
+  }
   if (!running) settle_pending(parts_, session_id, scope, prompt.turn_id);
   parts_.restore_permissions(session_id, scope);
   auto begun = begin_turn(parts_, *chat->agent, scope, prompt, running != nullptr);

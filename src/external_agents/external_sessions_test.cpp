@@ -56,6 +56,16 @@ TEST_F(ExternalSessionsTest, GivesAgentsWithoutAProjectADirectoryOfTheirOwn) {
   EXPECT_TRUE(fs::is_empty(sessions->place_of("chat", scope).at.root.text));
 }
 
+// It would make the folder anew on another disk, where nobody finds what it has written.
+TEST_F(ExternalSessionsTest, StartsNoTurnWhileTheDiskOfTheProjectIsOut) {
+  const fs::path project = *scope.workspace_path;
+  fs::rename(project, files / "out");
+  EXPECT_THROW(ask("write new text"), Failure);
+  EXPECT_FALSE(fs::exists(project));
+  fs::rename(files / "out", project);
+  EXPECT_EQ(ask("say one"), "completed: one");
+}
+
 TEST_F(ExternalSessionsTest, WaitsForAnAgentThatHasNoModelsYet) {
   is_antigravity = true;
   options = {"--modelless", "2"};

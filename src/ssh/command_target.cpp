@@ -109,9 +109,13 @@ constexpr std::size_t kMost = 64 << 20;
 
 // The client's own words.
 constexpr std::string_view kHungUp = "kex_exchange_identification: ";
-constexpr std::array kNoWay = {"ssh: connect to host ", "ssh: Could not resolve hostname ",
+constexpr std::string_view kNewKey = "Warning: Permanently added ";
+constexpr std::array kNoWay = {"ssh: connect to host ",
+                               "ssh: Could not resolve hostname ",
                                "Host key verification failed",
-                               "open failed: ", "stdio forwarding failed"};
+                               "timed out during banner exchange",
+                               "open failed: ",
+                               "stdio forwarding failed"};
 
 // Where the hosts on the way are heard.
 std::filesystem::path way_log(const CommandTarget::Ssh& ssh) { return ssh.shared / "way"; }
@@ -261,9 +265,18 @@ bool is_outside(std::string_view said) {
 }
 
 std::string reason_in(std::string_view said) {
-  const std::size_t hung_up = said.find(kHungUp);
-  const std::string_view before = trim(said.substr(0, hung_up));
-  return to_utf8(before.empty() ? trim(said) : before);
+  std::string reasons;
+  for (const std::string_view line : split_lines(said)) {
+    if (!line.starts_with(kNewKey)) reasons += std::string(line) + "\n";
+  }
+  const std::string_view all = reasons;
+  const std::string_view before = trim(all.substr(0, all.find(kHungUp)));
+  return to_utf8(before.empty() ? trim(all) : before);
+}
+
+std::string complaint_in(int status, std::string_view errors) {
+  const std::string said(trim(to_utf8(errors)));
+  return said.empty() && status == kLostConnection ? "The connection is lost" : said;
 }
 
 HeardOnTheWay::HeardOnTheWay(const CommandTarget& target)
@@ -590,7 +603,7 @@ void CommandTarget::give_up() const {
 std::string CommandTarget::read(const std::string& what, const std::string& script) const {
   const Output output = run(script);
   if (output.status.success()) return output.text;
-  throw Failure(what + ": " + std::string(trim(to_utf8(output.errors))));
+  throw Failure(what + ": " + complaint_in(output.status.code, output.errors));
 }
 
 }  // namespace brask

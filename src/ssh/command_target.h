@@ -117,8 +117,11 @@ bool was_turned_away(std::string_view said);
 bool is_refusal(std::string_view said);
 // Whether nothing has run there: the client hasn't come in.
 bool is_outside(std::string_view said);
-// The reason, without what only follows from it.
+// The reason, without what only follows from it, or greets a new machine.
 std::string reason_in(std::string_view said);
+// What a script of ours has complained of, or the client. That one is silent when it loses a
+// connection which another has made.
+std::string complaint_in(int status, std::string_view errors);
 
 // What hosts on the way to a machine say from now on. The client keeps that to itself as long as
 // others are to share its connection.

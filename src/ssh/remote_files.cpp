@@ -9,7 +9,6 @@
 #include "base/text/lines.h"
 #include "base/text/numbers.h"
 #include "base/text/shell_quote.h"
-#include "base/text/trim.h"
 #include "base/text/utf8.h"
 #include "base/text/without_slashes.h"
 #include "workspaces/files/save_file.h"
@@ -19,7 +18,7 @@ namespace brask {
 namespace {
 
 std::string said(const Output& output) {
-  const std::string errors(trim(to_utf8(output.errors)));
+  const std::string errors = complaint_in(output.status.code, output.errors);
   return errors.empty() ? "exit " + std::to_string(output.status.code) : errors;
 }
 

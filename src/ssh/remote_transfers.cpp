@@ -17,8 +17,6 @@
 #include "base/files/is_within.h"
 #include "base/files/replace_file.h"
 #include "base/text/shell_quote.h"
-#include "base/text/trim.h"
-#include "base/text/utf8.h"
 #include "ssh/remote_files.h"
 #include "workspaces/transfers/staged_file.h"
 
@@ -172,7 +170,7 @@ class Transport {
     // The listener may not have got to it.
     while (ready::to_read(child_.errors.get()).try_take() && hear()) continue;
     throw Failure("transport exited with " + status.describe() + ": " +
-                  std::string(trim(to_utf8(said_))));
+                  complaint_in(status.code, said_));
   }
 
  private:

@@ -837,6 +837,18 @@ TEST_F(SshTest, SignsInOnceForAllWhenTheLineWasCut) {
   }
 }
 
+TEST_F(SshTest, SaysWhatWentWrongAndNothingElse) {
+  EXPECT_EQ(failure_of([&] {
+              connections.target("c1").read("Failed to look", "kill -KILL $PPID; sleep 9");
+            }),
+            "Failed to look: The connection is lost");
+  // As most people have it, who come to a machine for the first time.
+  replace_file(files / "config", "UserKnownHostsFile " + (files / "new").string() + "\n");
+  replace_file(files / "user.pub", "# nobody\n");
+  EXPECT_THAT(connections.connect(config()).error.value_or(""),
+              testing::StartsWith(config().username + "@127.0.0.1: Permission denied"));
+}
+
 TEST_F(SshTest, SaysThatNothingHasRunOnAMachineThatIsOff) {
   Router router;
   add_remote_file_commands(router, connections);

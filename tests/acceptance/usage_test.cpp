@@ -95,6 +95,19 @@ TEST_F(UsageTest, SessionsOnAPoolAskItsFirstMemberAndTheNextWhenThatCannotAnswer
                  {{"sessionId", session}, {"selection", {{"kind", "model"}, {"model_ref", "m1"}}}});
   EXPECT_EQ(ask(), "model-m1");
 
+  // The next one only stands in for the first, also when that is off while the pool is chosen.
+  const auto switch_first = [&](bool on) {
+    Json models = daemon->result("get_config", {{"path", "ai.models"}});
+    models.array()->at(1).set("enabled", on);
+    daemon->result("set_config", {{"path", "ai.models"}, {"value", models}});
+  };
+  switch_first(false);
+  daemon->result("update_session_model_target", {{"sessionId", session}, {"selection", selection}});
+  EXPECT_EQ(ask(), "model-m1");
+  EXPECT_EQ(daemon->event("agentic://session-model-fallback-applied")["previousModelId"], "m2");
+  switch_first(true);
+  EXPECT_EQ(ask(), "model-m2");
+
   // Chats of which nothing else is known.
   daemon->result("set_default_model_pool", {{"poolId", pool}});
   session = "new";

@@ -240,7 +240,7 @@ std::optional<std::string> names_of_shown(const GitCall& call, const Surrounding
                                         "diff.relative=false", words[1].text};
   if (is_stash) arguments.emplace_back("show");
   for (const char* option :
-       is_grep ? std::vector{"-l", "-z"} : std::vector{"--name-only", "-z", "--no-renames"}) {
+       is_grep ? std::vector{"-l", "-z"} : std::vector{"--name-only", "-z", "--no-renames", "-r"}) {
     arguments.emplace_back(option);
   }
   // It runs before anybody has allowed it, so it has to be one that only reads.

@@ -333,16 +333,17 @@ const std::vector<RealPaths::Name>& RealPaths::names_of(const std::string& file)
   const std::string whole = whole_path(file, root_);
   const auto name = [](const SeenPath& seen) {
     auto below = path_below(seen.root, seen.file);
-    if (below) below = below->empty() ? "." : composed(*below);
-    return Name{composed(seen.file.native()), std::move(below)};
+    if (below) below = below->empty() ? "." : shown_name(*below);
+    return Name{shown_name(seen.file.native()), std::move(below)};
   };
   // By their texts: two paths are equal also where one has "//", and no pattern fits that.
   const bool is_plain = of(whole).native() == whole && of(root_.text).native() == root_.text &&
                         whole.starts_with(root_.text + "/") && !whole.ends_with('/');
   // Nearly all are, and there may be very many.
-  names_ = is_plain
-               ? std::vector<Name>{{composed(whole), composed(whole.substr(root_.text.size() + 1))}}
-               : std::vector{name(as_written(file, root_)), name(without_links(file, *this))};
+  names_ =
+      is_plain
+          ? std::vector<Name>{{shown_name(whole), shown_name(whole.substr(root_.text.size() + 1))}}
+          : std::vector{name(as_written(file, root_)), name(without_links(file, *this))};
   named_ = file;
   return names_;
 }

@@ -136,6 +136,8 @@ TEST_F(PermissionPatternsTest, MeanNamesThatLookAlike) {
     EXPECT_FALSE(concerns(pattern, ReadPathIntent{"Vertrage/a"}, paths));
   }
   EXPECT_TRUE(concerns("cat " + typed, ExecShellIntent{"cat " + from_mac, ""}, paths));
+  // What isn't UTF-8 has the name that the user is told.
+  EXPECT_TRUE(concerns("\uFFFD\uFFFD.txt", ReadPathIntent{"\xB1\xA8.txt"}, paths));
 }
 
 TEST_F(PermissionPatternsTest, TellWhenALinkLeadsOutOfTheWorkspace) {

@@ -109,6 +109,7 @@ TEST(KeptFiles, AreFoundInWhatGitShows) {
            {"git log -p", "src/a.key"},
            {"git rev-parse HEAD~2:src/a.key | xargs git cat-file -p", "?"},
            {"git show --oneline HEAD~1", "src/a.key"},
+           {"git diff-tree -p HEAD~1", "src/a.key"},
            {"git diff HEAD~2 -- s*", "src/a.key"},
            {"git -C src log -p", "src/a.key"},
            {"cd src; git log -p | cat", "src/a.key"},

@@ -68,7 +68,8 @@ struct BeforeTurnCtx {
   // summed up since, or gone back. May be missing.
   std::function<bool(std::string_view)> holds = {};
 
-  std::vector<std::string> extra_context = {};   // the model reads these before it
+  // The model reads these before it, and again in later turns, since the history keeps them.
+  std::vector<std::string> extra_context = {};
   std::optional<std::string> abort_reason = {};  // ends the turn at once
   // In place of the tools that the extension has brought until now.
   std::optional<std::vector<ToolSet::Tool>> tools = {};

@@ -43,6 +43,7 @@ class KernelSession {
   AcceptedInputs& accepted() { return core_.accepted; }
   const std::shared_ptr<LateLimit>& late_limit() const { return core_.late_limit; }
   const std::string& id() const { return core_.id; }
+  const std::filesystem::path& directory() const { return core_.directory; }
   const EngineSettings& config() const { return core_.config; }
   const AgentMode& mode() const { return core_.mode; }
   const SessionTree& history() const { return core_.tree; }

@@ -286,7 +286,7 @@ class ToolCall {
     if (!session_.ports.mutations) return;
     std::string lost;
     try {
-      auto kept = session_.ports.mutations->keep(path, is_removed, read);
+      auto kept = session_.ports.mutations->keep(doer(), path, is_removed, read);
       changed.kept.lock()->insert_or_assign(path, std::move(kept));
       return;
     } catch (const std::exception& failure) {

@@ -14,6 +14,11 @@ std::filesystem::path turn_lock(const std::filesystem::path& session) {
   return EngineSession(session).notes() / "turn.lock";
 }
 
+// Held by who is next.
+std::filesystem::path next_lock(const std::filesystem::path& session) {
+  return EngineSession(session).notes() / "turn.next.lock";
+}
+
 }  // namespace
 
 void make_place_for_notes(const std::filesystem::path& session) {
@@ -30,12 +35,15 @@ bool has_turn(const std::filesystem::path& session) {
   return std::filesystem::exists(turn_lock(session)) && !try_lock_turns(session);
 }
 
+bool has_others_first(const std::filesystem::path& session) {
+  return !try_lock_turns(session) || !FileLock::try_acquire(next_lock(session));
+}
+
 FileLock wait_for_turn(const std::filesystem::path& session) {
   // Who is next is passed when he doesn't move: his process may have been stopped.
   constexpr std::chrono::seconds kPatience(10);
   make_place_for_notes(session);
-  const auto turn = EngineSession(session).notes() / "turn.next.lock";
-  const auto next = within(kPatience, [&] { return FileLock::acquire(turn); });
+  const auto next = within(kPatience, [&] { return FileLock::acquire(next_lock(session)); });
   return FileLock::acquire(turn_lock(session));
 }
 

@@ -16,6 +16,8 @@ void make_place_for_notes(const std::filesystem::path& session);
 std::optional<FileLock> try_lock_turns(const std::filesystem::path& session);
 // Whether one runs there, in whatever process. The directory may be missing.
 bool has_turn(const std::filesystem::path& session);
+// Whether who waits for a turn now comes after somebody else.
+bool has_others_first(const std::filesystem::path& session);
 
 // For a turn of that session. Whoever waits is next, so that a process with many turns doesn't go
 // on before him again and again.

@@ -100,13 +100,18 @@ std::string grep(const std::string& directory, const std::string& pattern, std::
       shell_quote(R"(grep -IHnE -e "$@"; )" + std::string(kNoMatchIsSuccess));
   const std::string files =
       "-type f -size -8388609c -exec sh -c " + script + " grep " + wanted + " {} +";
-  return limited("if [ -f " + there + " ]; then find " + there + " " + files + "; else cd " +
-                     there + " || exit $?; if command -v rg >/dev/null 2>&1; then rg --hidden " +
+  // Logs are often larger, and whoever looks for an error there has to know that nobody has.
+  const std::string larger =
+      "-type f -size +8388608c -exec grep -lIe '' {} + 2>/dev/null | sed 's/$/:" +
+      std::string(kLarger) + ":/'";
+  return limited("if [ -f " + there + " ]; then find " + there + " " + files + " && find " + there +
+                     " " + larger + "; else cd " + there +
+                     " || exit $?; (if command -v rg >/dev/null 2>&1; then rg --hidden " +
                      std::string(kRgExcludeGlobs) +
                      " --max-filesize 8388608 -n -H --no-heading --color=never -e " + wanted +
                      " .; " + std::string(kNoMatchIsSuccess) + "; else sh -c " + script + " grep " +
                      wanted + " /dev/null || exit $?; find . " + std::string(kPruned) + " " +
-                     files + "; fi; fi",
+                     files + "; fi) && find . " + std::string(kPruned) + " " + larger + "; fi",
                  limit);
 }
 

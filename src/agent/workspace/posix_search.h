@@ -19,6 +19,8 @@ struct Printed {
 // All print at most `limit` lines. Throws WorkspaceError for a pattern that isn't relative.
 std::string glob(const std::string& directory, const std::string& pattern, std::size_t limit);
 std::string grep(const std::string& directory, const std::string& pattern, std::size_t limit);
+// Stands in place of a line's number behind the name of a text that was too large to be searched.
+inline constexpr std::string_view kLarger = "larger";
 
 // A glob that follows no link, and never leaves the root. Also gives the directory that its paths
 // begin with. Throws WorkspaceError when the path leads out.

@@ -1,4 +1,4 @@
-// named_on_disk: which file is meant by a name that somebody has typed.
+// named_on_disk, picked_on_disk: which file is meant by a name that somebody has typed or seen.
 #pragma once
 
 #include <filesystem>
@@ -9,5 +9,9 @@ namespace brask {
 // its letters are composed, that one is meant: files from a Mac have such names, and no keyboard
 // writes them.
 std::filesystem::path named_on_disk(const std::filesystem::path& path);
+
+// The same for what a user has picked from a list, where each name is told in UTF-8: those in
+// archives from elsewhere may be in another encoding.
+std::filesystem::path picked_on_disk(const std::filesystem::path& path);
 
 }  // namespace brask

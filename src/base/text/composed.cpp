@@ -39,6 +39,8 @@ std::string composed(std::string_view text) {
   return {reinterpret_cast<const char*>(made), static_cast<std::size_t>(size)};
 }
 
+std::string shown_name(std::string_view name) { return composed(to_utf8(name)); }
+
 std::string folded(std::string_view text) {
   std::string folded;
   fold_case(composed(text), folded);

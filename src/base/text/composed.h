@@ -10,7 +10,10 @@ namespace brask {
 // What isn't UTF-8 stays as it is.
 std::string composed(std::string_view text);
 
-// The same without upper and lower case, for searches.
+// The name of a file as people are told it, whatever its bytes are on the disk.
+std::string shown_name(std::string_view name);
+
+// Without upper and lower case as well, for searches.
 std::string folded(std::string_view text);
 
 }  // namespace brask

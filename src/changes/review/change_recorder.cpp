@@ -1,19 +1,13 @@
 #include "changes/review/change_recorder.h"
 
-#include <sys/stat.h>
-#include <unistd.h>
-
 #include <algorithm>
 
-#include "agent/workspace/written_path.h"
 #include "base/crypto/random.h"
-#include "base/files/alike_name.h"
-#include "base/files/copy_file.h"
-#include "base/files/replace_file.h"
 #include "base/text/charset.h"
 #include "base/text/line_diff.h"
 #include "base/text/utf8.h"
 #include "base/time/wall_clock.h"
+#include "changes/review/coming_edits.h"
 #include "changes/review/file_state.h"
 #include "changes/review/turn_steps.h"
 #include "changes/review/writing.h"
@@ -150,35 +144,10 @@ Json record_edit(OpenReview& review, const Edit& edit, const EventBus& events) {
   return summary;
 }
 
-FileMutationPort::Kept keep_before(const ChangeRecording& recording, const std::string& path,
-                                   bool is_removed, const std::function<std::string()>& read) {
-  using Kept = FileMutationPort::Kept;
-  const ReviewScope& scope = recording.scope;
-  const fs::path folder = ReviewFiles::coming_contents(recording.store.directory_of(scope));
-  const Kept kept(new fs::path(folder / new_hex_id()), [](const fs::path* file) {
-    ::unlink(file->c_str());
-    delete file;
-  });
-  const fs::path place = named_on_disk(written_path(recording.root, path));
-  struct stat status = {};
-  if (!scope.is_remote) {
-    const int error = is_removed ? ::lstat(place.c_str(), &status) : ::stat(place.c_str(), &status);
-    if (error != 0 || !S_ISREG(status.st_mode)) return nullptr;
-  }
-  fs::create_directories(folder);
-  if (scope.is_remote) {
-    replace_file(*kept, read(), {kOwnerOnly});
-  } else if (is_removed && status.st_nlink == 1) {
-    keep_file_at(place, *kept);
-  } else {
-    copy_file_to(fs::canonical(place), *kept);
-  }
-  // The change has to go on record as well.
-  constexpr std::uintmax_t kRecords = 4 << 20;
-  std::error_code error;
-  const fs::space_info disk = fs::space(folder, error);
-  if (!error && disk.available < kRecords) throw Failure("The disk with our records is full");
-  return kept;
+FileMutationPort::Kept ChangeRecorder::keep(const TurnOfTool& by, const std::string& path,
+                                            bool is_removed,
+                                            const std::function<std::string()>& read) {
+  return keep_before(*recording_, by, path, is_removed, read);
 }
 
 void ChangeRecorder::record(const TurnOfTool& by, FileMutation mutation) {

@@ -112,10 +112,6 @@ struct ToldInTurn {
   std::size_t size = 0;  // of all texts
 };
 
-// See FileMutationPort::keep().
-FileMutationPort::Kept keep_before(const ChangeRecording& recording, const std::string& path,
-                                   bool is_removed, const std::function<std::string()>& read);
-
 // What the agents of one session change.
 class ChangeRecorder final : public FileMutationPort {
  public:
@@ -124,10 +120,8 @@ class ChangeRecorder final : public FileMutationPort {
     if (!recording_->scope.is_remote) ask_clock_of(recording_->root);
   }
 
-  Kept keep(const std::string& path, bool is_removed,
-            const std::function<std::string()>& read) override {
-    return keep_before(*recording_, path, is_removed, read);
-  }
+  Kept keep(const TurnOfTool& by, const std::string& path, bool is_removed,
+            const std::function<std::string()>& read) override;
   void record(const TurnOfTool& by, FileMutation mutation) override;
   // What the tool does to files that the session has edited counts as one more edit of them.
   std::unique_ptr<Watch> watch(const TurnOfTool& by) override;

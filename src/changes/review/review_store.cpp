@@ -195,7 +195,6 @@ void ReviewStore::follow(const ProjectMove& move) {
 }
 
 void ReviewStore::forget(const std::string& session_id) {
-  undos_.forget(session_id);
   std::error_code error;
   for (fs::directory_iterator entry(directory_, error), end; !error && entry != end;
        entry.increment(error)) {
@@ -205,15 +204,18 @@ void ReviewStore::forget(const std::string& session_id) {
       // As in a look at all that is kept, nobody is held up by the records of other sessions. Most
       // say nothing of this one, and are long.
       const bool has_edits = fs::exists(ReviewFiles::edits_path(entry->path(), session_id)) ||
-                             fs::exists(TurnSteps::path(entry->path(), session_id));
-      TurnSteps::retire(entry->path(), session_id);
+                             fs::exists(TurnSteps::path(entry->path(), session_id)) ||
+                             fs::directory_iterator(ReviewFiles::coming_contents(entry->path()),
+                                                    ignored) != fs::directory_iterator();
       if (!has_edits) {
         const auto text = read_json_text(entry->path() / "index.json");
         if (!text || text->find('"' + session_id + '"') == text->npos) continue;
         if (!parse_record<ReviewIndex>(*text).sessions.contains(session_id)) continue;
       }
-      // The index may be lost that says whose these are.
+      // The index may be lost that says whose these are. Edits that are being taken back go back
+      // first, with all that this needs.
       OpenReview review = open({.directory_name = entry->path().filename()});
+      TurnSteps::retire(entry->path(), session_id);
       review.edit(session_id);
       review.forget(session_id);
       review.forget_old_baselines();
@@ -222,6 +224,7 @@ void ReviewStore::forget(const std::string& session_id) {
       log_warning("changes", "Edits of " + session_id + " stay: " + failure.what());
     }
   }
+  undos_.forget(session_id);
 }
 
 OpenReview ReviewStore::open(const ReviewScope& scope, std::shared_ptr<const Hold> held) {
@@ -251,6 +254,7 @@ OpenReview::OpenReview(ReviewStore& store, const ReviewScope& scope,
   // Whoever asks may know no more than the id.
   if (scope.connection_id) index.connection_id = scope.connection_id;
   if (index.connection_id) scope_.is_remote = true;
+  if (!scope_.is_remote) take_up_lost_edits();
 }
 
 OpenReview::~OpenReview() {

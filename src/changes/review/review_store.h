@@ -18,6 +18,7 @@
 #include "base/async/guarded.h"
 #include "base/containers/bounded_lru_map.h"
 #include "base/files/json_file.h"
+#include "base/files/living_processes.h"
 #include "changes/checkpoints/checkpoint_store.h"
 #include "changes/review/review_files.h"
 #include "changes/review/review_records.h"
@@ -59,7 +60,8 @@ class ReviewStore {
         others_(others),
         checkpoints_(checkpoints),
         user_writes_(directory_ / "written-by-user.json"),
-        undos_(sessions.workspaces().roots(), others) {}
+        undos_(sessions.workspaces().roots(), others),
+        processes_(sessions.workspaces().roots().user_root / "reviewing") {}
 
   // The workspace that a request names, by its id or its path, else that of the session.
   ReviewScope scope_of(const Json& request);
@@ -96,6 +98,7 @@ class ReviewStore {
   const WorkspaceStore& workspaces() const { return sessions_.workspaces(); }
   UserWrites& user_writes() { return user_writes_; }
   const Undos& undos() const { return undos_; }
+  LivingProcesses& processes() { return processes_; }
   const std::filesystem::path& directory() const { return directory_; }
   std::filesystem::path directory_of(const ReviewScope& scope) const {
     return directory_ / scope.key();
@@ -112,6 +115,7 @@ class ReviewStore {
   const CheckpointStore* const checkpoints_;
   UserWrites user_writes_;
   const Undos undos_;
+  LivingProcesses processes_;  // those that keep files which are about to change
   KeyedMutex<std::string> turns_;
   // The records that were used last, by the keys of their scopes. Whoever opens some takes them
   // out.
@@ -187,6 +191,8 @@ class OpenReview {
              std::shared_ptr<const ReviewStore::Hold> held);
 
   const BaselineRecord* find_baseline(const std::string& file_path) const;
+  // Puts on record what tools have changed whose daemon has died right then.
+  void take_up_lost_edits();
 
   ReviewStore& store_;
   const std::shared_ptr<const ReviewStore::Hold> hold_;

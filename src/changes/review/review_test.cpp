@@ -10,6 +10,7 @@
 #include "base/git/test_repository.h"
 #include "base/rpc/answer_of.h"
 #include "changes/review/change_recorder.h"
+#include "changes/review/file_state.h"
 #include "changes/review/review_commands.h"
 #include "changes/review/review_decisions.h"
 #include "workspaces/catalog/workspace_store.h"
@@ -193,6 +194,43 @@ TEST_F(ReviewTest, NotesWhatHasGoneBackThoughNobodyWaitsAnyMore) {
   } catch (const Cancelled&) {
   }
   EXPECT_EQ(daemon.call("get_session_files"), "[]");
+}
+
+TEST_F(ReviewTest, PutsOnRecordWhatWasChangedRightBeforeTheDaemonDied) {
+  daemon.change("known", "agent");  // so the records say where the workspace is
+  daemon.call("accept_session");
+  const fs::path coming = ReviewFiles::coming_contents(
+      daemon.reviews.directory_of(daemon.reviews.scope_of({.workspace_id = "w"})));
+  for (const char* name : {"edited", "deleted", "untouched"}) {
+    std::ofstream(daemon.root / name) << "user";
+  }
+  {
+    Daemon killed(files.path());
+    std::vector<FileMutationPort::Kept> kept;
+    for (const char* name : {"edited", "deleted", "untouched"}) {
+      kept.push_back(killed.recorder().keep({"s", "t", 1, "Write"}, name, false, {}));
+    }
+    std::ofstream(daemon.root / "edited") << "agent";
+    fs::remove(daemon.root / "deleted");
+    EXPECT_EQ(daemon.call("get_session_files"), "[]");  // it may still do so itself
+    fs::rename(coming, files / "left");
+  }
+  fs::rename(files / "left", coming);
+  EXPECT_EQ(daemon.call("rollback_session"), "[\"" + root + "/deleted\",\"" + root + "/edited\"]");
+  EXPECT_EQ(daemon.content("edited") + daemon.content("deleted"), "useruser");
+  EXPECT_TRUE(fs::is_empty(coming));
+}
+
+// Whoever rejects all of a chat may delete it right after.
+TEST_F(ReviewTest, TakesBackWhatHasBegunToGoBackBeforeTheChatIsForgotten) {
+  daemon.change("edited", "agent");
+  auto held = std::optional(
+      daemon.reviews.hold({{.workspace_id = "w", .workspace_path = daemon.root.native()}}));
+  const auto undo = daemon.reviews.undos().begin({"s", daemon.root});
+  const Task deletes = spawn([&] { daemon.reviews.forget("s"); });
+  sleep_for(std::chrono::milliseconds(50));
+  EXPECT_NO_THROW(undo->keep(daemon.root / "edited", look(daemon.root / "edited"), ""));
+  held.reset();
 }
 
 TEST_F(ReviewTest, TakesBackWhatLiesOnAnotherDiskNow) {

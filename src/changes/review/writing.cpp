@@ -14,6 +14,7 @@
 #include "base/log/log.h"
 #include "base/text/lines.h"
 #include "base/time/wall_clock.h"
+#include "changes/review/coming_edits.h"
 #include "changes/review/file_state.h"
 #include "changes/review/folder_files.h"
 #include "changes/review/staged.h"
@@ -191,7 +192,7 @@ void Writing::name(const std::string& path) {
   };
   found.is_torn = has_changed() || (content && !error && content->size() != size);
   try {
-    found.kept = keep_before(*recording_, place, false, {});
+    found.kept = keep_before(*recording_, by_, place, false, {});
   } catch (const std::exception& failure) {
     *lost_.lock() = lost_for_good(path, failure);
   }

@@ -5,6 +5,7 @@
 
 #include "agent/modes/read_only_guard.h"
 #include "agent/tool_effects.h"
+#include "agent/turn/turn_lock.h"
 #include "base/async/wait.h"
 #include "base/crypto/random.h"
 #include "base/json/record_code.h"
@@ -197,6 +198,7 @@ void LiveSession::run(const Waiting& next, const CancelToken& token) {
     return kernel_.lock();
   }();
   try {
+    if (has_others_first((*kernel)->directory())) state_.lock()->behind_others = next.turn_id;
     const UseToken use(token);
     TurnOutcome outcome = next.run(**kernel);
     if (next.report) next.report->tell({end_of(outcome.status), std::move(outcome.text)});
@@ -210,10 +212,15 @@ void LiveSession::run(const Waiting& next, const CancelToken& token) {
   note_state(**kernel);
 }
 
-std::optional<std::string> LiveSession::active_turn() const {
+std::optional<std::string> LiveSession::active_turn(const State& state) const {
+  if (state.waiting.empty() || runs_turn(state)) return state.running;
+  return state.waiting.front().turn_id;
+}
+
+bool LiveSession::is_at_work() const {
   const auto state = state_.lock();
-  if (state->running || state->waiting.empty()) return state->running;
-  return state->waiting.front().turn_id;
+  if (!bridge_->active_turn().empty()) return true;
+  return is_busy(*state) && active_turn(*state) != state->behind_others;
 }
 
 bool LiveSession::owns_turn(const std::string& turn_id) const {

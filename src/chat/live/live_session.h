@@ -61,10 +61,11 @@ class LiveSession {
   void keep_to(const AgentMode& mode);
 
   // The turn that runs or, if there is none, waits first.
-  std::optional<std::string> active_turn() const;
+  std::optional<std::string> active_turn() const { return active_turn(*state_.lock()); }
   bool owns_turn(const std::string& turn_id) const;
-  // Whether a turn has begun: the active one may still wait for one of another process.
-  bool is_at_work() const { return !bridge_->active_turn().empty(); }
+  // Whether it runs turns, also between two of them. The active one may still wait for one of
+  // another process.
+  bool is_at_work() const;
   // Whether what it has accepted under that id had to wait for another turn.
   bool is_waiting(const std::string& id) const;
 
@@ -100,6 +101,7 @@ class LiveSession {
   };
 
   bool runs_turn(const State& state) const;
+  std::optional<std::string> active_turn(const State& state) const;
   bool is_busy(const State& state) const { return !state.waiting.empty() || runs_turn(state); }
   void note_state(const KernelSession& kernel);
   void tell_dropped(const std::deque<Waiting>& dropped) const;

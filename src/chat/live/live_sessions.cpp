@@ -145,9 +145,8 @@ KernelSessionSummary LiveSessions::switch_branch(const std::string& session_id,
     const auto stored = histories_.active_branch(session_id);
     OpenSessionRequest request{.session_id = session_id};
     // Its record knows best where it belongs, and how the user wants it to work.
-    const auto metadata = store_.find_metadata(session_id);
-    models_->propose(session_id, metadata, stored.model);
-    if (!metadata) {
+    if (!store_.find_metadata(session_id)) {
+      models_->propose(session_id, stored.model);
       request.scope.workspace_path = stored.workspace;
       modes_->propose(session_id, stored.preset_id);
     }

@@ -105,18 +105,29 @@ TEST_F(LiveSessionsTest, ABranchGoesOnWithItsModelAfterARestart) {
   const auto model = [&](const char* id, const char* name) {
     return Json{{"id", id}, {"model_name", name}, {"api_key", "k"}, {"base_url", refusing.url()}};
   };
-  config.set("ai.models", JsonArray{model("m1", "one"), model("m2", "two")}, events);
+  const JsonArray both{model("m1", "one"), model("m2", "two")};
+  config.set("ai.models", both, events);
   auto heard = events.subscribe();
-  for (const char* model : {"m1", "m2"}) {
-    sessions.start_turn({.session_id = "s", .terms = {.model = model}},
-                        {.id = model, .input = {"Hi"}}, events);
+  const auto ask = [&](const std::string& session, const std::string& turn, TurnTerms terms) {
+    sessions.start_turn({.session_id = session, .terms = std::move(terms)},
+                        {.id = turn, .input = {"Hi"}}, events);
     while (std::get<0>(wait_for(heard))->name != "agentic://dialog-turn-failed") {
     }
-  }
+  };
+  for (const char* model : {"m1", "m2"}) ask("s", model, {.model = model});
+  const std::string chat = store.create_session({}, {.session_name = "Chat"}, events).session_id;
+  ask(chat, "first", {});
+  config.set("ai.models", JsonArray{model("m2", "two")}, events);
+  ask(chat, "second", {});
+  config.set("ai.models", both, events);
   sessions.close_all();
   LiveSessions later(config, store, turns, models, usage, routing, rules.all, parts);
-  const std::string entry = later.histories().tree("s").front().id;
-  EXPECT_EQ(later.switch_branch("s", entry, "", events).model, "two");
+  const auto model_of = [&](const std::string& session) {
+    const std::string entry = later.histories().tree(session).front().id;
+    return later.switch_branch(session, entry, "", events).model;
+  };
+  EXPECT_EQ(model_of("s"), "two");
+  EXPECT_EQ(model_of(chat), "one") << "the other has only stood in for it";
 }
 
 TEST_F(LiveSessionsTest, AnAgentWorksOnlyWhereItsSessionBelongs) {
@@ -196,6 +207,7 @@ TEST_F(LiveSessionsTest, KnowsThatATurnWaitsForOneInAnotherWindow) {
   for (const char* turn : {"first", "second"}) {
     sessions.start_turn({.session_id = "s"}, {.id = turn, .input = {"Hello"}}, events);
     EXPECT_EQ(sessions.is_waiting("s", turn), other.has_value());
+    EXPECT_EQ(sessions.is_at_work("s"), !other) << "also before the turn has begun";
     EXPECT_TRUE(sessions.is_waiting("s", "what is said meanwhile"));
     other.reset();
     sessions.cancel_session("s");

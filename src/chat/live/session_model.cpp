@@ -184,14 +184,11 @@ void SessionModels::store_wish(const std::string& session_id, const std::string&
   }
 }
 
-void SessionModels::propose(const std::string& session_id,
-                            const std::optional<SessionMetadata>& session,
-                            const std::string& model) {
-  const Stored stored = Stored::of(session);
-  if (!stored.model.empty() || applied(session_id, stored)) return;
+void SessionModels::propose(const std::string& session_id, const std::string& model) {
+  if (applied(session_id, {})) return;
   if (const auto resolved = catalog_.resolve_model(model)) {
     const std::string& id = resolved->catalog_model_id;
-    note(session_id, {.reference = id, .model_id = id, .stored = stored});
+    note(session_id, {.reference = id, .model_id = id});
   }
 }
 
@@ -247,7 +244,10 @@ ModelSelected SessionModels::choose(const ModelWish& wish, const EventBus& event
   const auto alone = choosing_.lock(session_id);
 
   const auto resolved = catalog_.resolve_model(model);
-  if (!resolved && !is_slot(model) && catalog_.default_model_id()) {
+  // The others of the pool stand in until the chosen one can be used, as the next turn tells.
+  const bool has_stand_in =
+      !resolved && wish.binding && catalog_.resolve_pool(wish.binding->pool_id);
+  if (!resolved && !has_stand_in && !is_slot(model) && catalog_.default_model_id()) {
     throw Failure("unable to resolve configured model `" + model + "`");
   }
   const std::string id = resolved ? resolved->catalog_model_id : model;
@@ -277,7 +277,7 @@ ModelSelected SessionModels::choose(const ModelWish& wish, const EventBus& event
   }
   if (wish.binding) {
     if (!session) throw Failure("A pool binding needs a persisted session target");
-    if (!resolved || id != wish.binding->model_id) {
+    if ((!resolved && !has_stand_in) || id != wish.binding->model_id) {
       throw Failure("Model pool member is not an available deployment");
     }
   }

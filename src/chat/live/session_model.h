@@ -107,9 +107,8 @@ class SessionModels {
   EngineModel for_turn(const std::string& session_id, const std::optional<SessionMetadata>& session,
                        const TurnTerms& wish, const EventBus& events);
 
-  // Lets turns go on with a model where nobody has chosen any. One that is gone is passed over.
-  void propose(const std::string& session_id, const std::optional<SessionMetadata>& session,
-               const std::string& model);
+  // Lets turns of a session without a record go on with a model. One that is gone is passed over.
+  void propose(const std::string& session_id, const std::string& model);
 
   // Lets turns go on with another model, without storing it. The preset stays, if it can.
   EngineModel switch_to(const std::string& session_id, const std::string& model,

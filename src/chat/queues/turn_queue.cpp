@@ -26,6 +26,13 @@ Errand errand_of(const BraskTurnQueuePrompt& prompt) {
   return {*prompt.errand, prompt.terms.value_or(TurnTerms()), prompt.scope(), prompt.is_awaited};
 }
 
+// Whether anything waits in the session, or is being started in whatever process.
+bool has_active(const BraskTurnQueueFile& queue, std::string_view session_id) {
+  return std::ranges::any_of(queue.prompts, [&](const BraskTurnQueuePrompt& it) {
+    return it.session_id == session_id && it.is_active();
+  });
+}
+
 }  // namespace
 
 void TurnQueue::start(Conversation& conversation, const BraskTurnQueuePrompt& prompt) {
@@ -230,32 +237,33 @@ std::set<std::string> TurnQueue::take_over() {
 }
 
 void TurnQueue::go_on_with_left(const std::string& session_id) {
-  const auto left = [&] {
-    return std::ranges::any_of(file_.get()->prompts, [&](const BraskTurnQueuePrompt& it) {
-      return it.session_id == session_id && it.mode == BraskTurnQueuePrompt::kAccepted &&
-             it.kept_by != keepers_.name();
-    });
+  const auto is_left = [&](const BraskTurnQueuePrompt& it) {
+    return it.session_id == session_id && it.mode == BraskTurnQueuePrompt::kAccepted &&
+           (it.is_active() || it.kept_by != keepers_.name());
   };
-  if (!left() || gone_keepers().empty()) return;
-  auto sessions = take_over();
-  look_again_.lock()->merge(sessions);  // nobody waits for other chats
+  if (std::ranges::none_of(file_.get()->prompts, is_left)) return;
+  if (!gone_keepers().empty()) {
+    auto sessions = take_over();
+    look_again_.lock()->merge(sessions);  // nobody waits for other chats
+  }
+  mark_start();  // somebody else may be taking them over
   drain(session_id);
 }
 
 BraskTurnQueuePrompt TurnQueue::enqueue(BraskTurnQueuePrompt prompt) {
   const std::string session = prompt.session_id;
+  go_on_with_left(session);
   const auto conversation = find_(session);
   bool steers = false, starts = false;
   {
     const auto alone = starting_.lock(session);
     const bool running = conversation->active_turn().has_value();
-    const auto waits = [&](const auto& it) { return it.session_id == session && it.is_active(); };
     if (prompt.is_delivery()) {
       // It goes by way of the queue, which notes what becomes of it.
     } else if (running && prompt.mode == "steer") {
       steers = conversation->steer(input_of(prompt), prompt.scope()).has_value();
       if (steers) prompt.settle("dispatched");
-    } else if (!running && std::ranges::none_of(file_.get()->prompts, waits)) {
+    } else if (!running && !has_active(*file_.get(), session)) {
       try {
         start(*conversation, prompt);
         prompt.settle("dispatched");
@@ -284,16 +292,18 @@ BraskTurnQueuePrompt TurnQueue::enqueue(BraskTurnQueuePrompt prompt) {
 
 void TurnQueue::submit(BraskTurnQueuePrompt message) {
   const std::string session = message.session_id;
+  go_on_with_left(session);
   const auto conversation = find_(session);
   bool may_start = false;
   {
     const auto alone = starting_.lock(session);
     if (has(message.id)) return;
-    const std::size_t before = file_.get()->items(session).size();
-    if (before >= kMostSorted) throw Failure("Dialog queue is at capacity");
+    const auto queue = file_.get();
+    if (queue->items(session).size() >= kMostSorted) throw Failure("Dialog queue is at capacity");
     const bool running = conversation->active_turn().has_value();
-    may_start = !running && before > 0;  // those before it may have waited for their machine
-    if (!running && before == 0) {
+    const bool is_first = !has_active(*queue, session);
+    may_start = !running && !is_first;  // those before it may have waited for their machine
+    if (!running && is_first) {
       try {
         start(*conversation, message);
         message.settle("dispatched");

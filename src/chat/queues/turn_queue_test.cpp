@@ -176,6 +176,30 @@ TEST_F(TurnQueueTest, BringsToLifeWhatABusySessionHadAccepted) {
   EXPECT_FALSE(second->has("last"));
 }
 
+// It was said before, and nobody has looked yet whether anything is left.
+TEST_F(TurnQueueTest, GoesOnWithWhatIsLeftBeforeAnythingNew) {
+  const BraskTurnQueuePrompt next{
+      .id = "next", .session_id = "t", .content = "next", .mode = "queue"};
+  BraskTurnQueuePrompt sorted = next;
+  sorted.item = DialogQueueItem();
+  const std::function<void(TurnQueue&)> ways[] = {[&](TurnQueue& it) { it.enqueue(next); },
+                                                  [&](TurnQueue& it) { it.submit(sorted); }};
+  for (const auto& say : ways) {
+    auto first = another(), second = another();
+    chat->active = "busy";
+    first->note_accepted("t", "words");
+    first.reset();
+    chat->active.reset();
+    chat->left = {{"left", {}, "words"}};
+    say(*second);
+    EXPECT_THAT(chat->started, ElementsAre("left"));
+    chat->active.reset();
+    second->drain("t");
+    EXPECT_THAT(std::exchange(chat->started, {}), ElementsAre("left", "next"));
+    second->forget("t");
+  }
+}
+
 TEST_F(TurnQueueTest, ShowsWhatItCantBringToLife) {
   auto first = another(), second = another();
   chat->active = "busy";

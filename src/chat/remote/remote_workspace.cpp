@@ -246,11 +246,13 @@ GrepResult RemoteWorkspacePort::grep(const std::string& pattern,
     const std::size_t name_end = std::min(line.find(':'), line.size());
     const std::size_t number_end = std::min(line.find(':', name_end + 1), line.size());
     if (name_end == line.size()) continue;
-    const auto number =
-        parse_number<std::uint64_t>(trim(line.substr(name_end + 1, number_end - name_end - 1)));
+    const std::string_view place = trim(line.substr(name_end + 1, number_end - name_end - 1));
+    std::string file = posix_search::result_path(root_, directory, line.substr(0, name_end));
+    if (place == posix_search::kLarger) result.passed_over.push_back(std::move(file));
+    const auto number = parse_number<std::uint64_t>(place);
     if (!number) continue;
     result.matches.push_back(
-        {.path = posix_search::result_path(root_, directory, line.substr(0, name_end)),
+        {.path = std::move(file),
          .line_number = *number,
          .line_text = std::string(line.substr(std::min(number_end + 1, line.size())))});
   }

@@ -116,6 +116,10 @@ TEST_F(RemoteWorkspaceTest, SearchesThere) {
   EXPECT_EQ(found[0].path, "src/deep/a.rs");
   EXPECT_EQ(found[0].line_number, 1U);
   EXPECT_EQ(found[0].line_text, "let x = a::b;");
+  workspace->write_file("src/big.log", std::string(9 << 20, '\n') + "let y;\n");
+  for (const char* path : {".", "src/big.log"}) {
+    EXPECT_THAT(workspace->grep("let y", path, 10).passed_over, ElementsAre("src/big.log")) << path;
+  }
   EXPECT_THAT(failure_of([&] { workspace->grep("(", std::nullopt, 10); }),
               HasSubstr("remote workspace error: SSH grep at "));
   // What can't be read there has no matches, as on this machine.

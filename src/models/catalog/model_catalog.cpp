@@ -51,15 +51,20 @@ std::optional<std::string> missing_choice(std::string_view reference,
   return is_missing ? std::optional(chosen->second) : std::nullopt;
 }
 
+// Whether the user has switched that model off, and it is on this machine.
+bool is_off_here(const std::string& id, const ConfiguredModels& configured) {
+  if (configured.find(id)) return false;
+  const auto off = configured.summaries.find(id);
+  return off != configured.summaries.end() && is_loopback_url(off->second.endpoint.value_or(""));
+}
+
 // A member of the pool that can't be used and comes before all that can, where it is on this
 // machine. Of one that is gone nobody can tell any more.
 std::optional<std::string> missing_here(const ModelPoolDefinition& pool,
                                         const ConfiguredModels& configured) {
   for (const std::string& id : pool.member_model_ids) {
     if (configured.find(id)) break;
-    const auto off = configured.summaries.find(id);
-    const bool is_gone = off == configured.summaries.end();
-    if (is_gone || is_loopback_url(off->second.endpoint.value_or(""))) return id;
+    if (!configured.summaries.contains(id) || is_off_here(id, configured)) return id;
   }
   return std::nullopt;
 }
@@ -237,7 +242,13 @@ std::optional<ResolvedModelConfig> DaemonModelCatalog::side_question_model() con
 std::optional<ResolvedModelConfig> DaemonModelCatalog::commit_model() const {
   const auto settings = settings_.config();
   const auto* chosen = settings->ai.task_models.git_commit.as<FixedModel>();
-  return small_model(chosen ? std::optional(chosen->model_id) : std::nullopt);
+  const std::string reference = chosen ? chosen->model_id : "fast";
+  auto model = small_model(reference);
+  if (!model || is_here(*model)) return model;
+  // Who has changes described on this machine doesn't mean them for another service.
+  const auto missing = resolve_model_with_fallback(reference).fallback_from;
+  if (missing && is_off_here(*missing, *configured())) return std::nullopt;
+  return model;
 }
 
 std::vector<ResolvedModelConfig> DaemonModelCatalog::fallbacks_of(

@@ -243,6 +243,14 @@ TEST(DaemonModelCatalog, KeepsWhatIsSaidToAModelOnThisMachineFromOthers) {
     const auto model = catalog.small_model_for_chat(chat);
     EXPECT_EQ(model ? model->catalog_model_id : "", worker) << slots << is_on << chat;
   }
+
+  // Commit messages tell of what the user has changed.
+  for (const auto& [fast, is_on, writer] :
+       {std::tuple("here", true, "here"), {"here", false, ""}, {"gone", true, "gate"}}) {
+    with((R"({"primary": "gate", "fast": ")" + std::string(fast) + "\"}").c_str(), is_on);
+    const auto model = catalog.commit_model();
+    EXPECT_EQ(model ? model->catalog_model_id : "", writer) << fast << is_on;
+  }
 }
 
 TEST(DaemonModelCatalog, AsksTheChannelFirstThatTheUserHasChosen) {

@@ -98,9 +98,7 @@ ModelPoolDefinition ModelPools::find(std::string_view id) const {
 std::optional<ModelPoolBinding> ModelPools::bind(std::string_view id) const {
   const ModelPoolDefinition pool = find(id);
   if (pool.member_model_ids.empty()) return std::nullopt;
-  const auto model = models_.resolve_pool(id);
-  return ModelPoolBinding{pool.id, model ? model->catalog_model_id : pool.member_model_ids.front(),
-                          pool_fingerprint(pool)};
+  return ModelPoolBinding{pool.id, pool.member_model_ids.front(), pool_fingerprint(pool)};
 }
 
 ModelPoolDocument ModelPools::change(const std::function<void(ModelPoolDocument&)>& change,

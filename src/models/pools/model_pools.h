@@ -72,7 +72,8 @@ class ModelPools {
 
   ModelPoolDocument document() const;
   ModelPoolDefinition find(std::string_view id) const;
-  // To the first member that can be used, or the first of all; nothing when the pool has none.
+  // To the first member, also while that can't be used: it is the user's choice, and others only
+  // stand in for it. Nothing when the pool has none.
   std::optional<ModelPoolBinding> bind(std::string_view id) const;
 
   // A pool without an id is a new one, and gets one. Gives all pools, like the next.

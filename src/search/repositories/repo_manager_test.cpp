@@ -230,7 +230,7 @@ TEST(RepoManager, FindsWhatNoIndexHas) {
     repository.git({"-C", inner, "commit", "-q", "-m", "Inner"});
   }
   repository.write(".gitignore", "out/\n*.log\n");
-  for (const char* file : {"a.txt", "caf\xE9.txt", "d\xE9/b.txt", ".github/ci"}) {
+  for (const char* file : {"a.txt", "caf\xE9.txt", "d\xE9/b.txt", ".github/ci", "Mu\u0308ller/a"}) {
     repository.write(file, "two\n");
   }
   repository.write("out/tracked", "");
@@ -250,6 +250,7 @@ TEST(RepoManager, FindsWhatNoIndexHas) {
       {.roots = {".github"}},
       {.roots = {"out", "a.log", "a.txt"}},
       {.roots = {"out/others"}},
+      {.roots = {"d\uFFFD", "M\u00FCller/a"}},  // as people are told them, and type them
   };
   const auto find_all = [&](const protocol::PathScope& scope, std::uint64_t limit) {
     const protocol::QuerySpec query{.pattern = "two",
@@ -259,8 +260,9 @@ TEST(RepoManager, FindsWhatNoIndexHas) {
   };
   std::vector<std::vector<std::string>> without;
   for (const auto& scope : scopes) without.push_back(find_all(scope, 0));
-  EXPECT_EQ(without[0].size(), 7);
+  EXPECT_EQ(without[0].size(), 8);
   EXPECT_EQ(without[5].size(), 3);
+  EXPECT_EQ(without[7].size(), 2);
   repository.manager.build_base_snapshot(repository.id(), false);
   for (std::size_t i = 0; i < scopes.size(); ++i) {
     EXPECT_EQ(find_all(scopes[i], 0), without[i]) << i;

@@ -3,6 +3,7 @@
 #include <iostream>
 #include <utility>
 
+#include "base/files/alike_name.h"
 #include "base/text/fill_in.h"
 #include "base/text/utf8.h"
 #include "search/files/ignore_rules.h"
@@ -90,7 +91,7 @@ PathFilterArgs RepoRuntime::scope_of(const protocol::PathScope& scope) const {
   PathFilterArgs args{{},          scope.globs,   scope.iglobs, scope.type_add, scope.type_clear,
                       scope.types, scope.type_not};
   for (const auto& root : scope.roots) {
-    args.roots.emplace_back(normalize_path(root, root_));
+    args.roots.push_back(picked_on_disk(normalize_path(root, root_)));
     if (!path_within(root_, args.roots.back().native())) {
       throw AppError(AppError::Kind::protocol,
                      "scope root escapes repo boundary: " + to_utf8(args.roots.back().native()));

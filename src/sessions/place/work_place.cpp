@@ -1,5 +1,6 @@
 #include "sessions/place/work_place.h"
 
+#include "base/files/alike_name.h"
 #include "base/files/is_within.h"
 #include "base/json/path_text.h"
 #include "base/text/fill_in.h"
@@ -122,7 +123,7 @@ WorkPlace work_place(const WorkspaceStore& workspaces, const FileRouting& files,
     return place;
   }
   place.is_chosen = target && is_directory(*target);
-  place.root = place.is_chosen ? *target : root.value_or(scratch);
+  place.root = place.is_chosen ? *target : named_on_disk(root.value_or(scratch)).native();
   if (own) place.project = project_of_workspace(workspaces, own->id).value_or(Project());
   if (!own || !is_part_of(place.project, place.root.text)) {
     place.project = project_of(workspaces, place.root.text);

@@ -107,6 +107,11 @@ TEST(WorkPlace, IsNoOtherProjectWhereTheNamedOneIsUnknown) {
   EXPECT_EQ(place({.workspace_id = "gone"}, {.workspace_id = active}), unknown);
   EXPECT_EQ(place({.workspace_id = "gone", .workspace_path = tree}), in_tree);
 
+  // A folder from a Mac, as a keyboard writes it.
+  std::filesystem::create_directory(files / "Mu\u0308ller");
+  const std::string from_mac = open_workspace_path(workspaces, files / "Mu\u0308ller").id;
+  EXPECT_EQ(place({.workspace_path = files / "M\u00FCller"}), Place("Mu\u0308ller", from_mac));
+
   // A working tree is a place in its project, however it is named.
   EXPECT_EQ(place({.workspace_path = tree}), in_tree);
   EXPECT_EQ(place({.workspace_id = project, .workspace_path = tree}), in_tree);

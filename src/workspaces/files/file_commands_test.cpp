@@ -132,6 +132,19 @@ TEST_F(FileCommandsTest, MakesNoSecondFolderThatLooksAlike) {
 }
 
 // A window may not know yet that somebody has renamed the folder.
+// As archives from a Chinese Windows have them. Of two that are told alike nobody knows which.
+TEST_F(FileCommandsTest, FindsFilesWhoseNamesAreNoUtf8) {
+  for (const char* name : {"w/\xB1\xA8", "w/\xB1\xA8\xB1", "w/\xA8\xB1\xA8"}) put(name);
+  const std::tuple<const char*, const char*, const char*> steps[] = {
+      {"read_file_content", R"({"path": "$/w/\ufffd\ufffd"})", "\"text\""},
+      {"rename_file", R"({"from": "$/w/\ufffd\ufffd", "to": "$/w/报"})", "null"},
+      {"delete_file", R"({"path": "$/w/\ufffd\ufffd\ufffd"})",
+       "File does not exist: '$/w/\uFFFD\uFFFD\uFFFD'"},
+  };
+  for (const auto& [method, params, answer] : steps) EXPECT_EQ(call(method, params), answer);
+  EXPECT_EQ(names_in("w"), "\xA8\xB1\xA8 \xB1\xA8\xB1 报 ");
+}
+
 TEST_F(FileCommandsTest, MakesNoFolderAnewThatAProjectHasLeft) {
   put("w/f");
   prepare_runtime_layout(roots_, open_workspace_path(workspaces_, files_ / "w"));

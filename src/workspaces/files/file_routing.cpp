@@ -297,12 +297,12 @@ Json unwrap_file_request(const Json& params) {
 
 std::filesystem::path resolve_local_path(std::string_view path,
                                          const std::optional<std::string>& workspace) {
-  if (path.starts_with('/')) return named_on_disk(path);
+  if (path.starts_with('/')) return picked_on_disk(path);
   if (is_blank(path)) throw Failure("Invalid local file path");
   if (!workspace || !workspace->starts_with('/')) {
     throw Failure("Relative file path requires an absolute workspace root");
   }
-  return named_on_disk(std::filesystem::path(*workspace) / path);
+  return picked_on_disk(std::filesystem::path(*workspace) / path);
 }
 
 std::filesystem::path required_local_path(const Json& request, MemberNames names,

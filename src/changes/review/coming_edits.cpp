@@ -1,0 +1,132 @@
+#include "changes/review/coming_edits.h"
+
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <functional>
+#include <optional>
+#include <set>
+#include <system_error>
+
+#include "agent/workspace/written_path.h"
+#include "base/crypto/random.h"
+#include "base/files/alike_name.h"
+#include "base/files/copy_file.h"
+#include "base/files/json_file.h"
+#include "base/files/replace_file.h"
+#include "base/json/record_code.h"
+#include "base/log/log.h"
+#include "changes/checkpoints/on_disk.h"
+#include "changes/review/file_state.h"
+#include "changes/review/review_store.h"
+#include "changes/review/writing.h"
+
+namespace brask {
+
+namespace fs = std::filesystem;
+
+namespace {
+
+// Lies beside a file that is kept, and says whose doing the change will be.
+constexpr const char* kNote = ".json";
+fs::path note_of(const fs::path& kept) { return kept.native() + kNote; }
+
+// Both begin with the name of the process that has kept the file.
+bool is_by(const fs::path& file, const std::string& process) {
+  return file.filename().native().starts_with(process);
+}
+
+void take_up(OpenReview& review, const OperationRecord& coming, const fs::path& kept) {
+  FileState before = look(kept);
+  if (!before.exists) return;
+  before.stored_at = kept;
+  before.mode = coming.before.mode;
+  const FileState after = look(review.place_of(coming.file_path));
+  const OperationRecord* const last = review.last_edit(coming.session_id, coming.file_path);
+  const bool is_on_record = last && has_same_content(review.state(last->after), after);
+  if (is_on_record || has_same_content(before, after)) return;
+  record_edit(review,
+              {.session_id = coming.session_id,
+               .turn_id = coming.turn_id,
+               .turn_index = coming.turn_index,
+               .tool = coming.tool_name,
+               .file_path = coming.file_path,
+               .before = before,
+               .after = after,
+               .real_path = coming.real_path},
+              EventBus(0));
+}
+
+}  // namespace
+
+FileMutationPort::Kept keep_before(const ChangeRecording& recording, const TurnOfTool& by,
+                                   const std::string& path, bool is_removed,
+                                   const std::function<std::string()>& read) {
+  using Kept = FileMutationPort::Kept;
+  const ReviewScope& scope = recording.scope;
+  const fs::path folder = ReviewFiles::coming_contents(recording.store.directory_of(scope));
+  const fs::path place = named_on_disk(written_path(recording.root, path));
+  struct stat status = {};
+  if (!scope.is_remote) {
+    const int error = is_removed ? ::lstat(place.c_str(), &status) : ::stat(place.c_str(), &status);
+    if (error != 0 || !S_ISREG(status.st_mode)) return nullptr;
+  }
+  const std::string name = recording.store.processes().mine() + "-" + new_hex_id();
+  const Kept kept(new fs::path(folder / name), [](const fs::path* file) {
+    ::unlink(note_of(*file).c_str());
+    ::unlink(file->c_str());
+    delete file;
+  });
+  fs::create_directories(folder);
+  if (scope.is_remote) {
+    replace_file(*kept, read(), {kOwnerOnly});
+  } else if (is_removed && status.st_nlink == 1) {
+    keep_file_at(place, *kept);
+  } else {
+    copy_file_to(fs::canonical(place), *kept);
+  }
+  if (!scope.is_remote) {
+    const RecordedPlace named = recorded_place(recording, path);
+    const OperationRecord coming{.session_id = by.session_id,
+                                 .turn_id = by.turn_id,
+                                 .turn_index = by.turn_number - 1,
+                                 .file_path = named.path,
+                                 .real_path = named.real_path,
+                                 .tool_name = by.tool,
+                                 .before = {.existed = true, .mode = status.st_mode & 07777}};
+    write_json_file(note_of(*kept), coming, {.mode = kOwnerOnly, .may_be_lost = true});
+  }
+  // The change has to go on record as well.
+  constexpr std::uintmax_t kRecords = 4 << 20;
+  std::error_code error;
+  const fs::space_info disk = fs::space(folder, error);
+  if (!error && disk.available < kRecords) throw Failure("The disk with our records is full");
+  return kept;
+}
+
+void OpenReview::take_up_lost_edits() {
+  std::optional<std::set<std::string>> living;
+  std::error_code error;
+  for (fs::directory_iterator it(ReviewFiles::coming_contents(directory_), error), end;
+       !error && it != end; it.increment(error)) {
+    const fs::path note = it->path();
+    if (note.extension() != kNote || is_by(note, store_.processes().name())) continue;
+    try {
+      // While a disk is out, all its files look deleted.
+      if (!is_folder(index().workspace_path)) return;
+      if (!living) living = store_.processes().all();
+      if (std::ranges::any_of(*living, std::bind_front(is_by, note))) continue;
+      const fs::path kept = fs::path(note).replace_extension();
+      if (const auto coming = read_json_file<OperationRecord>(note)) take_up(*this, *coming, kept);
+      fs::remove(note);
+      fs::remove(kept);
+    } catch (const MalformedJsonFile& malformed) {
+      set_aside(note, malformed.what());
+    } catch (const std::exception& failure) {
+      log_warning("changes", "Can't take up " + note.string() + ": " + failure.what());
+    }
+  }
+}
+
+}  // namespace brask

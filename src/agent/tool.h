@@ -159,6 +159,8 @@ class FileMutationPort {
     virtual ~Watch() = default;
     // The tool is about this file, and changes it by itself. Nobody else records that.
     virtual void name(const std::string& /*path*/) {}
+    // It has to wait for leave, and has done nothing yet to the files named so far.
+    virtual void unname() {}
     // Why what such a file holds can't come back, if so. From any thread.
     virtual std::string lost() const { return {}; }
     // The tool is done, and may have said what it did. Gives the first file named that it has

@@ -91,29 +91,44 @@ acp::PermissionResponse ExternalSessions::permit(const std::string& session_id,
                                                  const acp::PermissionRequest& request) {
   const auto chat = find(session_id);
   const auto running = chat ? chat->turn.get() : nullptr;
+  const AgentSession* agent = chat ? chat->agent.get() : nullptr;
+  const auto asked =
+      agent && agent->is_antigravity() ? AgentQuestion::in(to_json(request)) : std::nullopt;
   // It goes on with the answer. By then the review has to have seen what it did before.
   if (running && running->was_sent()) {
     const auto has_caught_up = std::make_shared<Watched<bool>>();
-    running->errands.send([=](TurnStream&) { has_caught_up->set(true); });
+    running->errands.send([=, is_tool = !asked](TurnStream& stream) {
+      if (is_tool) stream.take_question(request.tool_call);
+      has_caught_up->set(true);
+    });
     wait_any(has_caught_up->until(true), running->cancelled().until(true),
              chat->turn.until([&](const auto& now) { return now != running; }));
   }
   // Whoever has stopped the agent wants nothing more done, though it may not have heard of that.
   if (running && running->is_cancelled()) return {acp::PermissionCancelled()};
-  const AgentSession* agent = chat ? chat->agent.get() : nullptr;
-  if (const auto question =
-          agent && agent->is_antigravity() ? AgentQuestion::in(to_json(request)) : std::nullopt) {
-    const auto answers = ask(session_id, *question);
+  if (asked) {
+    const auto answers = ask(session_id, *asked);
     if (!answers) return {acp::PermissionCancelled()};
     return {acp::PermissionSelected{std::string(answers->find("selection")->text().value())}};
   }
+  // Some agents never tell what has become of a tool that was refused.
+  const auto told = [&](acp::PermissionResponse answer) {
+    const auto kind = kind_of(answer, request.options);
+    if (running && kind != acp::PermissionKind::allow_once &&
+        kind != acp::PermissionKind::allow_always) {
+      running->errands.send(
+          [call = request.tool_call.id](TurnStream& stream) { stream.refuse(call); });
+    }
+    return answer;
+  };
   const auto parts = asked_parts(request.tool_call);
   auto effect = decide(session_id, client_id, parts).effect;
   const auto watches = running ? *running->watches.lock() : nullptr;
   const std::string lost = watches ? watches->lost(request.tool_call.id) : "";
   if (!lost.empty() && effect == PermissionEffect::allow) effect = PermissionEffect::ask;
   if (effect != PermissionEffect::ask) {
-    return answer_unasked(request, effect == PermissionEffect::allow);
+    if (watches) watches->pause(request.tool_call.id);  // until now it has done nothing
+    return told(answer_unasked(request, effect == PermissionEffect::allow));
   }
   acp::PermissionRequest question = request;
   if (!lost.empty()) {
@@ -124,10 +139,10 @@ acp::PermissionResponse ExternalSessions::permit(const std::string& session_id,
   // The user may have forbidden more since the question was asked.
   if (answer.outcome.as<acp::PermissionSelected>() &&
       decide(session_id, client_id, parts).effect == PermissionEffect::deny) {
-    return answer_unasked(request, false);
+    return told(answer_unasked(request, false));
   }
   if (chat) chat->allowed.note(request, answer);
-  return answer;
+  return told(answer);
 }
 
 Verdict ExternalSessions::decide(const std::string& session_id, const std::string& client_id,

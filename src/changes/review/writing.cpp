@@ -210,6 +210,10 @@ void Writing::name(const std::string& path) {
   found.is_torn = has_changed() && (is_empty || (fs::file_size(place, error) >= kLarge && !error));
 }
 
+void Writing::unname() {
+  for (auto& [place, found] : found_) found.named.reset();
+}
+
 std::optional<std::string> Writing::end(const std::vector<ToldEdit>& told) {
   if (std::exchange(has_ended_, true)) return std::nullopt;
   const CancelShield shield;

@@ -35,6 +35,7 @@ class Writing final : public FileMutationPort::Watch {
   ~Writing() override { end({}); }
 
   void name(const std::string& path) override;
+  void unname() override;
   std::string lost() const override { return *lost_.lock(); }
   std::optional<std::string> end(const std::vector<ToldEdit>& told) override;
 

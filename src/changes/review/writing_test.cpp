@@ -186,6 +186,18 @@ TEST_F(WritingTest, KnowsAFileThatIsCalledNew) {
   EXPECT_EQ(reject("f"), "old");
 }
 
+// An agent that asks first hasn't written yet.
+TEST_F(WritingTest, TakesNothingForTheDoingOfAToolThatWaits) {
+  beginning["f"] = "old";
+  write("f", "the user's");
+  {
+    const auto asking = begin("Edit");
+    asking->name("f");
+    asking->unname();
+  }
+  EXPECT_EQ(reject("f"), "not on record");
+}
+
 // An agent waits for nobody: when it is heard of its first tool, it may have used the next ones.
 TEST_F(WritingTest, KnowsWhatWasDoneLongBeforeItWasHeardOf) {
   const std::string old = "x\n1\nx\n2\n3\n4\n";

@@ -105,6 +105,14 @@ class Finder {
     return changed > last + kClockTick && is_unseen(changed);
   }
 
+  // Whether somebody else's writing has no end: its daemon may have died long ago, before a tool of
+  // the turns has changed the file.
+  bool is_cut_off(const std::string& path) const {
+    return std::ranges::any_of(work_.others.at(path), [](const TurnStep& it) {
+      return it.ended_at_ms == 0 && it.lost_at_ms == 0;
+    });
+  }
+
   // Whether tools may have run between these moments of which nobody has told.
   bool is_untold(std::size_t at, std::size_t next) const {
     return std::ranges::any_of(work_.untold, [&](const RetiredWork::Span& it) {
@@ -128,7 +136,12 @@ class Finder {
       const bool has_others =
           work_.is_on_others_record(path, moments_.begin(at), moments_.time(next));
       if (has_others) {
-        if (!is_changed_beside(path, at, next, change)) continue;
+        if (!is_changed_beside(path, at, next, change)) {
+          if (is_cut_off(path) && (!changed || work_.ran_unseen(*changed, *changed))) {
+            doubtful_.insert(path);
+          }
+          continue;
+        }
         shared_.insert(path);
       } else if (work_.ran_beside(path, moments_.begin(at),
                                   changed.value_or(moments_.time(next)))) {

@@ -7,6 +7,7 @@
 #include <fstream>
 
 #include "base/async/wait.h"
+#include "base/crypto/hash.h"
 #include "base/files/change_time.h"
 #include "base/files/read_file.h"
 #include "base/git/test_repository.h"
@@ -319,6 +320,20 @@ TEST_F(Restore, NamesWhatTheUserHasSavedRightAfterACommand) {
   EXPECT_EQ(plan.left, FilePaths{"f"});
   // It may be the user's alone, so the turn can go.
   EXPECT_TRUE(plan.refusals.empty());
+}
+
+// His window died while it wrote the file, so nobody knows until when that went on.
+TEST_F(Restore, NamesWhatACommandHasChangedAfterTheUsersWindowDied) {
+  work.write("f", "old");
+  work.commit();
+  const auto then = capture("then");
+  sleep_for(std::chrono::milliseconds(4 * kClockTick));
+  work.write("f", "command's");
+  RetiredWork done = since(then);
+  done.others["f"] = {{.begun_at_ms = then.captured_at_ms, .before = sha256_hex("old")}};
+  const RestorePlan plan = plan_restore(done);
+  EXPECT_TRUE(plan.changes.empty());
+  EXPECT_EQ(plan.left, FilePaths{"f"});
 }
 
 // The command changes the same file afterwards, so nobody has his text alone.

@@ -5,6 +5,7 @@
 #include "base/json/first_member.h"
 #include "base/text/ascii.h"
 #include "base/text/trim.h"
+#include "external_agents/client/permission_rules.h"
 
 namespace brask {
 
@@ -61,13 +62,9 @@ bool shows(const Json& input, const Json& arguments) {
 void AllowedCalls::note(const acp::PermissionRequest& request,
                         const acp::PermissionResponse& answer) {
   constexpr std::ptrdiff_t kMost = 32;
-  const auto* chosen = answer.outcome.as<acp::PermissionSelected>();
-  if (!chosen) return;
-  const auto option =
-      std::ranges::find(request.options, chosen->option_id, &acp::PermissionOption::id);
-  if (option == request.options.end()) return;
-  const bool always = option->kind == acp::PermissionKind::allow_always;
-  if (!always && option->kind != acp::PermissionKind::allow_once) return;
+  const auto kind = kind_of(answer, request.options);
+  const bool always = kind == acp::PermissionKind::allow_always;
+  if (!always && kind != acp::PermissionKind::allow_once) return;
   const Json input = request.tool_call.raw_input.value_or(Json());
   auto name = first_text(input, {"ToolName", "toolName", "tool_name", "tool"});
   // Who always allows "ls" hasn't allowed a tool that is named beside it.

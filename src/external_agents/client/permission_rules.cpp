@@ -294,4 +294,12 @@ acp::PermissionResponse answer_of_user(const std::vector<acp::PermissionOption>&
   return {acp::PermissionSelected{approve ? "allow_once" : "reject_once"}};
 }
 
+std::optional<acp::PermissionKind> kind_of(const acp::PermissionResponse& answer,
+                                           const std::vector<acp::PermissionOption>& options) {
+  const auto* chosen = answer.outcome.as<acp::PermissionSelected>();
+  if (!chosen) return std::nullopt;
+  const auto option = std::ranges::find(options, chosen->option_id, &acp::PermissionOption::id);
+  return option == options.end() ? std::nullopt : std::optional(option->kind);
+}
+
 }  // namespace brask

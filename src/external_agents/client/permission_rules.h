@@ -33,4 +33,8 @@ acp::PermissionResponse answer_unasked(const acp::PermissionRequest& request, bo
 acp::PermissionResponse answer_of_user(const std::vector<acp::PermissionOption>& options,
                                        bool approve, const std::optional<std::string>& option_id);
 
+// What kind of answer that is; nothing when nobody has chosen any.
+std::optional<acp::PermissionKind> kind_of(const acp::PermissionResponse& answer,
+                                           const std::vector<acp::PermissionOption>& options);
+
 }  // namespace brask

@@ -172,6 +172,7 @@ std::shared_ptr<void> ToolWatches::pause(const std::string& tool_id) {
     tool.is_paused = tool.was_asked = true;
     ended = std::move(tool.watch);
   }
+  if (ended) ended->unname();
   ended = nullptr;
   return std::shared_ptr<void>(nullptr, [this, tool_id](void*) {
     std::string name;

@@ -273,6 +273,31 @@ void TurnStream::take(const acp::Update& update, std::uint64_t came_at_ms) {
   }
 }
 
+void TurnStream::take_question(acp::ToolCallUpdate about) {
+  about.status = acp::ToolStatus::pending;
+  about.raw_output.reset();
+  const auto found = calls_.by_id.find(about.id);
+  if (found != calls_.by_id.end() && !found->second.has_ended()) {
+    // The question may have a title of its own, and explain itself in its content.
+    const ToolCalls::Known& known = found->second;
+    about.title.reset();
+    about.kind.reset();
+    about.status = known.status;
+    if (known.raw_input) about.raw_input.reset();
+    if (!known.content.empty()) about.content.reset();
+    if (!known.locations.empty()) about.locations.reset();
+    if (!about.raw_input && !about.content && !about.locations) return;
+  }
+  take(about);
+}
+
+void TurnStream::refuse(const std::string& call) {
+  const auto found = calls_.by_id.find(call);
+  if (found == calls_.by_id.end() || found->second.has_ended()) return;
+  take(acp::ToolCallUpdate{
+      .id = call, .status = acp::ToolStatus::failed, .raw_output = Json("It wasn't allowed")});
+}
+
 std::string TurnStream::final_text() const { return std::string(trim(final_text_)); }
 
 std::optional<std::string> TurnStream::last_words() const {

@@ -40,6 +40,10 @@ class TurnStream {
   void expect_antigravity() { calls_.antigravity_names = true; }
   // `came_at_ms` as a ToldWith has it.
   void take(const acp::Update& update, std::uint64_t came_at_ms = 0);
+  // The agent asks whether a tool may run. Some say only then what it is about.
+  void take_question(acp::ToolCallUpdate about);
+  // It may not.
+  void refuse(const std::string& call);
 
   // Something that the user has to know before he reads the answer.
   void add_note(const std::string& text);

@@ -56,6 +56,40 @@ TEST(TurnStream, KeepsALimitedAmountOfWhatToolsSay) {
   EXPECT_LT(kept, 18 * much.size());
 }
 
+// Some agents first name a tool when they ask whether it may run, and not again if it may not.
+TEST(TurnStream, KnowsWhatAnAgentHasAskedAbout) {
+  std::vector<std::string> named;
+  TurnStream stream({.turn_id = "turn", .session_id = "chat"}, "agent",
+                    std::make_shared<SessionEventJournal>(), EventBus(32),
+                    [&](const ToolStep&, const ToldWith& told) {
+                      named.insert(named.end(), told.files.begin(), told.files.end());
+                    });
+  const auto ask = [&](const char* id) {
+    stream.take_question({.id = id,
+                          .title = "May I?",
+                          .kind = acp::ToolKind::edit,
+                          .content = {{acp::ToolDiff{.path = "f", .new_text = "new"}}}});
+  };
+  ask("done");
+  stream.take(acp::ToolCallUpdate{.id = "done", .status = acp::ToolStatus::completed});
+  ask("refused");
+  stream.refuse("refused");
+  ask("again");
+  stream.refuse("again");
+  ask("again");
+  stream.take(acp::ToolCall{.id = "told", .title = "cat f", .kind = acp::ToolKind::read});
+  ask("told");
+  stream.complete();
+  EXPECT_EQ(named, std::vector<std::string>(5, "f"));
+  std::string cards;
+  for (const ModelRoundData& round : stream.turn().model_rounds) {
+    for (const ToolItemData& item : round.tool_items) {
+      cards += item.tool_name + ' ' + item.status.value_or("") + '\n';
+    }
+  }
+  EXPECT_EQ(cards, "Edit completed\nEdit error\nEdit completed\nRead completed\n");
+}
+
 // Some agents tell all that a tool gets again with each character that they add.
 TEST(TurnStream, TellsWhatACardHoldsAFewTimesASecond) {
   const EventBus events(1024);

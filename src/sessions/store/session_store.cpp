@@ -1,11 +1,13 @@
 #include "sessions/store/session_store.h"
 
 #include <algorithm>
+#include <chrono>
 #include <map>
 #include <ranges>
 
 #include "agent/turn/session_meta.h"
 #include "agent/turn/turn_lock.h"
+#include "base/async/cancel.h"
 #include "base/json/path_text.h"
 #include "base/log/log.h"
 #include "base/text/filled.h"
@@ -300,8 +302,15 @@ void SessionStore::delete_session(const std::string& session_id, const SessionSc
     forget(session_id);
     return;
   }
+  // Another window may be taking the session back, and would leave half of it here.
+  const auto wait = [](const EngineSession& session) {
+    constexpr std::chrono::seconds kPatience(30);
+    auto alone = within(kPatience, [&] { return wait_for_turn(session); });
+    if (!alone) throw Failure("This chat is still at work in another window. Stop it there first");
+    return alone;
+  };
   delete_sessions(
-      *directory, {session_id}, [](const SessionMetadata&) { return true; }, events);
+      *directory, {session_id}, wait, [](const auto&) { return true; }, events);
 }
 
 std::size_t SessionStore::delete_archived(const SessionScope& scope, const EventBus& events) {
@@ -310,23 +319,20 @@ std::size_t SessionStore::delete_archived(const SessionScope& scope, const Event
     return session.status == SessionStatus::archived && !session.is_hidden_from_user_lists() &&
            !stored_->homes.is_claimed_by_several(session);
   };
-  // What runs in this process is ended first, so whatever goes on then belongs to another one.
-  const auto may_go = [&](const SessionMetadata& session) {
-    return is_archived(session) && !has_turn(stored_->engine.of(session.session_id));
-  };
   std::size_t count = 0;
   for (const fs::path& directory : stored_->directories.all_of(complete)) {
     std::vector<std::string> ids;
     for (const SessionRecord& session : stored_->sessions_in(directory, complete)) {
       if (is_archived(*session)) ids.push_back(session->session_id);
     }
-    if (!ids.empty()) count += delete_sessions(directory, std::move(ids), may_go, events);
+    if (ids.empty()) continue;
+    count += delete_sessions(directory, std::move(ids), try_lock_turns, is_archived, events);
   }
   return count;
 }
 
 std::size_t SessionStore::delete_sessions(
-    const fs::path& directory, std::vector<std::string> ids,
+    const fs::path& directory, std::vector<std::string> ids, const KeepTurnsOut& keep_turns_out,
     const std::function<bool(const SessionMetadata&)>& is_wanted, const EventBus& events) {
   const auto all = stored_->metadata.read_all(directory);
   const auto any_turn = [](const std::string&) { return true; };
@@ -341,6 +347,20 @@ std::size_t SessionStore::delete_sessions(
     closed.push_back(close(id));
     for (const std::string& helper : helpers) closed.push_back(close(helper));
   }
+  // What runs in this process has ended, so whatever goes on belongs to another one. It may need
+  // the lock of the metadata to end.
+  std::vector<FileLock> alone;
+  std::erase_if(families, [&](const auto& family) {
+    const EngineSession session = stored_->engine.of(family.first);
+    try {
+      if (!fs::exists(session.notes())) return false;
+      auto lock = keep_turns_out(session);
+      if (lock) alone.push_back(*std::move(lock));
+      return !lock;
+    } catch (const std::system_error&) {
+      return false;  // somebody else has just deleted it
+    }
+  });
   std::vector<std::string> gone;
   {
     const auto lock = stored_->metadata.lock(directory);

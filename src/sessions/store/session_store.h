@@ -15,6 +15,7 @@
 
 #include "agent/engine_session.h"
 #include "base/async/watched.h"
+#include "base/files/file_lock.h"
 #include "sessions/records/session_metadata.h"
 #include "sessions/store/session_scope.h"
 #include "sessions/store/ui_metadata.h"
@@ -140,9 +141,12 @@ class SessionStore {
  private:
   std::vector<std::shared_ptr<void>> close(const std::string& session_id) const;
   void forget(const std::string& session_id) const;
+  // Nothing when the session is to stay, since another process is at work there.
+  using KeepTurnsOut = std::function<std::optional<FileLock>(const EngineSession&)>;
   // With the agents that have helped there. Leaves out those that aren't `is_wanted` any more, and
   // gives how many sessions have gone, without the helpers.
   std::size_t delete_sessions(const std::filesystem::path& directory, std::vector<std::string> ids,
+                              const KeepTurnsOut& keep_turns_out,
                               const std::function<bool(const SessionMetadata&)>& is_wanted,
                               const EventBus& events);
 

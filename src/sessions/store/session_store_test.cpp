@@ -168,6 +168,21 @@ TEST_F(SessionStoreTest, BringsNoSessionBackForASaveThatWaits) {
   }
 }
 
+// It would bring half of the chat back.
+TEST_F(SessionStoreTest, DeletesNoSessionThatAnotherWindowIsTakingBack) {
+  const std::string id = create(store, "Plan", scope).session_id;
+  const auto engine = store.engine_sessions().of(id);
+  fs::create_directories(engine.notes());
+  auto going_back = try_lock_turns(engine);
+  Task<> deletion = spawn([&] { store.delete_session(id, scope, events); });
+  sleep_for(std::chrono::milliseconds(50));
+  EXPECT_TRUE(store.find_metadata(id));
+  going_back.reset();
+  deletion.join();
+  EXPECT_FALSE(store.find_metadata(id));
+  EXPECT_FALSE(fs::exists(engine.directory()));
+}
+
 TEST_F(SessionStoreTest, KeepsTheSessionsOfAWorktreeWithThoseOfItsProject) {
   const std::string project = open_workspace_path(workspaces, files / "project").id;
   fs::create_directory(files / "tree");

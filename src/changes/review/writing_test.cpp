@@ -442,6 +442,7 @@ TEST_F(WritingTest, KeepsWhatAPullHasBrought) {
   git({"commit", "-qam", "2"});
   git({"checkout", "-q", "main"});
   git({"reflog", "expire", "--expire=now", "--all"});  // it was made elsewhere
+  sleep_for(std::chrono::milliseconds(3 * kClockTick));
   {
     const auto watch = begin("Edit");
     watch->name("f");

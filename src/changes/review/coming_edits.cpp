@@ -17,7 +17,6 @@
 #include "base/files/replace_file.h"
 #include "base/json/record_code.h"
 #include "base/log/log.h"
-#include "changes/checkpoints/on_disk.h"
 #include "changes/review/file_state.h"
 #include "changes/review/review_store.h"
 #include "changes/review/writing.h"
@@ -113,8 +112,9 @@ void OpenReview::take_up_lost_edits() {
     const fs::path note = it->path();
     if (note.extension() != kNote || is_by(note, store_.processes().name())) continue;
     try {
-      // While a disk is out, all its files look deleted.
-      if (!is_folder(index().workspace_path)) return;
+      // While a disk is out, all its files look deleted. A link may lead to the project.
+      std::error_code unknown;
+      if (!fs::is_directory(index().workspace_path, unknown)) return;
       if (!living) living = store_.processes().all();
       if (std::ranges::any_of(*living, std::bind_front(is_by, note))) continue;
       const fs::path kept = fs::path(note).replace_extension();

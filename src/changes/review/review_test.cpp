@@ -216,6 +216,9 @@ TEST_F(ReviewTest, PutsOnRecordWhatWasChangedRightBeforeTheDaemonDied) {
     fs::rename(coming, files / "left");
   }
   fs::rename(files / "left", coming);
+  // As when the user has moved the project to a larger disk.
+  fs::rename(daemon.root, files / "disk");
+  fs::create_directory_symlink(files / "disk", daemon.root);
   EXPECT_EQ(daemon.call("rollback_session"), "[\"" + root + "/deleted\",\"" + root + "/edited\"]");
   EXPECT_EQ(daemon.content("edited") + daemon.content("deleted"), "useruser");
   EXPECT_TRUE(fs::is_empty(coming));

@@ -12,6 +12,7 @@
 #include "agent/workspace/written_path.h"
 #include "base/crypto/random.h"
 #include "base/files/alike_name.h"
+#include "base/files/change_time.h"
 #include "base/files/copy_file.h"
 #include "base/files/json_file.h"
 #include "base/files/replace_file.h"
@@ -19,6 +20,7 @@
 #include "base/log/log.h"
 #include "changes/review/file_state.h"
 #include "changes/review/review_store.h"
+#include "changes/review/turn_steps.h"
 #include "changes/review/writing.h"
 
 namespace brask {
@@ -36,15 +38,34 @@ bool is_by(const fs::path& file, const std::string& process) {
   return file.filename().native().starts_with(process);
 }
 
+// Whether anybody else has the file on record since then.
+bool is_written_since(const OpenReview& review, const OperationRecord& edit, std::uint64_t since) {
+  const fs::path place = review.place_of(edit.file_path);
+  std::error_code error;
+  const fs::path real = fs::weakly_canonical(place, error);
+  const auto is_of_file = [&](const TurnStep& it) {
+    return it.file_path && it.end() + kClockTick >= since &&
+           (real == *it.file_path || review.is_same_file(*it.file_path, place));
+  };
+  return std::ranges::any_of(review.steps_since(since), [&](const TurnSteps& it) {
+    return it.session_id != edit.session_id && std::ranges::any_of(it.steps, is_of_file);
+  });
+}
+
 void take_up(OpenReview& review, const OperationRecord& coming, const fs::path& kept) {
   FileState before = look(kept);
   if (!before.exists) return;
   before.stored_at = kept;
   before.mode = coming.before.mode;
-  const FileState after = look(review.place_of(coming.file_path));
+  FileState after = look(review.place_of(coming.file_path));
   const OperationRecord* const last = review.last_edit(coming.session_id, coming.file_path);
   const bool is_on_record = last && has_same_content(review.state(last->after), after);
   if (is_on_record || has_same_content(before, after)) return;
+  // What the tool has left nobody knows then. So the file stays as it is when the edit is rejected.
+  if (is_written_since(review, coming, change_time(note_of(kept)))) {
+    after.content.reset();
+    after.stored_at.clear();
+  }
   record_edit(review,
               {.session_id = coming.session_id,
                .turn_id = coming.turn_id,

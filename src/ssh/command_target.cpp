@@ -276,7 +276,8 @@ std::string reason_in(std::string_view said) {
 
 std::string complaint_in(int status, std::string_view errors) {
   const std::string said(trim(to_utf8(errors)));
-  return said.empty() && status == kLostConnection ? "The connection is lost" : said;
+  if (!said.empty()) return said;
+  return status == kLostConnection ? "The connection is lost" : "exit " + std::to_string(status);
 }
 
 HeardOnTheWay::HeardOnTheWay(const CommandTarget& target)

@@ -120,7 +120,7 @@ bool is_outside(std::string_view said);
 // The reason, without what only follows from it, or greets a new machine.
 std::string reason_in(std::string_view said);
 // What a script of ours has complained of, or the client. That one is silent when it loses a
-// connection which another has made.
+// connection which another has made, and a script when it is killed: then how it has ended.
 std::string complaint_in(int status, std::string_view errors);
 
 // What hosts on the way to a machine say from now on. The client keeps that to itself as long as

@@ -17,10 +17,7 @@ namespace brask {
 
 namespace {
 
-std::string said(const Output& output) {
-  const std::string errors = complaint_in(output.status.code, output.errors);
-  return errors.empty() ? "exit " + std::to_string(output.status.code) : errors;
-}
+std::string said(const Output& output) { return complaint_in(output.status.code, output.errors); }
 
 std::string about(const char* what, const std::string& path) {
   return std::string("Failed to ") + what + " '" + path + "'";

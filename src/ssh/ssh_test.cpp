@@ -838,6 +838,8 @@ TEST_F(SshTest, SignsInOnceForAllWhenTheLineWasCut) {
 }
 
 TEST_F(SshTest, SaysWhatWentWrongAndNothingElse) {
+  EXPECT_EQ(failure_of([&] { connections.target("c1").read("Failed to look", "exit 3"); }),
+            "Failed to look: exit 3");
   EXPECT_EQ(failure_of([&] {
               connections.target("c1").read("Failed to look", "kill -KILL $PPID; sleep 9");
             }),

@@ -131,7 +131,6 @@ TEST_F(FileCommandsTest, MakesNoSecondFolderThatLooksAlike) {
   EXPECT_EQ(names_in("w"), from_mac + " " + from_mac + " (1) ");
 }
 
-// A window may not know yet that somebody has renamed the folder.
 // As archives from a Chinese Windows have them. Of two that are told alike nobody knows which.
 TEST_F(FileCommandsTest, FindsFilesWhoseNamesAreNoUtf8) {
   for (const char* name : {"w/\xB1\xA8", "w/\xB1\xA8\xB1", "w/\xA8\xB1\xA8"}) put(name);
@@ -145,6 +144,7 @@ TEST_F(FileCommandsTest, FindsFilesWhoseNamesAreNoUtf8) {
   EXPECT_EQ(names_in("w"), "\xA8\xB1\xA8 \xB1\xA8\xB1 报 ");
 }
 
+// A window may not know yet that somebody has renamed the folder.
 TEST_F(FileCommandsTest, MakesNoFolderAnewThatAProjectHasLeft) {
   put("w/f");
   prepare_runtime_layout(roots_, open_workspace_path(workspaces_, files_ / "w"));

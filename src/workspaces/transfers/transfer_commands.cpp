@@ -233,7 +233,8 @@ Json upload(const Json& params, Transfers& transfers, const WorkspaceStore& work
   throw Failure("Unknown upload action or missing transferId");
 }
 
-Json download(const Json& params, Transfers& transfers, const WorkspaceStore& workspaces) {
+Json download(const Json& params, Transfers& transfers, const WorkspaceStore& workspaces,
+              const FileRouting& routing) {
   using Downloads = OpenFiles<std::uint32_t>;
   const auto text = [&](const char* name) {
     return needed(first_text(params, {name}), "Missing '" + std::string(name) + "' parameter");
@@ -284,6 +285,7 @@ Json download(const Json& params, Transfers& transfers, const WorkspaceStore& wo
   const auto received = file->lock();
   const Downloads::Received::Closing closing{*received};
   if (received->file->size() != *size) throw Failure("Incomplete download");
+  const auto writing = routing.note_writing({received->file->destination()});
   trying("Failed to persist downloaded file", [&] { received->file->publish(); });
   return answer;
 }
@@ -308,7 +310,7 @@ void add_transfer_commands(Router& router, Transfers& transfers, const Workspace
     }));
   });
   router.add("local_file_download", saves("download", {"id", "destination"}),
-             [&](Call& call) { return download(call.params(), transfers, workspaces); });
+             [&](Call& call) { return download(call.params(), transfers, workspaces, routing); });
 }
 
 }  // namespace brask

@@ -59,7 +59,11 @@ class TransfersTest : public testing::Test {
   WorkspaceStore workspaces_{StorageRoots::from_user_root(home_.path())};
   const WorkspaceExtState remote_{
       workspace_ext_state_path(StorageRoots::from_user_root(home_.path()))};
-  const FileRouting routing_{workspaces_, remote_};
+  std::vector<std::string> written_;  // by the user, as others hear it
+  const FileRouting routing_{workspaces_, remote_, nullptr, [this](const auto& places) {
+                               for (const fs::path& it : places) written_.push_back(it);
+                               return nullptr;
+                             }};
   std::string workspace_;
   Transfers transfers_;
   Router router_;
@@ -217,6 +221,7 @@ TEST_F(TransfersTest, DownloadToAnyPlace) {
   download("write", {{"id", 2}, {"content", "ab"}});
   EXPECT_EQ(download("finish", {{"id", 2}, {"size", 2}}), R"({"id":2})");
   EXPECT_EQ(read_file(root_ / "new/file"), "ab");
+  EXPECT_THAT(written_, testing::ElementsAre((root_ / "new/file").string()));
 }
 
 TEST(FileReference, BecomesAPath) {

@@ -113,9 +113,7 @@ acp::PermissionResponse ExternalSessions::permit(const std::string& session_id,
   }
   // Some agents never tell what has become of a tool that was refused.
   const auto told = [&](acp::PermissionResponse answer) {
-    const auto kind = kind_of(answer, request.options);
-    if (running && kind != acp::PermissionKind::allow_once &&
-        kind != acp::PermissionKind::allow_always) {
+    if (running && !allows(answer, request.options)) {
       running->errands.send(
           [call = request.tool_call.id](TurnStream& stream) { stream.refuse(call); });
     }

@@ -240,6 +240,9 @@ TEST(PermissionRules, TakeAPlainAnswerForThisOnce) {
   };
   EXPECT_EQ(said(true), "yes");
   EXPECT_EQ(said(false), "no");
+  // Some agents offer nothing of the kind.
+  EXPECT_TRUE(allows(answer_of_user({}, true, {}), {}));
+  EXPECT_FALSE(allows(answer_of_user({}, false, {}), {}));
 }
 
 TEST(AllowedCalls, CountOnceUnlessTheUserHasAllowedAll) {

@@ -12,15 +12,6 @@ namespace brask {
 
 namespace {
 
-bool allows(const std::vector<acp::PermissionOption>& options,
-            const acp::PermissionSelected* chosen) {
-  if (!chosen) return false;
-  const auto found = std::ranges::find(options, chosen->option_id, &acp::PermissionOption::id);
-  if (found == options.end()) return chosen->option_id.starts_with("allow");
-  return found->kind == acp::PermissionKind::allow_once ||
-         found->kind == acp::PermissionKind::allow_always;
-}
-
 // He reads what he is warned of together with the choice.
 Json shown(const std::vector<acp::PermissionOption>& options) {
   Json all = to_json(options);
@@ -62,7 +53,7 @@ acp::PermissionResponse PermissionRequests::ask(const std::string& session_id,
       events.emit("agentic://acp-permission-resolved",
                   {{"permissionId", id},
                    {"sessionId", question.session_id},
-                   {"approve", allows(question.options, chosen)},
+                   {"approve", allows({outcome}, question.options)},
                    {"optionId", chosen ? Json(chosen->option_id) : Json()},
                    {"resolved", chosen != nullptr},
                    {"resolvedAt", utc_now("%Y-%m-%dT%H:%M:%SZ")}});

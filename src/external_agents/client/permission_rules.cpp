@@ -302,4 +302,13 @@ std::optional<acp::PermissionKind> kind_of(const acp::PermissionResponse& answer
   return option == options.end() ? std::nullopt : std::optional(option->kind);
 }
 
+bool allows(const acp::PermissionResponse& answer,
+            const std::vector<acp::PermissionOption>& options) {
+  if (const auto kind = kind_of(answer, options)) {
+    return kind == PermissionKind::allow_once || kind == PermissionKind::allow_always;
+  }
+  const auto* chosen = answer.outcome.as<acp::PermissionSelected>();
+  return chosen && chosen->option_id.starts_with("allow");
+}
+
 }  // namespace brask

@@ -36,5 +36,8 @@ acp::PermissionResponse answer_of_user(const std::vector<acp::PermissionOption>&
 // What kind of answer that is; nothing when nobody has chosen any.
 std::optional<acp::PermissionKind> kind_of(const acp::PermissionResponse& answer,
                                            const std::vector<acp::PermissionOption>& options);
+// Whether the agent may go on with that answer, which need not be among the options.
+bool allows(const acp::PermissionResponse& answer,
+            const std::vector<acp::PermissionOption>& options);
 
 }  // namespace brask

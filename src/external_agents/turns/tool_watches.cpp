@@ -168,7 +168,9 @@ std::shared_ptr<void> ToolWatches::pause(const std::string& tool_id) {
   Watch ended;
   {
     const auto tools = tools_.lock();
-    Tool& tool = (*tools)[tool_id];
+    const auto known = tools->find(tool_id);
+    if (known == tools->end()) return nullptr;
+    Tool& tool = known->second;
     tool.is_paused = tool.was_asked = true;
     ended = std::move(tool.watch);
   }

@@ -28,6 +28,7 @@ class ToolWatches {
   std::string lost(const std::string& tool_id) const;
 
   // Until the result is dropped the user is asked whether the tool may run, and it does nothing.
+  // Null for one that isn't watched, such as one that only reads.
   std::shared_ptr<void> pause(const std::string& tool_id);
 
   // No tool is at work any more.

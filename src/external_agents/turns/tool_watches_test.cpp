@@ -45,7 +45,9 @@ TEST(ToolWatches, WatchOnlyWhatIsAtWork) {
     watches.see(step);
   };
   begin("Read");
+  watches.pause("Read");
   EXPECT_EQ(port->now, "");
+  EXPECT_TRUE(port->begun.empty());
   begin("Edit");
   begin("ExecCommand");
   EXPECT_EQ(port->now, "EditExecCommand");

@@ -2,6 +2,8 @@
 #include "agent/tools/shell_command.h"
 #include "agent/tools/tool_arguments.h"
 #include "agent/workspace/written_path.h"
+#include "base/json/path_text.h"
+#include "base/text/trim.h"
 #include "models/engine_settings.h"
 
 namespace brask {
@@ -52,10 +54,10 @@ class ExecCommandTool final : public KernelTool {
  private:
   // The user is asked about the directory where the command runs, however it is written.
   static std::string directory_of(const Json& arguments, const EngineSettings& config) {
-    const auto written = trimmed_text(arguments["workdir"]);
+    const auto written = path_text(arguments["workdir"]);
     if (!written) return config.workdir.text;
     const auto root = config.workdir.here();
-    return root ? meant_path(*root, *written) : *written;
+    return root ? meant_path(*root, *written) : std::string(trim(*written));
   }
 };
 

@@ -66,6 +66,9 @@ TEST(ShellTools, AskTheWorkspaceToRunCommands) {
     EXPECT_EQ(request.timeout_secs, 90u);
   }
   EXPECT_EQ(request.workdir, bench.workspace.root_path());
+  bench.workspace.write_file("sub /x", "");
+  bench.run(*bench.exec, R"({"command":"ls","workdir":"sub "})");
+  EXPECT_EQ(request.workdir, "sub ") << "which is there, beside \"sub\"";
   EXPECT_EQ(failure_of([&] { bench.run(*bench.bash, R"({"command":" "})"); }),
             "invalid tool arguments: bash requires a non-empty `command`");
 }

@@ -100,19 +100,20 @@ std::string grep(const std::string& directory, const std::string& pattern, std::
       shell_quote(R"(grep -IHnE -e "$@"; )" + std::string(kNoMatchIsSuccess));
   const std::string files =
       "-type f -size -8388609c -exec sh -c " + script + " grep " + wanted + " {} +";
-  // Logs are often larger, and whoever looks for an error there has to know that nobody has.
+  // Logs are often larger, and whoever looks for an error there has to know that nobody has; also
+  // when the search had trouble with a folder that can't be read.
   const std::string larger =
-      "-type f -size +8388608c -exec grep -lIe '' {} + 2>/dev/null | sed 's/$/:" +
+      " -type f -size +8388608c -exec grep -lIe '' {} + 2>/dev/null | sed 's/$/:" +
       std::string(kLarger) + ":/'";
-  return limited("if [ -f " + there + " ]; then find " + there + " " + files + " && find " + there +
-                     " " + larger + "; else cd " + there +
-                     " || exit $?; (if command -v rg >/dev/null 2>&1; then rg --hidden " +
-                     std::string(kRgExcludeGlobs) +
-                     " --max-filesize 8388608 -n -H --no-heading --color=never -e " + wanted +
-                     " .; " + std::string(kNoMatchIsSuccess) + "; else sh -c " + script + " grep " +
-                     wanted + " /dev/null || exit $?; find . " + std::string(kPruned) + " " +
-                     files + "; fi) && find . " + std::string(kPruned) + " " + larger + "; fi",
-                 limit);
+  return limited(
+      "at=" + there + "; if [ -f \"$at\" ]; then find \"$at\" " + files +
+          "; else cd \"$at\" || exit $?; at=.; (if command -v rg >/dev/null 2>&1; then " +
+          "rg --hidden " + std::string(kRgExcludeGlobs) +
+          " --max-filesize 8388608 -n -H --no-heading --color=never -e " + wanted + " .; " +
+          std::string(kNoMatchIsSuccess) + "; else sh -c " + script + " grep " + wanted +
+          " /dev/null || exit $?; find . " + std::string(kPruned) + " " + files +
+          "; fi); fi; rc=$?; find \"$at\" " + std::string(kPruned) + larger + "; exit \"$rc\"",
+      limit);
 }
 
 std::pair<std::string, std::string> confined_glob(const std::string& root, const std::string& path,

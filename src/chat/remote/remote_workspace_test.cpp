@@ -120,6 +120,11 @@ TEST_F(RemoteWorkspaceTest, SearchesThere) {
   for (const char* path : {".", "src/big.log"}) {
     EXPECT_THAT(workspace->grep("let y", path, 10).passed_over, ElementsAre("src/big.log")) << path;
   }
+  // Also beside a folder that can't be read.
+  EXPECT_THAT(exec("rg() { echo './pgdata: Permission denied' >&2; return 2; }; " +
+                   posix_search::grep(".", "let y", 10))
+                  .output,
+              HasSubstr("src/big.log:larger:"));
   EXPECT_THAT(failure_of([&] { workspace->grep("(", std::nullopt, 10); }),
               HasSubstr("remote workspace error: SSH grep at "));
   // What can't be read there has no matches, as on this machine.

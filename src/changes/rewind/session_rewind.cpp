@@ -22,6 +22,7 @@
 #include "changes/rewind/history_cut.h"
 #include "changes/rewind/restore_plan.h"
 #include "changes/rewind/unkept_changes.h"
+#include "sessions/store/catalog_events.h"
 #include "sessions/store/metadata_files.h"
 #include "sessions/store/session_helpers.h"
 #include "sessions/store/session_write_lock.h"
@@ -324,7 +325,7 @@ Json SessionRewind::rewind(const RewindSessionToTurnRequest& request, const Even
   if (checkpoint) tidy_up([&] { forget_edits(*checkpoint, cut, takes_files(request), back); });
   held.reset();
 
-  events.emit("agentic://session-history-changed", {{"sessionId", id}, {"settledTurnId", nullptr}});
+  emit_session_changed(events, id);
   tidy_up([&] {
     if (directory) delete_helpers(*directory, id, cut.gone, events);
   });

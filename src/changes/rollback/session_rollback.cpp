@@ -21,6 +21,7 @@
 #include "changes/rewind/unkept_changes.h"
 #include "sessions/place/work_place.h"
 #include "sessions/records/session_id.h"
+#include "sessions/store/catalog_events.h"
 #include "sessions/store/session_write_lock.h"
 #include "sessions/store/turn_files.h"
 #include "settings/workspace_directories.h"
@@ -468,7 +469,7 @@ Json SessionRollback::roll_back(const RollbackRequest& request, SessionScope sco
                                       {"target_turn_id", request.target_turn_id},
                                       {"files_count", restored.size()},
                                       {"session_deleted", false}});
-  events.emit("agentic://session-history-changed", {{"sessionId", id}, {"settledTurnId", nullptr}});
+  emit_session_changed(events, id);
   for (const std::string& path : restored) files.unseen.erase(path);
   files.unseen.merge(files.plan.left);
   files.unseen.merge(changed_sparks(files.work, sparks_dir(sessions_.workspaces().roots())));

@@ -4,6 +4,7 @@
 #include "base/log/log.h"
 #include "base/text/trim.h"
 #include "models/engine_settings.h"
+#include "sessions/store/catalog_events.h"
 
 namespace brask {
 
@@ -50,10 +51,8 @@ AgentMode SessionModes::choose(const std::string& session_id, const SessionScope
   AgentMode chosen = agent_mode(mode, place);
   const auto session = store_.find_metadata(session_id, scope);
   auto stored = store(session_id, scope, session, chosen, place);
-  if (session && stored != session->agent_type) {  // other windows show it as well
-    events.emit("agentic://session-history-changed",
-                {{"sessionId", session_id}, {"settledTurnId", nullptr}});
-  }
+  // Other windows show it as well.
+  if (session && stored != session->agent_type) emit_session_changed(events, session_id);
   known_.lock()->insert_or_assign(session_id, Known{mode, std::move(stored)});
   return chosen;
 }

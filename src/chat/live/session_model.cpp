@@ -11,6 +11,7 @@
 #include "base/text/filled.h"
 #include "base/text/trim.h"
 #include "models/engine_settings.h"
+#include "sessions/store/catalog_events.h"
 
 namespace brask {
 
@@ -292,10 +293,8 @@ ModelSelected SessionModels::choose(const ModelWish& wish, const EventBus& event
       .engine = {resolved, usable, before ? before->service_tier : stored.service_tier}};
   if (session) {
     store(wish, model, selected);
-    if (stored.model != model) {  // other windows show it as well
-      events.emit("agentic://session-history-changed",
-                  {{"sessionId", session_id}, {"settledTurnId", nullptr}});
-    }
+    // Other windows show it as well.
+    if (stored.model != model) emit_session_changed(events, session_id);
   } else if (!before && (wish.scope.workspace_id || wish.scope.workspace_path ||
                          wish.scope.project_workspace_id || wish.scope.project_workspace_path)) {
     throw Failure("Session not found in the selected workspace");

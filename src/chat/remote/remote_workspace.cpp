@@ -248,7 +248,10 @@ GrepResult RemoteWorkspacePort::grep(const std::string& pattern,
     if (name_end == line.size()) continue;
     const std::string_view place = trim(line.substr(name_end + 1, number_end - name_end - 1));
     std::string file = posix_search::result_path(root_, directory, line.substr(0, name_end));
-    if (place == posix_search::kLarger) result.passed_over.push_back(std::move(file));
+    if (place == posix_search::kLarger) {
+      result.passed_over.push_back(std::move(file));
+      continue;
+    }
     const auto number = parse_number<std::uint64_t>(place);
     if (!number) continue;
     result.matches.push_back(

@@ -20,6 +20,11 @@ void emit_session_created(const EventBus& events, const SessionMetadata& session
                {"remoteSshHost", session.remote_ssh_host}});
 }
 
+void emit_session_changed(const EventBus& events, const std::string& session_id) {
+  events.emit("agentic://session-history-changed",
+              {{"sessionId", session_id}, {"settledTurnId", nullptr}});
+}
+
 void emit_session_deleted(const EventBus& events, const std::string& session_id) {
   events.emit("agentic://session-deleted", {{"sessionId", session_id}});
 }

@@ -325,8 +325,13 @@ std::size_t SessionStore::delete_archived(const SessionScope& scope, const Event
     for (const SessionRecord& session : stored_->sessions_in(directory, complete)) {
       if (is_archived(*session)) ids.push_back(session->session_id);
     }
-    if (ids.empty()) continue;
-    count += delete_sessions(directory, std::move(ids), try_lock_turns, is_archived, events);
+    // Each is locked until it is gone, and a process may only have so many files open.
+    constexpr std::size_t kAtOnce = 100;
+    while (!ids.empty()) {
+      const auto next = ids.end() - static_cast<std::ptrdiff_t>(std::min(ids.size(), kAtOnce));
+      count += delete_sessions(directory, {next, ids.end()}, try_lock_turns, is_archived, events);
+      ids.erase(next, ids.end());
+    }
   }
   return count;
 }

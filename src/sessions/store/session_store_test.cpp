@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 
 #include "agent/turn/turn_lock.h"
 #include "base/async/task.h"
@@ -10,6 +11,7 @@
 #include "base/files/read_file.h"
 #include "base/files/temporary_directory.h"
 #include "base/time/wall_clock.h"
+#include "sessions/store/metadata_files.h"
 #include "sessions/store/session_branch.h"
 #include "sessions/store/session_state.h"
 #include "sessions/store/stored_sessions.h"
@@ -354,6 +356,30 @@ TEST_F(SessionStoreTest, PutsSessionsIntoTheArchive) {
   EXPECT_THAT(names(store.list_sessions(scope)), ElementsAre("Plan"));
   EXPECT_TRUE(store.find_metadata(draft.session_id));
   EXPECT_EQ(index_of(directory)["metadata_file_count"], Json(2));
+}
+
+// Each is kept from other windows until it is gone, which takes a descriptor.
+TEST_F(SessionStoreTest, DeletesMoreArchivedSessionsThanItMayOpenFiles) {
+  constexpr std::size_t kFiles = 256;
+  std::vector<SessionMetadata> many(kFiles, create(store, "Plan", scope));
+  for (std::size_t i = 0; i < kFiles; ++i) {
+    many[i].session_id = "s" + std::to_string(i);
+    many[i].status = SessionStatus::archived;
+    fs::create_directories(store.engine_sessions().of(many[i].session_id).notes());
+  }
+  const MetadataFiles elsewhere;  // as of another process
+  {
+    const auto writing = elsewhere.lock(directory);
+    elsewhere.write(directory, many);
+  }
+  rlimit before{};
+  ::getrlimit(RLIMIT_NOFILE, &before);
+  const rlimit few{.rlim_cur = kFiles, .rlim_max = before.rlim_max};
+  ::setrlimit(RLIMIT_NOFILE, &few);
+  std::size_t deleted = 0;
+  EXPECT_NO_THROW(deleted = store.delete_archived(scope, events));
+  ::setrlimit(RLIMIT_NOFILE, &before);
+  EXPECT_EQ(deleted, kFiles);
 }
 
 TEST_F(SessionStoreTest, KeepsTheTitleThatTheUserHasGiven) {

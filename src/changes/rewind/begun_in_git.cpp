@@ -63,12 +63,11 @@ std::set<std::string_view> lines_in(const std::string& text) {
 // Of files that have gone back: what is staged of them, if it has lines that went, or lacks some
 // that came back. No checkpoint has seen most texts that a command stages on its way.
 RefusedTexts staged_with_what_went(const RetiredWork& work, const std::vector<std::string>& files) {
+  const std::set<std::string_view> gone_back(files.begin(), files.end());
   std::vector<std::string> paths, ids, old_ids;
   const CheckpointSnapshot& then = work.moments.back();
   for (const CheckpointFileRecord& it : then.files) {
-    if (!it.staged || !it.staged->starts_with("100") || std::ranges::count(files, it.path) == 0) {
-      continue;
-    }
+    if (!it.staged || !it.staged->starts_with("100") || !gone_back.contains(it.path)) continue;
     paths.push_back(it.path);
     ids.push_back(it.staged->substr(it.staged->find(' ') + 1));
     old_ids.push_back(it.blob_oid.value_or("0"));  // of one that was deleted there is none

@@ -111,9 +111,10 @@ class Planner {
     // First what goes, the inner files before the outer: others may take the place.
     for (auto it = changes_.rbegin(); it != changes_.rend(); ++it) {
       if (it->second.content) continue;
-      plan_.removed.insert(plan_.removed.begin(), it->first);
+      plan_.removed.push_back(it->first);
       plan_.changes.push_back(std::move(it->second));
     }
+    std::ranges::reverse(plan_.removed);
     for (auto& [path, change] : changes_) {
       if (!change.content) continue;
       plan_.restored.push_back(path);

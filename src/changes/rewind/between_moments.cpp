@@ -3,6 +3,7 @@
 #include "base/files/change_time.h"
 #include "base/git/raw_change.h"
 #include "changes/checkpoints/on_disk.h"
+#include "changes/rewind/checkpoint_files.h"
 
 namespace brask {
 
@@ -31,10 +32,7 @@ bool BetweenMoments::leaves_out(std::size_t moment, const std::string& path) con
   const FilePaths& paths = told_[moment].left_out;
   if (paths.empty() || record(moment, path)) return false;
   if (moment == last() && !is_there_itself(work_.workspace, path)) return false;
-  for (std::size_t end = path.find('/'); end != path.npos; end = path.find('/', end + 1)) {
-    if (paths.contains(path.substr(0, end))) return true;
-  }
-  return paths.contains(path);
+  return paths.contains(path) || is_in_any(path, paths);
 }
 
 const Differences& BetweenMoments::differences(std::size_t at, std::size_t next) {

@@ -14,6 +14,7 @@
 #include "base/text/trim.h"
 #include "changes/checkpoints/own_repository.h"
 #include "changes/checkpoints/snapshot_files.h"
+#include "changes/checkpoints/snapshot_names.h"
 #include "changes/review/staged.h"
 
 namespace brask {
@@ -63,18 +64,17 @@ std::set<std::string_view> lines_in(const std::string& text) {
 // Of files that have gone back: what is staged of them, if it has lines that went, or lacks some
 // that came back. No checkpoint has seen most texts that a command stages on its way.
 RefusedTexts staged_with_what_went(const RetiredWork& work, const std::vector<std::string>& files) {
+  const std::set<std::string_view> gone_back(files.begin(), files.end());
   std::vector<std::string> paths, ids, old_ids;
   const CheckpointSnapshot& then = work.moments.back();
   for (const CheckpointFileRecord& it : then.files) {
-    if (!it.staged || !it.staged->starts_with("100") || std::ranges::count(files, it.path) == 0) {
-      continue;
-    }
+    if (!it.staged || !it.staged->starts_with("100") || !gone_back.contains(it.path)) continue;
     paths.push_back(it.path);
-    ids.push_back(it.staged->substr(it.staged->find(' ') + 1));
+    ids.push_back(staged_id(it));
     old_ids.push_back(it.blob_oid.value_or("0"));  // of one that was deleted there is none
   }
   RefusedTexts refused;
-  const Blobs staged(work.workspace, ids), old(then.store.value_or(then.workspace_path), old_ids);
+  const Blobs staged(work.workspace, ids), old(place_of(then), old_ids);
   for (std::size_t at = 0; at < ids.size(); ++at) {
     const std::string was(old.texts()[at].value_or(""));
     const std::string is = read_file(work.workspace / paths[at]).value_or("");

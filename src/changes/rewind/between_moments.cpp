@@ -1,19 +1,17 @@
 #include "changes/rewind/between_moments.h"
 
-#include <algorithm>
-
 #include "base/files/change_time.h"
 #include "base/git/raw_change.h"
 #include "changes/checkpoints/on_disk.h"
+#include "changes/rewind/checkpoint_files.h"
 
 namespace brask {
 
 BetweenMoments::BetweenMoments(const RetiredWork& work) : work_(work) {
   for (const CheckpointSnapshot& moment : work_.moments) {
-    LeftOut& it = left_out_.emplace_back();
-    for (const CheckpointOmission& omission : moment.omissions) it.paths.insert(omission.path);
-    if (it.paths.empty()) continue;
-    for (const CheckpointFileRecord& file : moment.files) it.taken.insert(file.path);
+    Told& it = told_.emplace_back();
+    for (const CheckpointOmission& omission : moment.omissions) it.left_out.insert(omission.path);
+    for (const CheckpointFileRecord& file : moment.files) it.files.emplace(file.path, &file);
   }
 }
 
@@ -23,14 +21,18 @@ std::size_t BetweenMoments::before(std::uint64_t then) const {
   return at;
 }
 
+const CheckpointFileRecord* BetweenMoments::record(std::size_t moment,
+                                                   const std::string& path) const {
+  const auto& files = told_[moment].files;
+  const auto file = files.find(path);
+  return file == files.end() ? nullptr : file->second;
+}
+
 bool BetweenMoments::leaves_out(std::size_t moment, const std::string& path) const {
-  const auto& [paths, taken] = left_out_[moment];
-  if (paths.empty() || taken.contains(path)) return false;
+  const FilePaths& paths = told_[moment].left_out;
+  if (paths.empty() || record(moment, path)) return false;
   if (moment == last() && !is_there_itself(work_.workspace, path)) return false;
-  for (std::size_t end = path.find('/'); end != path.npos; end = path.find('/', end + 1)) {
-    if (paths.contains(path.substr(0, end))) return true;
-  }
-  return paths.contains(path);
+  return paths.contains(path) || is_in_any(path, paths);
 }
 
 const Differences& BetweenMoments::differences(std::size_t at, std::size_t next) {
@@ -46,7 +48,7 @@ const Differences& BetweenMoments::differences(std::size_t at, std::size_t next)
   const CheckpointSnapshot &before = work_.moments[at], &after = work_.moments[next];
   for (const CheckpointFileRecord& file : after.files) {
     if (file.deleted && before.git_head != after.git_head && work_.brought.contains(file.path) &&
-        std::ranges::count(before.files, file.path, &CheckpointFileRecord::path) == 0) {
+        !record(at, file.path)) {
       known.emplace(file.path, MomentChange{.is_gone = true});
     }
   }
@@ -74,11 +76,10 @@ const Differences& BetweenMoments::differences(std::size_t at, std::size_t next)
 
 std::optional<std::uint64_t> BetweenMoments::changed_at(const std::string& path,
                                                         std::size_t moment) const {
-  const CheckpointSnapshot& then = work_.moments[moment];
-  const auto file = std::ranges::find(then.files, path, &CheckpointFileRecord::path);
-  if (file != then.files.end() && file->changed_at_ms > 0) return file->changed_at_ms;
+  const CheckpointFileRecord* const file = record(moment, path);
+  if (file && file->changed_at_ms > 0) return file->changed_at_ms;
   const std::uint64_t now = change_time(work_.workspace / path);
-  if (now == 0 || now > then.captured_at_ms + kClockTick) return std::nullopt;
+  if (now == 0 || now > time(moment) + kClockTick) return std::nullopt;
   return now;
 }
 

@@ -6,6 +6,7 @@
 #include <map>
 #include <optional>
 #include <string>
+#include <string_view>
 #include <utility>
 #include <vector>
 
@@ -37,11 +38,14 @@ class BetweenMoments {
   std::size_t before(std::uint64_t then) const;
 
   // Whether the checkpoint of that moment has left out anything.
-  bool has_gaps(std::size_t moment) const { return !left_out_[moment].paths.empty(); }
+  bool has_gaps(std::size_t moment) const { return !told_[moment].left_out.empty(); }
 
   // What has changed from `at` to `next`, of files that neither checkpoint has left out. If there
   // are moments in between, only files that the one after `at` has left out. Throws GitError.
   const Differences& differences(std::size_t at, std::size_t next);
+
+  // What the checkpoint of that moment has of a file that wasn't as committed; else null.
+  const CheckpointFileRecord* record(std::size_t moment, const std::string& path) const;
 
   // When the file became what it was at that moment. Nothing when nobody knows it any more.
   std::optional<std::uint64_t> changed_at(const std::string& path, std::size_t moment) const;
@@ -52,11 +56,11 @@ class BetweenMoments {
 
   const RetiredWork& work_;
   std::optional<CheckpointTrees> trees_;  // of all moments
-  struct LeftOut {
-    FilePaths paths;
-    FilePaths taken;  // files in such folders that the checkpoint has all the same
+  struct Told {
+    FilePaths left_out;  // with folders, of which the checkpoint may have some files all the same
+    std::map<std::string_view, const CheckpointFileRecord*> files;
   };
-  std::vector<LeftOut> left_out_;  // by moment
+  std::vector<Told> told_;  // by moment
   std::map<std::pair<std::size_t, std::size_t>, Differences> differences_;
 };
 

@@ -1,7 +1,6 @@
 #include "changes/rewind/changed_files.h"
 
 #include <algorithm>
-#include <iterator>
 #include <set>
 #include <tuple>
 #include <utility>
@@ -273,9 +272,8 @@ class Finder {
   // Whether an edited file had this name at that moment, and somebody has renamed it since: then it
   // goes back by its new one.
   bool has_another_name(const std::string& path, std::size_t then) const {
-    const auto& files = work_.moments[then].files;
-    const auto file = std::ranges::find(files, path, &CheckpointFileRecord::path);
-    return file != files.end() && file->sha256 && !is_there_itself(work_.workspace, path) &&
+    const CheckpointFileRecord* const file = moments_.record(then, path);
+    return file && file->sha256 && !is_there_itself(work_.workspace, path) &&
            std::ranges::any_of(work_.edits, [&](const auto& it) {
              return std::ranges::count(it.second, *file->sha256, &TurnStep::after) > 0;
            });
@@ -286,9 +284,9 @@ class Finder {
     const auto next =
         std::ranges::upper_bound(work_.moments, then, {}, &CheckpointSnapshot::captured_at_ms);
     if (next == work_.moments.begin()) return std::nullopt;
-    const auto& files = std::prev(next)->files;
-    const auto file = std::ranges::find(files, path, &CheckpointFileRecord::path);
-    return file == files.end() ? std::nullopt : file->sha256;
+    const auto last = static_cast<std::size_t>(next - work_.moments.begin()) - 1;
+    const CheckpointFileRecord* const file = moments_.record(last, path);
+    return file ? file->sha256 : std::nullopt;
   }
 
   // What has become of a file that the turns have edited.

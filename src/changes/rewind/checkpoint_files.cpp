@@ -179,13 +179,6 @@ class Planner {
     return is_behind_link(workspace_, path) ? Kind::none : kind_of(workspace_ / path);
   }
 
-  static bool is_in_any(std::string_view path, const FilePaths& folders) {
-    for (std::size_t end = path.find('/'); end != path.npos; end = path.find('/', end + 1)) {
-      if (folders.contains(path.substr(0, end))) return true;
-    }
-    return false;
-  }
-
   // What has come since. The rules of then say what that is: a file that was to be ignored isn't
   // new, whatever an agent has done to the rules.
   void find_removals() {
@@ -348,6 +341,13 @@ class Planner {
 };
 
 }  // namespace
+
+bool is_in_any(std::string_view path, const FilePaths& folders) {
+  for (std::size_t end = path.find('/'); end != path.npos; end = path.find('/', end + 1)) {
+    if (folders.contains(path.substr(0, end))) return true;
+  }
+  return false;
+}
 
 CheckpointFiles files_of_checkpoint(const fs::path& path, const CheckpointSnapshot& then,
                                     const CheckpointSnapshot& now, const FilePaths& only) {

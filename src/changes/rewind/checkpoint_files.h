@@ -5,6 +5,7 @@
 #include <map>
 #include <set>
 #include <string>
+#include <string_view>
 
 #include "changes/checkpoints/checkpoint_records.h"
 #include "changes/rewind/rollback_journal.h"
@@ -12,6 +13,9 @@
 namespace brask {
 
 using FilePaths = std::set<std::string, std::less<>>;  // from the top of the workspace, with "/"
+
+// Whether a file lies in one of these folders, however deep.
+bool is_in_any(std::string_view path, const FilePaths& folders);
 
 struct CheckpointFiles {
   std::map<std::string, FileChange> changes;

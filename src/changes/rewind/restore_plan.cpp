@@ -111,9 +111,10 @@ class Planner {
     // First what goes, the inner files before the outer: others may take the place.
     for (auto it = changes_.rbegin(); it != changes_.rend(); ++it) {
       if (it->second.content) continue;
-      plan_.removed.insert(plan_.removed.begin(), it->first);
+      plan_.removed.push_back(it->first);
       plan_.changes.push_back(std::move(it->second));
     }
+    std::ranges::reverse(plan_.removed);
     for (auto& [path, change] : changes_) {
       if (!change.content) continue;
       plan_.restored.push_back(path);
@@ -308,6 +309,22 @@ class Planner {
     return change != changes_.end() && !change->second.content;
   }
 
+  // The files in a folder, by their paths in there, if all of them go. Looks no further than the
+  // first that stays, as what nobody may look into does.
+  std::optional<std::set<std::string>> all_that_go(const std::string& folder) const {
+    const fs::path place = work_.workspace / folder;
+    std::set<std::string> files;
+    std::error_code error;
+    for (fs::recursive_directory_iterator it(place, error), end; !error && it != end;
+         it.increment(error)) {
+      if (is_folder(it->path())) continue;
+      const std::string file = it->path().lexically_relative(place);
+      if (!goes(folder + "/" + file)) return std::nullopt;
+      files.insert(file);
+    }
+    return error ? std::nullopt : std::optional(std::move(files));
+  }
+
   // What was moved goes only when it's back in its old place, which others may have taken.
   void keep_what_has_moved() {
     for (const auto& [path, file] : files_) {
@@ -354,10 +371,9 @@ class Planner {
         continue;
       }
       // A folder goes with its last file.
-      std::vector<std::string> inside;
-      for (const std::string& file : files_below(target)) inside.push_back(path + "/" + file);
-      if (!std::ranges::all_of(inside, [&](const std::string& it) { return goes(it); })) continue;
-      for (const std::string& file : inside) leave(file);
+      const auto inside = all_that_go(path);
+      if (!inside) continue;
+      for (const std::string& file : *inside) leave(path + "/" + file);
     }
   }
 
@@ -373,14 +389,13 @@ class Planner {
         leave(path);
         continue;
       }
-      const fs::path place = work_.workspace / path;
-      if (!is_folder(place)) continue;
-      const auto inside = files_below(place);
-      if (!std::ranges::all_of(inside, [&](auto& it) { return goes(path + "/" + it); })) {
+      if (!is_folder(work_.workspace / path)) continue;
+      const auto inside = all_that_go(path);
+      if (!inside) {
         leave(path);
         continue;
       }
-      for (const std::string& file : inside) changes_.erase(path + "/" + file);
+      for (const std::string& file : *inside) changes_.erase(path + "/" + file);
       FileChange& change = changes_.at(path);
       change.replaces_others = true;
       change.is_expected = [inside](const fs::path& old) { return files_below(old) == inside; };

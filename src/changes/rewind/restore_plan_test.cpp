@@ -765,5 +765,19 @@ TEST_F(Restore, NamesAFileWhosePlaceAFolderKeeps) {
   EXPECT_THAT(plan.left, testing::ElementsAre("f", "f/users"));
 }
 
+// Such as what a database in a container keeps. Nobody is kept out who runs this as root.
+TEST_F(Restore, GoesOnWhereALinkLeadsToWhatNobodyMayRead) {
+  work.write("storage/file", "1");
+  work.write(".gitignore", "volume/\n");
+  fs::create_directory_symlink("storage", work / "link");
+  work.commit();
+  fs::create_directory(work / "storage/volume");
+  fs::permissions(work / "storage/volume", fs::perms::none);
+  const auto then = capture("then");
+  work.write("new", "1");
+  EXPECT_THAT(plan_restore(since(then)).removed, testing::ElementsAre("new"));
+  fs::permissions(work / "storage/volume", fs::perms::owner_all);  // so that it can be removed
+}
+
 }  // namespace
 }  // namespace brask

@@ -194,8 +194,12 @@ ExternalParts ExternalAgentServices::parts_of_chats() {
           .checkpoints = of_services(checkpoints),
           .context = {[this](const SessionMetadata& session, const AgentPlace& place,
                              const AgentPrompt& prompt) {
-                        return session_context(services.workspaces, services.memory, session, place,
-                                               prompt, duties);
+                        // Of all these agents only ours works with the models of the settings.
+                        const bool is_ours = trim(session.agent_type) == "acp:corvale";
+                        return session_context(
+                            services.workspaces, services.memory, session, place, prompt, duties,
+                            is_ours ? services.models.hearers_in_chat(session.model_name)
+                                    : Hearers::as_chosen());
                       },
                       [this](const SessionMetadata& session, const AgentPlace& place, const auto&) {
                         return handoff_for(services.sessions, session.session_id, place.scope);

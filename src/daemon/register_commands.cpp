@@ -68,11 +68,18 @@ void register_commands(Router& router, Watched<bool>& ending, Services& services
   add_credential_commands(router, services.credentials);
   add_subscription_commands(router, services.subscriptions);
   add_channel_commands(router, services.config, services.models, config_path(services.roots));
-  add_commit_commands(
-      router, services.models, services.config, [&services](const std::string& repository) {
-        const auto workspace = std::make_shared<LocalWorkspacePort>(repository);
-        return files_kept_by(services.rules.of("", repository), "Read", RealPaths(workspace), true);
-      });
+  const auto kept = [&services](const std::string& repository) {
+    const auto workspace = std::make_shared<LocalWorkspacePort>(repository);
+    return files_kept_by(services.rules.of("", repository), "Read", RealPaths(workspace), true);
+  };
+  const auto chat_model = [&services](const std::string& repository) -> std::optional<std::string> {
+    const std::string project = project_of(services.workspaces, repository).root;
+    for (const auto& chat : services.sessions.list_sessions({.workspace_path = project})) {
+      if (!is_external_session(chat.session_id, chat)) return chat.model_name;
+    }
+    return std::nullopt;
+  };
+  add_commit_commands(router, services.models, services.config, {kept, chat_model});
   add_diff_commands(router, services.file_routing);
   const auto active_turn = [&find = services.conversations](const std::string& session) {
     return find(session)->active_turn();

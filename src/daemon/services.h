@@ -90,7 +90,10 @@ struct Services {
   TokenUsage usage{roots};
   ModelPools pools{config, models, roots};
   MemoryEngine memory{roots};
-  MemoryUpkeep memory_upkeep{roots, memory, sessions, turns, digest_model(models)};
+  MemoryUpkeep memory_upkeep{
+      roots, memory, sessions, turns, digest_model(models), [this](const std::string& model) {
+        return models.hearers_in_chat(model);
+      }};
   McpConfig mcp_config{config, roots.user_root / "config" / "mcp.json"};
   McpHub mcp{mcp_config, workspaces};
   ProjectPermissions project_permissions{project_permissions_path(roots)};

@@ -39,8 +39,8 @@ constexpr std::string_view kEnvelope =
 
 std::optional<std::string> session_context(const WorkspaceStore& workspaces, MemoryEngine& memory,
                                            const SessionMetadata& session, const AgentPlace& place,
-                                           const AgentPrompt& prompt,
-                                           const AssistantDuties& duties) {
+                                           const AgentPrompt& prompt, const AssistantDuties& duties,
+                                           Hearers text) {
   const auto here = place.at.root.here();
   if (!here) return std::nullopt;
   std::vector<std::string> parts;
@@ -65,7 +65,7 @@ std::optional<std::string> session_context(const WorkspaceStore& workspaces, Mem
   }
   parts.push_back(fill_in(kJobs, session.session_id, session.session_id));
   try {
-    const MemoryView view = memory.view(memory.roots_for(remembered));
+    const MemoryView view = memory.view(memory.roots_for(remembered), text);
     // Others may be in the middle of a change.
     const auto snapshot = within(std::chrono::seconds(1), [&] { return view.snapshot(); });
     auto known = snapshot ? introduce_memories(

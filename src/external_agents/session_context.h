@@ -16,10 +16,10 @@ namespace brask {
 using AssistantDuties = std::function<std::optional<std::string>(const AssistantContext&)>;
 
 // Nothing for agents on other machines: what is known here stays here. What can't be read is left
-// out. An agent that another one has sent has no duties.
+// out. An agent that another one has sent has no duties. `text` are those who may hear the prompt.
 std::optional<std::string> session_context(const WorkspaceStore& workspaces, MemoryEngine& memory,
                                            const SessionMetadata& session, const AgentPlace& place,
-                                           const AgentPrompt& prompt,
-                                           const AssistantDuties& duties);
+                                           const AgentPrompt& prompt, const AssistantDuties& duties,
+                                           Hearers text);
 
 }  // namespace brask

@@ -45,7 +45,7 @@ const Memories& memories() {
 
 void search(benchmark::State& state) {
   MemoryEngine engine(memories().roots);
-  const auto view = engine.view(engine.roots_for({}));
+  const auto view = engine.view(engine.roots_for({}), Hearers::as_chosen());
   view.search({.query = "server"});
   int at = 0;
   for (auto _ : state) {
@@ -57,21 +57,21 @@ BENCHMARK(search)->Unit(benchmark::kMillisecond);
 void first_search(benchmark::State& state) {
   for (auto _ : state) {
     MemoryEngine engine(memories().roots);
-    engine.view(engine.roots_for({})).search({.query = "server cache"});
+    engine.view(engine.roots_for({}), Hearers::as_chosen()).search({.query = "server cache"});
   }
 }
 BENCHMARK(first_search)->Unit(benchmark::kMillisecond);
 
 void list(benchmark::State& state) {
   MemoryEngine engine(memories().roots);
-  const auto view = engine.view(engine.roots_for({}));
+  const auto view = engine.view(engine.roots_for({}), Hearers::as_chosen());
   for (auto _ : state) benchmark::DoNotOptimize(view.list(std::nullopt, false));
 }
 BENCHMARK(list)->Unit(benchmark::kMillisecond);
 
 void consolidate(benchmark::State& state) {
   MemoryEngine engine(memories().roots);
-  const auto view = engine.view(engine.roots_for({}));
+  const auto view = engine.view(engine.roots_for({}), Hearers::as_chosen());
   for (auto _ : state) view.consolidate(MemoryScope::global);
 }
 BENCHMARK(consolidate)->Unit(benchmark::kMillisecond)->Iterations(1);

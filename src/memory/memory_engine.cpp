@@ -75,12 +75,13 @@ MemoryRoots MemoryEngine::roots_for(const Place& place) const {
 
 void MemoryEngine::embed_all() {
   constexpr std::size_t kBatch = 64;
-  const auto client = embeddings.client();
+  const auto client = embeddings.client(Hearers::as_chosen());
   if (!client) return;
+  const Hearers service(client->address());
   const auto turn = embedding_.lock();
   for (std::string after;;) {
     const auto entries = index_.use([&](MemoryIndex& index) {
-      return index.unembedded(client->model(), client->fingerprint(), after, kBatch);
+      return index.unembedded(client->model(), client->fingerprint(), after, kBatch, service);
     });
     if (entries.empty()) return;
     after = entries.back().id;

@@ -1,6 +1,6 @@
 // MemoryEngine: what agents and users remember, over all sessions.
 //
-//   MemoryView memory = engine.view(engine.roots_for({.workspace = "/home/me/shop"}));
+//   MemoryView memory = engine.view(engine.roots_for({.workspace = "/home/me/shop"}), hearers);
 //   memory.remember({.text = "We deploy on Fridays."});
 //   memory.search({.query = "deploying"});
 //
@@ -35,8 +35,8 @@ class MemoryEngine {
 
   EmbeddingSettings embeddings;
 
-  // Asks the service for the meaning of all entries that the index knows, and whose meaning isn't
-  // known yet. Throws Failure.
+  // Asks the service for the meaning of all entries that the index knows, that it may hear, and
+  // whose meaning isn't known yet. Throws Failure.
   void embed_all();
   // The same in the background, without failing. Whoever writes doesn't wait for the network.
   void embed_soon(std::function<void()> done = {});
@@ -53,7 +53,8 @@ class MemoryEngine {
     std::string session_id = {};
   };
   MemoryRoots roots_for(const Place& place) const;
-  MemoryView view(MemoryRoots roots) { return {*this, std::move(roots)}; }
+  // For who searches and remembers what these may hear.
+  MemoryView view(MemoryRoots roots, Hearers text) { return {*this, std::move(roots), text}; }
 
  private:
   friend class MemoryView;

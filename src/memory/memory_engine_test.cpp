@@ -41,8 +41,8 @@ class MemoryTest : public testing::Test {
   const std::filesystem::path workspace = directory.path() / "shop";
   const StorageRoots roots = StorageRoots::from_user_root(directory.path());
   MemoryEngine engine{roots};
-  const MemoryView memory =
-      engine.view(engine.roots_for({.workspace = workspace, .session_id = "s1"}));
+  const MemoryView memory = engine.view(
+      engine.roots_for({.workspace = workspace, .session_id = "s1"}), Hearers::as_chosen());
 };
 
 TEST_F(MemoryTest, AnotherEngineFindsWhatWasRemembered) {
@@ -51,10 +51,11 @@ TEST_F(MemoryTest, AnotherEngineFindsWhatWasRemembered) {
   EXPECT_THAT(file("MEMORY.md"), HasSubstr(" — We deploy the shop on Fridays. <!-- brask:{"));
 
   MemoryEngine later(roots);
-  const auto here = later.view(later.roots_for({.workspace = workspace}));
+  const auto here = later.view(later.roots_for({.workspace = workspace}), Hearers::as_chosen());
   EXPECT_THAT(texts(here.search({.query = "when to deploy?"})),
               ElementsAre("We deploy the shop on Fridays."));
-  const auto elsewhere = later.view(later.roots_for({.workspace = directory.path() / "other"}));
+  const auto elsewhere =
+      later.view(later.roots_for({.workspace = directory.path() / "other"}), Hearers::as_chosen());
   EXPECT_THAT(texts(elsewhere.search({.query = "deploy"})), IsEmpty());
   EXPECT_THAT(texts(elsewhere.search({.query = "dark colours"})), ElementsAre("Colours: dark"));
 }
@@ -147,7 +148,7 @@ TEST_F(MemoryTest, TheIndexComesBackWhenItIsGoneOrBroken) {
     for (const char* part : {"", "-wal", "-shm"}) std::filesystem::remove(index.string() + part);
     std::ofstream(index) << rubbish;
     MemoryEngine later(roots);
-    const auto view = later.view(later.roots_for({.workspace = workspace}));
+    const auto view = later.view(later.roots_for({.workspace = workspace}), Hearers::as_chosen());
     EXPECT_THAT(texts(view.search({.query = "ctest"})), ElementsAre("Tests run with ctest."));
   }
 }
@@ -180,7 +181,7 @@ TEST_F(MemoryTest, ARunningEngineGetsAlongWithoutItsIndex) {
   std::filesystem::resize_file(index, size / 2);
   std::filesystem::resize_file(index, size);
   MemoryEngine later(roots);
-  const auto view = later.view(later.roots_for({.workspace = workspace}));
+  const auto view = later.view(later.roots_for({.workspace = workspace}), Hearers::as_chosen());
   EXPECT_EQ(texts(view.search({.query = "ships"})).size(), 8U);
 
   std::filesystem::remove_all(folder);
@@ -385,7 +386,7 @@ TEST_F(MemoryTest, AProjectNamesNoOtherFilesAndNoPrograms) {
   std::filesystem::create_directory_symlink("../other", assistant / "topics");
   EXPECT_THAT(
       failure_of([&] {
-        engine.view(engine.roots_for({.assistant = assistant}))
+        engine.view(engine.roots_for({.assistant = assistant}), Hearers::as_chosen())
             .remember({.text = "We like tea", .scope = MemoryScope::assistant, .topic = "tea"});
       }),
       HasSubstr("it is a link to another place"));
@@ -450,7 +451,8 @@ TEST_F(MemoryTest, WhatWasLeftHalfDoneIsTakenBack) {
   EXPECT_EQ(file("topics/ships.md"), before);
   EXPECT_FALSE(std::filesystem::exists(root / "topics/new.md"));
 
-  const auto view = engine.view(engine.roots_for({.workspace = directory.path() / "dead"}));
+  const auto view =
+      engine.view(engine.roots_for({.workspace = directory.path() / "dead"}), Hearers::as_chosen());
   EXPECT_THAT(texts(view.search({.query = "noon"})), ElementsAre("Ships leave at noon"));
   EXPECT_EQ(read_file(dead / "topics/ships.md"), before);
   EXPECT_FALSE(std::filesystem::exists(dead / "topics/new.md"));

@@ -128,8 +128,10 @@ class MemoryExtension final : public KernelExtension {
 
   void on_mount(ExtensionMountCtx& session) override {
     roots_ = engine_.roots_for(place_of(session.config, session.session_id));
-    session.tools = memory_tools(
-        [&engine = engine_, roots = roots_](const ToolCtx&) { return engine.view(roots); });
+    config_ = &session.config;
+    session.tools = memory_tools([&engine = engine_, roots = roots_](const ToolCtx& call) {
+      return engine.view(roots, Hearers(call.config.address()));
+    });
   }
 
   // The model knows as well what it has remembered itself, or looked up.
@@ -154,7 +156,7 @@ class MemoryExtension final : public KernelExtension {
     try {
       // A session that goes on after a restart has been told already.
       if (!knows_nothing_) knows_nothing_ = turn.turn_number <= 1;
-      const MemoryView memory = engine_.view(roots_);
+      const MemoryView memory = engine_.view(roots_, Hearers(config_->address()));
       // Others may be in the middle of a change.
       auto snapshot = within(std::chrono::seconds(1), [&] { return memory.snapshot(); });
       if (!snapshot) return;
@@ -263,6 +265,7 @@ class MemoryExtension final : public KernelExtension {
   }
 
   MemoryEngine& engine_;
+  const EngineSettings* config_ = nullptr;  // of the session, as they are now
   MemoryRoots roots_;
   std::optional<bool> knows_nothing_;  // the model; unknown before the first turn
   // Entries that the model has read, as they were then; unknown after a restart.

@@ -41,7 +41,8 @@ class MemoryExtensionTest : public testing::Test {
   const TemporaryDirectory directory;
   const std::filesystem::path workspace = directory.path() / "shop";
   MemoryEngine engine{StorageRoots::from_user_root(directory.path())};
-  const MemoryView memory = engine.view(engine.roots_for({.workspace = workspace}));
+  const MemoryView memory =
+      engine.view(engine.roots_for({.workspace = workspace}), Hearers::as_chosen());
   const std::string id = "s2";
   EngineSettings config;
   std::shared_ptr<KernelExtension> extension;

@@ -14,7 +14,8 @@ using testing::HasSubstr;
 TEST(MemoryTools, TakeWhatModelsWriteAndSayWhatIsWrong) {
   const TemporaryDirectory directory;
   MemoryEngine engine(StorageRoots::from_user_root(directory.path()));
-  const MemoryView memory = engine.view(engine.roots_for({.workspace = directory / "shop"}));
+  const MemoryView memory =
+      engine.view(engine.roots_for({.workspace = directory / "shop"}), Hearers::as_chosen());
   const auto call = [&](std::string_view tool, Json arguments) {
     return call_memory_tool(memory, tool, std::move(arguments));
   };

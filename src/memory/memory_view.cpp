@@ -74,6 +74,7 @@ MemoryEntry MemoryView::remember(MemoryRememberRequest request) const {
     throw memory_unavailable("the " + std::string(to_word(*request.scope)) +
                              " memory scope is not configured for this workspace");
   }
+  request.stays_here |= text_.are_here_only();
   const MemoryEntry entry = files().remember(request);
   embed_soon();
   return entry;
@@ -169,7 +170,7 @@ MemorySearchResponse MemoryView::search(const MemorySearchRequest& request, By b
 
   std::optional<MemoryIndex::Meaning> meaning;
   try {
-    const auto client = by == By::words ? std::nullopt : engine_.embeddings.client();
+    const auto client = by == By::words ? std::nullopt : engine_.embeddings.client(text_);
     if (client) {
       meaning = {client->model(), client->fingerprint(), client->embed({query}).front()};
       response.embedding_model = client->model();

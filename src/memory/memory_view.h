@@ -10,6 +10,7 @@
 
 #include "memory/files/memory_files.h"
 #include "memory/history/snapshots.h"
+#include "models/hearers.h"
 
 namespace brask {
 
@@ -63,7 +64,8 @@ class MemoryView {
 
  private:
   friend class MemoryEngine;
-  MemoryView(MemoryEngine& engine, MemoryRoots roots) : engine_(engine), roots_(std::move(roots)) {}
+  MemoryView(MemoryEngine& engine, MemoryRoots roots, Hearers text)
+      : engine_(engine), roots_(std::move(roots)), text_(text) {}
   enum class By { words, words_and_meaning };
   MemorySearchResponse search(const MemorySearchRequest& request, By by) const;
   MemoryFiles files() const;
@@ -73,6 +75,7 @@ class MemoryView {
 
   MemoryEngine& engine_;
   MemoryRoots roots_;
+  Hearers text_;
 };
 
 }  // namespace brask

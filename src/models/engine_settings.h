@@ -141,7 +141,7 @@ struct EngineSettings {
   ProviderIdentity provider_identity;
   CatalogRequestPolicy catalog_request_policy;
   std::vector<StandInModel> stand_ins;  // for when this model can't be asked, in order
-  CurrentKey current_key;               // may be missing, like the next two
+  RenewRoute renew_route;               // may be missing, like the next two
   CountReply count_reply;
   // A turn keeps the settings with which it began, but what is stricter by now counts at once.
   std::function<ShellGuards()> latest_guards;

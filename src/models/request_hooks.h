@@ -14,11 +14,10 @@ namespace brask {
 // when the request can't be made.
 using CatalogRequestPolicy = std::function<void(Json& body, std::optional<std::string_view>)>;
 
-// The key that the settings have now for the model, if they have it at the same address. A turn may
-// outlast the one that it has begun with.
-using CurrentKey = std::function<std::optional<std::string>()>;
-
 struct EngineSettings;
+// Gives a configuration the way to its model as the settings have it now: a turn may outlast the
+// address, the key or the proxy that it has begun with.
+using RenewRoute = std::function<void(EngineSettings&)>;
 struct ModelReply;
 // Moves a configuration to another model.
 using StandInModel = std::function<void(EngineSettings&)>;

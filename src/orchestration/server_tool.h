@@ -31,7 +31,7 @@ struct ToolCaller {
   std::function<ApprovalDecision(const ToolQuestion&)> allows = nullptr;
   bool unasked = false;  // as ApprovalDecision has it
   // The model of the caller's chat, where that is on this machine: whoever goes on with what was
-  // said there has it as well, unless the user allows another one.
+  // said there has it as well, whatever the agent wishes.
   std::optional<std::string> model = {};
 };
 

@@ -5,6 +5,7 @@
 
 #include "base/async/guarded.h"
 #include "base/containers/once_each.h"
+#include "base/json/first_member.h"
 #include "base/text/fill_in.h"
 #include "base/text/filled.h"
 #include "base/text/utf8.h"
@@ -41,6 +42,15 @@ Json shown(const WorkerSummaryView& worker) {
   return view;
 }
 
+// The agent of another program has a service of its own, which reads what he is told.
+std::vector<PermissionIntent> start_intents(const ToolCaller&, const Json& arguments) {
+  auto intents = usual_intents("worker_start", arguments);
+  if (const auto engine = trimmed_text(arguments["engine"])) {
+    intents.push_back(CustomIntent{"have_agent", *engine});
+  }
+  return intents;
+}
+
 class VisibleWorkers {
  public:
   VisibleWorkers(const WorkspaceStore& workspaces, Workers& workers, ChiefStore& chief)
@@ -62,7 +72,7 @@ class VisibleWorkers {
     if (const auto record = workspaces_.find_workspace_by_path(*request.workspace_root)) {
       request.workspace_id = record->id;
     }
-    if (!filled(request.engine) && !filled(request.model)) request.model = caller.model;
+    request.local_model = caller.model;
     request.part_of = workers_.work_in(caller.session);
     const WorkerSummaryView worker = workers_.start(request, false);
     (*started_.lock())[caller.root].insert(worker.id);
@@ -193,7 +203,7 @@ ToolFamily worker_family(const WorkspaceStore& workspaces, Workers& workers, Chi
                     {"workspaceRoot", kText},
                     {"cargoExclusive", kYesOrNo}},
                    {"prompt"}),
-           call(&VisibleWorkers::start)},
+           call(&VisibleWorkers::start), nullptr, start_intents},
           {"worker_send", "Send a steer, follow-up, or resume message to a running worker.",
            members({{"workerId", kFilledText},
                     {"content", kFilledText},

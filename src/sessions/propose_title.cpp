@@ -66,17 +66,14 @@ std::string question_about(const TitleRequest& request) {
 std::optional<std::string> title_by_model(const TitleRequest& request, const ChosenSettings& chosen,
                                           const DaemonModelCatalog& models) {
   constexpr auto kLimit = std::chrono::seconds(12);
-  const auto model = models.small_model_for_chat(request.chat_model, chosen.title_model);
-  if (!model) return std::nullopt;
-  EngineSettings config = EngineSettings::fresh();
-  config.api_key_env.reset();
-  model->apply_to(config);
-  config.max_output_tokens = 512;
+  auto config = models.for_small_work_on_chat(request.chat_model, chosen.title_model);
+  if (!config) return std::nullopt;
+  config->max_output_tokens = 512;
   const std::string instructions = fill_in(kInstructions, request.most_characters,
                                            language_rule(request.user_message, chosen.language));
   try {
     const auto answer = within(kLimit, [&] {
-      return ask_model(config, instructions, question_about(request), "session-title");
+      return ask_model(*config, instructions, question_about(request), "session-title");
     });
     if (answer) return read_title_answer(*answer, request.most_characters);
     log_warning("sessions", "Session title LLM generation timed out; falling back to heuristic");

@@ -66,7 +66,10 @@ void ModelRounds::add_to_answer(std::string& answer, const std::string& note) co
 bool ModelRounds::move_to_stand_in(const ModelError& error) {
   EngineSettings& config = session_.config;
   const std::string former = config.model;
-  if (!config.move_to_stand_in()) return false;
+  const auto former_id = config.catalog_model_id;
+  // The user may have chosen another one, which brings a function of its own.
+  if (const auto renew = config.renew_route) renew(config);
+  if (config.catalog_model_id == former_id && !config.move_to_stand_in()) return false;
   if (!config.context_window) config.context_window = context_window(config);
   session_.note_choices();
   if (std::exchange(has_spoken_, false)) {

@@ -20,7 +20,7 @@ std::string type_name(CommitType type) {
 struct Proposals {
   const DaemonModelCatalog& models;
   const ConfigStore& settings;
-  const KeptInRepository kept;
+  const TextsOfRepository texts;
 
   // In the application's language, unless the request names another.
   CommitMessage propose(const Call& call, Json options) const {
@@ -33,7 +33,7 @@ struct Proposals {
       const Language own = chosen_language(language);
       if (!wanted || own == Language::traditional_chinese) options.set("language", kNames.in(own));
     }
-    return propose_commit_message(repository, options, models, kept);
+    return propose_commit_message(repository, options, models, texts);
   }
 };
 
@@ -83,8 +83,8 @@ Json preview(const CommitMessage& message) {
 }  // namespace
 
 void add_commit_commands(Router& router, const DaemonModelCatalog& models,
-                         const ConfigStore& settings, KeptInRepository kept) {
-  const Proposals all{models, settings, std::move(kept)};
+                         const ConfigStore& settings, TextsOfRepository texts) {
+  const Proposals all{models, settings, std::move(texts)};
   router.add("generate_commit_message",
              [=](Call& call) { return whole(all.propose(call, call.params()["options"])); });
   router.add("quick_commit_message", [=](Call& call) { return whole(all.propose(call, {})); });

@@ -9,6 +9,6 @@ namespace brask {
 
 // The first two have to outlive the router.
 void add_commit_commands(Router& router, const DaemonModelCatalog& models,
-                         const ConfigStore& settings, KeptInRepository kept);
+                         const ConfigStore& settings, TextsOfRepository texts);
 
 }  // namespace brask

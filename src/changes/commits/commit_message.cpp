@@ -174,18 +174,18 @@ std::string question_about(const std::string& repository, const std::vector<Stag
 std::optional<CommitText> text_by_model(const std::string& repository,
                                         const std::vector<StagedChange>& changes,
                                         const Json& options, const DaemonModelCatalog& models,
-                                        const KeptInRepository& kept) {
+                                        const TextsOfRepository& texts) {
   constexpr auto kLimit = std::chrono::seconds(30);
-  const auto model = models.commit_model();
-  if (!model) return std::nullopt;
-  EngineSettings config = EngineSettings::fresh();
-  config.api_key_env.reset();
-  model->apply_to(config);
-  config.max_output_tokens = 1024;
   try {
+    const auto chat = texts.chat_model(repository);
+    const Hearers hearers = chat ? models.hearers_in_chat(*chat) : Hearers::as_chosen();
+    auto config = models.for_commits(hearers);
+    if (!config && hearers.are_here_only()) config = models.for_small_work_on_chat(*chat);
+    if (!config) return std::nullopt;
+    config->max_output_tokens = 1024;
     const auto answer = within(kLimit, [&] {
-      return ask_model(config, kInstructions,
-                       question_about(repository, changes, options, kept(repository)),
+      return ask_model(*config, kInstructions,
+                       question_about(repository, changes, options, texts.kept(repository)),
                        "commit-msg");
     });
     if (answer) return read_commit_answer(*answer, options, changes.size());
@@ -242,14 +242,14 @@ std::optional<CommitText> read_commit_answer(std::string_view answer, const Json
 
 CommitMessage propose_commit_message(const std::string& repository, const Json& options,
                                      const DaemonModelCatalog& models,
-                                     const KeptInRepository& kept) {
+                                     const TextsOfRepository& texts) {
   std::error_code ignored;
   if (!std::filesystem::is_directory(repository, ignored)) {
     throw Failure("Repository directory does not exist: '" + repository + "'");
   }
   CommitMessage message = message_by_rules(commit_changes(repository), options);
   if (message.changes.empty()) return message;
-  if (auto text = text_by_model(repository, message.changes, options, models, kept)) {
+  if (auto text = text_by_model(repository, message.changes, options, models, texts)) {
     message.text = *std::move(text);
   }
   return message;

@@ -31,8 +31,12 @@ struct CommitText {
   std::string full() const;
 };
 
-// Gives the test for one repository. Throws Failure when nobody can tell.
-using KeptInRepository = std::function<PermissionPort::FileTest(const std::string& repository)>;
+// What models may read of a repository. Both throw Failure when nobody can tell.
+struct TextsOfRepository {
+  std::function<PermissionPort::FileTest(const std::string& repository)> kept;  // from all models
+  // The model of the latest chat there, which may hear the rest.
+  std::function<std::optional<std::string>(const std::string& repository)> chat_model;
+};
 
 // What options name as "language" for the script that "Chinese" doesn't stand for.
 inline constexpr const char* kTraditionalChinese = "Traditional Chinese";
@@ -46,10 +50,9 @@ struct CommitMessage {
 
 // The message follows from simple rules, unless a model of the user's writes a better one in
 // time. `options` are what the user wants of it. Throws Failure when git can't tell the changes.
-// `kept` tells which files the user keeps from models.
 CommitMessage propose_commit_message(const std::string& repository, const Json& options,
                                      const DaemonModelCatalog& models,
-                                     const KeptInRepository& kept);
+                                     const TextsOfRepository& texts);
 
 // Reads what a model has answered. Nothing when that is no such message.
 std::optional<CommitText> read_commit_answer(std::string_view answer, const Json& options,

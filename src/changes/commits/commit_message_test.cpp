@@ -14,10 +14,11 @@ struct CommitMessageTest : testing::Test {
   const PublicCatalogService known{files / "catalog.json"};
   const DaemonModelCatalog models{settings, known};
   const TestRepository repository;
-  const KeptInRepository nobody = [](const auto&) { return PermissionPort::FileTest(); };
+  const TextsOfRepository texts = {[](const auto&) { return PermissionPort::FileTest(); },
+                                   [](const auto&) { return std::nullopt; }};
 
   CommitMessage propose(const Json& options = {}) {
-    return propose_commit_message(repository.path().string(), options, models, nobody);
+    return propose_commit_message(repository.path().string(), options, models, texts);
   }
 };
 
@@ -120,10 +121,10 @@ TEST_F(CommitMessageTest, ShowsModelsNoSecrets) {
 }
 
 TEST_F(CommitMessageTest, SaysWhatGitSays) {
-  EXPECT_EQ(failure_of([&] { propose_commit_message("/no/such", {}, models, nobody); }),
+  EXPECT_EQ(failure_of([&] { propose_commit_message("/no/such", {}, models, texts); }),
             "Repository directory does not exist: '/no/such'");
   const std::string failure =
-      failure_of([&] { propose_commit_message(files.path().string(), {}, models, nobody); });
+      failure_of([&] { propose_commit_message(files.path().string(), {}, models, texts); });
   EXPECT_TRUE(failure.starts_with("git status failed: fatal: not a git repository")) << failure;
 }
 

@@ -27,10 +27,10 @@ std::string needed(const Call& call, std::string_view name, std::string_view oth
   return *std::move(text);
 }
 
-EngineSettings config_for(const ResolvedModelConfig& model) {
+EngineSettings config_for(const ResolvedModelConfig& model, Hearers text) {
   EngineSettings config = EngineSettings::fresh();
   config.api_key_env.reset();
-  model.apply_to(config);
+  model.apply_to(config, text);
   config.compaction.enabled = false;
   return config;
 }
@@ -39,6 +39,7 @@ struct WantedModel {
   std::optional<ResolvedModelConfig> model;
   std::optional<std::string> preset;        // of reasoning
   std::optional<std::string> missing = {};  // for which the model stands in
+  Hearers hearers = Hearers::as_chosen();
 };
 
 // What the request says of the model, in one of several ways, else what the user has chosen for
@@ -69,7 +70,11 @@ WantedModel wanted_model(const Json& request, const std::optional<SessionMetadat
   const bool is_ours = session && !is_external_session(session->session_id, session);
   const std::string chat = is_ours ? session->model_name : "";
   if (!reference) wanted.model = models.side_question_model();
-  if (wanted.model && models.may_hear(*wanted.model, chat)) return wanted;
+  const Hearers hearers = models.hearers_in_chat(chat);
+  if (wanted.model && hearers.include(wanted.model->address())) {
+    wanted.hearers = hearers;
+    return wanted;
+  }
   if (!models.default_model_id()) return wanted;
   if (auto found = models.model_of_chat(reference.value_or(chat))) {
     wanted.model = std::move(found->model);
@@ -120,7 +125,7 @@ Json ask_beside(Call& call, const AnswerServices& services) {
   if (wanted.missing) {
     tell_model_fallback(parent, *wanted.missing, model->catalog_model_id, call.events());
   }
-  question.config = config_for(*model);
+  question.config = config_for(*model, wanted.hearers);
   if (wanted.preset) {
     const auto known = services.models.reasoning_of(model->catalog_model_id);
     question.config.reasoning_effort = known ? known->canonical(*wanted.preset) : wanted.preset;
@@ -197,7 +202,7 @@ void write_for_editor(const std::string& id, EngineSettings config, const std::s
 Json start_editor_text(Call& call, const AnswerServices& services) {
   const std::string id = needed(call, "requestId", "request_id");
   const EventBus& events = call.events();
-  const auto fail = [&](const char* error) {
+  const auto fail = [&](const std::string& error) {
     events.emit("editor-ai://error", {{"requestId", id}, {"error", error}});
   };
   const auto prompt = call.optional_deciding_text("prompt");
@@ -206,15 +211,18 @@ Json start_editor_text(Call& call, const AnswerServices& services) {
     throw Failure("prompt is required");
   }
   ++services.activity.messages_processed;
-  const auto wanted = call.optional_deciding_text("modelId", "model_id");
-  auto model = wanted ? services.models.resolve_model(*wanted) : std::nullopt;
-  if (!model) model = services.models.resolve_model("primary");
-  if (model) {
-    services.editor_texts.start(id, [id, config = config_for(*model), prompt = *prompt, events] {
-      write_for_editor(id, config, prompt, events);
-    });
-  } else {
-    fail("Failed to create AI client: no configured AI model available");
+  const DaemonModelCatalog& models = services.models;
+  const std::string wanted = call.optional_deciding_text("modelId", "model_id").value_or("primary");
+  auto model = models.resolve_model(wanted);
+  if (!model) model = models.resolve_model("primary");
+  try {
+    if (!model) throw Failure("no configured AI model available");
+    services.editor_texts.start(
+        id, [id, config = config_for(*model, models.hearers_of(wanted)), prompt = *prompt, events] {
+          write_for_editor(id, config, prompt, events);
+        });
+  } catch (const Failure& failure) {
+    fail("Failed to create AI client: " + std::string(failure.what()));
   }
   return {{"ok", true}};
 }

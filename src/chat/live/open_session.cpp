@@ -300,6 +300,7 @@ LiveSessions::Setup LiveSessions::setup(const OpenSessionRequest& request, const
   // another.
   config.api_key_env.reset();
   models_->for_turn(request.session_id, metadata, request.terms, events).apply_to(config);
+  models_->follow_choice(request.session_id, config);
   const auto settings = config_.config();
   apply_settings(*settings, config);
   config.latest_guards = [this] { return shell_guards(*config_.config()); };

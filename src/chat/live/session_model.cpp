@@ -55,7 +55,7 @@ void tell_model_fallback(const std::string& session_id, const std::string& from,
 }
 
 void EngineModel::apply_to(EngineSettings& config) const {
-  if (model) model->apply_to(config);
+  if (model) model->apply_to(config, Hearers::as_chosen());
   if (!config.context_window) config.context_window = context_window(config);
   config.reasoning_effort = reasoning_preset;
   config.service_tier = service_tier;
@@ -161,6 +161,27 @@ EngineModel SessionModels::for_turn(const std::string& session_id,
                     .configured = configured,
                     .stored = stored});
   return {std::move(resolved), usable, tier};
+}
+
+void SessionModels::follow_choice(const std::string& session_id, EngineSettings& config) const {
+  const auto chosen = [this, session_id]() -> std::optional<Applied> {
+    const auto all = applied_.lock();
+    const auto found = all->find(session_id);
+    return found == all->end() ? std::nullopt : std::optional(found->second);
+  };
+  const auto before = chosen();
+  if (!before) return;
+  config.renew_route = [=, this, id = before->model_id,
+                        renew = config.renew_route](EngineSettings& now) {
+    const auto latest = chosen();
+    const bool is_other = latest && latest->model_id != id;
+    if (auto model = is_other ? catalog_.resolve_model(latest->model_id) : std::nullopt) {
+      EngineModel{std::move(model), latest->reasoning_preset, latest->service_tier}.apply_to(now);
+      follow_choice(session_id, now);
+    } else if (renew) {
+      renew(now);
+    }
+  };
 }
 
 // After a restart the chat would cost something else. Where nobody has chosen a model, the one that

@@ -107,6 +107,9 @@ class SessionModels {
   EngineModel for_turn(const std::string& session_id, const std::optional<SessionMetadata>& session,
                        const TurnTerms& wish, const EventBus& events);
 
+  // Lets a turn that waits for its model in vain go on with the one that is chosen meanwhile.
+  void follow_choice(const std::string& session_id, EngineSettings& config) const;
+
   // Lets turns of a session without a record go on with a model. One that is gone is passed over.
   void propose(const std::string& session_id, const std::string& model);
 

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "base/net/url.h"
+#include "agent/tool.h"
 #include "base/text/ascii.h"
 #include "chat/events/event_bridge.h"
 #include "models/engine_settings.h"
@@ -51,11 +51,14 @@ SubagentHost subagent_host(const ConfigStore& settings, const DaemonModelCatalog
             const bool is_slot =
                 equal_ignoring_case(name, "fast") || equal_ignoring_case(name, "economy");
             const auto model = is_slot ? models.chosen_as(name) : models.resolve_model(name);
-            if (!model) return;
-            // What a model on this machine is told no other service hears.
-            const bool is_local = is_loopback_url(config.address());
-            if (is_local && !models.may_hear(*model, config.catalog_model_id.value_or(""))) return;
-            model->apply_to(config);
+            const Hearers chat(config.address());
+            const Hearers text = is_slot ? chat : chat & models.hearers_of(name);
+            if (model && text.include(model->address())) return model->apply_to(config, text);
+            if (text.include(config.address())) return;
+            throw ToolError(ToolError::Kind::failed,
+                            "The model `" + name +
+                                "` of this agent is switched off. It is on this machine, and no "
+                                "other service gets to read what is meant for it.");
           },
       .chosen_model =
           [&settings](const std::string& agent) {

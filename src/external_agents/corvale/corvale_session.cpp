@@ -233,7 +233,7 @@ void CorvaleTalk::refresh_access() {
   if (is_back || model->provider != config_.provider) return choose_model(*model);
   const auto effort = config_.reasoning_effort;
   const auto window = config_.context_window;
-  model->apply_to(config_);
+  model->apply_to(config_, Hearers::as_chosen());
   config_.reasoning_effort = effort;
   if (!config_.context_window) config_.context_window = window;
 }

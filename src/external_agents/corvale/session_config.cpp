@@ -168,7 +168,7 @@ std::string session_model_id(const EngineSettings& config) {
 
 void choose_session_model(const ResolvedModelConfig& model, const DaemonModelCatalog& models,
                           EngineSettings& config) {
-  model.apply_to(config);
+  model.apply_to(config, Hearers::as_chosen());
   config.metadata[std::string(kModelId)] = model.catalog_model_id;
   config.metadata.erase(std::string(kWantedModelId));
   if (!config.context_window) config.context_window = context_window(config);

@@ -119,11 +119,12 @@ struct MemoryUpkeep::Candidate {
 };
 
 MemoryUpkeep::MemoryUpkeep(const StorageRoots& roots, MemoryEngine& engine, SessionStore& sessions,
-                           SessionTurns& turns, Ask ask)
+                           SessionTurns& turns, Ask ask, FindHearers hearers)
     : engine_(engine),
       sessions_(sessions),
       turns_(turns),
       ask_(std::move(ask)),
+      hearers_(std::move(hearers)),
       memories_(roots.product_home_dir / "memory"),
       forgotten_for_all_(forgotten_mark(memories_, memories_)),
       lease_(memories_ / ".index/auto-digest.lock"),
@@ -156,7 +157,8 @@ std::vector<MemoryUpkeep::Place> MemoryUpkeep::places() const {
     (assistant ? place.assistant : place.workspace) = workspace.root_path;
     const auto scope = assistant ? MemoryScope::assistant : MemoryScope::project;
     const MemoryRoots roots = engine_.roots_for(place);
-    places.push_back({workspace.root_path, scope, engine_.view(roots), has_sessions,
+    places.push_back({workspace.root_path, scope, engine_.view(roots, Hearers::as_chosen()),
+                      has_sessions,
                       forgotten_mark(memories_, roots.of(scope).value_or(memories_))});
   };
   const WorkspaceStore& workspaces = sessions_.workspaces();
@@ -375,7 +377,8 @@ std::optional<std::size_t> MemoryUpkeep::digest(const Candidate& candidate,
                                                         ? MemoryDurability::evergreen
                                                         : MemoryDurability::episodic,
                                       .tags = std::move(tags),
-                                      .source = "session-digest:" + candidate.session.session_id});
+                                      .source = "session-digest:" + candidate.session.session_id,
+                                      .stays_here = hearers_(model).are_here_only()});
     ++written;
   }
   return written;
@@ -494,15 +497,14 @@ MemoryUpkeep::Ask digest_model(const DaemonModelCatalog& models) {
   return [&models](const std::string& instructions, const std::string& transcript,
                    const std::string& chat_model) -> std::string {
     constexpr std::uint32_t kLongestAnswer = 1024;
-    if (models.stays_here(chat_model) && !models.stays_here("")) return R"({"memories": []})";
-    const auto model = models.small_model_for_chat(chat_model);
-    if (!model) throw Failure("no configured digest model");
-    EngineSettings config;
-    model->apply_to(config);
-    config.max_output_tokens =
-        std::min(config.max_output_tokens.value_or(kLongestAnswer), kLongestAnswer);
-    config.parallel_tool_calls = false;
-    return ask_model(config, instructions, transcript, "memory-digest");
+    const bool is_for_here = models.hearers_in_chat(chat_model).are_here_only();
+    if (is_for_here && !models.hearers_in_chat("").are_here_only()) return R"({"memories": []})";
+    auto config = models.for_small_work_on_chat(chat_model);
+    if (!config) throw Failure("no configured digest model");
+    config->max_output_tokens =
+        std::min(config->max_output_tokens.value_or(kLongestAnswer), kLongestAnswer);
+    config->parallel_tool_calls = false;
+    return ask_model(*config, instructions, transcript, "memory-digest");
   };
 }
 

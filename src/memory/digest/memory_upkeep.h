@@ -22,10 +22,13 @@ class MemoryUpkeep {
   // Throws Failure.
   using Ask = std::function<std::string(const std::string& instructions,
                                         const std::string& transcript, const std::string& model)>;
+  // Who may hear what was said with that model.
+  using FindHearers = std::function<Hearers(const std::string& model)>;
 
   // Touches nothing yet. All have to outlive it.
-  MemoryUpkeep(const StorageRoots& roots, MemoryEngine& engine, SessionStore& sessions,
-               SessionTurns& turns, Ask ask);
+  MemoryUpkeep(
+      const StorageRoots& roots, MemoryEngine& engine, SessionStore& sessions, SessionTurns& turns,
+      Ask ask, FindHearers hearers = [](const auto&) { return Hearers::as_chosen(); });
 
   // From then on it works beside everything else, until stop().
   void start(const EventBus& events);
@@ -97,6 +100,7 @@ class MemoryUpkeep {
   SessionStore& sessions_;
   SessionTurns& turns_;
   const Ask ask_;
+  const FindHearers hearers_;
   const std::filesystem::path memories_;
   const std::filesystem::path forgotten_for_all_;  // the mark for entries of the global scope
   const std::filesystem::path lease_;              // whoever has it locked does the upkeep

@@ -72,7 +72,7 @@ TEST(MemoryUpkeep, LearnsFromAConversationOnceItHasComeToRest) {
       "Mondays\"}, "
       "{\"text\": \"password: hunter2 is used\"}]}";
   MemoryEngine engine(roots);
-  const auto memory = engine.view(engine.roots_for({.workspace = workspace}));
+  const auto memory = engine.view(engine.roots_for({.workspace = workspace}), Hearers::as_chosen());
   std::function<void()> while_it_reads = [] {};
   MemoryUpkeep upkeep(roots, engine, sessions, turns,
                       [&](const auto&, const std::string& transcript, const auto&) {
@@ -179,8 +179,9 @@ TEST(MemoryUpkeep, TakesOverRulesWhereThereAreOnlyNotes) {
   MemoryEngine engine(roots);
   MemoryUpkeep upkeep(roots, engine, sessions, turns, [](auto&...) { return ""; });
   upkeep.run_once(events);
-  const auto known =
-      engine.view(engine.roots_for({.workspace = workspace})).list(std::nullopt, false).entries;
+  const auto known = engine.view(engine.roots_for({.workspace = workspace}), Hearers::as_chosen())
+                         .list(std::nullopt, false)
+                         .entries;
   ASSERT_EQ(known.size(), 1U);
   EXPECT_EQ(known[0].text, "Never deploy on Mondays");
 }
@@ -216,7 +217,7 @@ TEST(MemoryUpkeep, ReadsOldRecordsButNotWhatTheUserHasHadForgotten) {
     MemoryEngine engine(roots);
     const MemoryEngine::Place place{.workspace = forgotten == one_entry ? std::optional(workspace)
                                                                         : std::nullopt};
-    const auto memories = engine.view(engine.roots_for(place));
+    const auto memories = engine.view(engine.roots_for(place), Hearers::as_chosen());
     const auto entry = memories.remember(
         {.text = forgotten == entry_about_else ? "The office is in Oslo" : "We like Mondays"});
     if (forgotten >= one_entry) EXPECT_TRUE(memories.forget(entry.id));

@@ -50,6 +50,7 @@ class EmbeddingClient {
   EmbeddingClient(const CloudEmbeddingSettings& settings, std::string key);
 
   const std::string& model() const { return settings_.model; }
+  const std::string& address() const { return url_; }
   // Vectors can be compared only when they were made under the same fingerprint.
   const std::string& fingerprint() const { return fingerprint_; }
 

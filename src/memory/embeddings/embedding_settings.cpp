@@ -25,9 +25,9 @@ std::string EmbeddingSettings::key_for(const std::string& endpoint) const {
   return key_.of(endpoint, settings().endpoint);
 }
 
-std::optional<EmbeddingClient> EmbeddingSettings::client() const {
+std::optional<EmbeddingClient> EmbeddingSettings::client(Hearers text) const {
   const auto now = settings();
-  if (!now.enabled) return std::nullopt;
+  if (!now.enabled || !text.include(now.endpoint)) return std::nullopt;
   return EmbeddingClient(now, key_for(now.endpoint));
 }
 

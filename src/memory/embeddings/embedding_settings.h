@@ -5,6 +5,7 @@
 #include "base/files/saved_document.h"
 #include "memory/embeddings/embedding_client.h"
 #include "memory/embeddings/embedding_key.h"
+#include "models/hearers.h"
 #include "settings/storage_roots.h"
 
 namespace brask {
@@ -71,8 +72,9 @@ class EmbeddingSettings {
   explicit EmbeddingSettings(const StorageRoots& roots);
 
   bool enabled() const { return settings().enabled; }
-  // The service to ask; nothing unless the user has switched it on.
-  std::optional<EmbeddingClient> client() const;
+  // The service to ask about a text; nothing unless the user has switched it on, and it may hear
+  // that.
+  std::optional<EmbeddingClient> client(Hearers text) const;
 
   // The key for that service; empty when the user has given none for its host.
   std::string key_for(const std::string& endpoint) const;

@@ -32,6 +32,7 @@ struct FactMeta {
   std::optional<std::string> superseded_by;
   std::optional<std::string> supersedes;
   std::optional<std::string> superseded_at;
+  bool stays_here = false;
 
   static void fields(auto& f, auto& it) {
     f("id", it.id);
@@ -45,6 +46,7 @@ struct FactMeta {
     f("superseded_by", it.superseded_by, null_when_absent);
     f("supersedes", it.supersedes);
     f("superseded_at", it.superseded_at, null_when_absent);
+    f("stays_here", it.stays_here, omit_if(!it.stays_here));
   }
 };
 
@@ -114,7 +116,8 @@ std::string write_fact_line(const Fact& fact) {
                                            .updated_at = entry.updated_at,
                                            .superseded_by = entry.superseded_by,
                                            .supersedes = fact.supersedes,
-                                           .superseded_at = entry.superseded_at});
+                                           .superseded_at = entry.superseded_at,
+                                           .stays_here = entry.stays_here});
   // The last mark of a line is the one that counts.
   for (std::size_t at = 0; (at = meta.find(kMark, at)) != meta.npos;)
     meta.replace(at, 1, "\\u003c");
@@ -161,7 +164,8 @@ std::optional<Fact> read_fact_line(std::string_view written, MemoryScope scope) 
       .created_at = std::move(meta.created_at),
       .updated_at = std::move(meta.updated_at),
       .superseded_by = std::move(meta.superseded_by),
-      .superseded_at = std::move(meta.superseded_at)};
+      .superseded_at = std::move(meta.superseded_at),
+      .stays_here = meta.stays_here};
   if (entry.title.empty()) entry.title = title_of(entry.text);
   if (is_blank(entry.created_at)) {
     entry.created_at = to_rfc3339_milliseconds(std::chrono::system_clock::now());

@@ -75,7 +75,8 @@ MemoryEntry new_entry(MemoryScope scope, const MemoryRememberRequest& request) {
           .tags = {tags.begin(), tags.end()},
           .source = source.empty() ? std::nullopt : std::optional(source),
           .created_at = created,
-          .updated_at = created};
+          .updated_at = created,
+          .stays_here = request.stays_here};
 }
 
 // The file of a topic, or the one for all else.

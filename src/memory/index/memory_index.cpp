@@ -127,6 +127,7 @@ struct FoundEntry {
     f("updated_at", entry.updated_at);
     f("superseded_by", entry.superseded_by);
     f("superseded_at", entry.superseded_at);
+    f("stays_here", entry.stays_here);
   }
 };
 
@@ -270,7 +271,8 @@ void MemoryIndex::make_tables() {
   Database& database = *database_;
   database.run_script(std::string(kTables));
   constexpr LaterColumn kLaterColumns[] = {{"entries", "scope_key", "TEXT NOT NULL DEFAULT ''"},
-                                           {"entries", "file_path", "TEXT NOT NULL DEFAULT ''"}};
+                                           {"entries", "file_path", "TEXT NOT NULL DEFAULT ''"},
+                                           {"entries", "stays_here", "INTEGER NOT NULL DEFAULT 0"}};
   add_columns(database, kLaterColumns);
   database.run_script(std::string(kUpkeep));
   constexpr std::string_view kSet = "INSERT OR REPLACE INTO meta(key, value) VALUES(?, ?)";
@@ -490,7 +492,7 @@ void MemoryIndex::set_note(std::string_view name, const std::optional<std::strin
 std::vector<MemoryIndex::Unembedded> MemoryIndex::unembedded(const std::string& model,
                                                              const std::string& fingerprint,
                                                              const std::string& after,
-                                                             std::size_t limit) {
+                                                             std::size_t limit, Hearers service) {
   if (note(kFingerprint) != fingerprint) {
     Transaction transaction(*database_);
     database_->run("DELETE FROM embeddings");
@@ -502,8 +504,9 @@ std::vector<MemoryIndex::Unembedded> MemoryIndex::unembedded(const std::string& 
               "SELECT e.id, e.content_hash, e.text FROM entries e "
               "LEFT JOIN embeddings m ON m.entry_id = e.id AND m.model = ? "
               "WHERE e.superseded_by IS NULL AND e.superseded_at IS NULL AND e.id > ? "
+              "AND e.stays_here <= ? "
               "AND (m.entry_id IS NULL OR m.content_hash <> e.content_hash) ORDER BY e.id LIMIT ?",
-              model, after, limit);
+              model, after, service.are_here_only(), limit);
   while (query.next()) entries.push_back({query.text(0), query.text(1), query.text(2)});
   return entries;
 }

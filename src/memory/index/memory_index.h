@@ -11,6 +11,7 @@
 #include "base/sqlite/database.h"
 #include "memory/files/scope_files.h"
 #include "memory/search/ranking.h"
+#include "models/hearers.h"
 
 namespace brask {
 
@@ -53,9 +54,10 @@ class MemoryIndex {
     std::string content_hash;
     std::string text;
   };
-  // Entries without a vector of the model, in the order of their ids from `after` on.
+  // Entries without a vector of the model that its service may read, in the order of their ids from
+  // `after` on.
   std::vector<Unembedded> unembedded(const std::string& model, const std::string& fingerprint,
-                                     const std::string& after, std::size_t limit);
+                                     const std::string& after, std::size_t limit, Hearers service);
   // Vectors of entries that have changed meanwhile are left out. False when somebody else uses
   // another service by now.
   bool add_vectors(const std::string& model, const std::string& fingerprint,

@@ -51,6 +51,7 @@ struct MemoryEntry {
   std::string updated_at;
   std::optional<std::string> superseded_by;
   std::optional<std::string> superseded_at;
+  bool stays_here = false;  // a model on this machine was told, and no other service
 
   bool superseded() const { return superseded_by || superseded_at; }
   bool is_project_rule() const { return source == "AGENTS.md"; }
@@ -69,6 +70,7 @@ struct MemoryEntry {
     f("updatedAt", it.updated_at);
     f("supersededBy", it.superseded_by, null_when_absent);
     f("supersededAt", it.superseded_at, null_when_absent);
+    f("staysHere", it.stays_here, omit_if(!it.stays_here));
   }
   bool operator==(const MemoryEntry&) const = default;
 };
@@ -99,6 +101,7 @@ struct MemoryRememberRequest {
   std::optional<std::string> topic;
   std::optional<std::string> source;
   std::optional<std::string> supersedes;  // the id of the entry that this one replaces
+  bool stays_here = false;                // as MemoryEntry has it; nobody asks for that
 
   static void fields(auto& f, auto& it) {
     f("text", it.text);

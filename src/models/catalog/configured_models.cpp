@@ -117,7 +117,7 @@ std::string provider_in_name(const ParsedModel& model) {
 }
 
 std::optional<ParsedModel> parse_model(const Json& entry, const ParsedProviders& providers) {
-  if (!entry.object() || entry["enabled"].boolean() == false) return std::nullopt;
+  if (!entry.object()) return std::nullopt;
   const auto route = model_route(entry, providers);
   auto model_name = first_text(entry, {"model_name", "modelName", "model", "name", "id"});
   if (!route || !model_name) return std::nullopt;
@@ -178,7 +178,8 @@ ConfiguredModels::ConfiguredModels(const Json& ai)
       summaries(summaries_of(ai["models"])),
       proxy(parse_proxy(ai["proxy"])) {
   for (const Json& entry : elements(ai["models"])) {
-    if (auto model = parse_model(entry, providers)) models.push_back(std::move(*model));
+    auto& those = entry["enabled"].boolean() == false ? switched_off : models;
+    if (auto model = parse_model(entry, providers)) those.push_back(std::move(*model));
   }
   const Json& slots = first_member(ai, {"default_models", "defaultModels"});
   for (const char* slot : {"primary", "fast", "economy"}) {
@@ -186,7 +187,8 @@ ConfiguredModels::ConfiguredModels(const Json& ai)
   }
 }
 
-const ParsedModel* ConfiguredModels::find(std::string_view reference) const {
+const ParsedModel* ConfiguredModels::find_in(const std::vector<ParsedModel>& models,
+                                             std::string_view reference) {
   auto found = std::ranges::find(models, reference, &ParsedModel::id);
   if (found == models.end()) {
     found = std::ranges::find_if(models, [&](const ParsedModel& model) {

@@ -73,13 +73,17 @@ struct ConfiguredModels {
 
   ParsedProviders providers;
   std::vector<ParsedModel> models;  // in the order of the settings; ids may repeat
-  ModelSummaries summaries;         // also of those that are switched off
+  std::vector<ParsedModel> switched_off;
+  ModelSummaries summaries;  // of all
   ParsedProxy proxy;
   // What the user chose for "primary", "fast" and "economy": a reference each.
   std::map<std::string, std::string, std::less<>> default_models;
 
   // The model with that id, else the first that has that name, with its provider or not.
-  const ParsedModel* find(std::string_view reference) const;
+  const ParsedModel* find(std::string_view reference) const { return find_in(models, reference); }
+  const ParsedModel* find_off(std::string_view reference) const {
+    return find_in(switched_off, reference);
+  }
   // Also takes "fast" and the like, and "acme/coder-2" for a model of a known provider
   // that isn't in the settings itself.
   std::optional<ParsedModel> resolve(std::string_view reference) const;
@@ -89,6 +93,8 @@ struct ConfiguredModels {
   std::optional<ModelRoute> route(const Json& entry) const;
 
  private:
+  static const ParsedModel* find_in(const std::vector<ParsedModel>& models,
+                                    std::string_view reference);
   const ParsedModel* find_default(std::string_view slot) const;
 };
 

@@ -4,7 +4,6 @@
 
 #include "base/json/first_member.h"
 #include "base/log/log.h"
-#include "base/net/url.h"
 #include "base/text/ascii.h"
 #include "base/text/trim.h"
 #include "models/reasoning/request_options.h"
@@ -32,10 +31,6 @@ std::optional<std::string> key_of(const ParsedModel& model) {
   return key ? key : usual_api_key(model.kind, address_of(model));
 }
 
-bool is_here(const ResolvedModelConfig& model) {
-  return is_loopback_url(address_that_counts(model.request_url, model.api_base));
-}
-
 // What the user has made "primary" or the like, where that is meant and can't be used.
 std::optional<std::string> missing_choice(std::string_view reference,
                                           const ConfiguredModels& configured) {
@@ -51,19 +46,14 @@ std::optional<std::string> missing_choice(std::string_view reference,
   return is_missing ? std::optional(chosen->second) : std::nullopt;
 }
 
-// Whether a model that can't be used is on this machine: the user has switched it off.
-bool is_off_here(const std::string& id, const ConfiguredModels& configured) {
-  const auto off = configured.summaries.find(id);
-  return off != configured.summaries.end() && is_loopback_url(off->second.endpoint.value_or(""));
-}
-
 // A member of the pool that can't be used and comes before all that can, where it is on this
 // machine. Of one that is gone nobody can tell any more.
 std::optional<std::string> missing_here(const ModelPoolDefinition& pool,
                                         const ConfiguredModels& configured) {
   for (const std::string& id : pool.member_model_ids) {
     if (configured.find(id)) break;
-    if (!configured.summaries.contains(id) || is_off_here(id, configured)) return id;
+    const ParsedModel* const off = configured.find_off(id);
+    if (!off || Hearers(address_of(*off)).are_here_only()) return id;
   }
   return std::nullopt;
 }
@@ -195,36 +185,44 @@ std::optional<ResolvedModelConfig> DaemonModelCatalog::chosen_as(std::string_vie
   return model ? std::optional(whole(*model, *configured)) : std::nullopt;
 }
 
-std::optional<ResolvedModelConfig> DaemonModelCatalog::small_model(
-    const std::optional<std::string>& chosen) const {
-  if (chosen && !equal_ignoring_case(*chosen, "fast")) {
-    if (auto model = resolve_model(*chosen)) return model;
-  }
-  for (const char* slot : {"fast", "economy"}) {
-    if (auto model = chosen_as(slot)) return model;
-  }
-  return resolve_model("primary");
+Hearers DaemonModelCatalog::hearers_of(std::string_view reference) const {
+  const auto configured = this->configured();
+  const auto missing = missing_choice(reference, *configured);
+  const std::string_view meant = missing ? *missing : trim(reference);
+  const ParsedModel* const off = configured->find(meant) ? nullptr : configured->find_off(meant);
+  const auto model = off ? std::optional(*off) : configured->resolve(reference);
+  return model ? Hearers(address_of(*model)) : Hearers::as_chosen();
 }
 
-bool DaemonModelCatalog::stays_here(std::string_view reference) const {
+Hearers DaemonModelCatalog::hearers_in_chat(std::string_view reference) const {
   const auto chat = default_model_id() ? model_of_chat(reference) : std::nullopt;
-  return chat && (chat->fallback_from || is_here(chat->model));
+  if (!chat) return Hearers::as_chosen();
+  return chat->fallback_from ? Hearers::here_only() : Hearers(chat->model.address());
 }
 
-bool DaemonModelCatalog::may_hear(const ResolvedModelConfig& model,
-                                  std::string_view reference) const {
-  const bool is_all_here = is_here(model) && std::ranges::all_of(model.stand_ins, is_here);
-  return is_all_here || !stays_here(reference);
+std::optional<EngineSettings> DaemonModelCatalog::for_small_work(
+    Hearers text, const std::optional<std::string>& chosen,
+    const std::optional<ResolvedModelConfig>& otherwise) const {
+  EngineSettings config = EngineSettings::fresh();
+  config.api_key_env.reset();
+  const auto take = [&](const std::optional<ResolvedModelConfig>& model) {
+    const bool may_hear = model && text.include(model->address());
+    if (may_hear) model->apply_to(config, text);
+    return may_hear;
+  };
+  const bool is_other = chosen && !equal_ignoring_case(*chosen, "fast");
+  const bool is_done = (is_other && take(resolve_model(*chosen))) || take(chosen_as("fast")) ||
+                       take(chosen_as("economy")) || take(resolve_model("primary")) ||
+                       take(otherwise);
+  return is_done ? std::optional(std::move(config)) : std::nullopt;
 }
 
-std::optional<ResolvedModelConfig> DaemonModelCatalog::small_model_for_chat(
+std::optional<EngineSettings> DaemonModelCatalog::for_small_work_on_chat(
     std::string_view reference, const std::optional<std::string>& chosen) const {
-  auto model = small_model(chosen);
-  if (!model || may_hear(*model, reference)) return model;
-  auto chat = model_of_chat(reference);
-  if (chat->fallback_from) return std::nullopt;
-  chat->model.stand_ins.clear();  // nobody would hear that one answers
-  return std::move(chat->model);
+  const auto chat = default_model_id() ? model_of_chat(reference) : std::nullopt;
+  const bool is_usable = chat && !chat->fallback_from;
+  return for_small_work(hearers_in_chat(reference), chosen,
+                        is_usable ? std::optional(chat->model) : std::nullopt);
 }
 
 std::optional<ResolvedModelConfig> DaemonModelCatalog::side_question_model() const {
@@ -238,19 +236,11 @@ std::optional<ResolvedModelConfig> DaemonModelCatalog::side_question_model() con
   return std::nullopt;
 }
 
-std::optional<ResolvedModelConfig> DaemonModelCatalog::commit_model() const {
+std::optional<EngineSettings> DaemonModelCatalog::for_commits(Hearers project) const {
   const auto settings = settings_.config();
   const auto* chosen = settings->ai.task_models.git_commit.as<FixedModel>();
   const std::string reference = chosen ? chosen->model_id : "fast";
-  auto model = small_model(reference);
-  // Who has changes described on this machine doesn't mean them for another service.
-  if (model && is_here(*model)) {
-    model->stand_ins.clear();
-  } else if (model) {
-    const auto missing = resolve_model_with_fallback(reference).fallback_from;
-    if (missing && is_off_here(*missing, *configured())) return std::nullopt;
-  }
-  return model;
+  return for_small_work(project & hearers_of(reference), reference);
 }
 
 std::vector<ResolvedModelConfig> DaemonModelCatalog::fallbacks_of(
@@ -304,10 +294,11 @@ ResolvedModelConfig DaemonModelCatalog::resolved(const ParsedModel& model,
                                                  const ParsedProxy& proxy) const {
   ResolvedModelConfig config = resolved_config(model, proxy);
   config.catalog_request_policy = request_policy(model.thinking, *known_.current().catalog);
-  config.current_key = [this, id = model.id, address = address_of(model)] {
+  // What is said stands in the format of the service, so one of another format has to wait.
+  config.renew_route = [this, id = model.id](EngineSettings& route) {
     const auto now = configured();
     const ParsedModel* const same = now->find(id);
-    return same && address_of(*same) == address ? key_of(*same) : std::nullopt;
+    if (same && same->kind == route.provider) resolved_config(*same, now->proxy).lead(route);
   };
   config.count_reply = count_;
   return config;

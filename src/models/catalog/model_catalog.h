@@ -1,7 +1,7 @@
 // DaemonModelCatalog: the models that the user has configured.
 //
 //   const auto [model, fallback_from] = catalog.resolve_model_with_fallback("fast");
-//   model.apply_to(session_config);
+//   model.apply_to(session_config, Hearers::as_chosen());
 //
 // A reference is the id or name of a model, "primary", "fast" or "economy", or a
 // provider and a model as in "acme/coder-2".
@@ -16,6 +16,7 @@
 #include "base/async/guarded.h"
 #include "models/catalog/configured_models.h"
 #include "models/catalog/resolved_model_config.h"
+#include "models/engine_settings.h"
 #include "models/public_catalog/catalog_service.h"
 #include "models/reasoning/reasoning_projection.h"
 #include "settings/config/config_store.h"
@@ -69,23 +70,26 @@ class DaemonModelCatalog {
   // What he has chosen as "primary", "fast" or "economy", where he has: resolve_model() takes the
   // primary one for those that he hasn't.
   std::optional<ResolvedModelConfig> chosen_as(std::string_view slot) const;
-  // For small work beside the chats: the one that he has chosen for it, unless that is "fast"; else
-  // the fast model, the economical one, or the primary one.
-  std::optional<ResolvedModelConfig> small_model(
-      const std::optional<std::string>& chosen = {}) const;
-  // The same for work on what was said in the chat that has this reference: if need be the chat's
-  // own model does it, and nobody while that can't be used.
-  std::optional<ResolvedModelConfig> small_model_for_chat(
+  // Who may hear what is meant for the model of that reference, be it switched off.
+  Hearers hearers_of(std::string_view reference) const;
+  // Who may hear what is said in the chat that has this reference, when nobody has chosen them for
+  // it. Where the chat's model can't be used it is taken to have been on this machine.
+  Hearers hearers_in_chat(std::string_view reference) const;
+
+  // How a text is worked on beside the chats: by the model that he has chosen for it, unless that
+  // is "fast"; else by the fast model, the economical one, the primary one, or `otherwise`. Nothing
+  // when none of them may hear it.
+  std::optional<EngineSettings> for_small_work(
+      Hearers text, const std::optional<std::string>& chosen = {},
+      const std::optional<ResolvedModelConfig>& otherwise = {}) const;
+  // The same for what was said in the chat that has this reference: if need be the chat's own model
+  // does it, and nobody while that can't be used.
+  std::optional<EngineSettings> for_small_work_on_chat(
       std::string_view reference, const std::optional<std::string>& chosen = {}) const;
-  // Whether what is said in that chat is for a model on this machine. So it is taken to be where
-  // the chat's model can't be used.
-  bool stays_here(std::string_view reference) const;
-  // Whether the model may read that, when nobody has chosen it for the chat.
-  bool may_hear(const ResolvedModelConfig& model, std::string_view reference) const;
   // What he has chosen for questions beside a chat; nothing when they are for the chat's own model.
   std::optional<ResolvedModelConfig> side_question_model() const;
-  // Who writes commit messages.
-  std::optional<ResolvedModelConfig> commit_model() const;
+  // How commit messages are written in a project of whose texts these may hear.
+  std::optional<EngineSettings> for_commits(Hearers project) const;
 
   // How the model can be told to think. Nothing when the reference names none.
   std::optional<ReasoningCatalogProjection> reasoning_of(std::string_view reference) const;

@@ -144,26 +144,32 @@ TEST(DaemonModelCatalog, FindsTheKeyOfAModel) {
   EXPECT_EQ(resolved_config({}, {}).api_key, std::nullopt);
 }
 
-// A turn that has begun with the old one can go on.
-TEST(DaemonModelCatalog, TellsTheCurrentKeyOfAModelAtItsAddressOnly) {
+// A turn that has begun with the old ones can go on.
+TEST(DaemonModelCatalog, GivesTheCurrentWayToAModel) {
   const TemporaryDirectory files;
   const EventBus events{8};
   ConfigStore settings{files / "app.json"};
   const PublicCatalogService known{files / "catalog.json"};
   const DaemonModelCatalog catalog{settings, known};
-  const auto set = [&](const char* url, const char* key) {
-    const Json model = {{"id", "m"}, {"base_url", url}, {"api_key", key}};
+  const auto set = [&](const char* url, const char* key, const char* provider) {
+    const Json model = {{"id", "m"}, {"base_url", url}, {"api_key", key}, {"provider", provider}};
     settings.set("ai.models", JsonArray{model}, events);
   };
-  set("https://a.example", "old");
+  set("https://a.example", "old", "openai");
   EngineSettings config;
-  catalog.resolve_model("m")->apply_to(config);
-  set("https://a.example", "new");
-  EXPECT_EQ(config.current_key(), "new");
-  set("https://b.example", "other");
-  EXPECT_EQ(config.current_key(), std::nullopt);
+  catalog.resolve_model("m")->apply_to(config, Hearers::as_chosen());
+  const auto way = [&] {
+    config.renew_route(config);
+    return config.api_base + " " + config.api_key.value_or("") + " " +
+           config.proxy_url.value_or("");
+  };
+  set("https://b.example", "new", "openai");
+  settings.set("ai.proxy", {{"enabled", true}, {"url", "http://p"}}, events);
+  EXPECT_EQ(way(), "https://b.example new http://p");
+  set("https://c.example", "other", "anthropic");
+  EXPECT_EQ(way(), "https://b.example new http://p") << "the conversation isn't in that format";
   settings.set("ai.models", JsonArray(), events);
-  EXPECT_EQ(config.current_key(), std::nullopt);
+  EXPECT_EQ(way(), "https://b.example new http://p");
 }
 
 TEST(DaemonModelCatalog, FollowsTheSettingsAndFallsBackToTheDefaultModel) {
@@ -226,10 +232,9 @@ TEST(DaemonModelCatalog, KeepsWhatIsSaidToAModelOnThisMachineFromOthers) {
                  events);
   };
   // Whoever may be asked, in order.
-  const auto all_of = [](const std::optional<ResolvedModelConfig>& model) {
-    std::string all = model ? model->catalog_model_id : "";
-    if (!model) return all;
-    for (const auto& other : model->stand_ins) all += " " + other.catalog_model_id;
+  const auto all_of = [](std::optional<EngineSettings> config) {
+    std::string all = config ? *config->catalog_model_id : "";
+    while (config && config->move_to_stand_in()) all += " " + *config->catalog_model_id;
     return all;
   };
   const struct {
@@ -248,14 +253,14 @@ TEST(DaemonModelCatalog, KeepsWhatIsSaidToAModelOnThisMachineFromOthers) {
   };
   for (const auto& [slots, is_on, chat, worker] : cases) {
     with(slots, is_on);
-    EXPECT_EQ(all_of(catalog.small_model_for_chat(chat)), worker) << slots << is_on << chat;
+    EXPECT_EQ(all_of(catalog.for_small_work_on_chat(chat)), worker) << slots << is_on << chat;
   }
 
   // Commit messages tell of what the user has changed.
   for (const auto& [fast, is_on, writer] :
        {std::tuple("here", true, "here"), {"here", false, ""}, {"gone", true, "gate"}}) {
     with((R"({"primary": "gate", "fast": ")" + std::string(fast) + "\"}").c_str(), is_on);
-    EXPECT_EQ(all_of(catalog.commit_model()), writer) << fast << is_on;
+    EXPECT_EQ(all_of(catalog.for_commits(Hearers::as_chosen())), writer) << fast << is_on;
   }
 }
 
@@ -287,7 +292,8 @@ TEST(ResolvedModelConfig, LeavesNothingOfTheFormerModel) {
   config.request_url = "https://old.example";
   config.custom_headers = {{"Authorization", "old"}};
   config.context_window = 1;
-  ResolvedModelConfig{.catalog_model_id = "new", .model = "m", .api_base = "u"}.apply_to(config);
+  ResolvedModelConfig{.catalog_model_id = "new", .model = "m", .api_base = "u"}.apply_to(
+      config, Hearers::as_chosen());
   EngineSettings expected = EngineSettings::fresh();
   expected.model = "m";
   expected.api_base = "u";

@@ -7,6 +7,7 @@
 #include <string>
 #include <vector>
 
+#include "models/hearers.h"
 #include "models/provider_kind.h"
 #include "models/request_hooks.h"
 
@@ -30,13 +31,18 @@ struct ResolvedModelConfig {
   std::optional<std::uint32_t> max_output_tokens;
   ProviderIdentity provider_identity;
   CatalogRequestPolicy catalog_request_policy;
-  CurrentKey current_key = {};
+  RenewRoute renew_route = {};
   CountReply count_reply = {};
   std::vector<ResolvedModelConfig> stand_ins = {};  // asked when this one can't be, in order
 
-  // Moves a session to this model. What isn't known here is cleared there, so that
-  // nothing of the former model is left; all other settings stay.
-  void apply_to(EngineSettings& config) const;
+  // Moves a session to this model, for a text that these may hear: stand-ins that may not are left
+  // out, and where the model itself may not it throws Failure. What isn't known here is cleared
+  // there, so that nothing of the former model is left; all other settings stay.
+  void apply_to(EngineSettings& config, Hearers text) const;
+  // Only the way to the model.
+  void lead(EngineSettings& config) const;
+
+  std::string_view address() const { return address_that_counts(request_url, api_base); }
 };
 
 }  // namespace brask

@@ -59,15 +59,31 @@ bool is_silent(const AttemptError& error) {
   return error.retry == AttemptError::Retry::request && error.status == 0;
 }
 
+// Another model gets a request of its own, once this one has failed to answer.
+void renew(EngineSettings& config, bool is_first) {
+  if (!config.renew_route) return;
+  EngineSettings now = config;
+  config.renew_route(now);
+  if (now.catalog_model_id == config.catalog_model_id) {
+    config = std::move(now);
+  } else if (!is_first) {
+    throw ModelError(0, "another model was chosen meanwhile");
+  }
+}
+
 }  // namespace
 
-ModelReply call_model(const ModelRequest& request) {
+ModelReply call_model(const ModelRequest& wanted) {
+  bool is_first = true;
   struct Count {
     const char* kind;
     std::uint32_t most;
     std::uint32_t retries = 0;
   };
-  const EngineSettings& config = request.config;
+  EngineSettings config = wanted.config;
+  RejectedMembers rejected;
+  ModelRequest request = wanted.with(config);
+  if (!request.rejected) request.rejected = &rejected;
   // Nobody waits for a way to one model while others can be asked.
   const bool waits = config.unbounded_connection_retries && config.stand_ins.empty();
   const Deadline enough = after(kLongestOverload);
@@ -79,11 +95,11 @@ ModelReply call_model(const ModelRequest& request) {
   Count streams{"stream", config.stream_max_retries};
   WaitBudget budget{config.retry_budget_s};
   if (!config.stand_ins.empty()) budget.longest_s = 5;
-  ModelExchange exchange(request);
   for (;;) {
     std::optional<AttemptError> error;
     try {
-      ModelReply reply = exchange.attempt(budget, back_off(requests.retries));
+      renew(config, std::exchange(is_first, false));
+      ModelReply reply = ModelExchange(request).attempt(budget, back_off(requests.retries));
       reply.throttle_waits = budget.throttle_waits;
       reply.throttle_wait_s = budget.throttled_s;
       if (request.on_event) request.on_event({.kind = StreamEvent::Kind::completed});

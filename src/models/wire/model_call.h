@@ -109,13 +109,12 @@ struct ModelRetry {
   bool may_pass = false;  // by itself: the service is out of reach, says nothing, or has no time
 };
 
-// What an endpoint has refused: members of a request with the values that they had, the key of the
-// configuration, and to go on with a conversation that it was to remember. A session keeps that
-// between its calls, for each endpoint by itself.
+// What an endpoint has refused: members of a request with the values that they had, and to go on
+// with a conversation that it was to remember. A session keeps that between its calls, for each
+// endpoint by itself.
 struct RejectedMembers {
   struct ByRoute {
     std::map<std::string, Json> members;
-    bool key = false;
     std::string continuation;
   };
   std::map<std::string, ByRoute> by_route;
@@ -142,10 +141,17 @@ struct ModelRequest {
   // An answer had begun and has broken off, be it by a cancel: has only what the service has told
   // of the model and of its usage. It costs something all the same.
   std::function<void(const ModelReply&)> on_broken_off = {};
+
+  // The same with other settings.
+  ModelRequest with(const EngineSettings& other) const {
+    return {other,    instructions, input,    tools,   session_id,
+            rejected, on_event,     on_retry, on_send, on_broken_off};
+  }
 };
 
 // Throws ModelError once no retry can help, and Cancelled at any moment. While there is no network
-// it goes on trying, unless the configuration limits that.
+// it goes on trying, unless the configuration limits that. Each attempt goes the way that the
+// user's settings have by then.
 ModelReply call_model(const ModelRequest& request);
 
 // How one kind of service writes a conversation. Nothing here fails. What is in an item of any

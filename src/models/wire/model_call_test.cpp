@@ -410,24 +410,21 @@ TEST(ModelCall, SendsAnotherValueInThePlaceOfARefusedOne) {
   EXPECT_EQ(model.asked(3)["reasoning_effort"], "high");
 }
 
-TEST(ModelCall, GoesOnWithTheKeyThatTheSettingsHaveByNow) {
-  const auto refuses = TestModel::fails(401);
-  const auto answers = TestModel::says({"Hi"});
-  TestModel model({refuses, refuses, answers, answers, refuses});
+// Who has mistyped an address mends it while the turn waits for nobody.
+TEST(ModelCall, GoesTheWayThatTheSettingsHaveByNow) {
+  TestModel model({TestModel::says({"Hi"})});
   auto config = model.config();
-  std::string key = "test-key";
-  config.current_key = [&] { return key; };
+  config.api_base = "http://127.0.0.1:9/v1";
+  int tries = 0;
+  config.renew_route = [&](EngineSettings& now) {
+    if (++tries < 3) return;
+    now.api_base = model.config().api_base;
+    now.api_key = "new-key";
+  };
   Listener listener;
-  EXPECT_EQ(error_of(model.config()).status, 401) << "nobody has another one";
-  key = "new-key";
-  for (int call = 0; call < 2; ++call) listener.call(config);
-  EXPECT_TRUE(listener.retries.empty());
-  EXPECT_EQ(error_of(config).status, 401) << "nor is that one good for ever";
-  std::string sent;
-  for (const std::string& request : model.requests()) {
-    sent += request.find("Bearer new-key") == request.npos ? "old " : "new ";
-  }
-  EXPECT_EQ(sent, "old old new new old new ");
+  listener.call(config);
+  EXPECT_EQ(listener.retries.size(), 2u);
+  EXPECT_THAT(model.requests().at(0), HasSubstr("Bearer new-key"));
 }
 
 // Behind a name of the user's own nobody can tell what a model takes.

@@ -167,11 +167,7 @@ ModelExchange::ModelExchange(const ModelRequest& request)
       client_(settings_of(config_)),
       endpoint_(service_.endpoint(config_)),
       route_(route_of(config_, endpoint_, api_key_)),
-      rejected_(request.rejected ? request.rejected->by_route[route_] : own_memory_) {
-  if (!rejected_.key || !take_current_key()) write_request();
-}
-
-void ModelExchange::write_request() {
+      rejected_(request.rejected->by_route[route_]) {
   const auto session_header = service_.session_header(config_, endpoint_);
   continuation_ = Continuation::of(request_, session_header);
   if (continuation_ && continuation_->id == rejected_.continuation) {
@@ -179,15 +175,6 @@ void ModelExchange::write_request() {
   } else {
     prepare(request_, session_header);
   }
-}
-
-bool ModelExchange::take_current_key() {
-  auto key = config_.current_key ? config_.current_key() : std::nullopt;
-  if (!key || key == api_key_) return false;
-  api_key_ = std::move(key);
-  secrets_ = secrets_of(config_, api_key_);
-  write_request();
-  return true;
 }
 
 void ModelExchange::prepare(const ModelRequest& request,
@@ -228,12 +215,7 @@ void ModelExchange::prepare(const ModelRequest& request,
 void ModelExchange::leave_out_continuation() {
   continuation_.reset();
   const EngineSettings config = without_continuation(config_, service_.conversation_member());
-  prepare({.config = config,
-           .instructions = request_.instructions,
-           .input = request_.input,
-           .tools = request_.tools,
-           .session_id = request_.session_id},
-          std::nullopt);
+  prepare(request_.with(config), std::nullopt);
 }
 
 ModelReply ModelExchange::attempt(WaitBudget& budget, Seconds pause) {
@@ -249,7 +231,7 @@ ModelReply ModelExchange::attempt(WaitBudget& budget, Seconds pause) {
     if (error.status == 429 && error.retry == Retry::request) {
       pause_route(route_, error.retry_after_s ? Seconds(*error.retry_after_s) : pause,
                   without_secrets(error.what(), secrets_));
-      knows_of_pause_ = true;
+      budget.is_pause_known = true;
     }
     auto code = error.code;
     if (code) code = without_secrets(*code, secrets_);
@@ -264,7 +246,7 @@ ModelReply ModelExchange::attempt(WaitBudget& budget, Seconds pause) {
 ModelExchange::Answer ModelExchange::post(WaitBudget& budget) {
   constexpr std::uint16_t kTooManyRequests = 429;
   const auto tell = [&](Seconds pause, const std::string& reason) {
-    if (std::exchange(knows_of_pause_, false) || !request_.on_retry) return;
+    if (std::exchange(budget.is_pause_known, false) || !request_.on_retry) return;
     request_.on_retry({.error = reason,
                        .kind = "request",
                        .attempt = 1,
@@ -310,10 +292,6 @@ bool ModelExchange::leave_out_rejected(const AttemptError& error) {
   if (continuation_ && continuation_->is_forgotten(error)) {
     rejected_.continuation = continuation_->id;
     leave_out_continuation();
-    return true;
-  }
-  if ((error.status == 401 || error.status == 403) && take_current_key()) {
-    rejected_.key = true;
     return true;
   }
   if (error.status != 400 && error.status != 422) return false;

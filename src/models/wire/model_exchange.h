@@ -1,4 +1,4 @@
-// ModelExchange: one request to a model service, which can be sent again, and its reply.
+// ModelExchange: one attempt to get a reply from a model service.
 #pragma once
 
 #include "models/wire/attempt_error.h"
@@ -10,7 +10,8 @@ namespace brask {
 
 class ModelExchange {
  public:
-  // The request has to outlive it. Throws AttemptError when it can't be made.
+  // The request has to outlive it, and to name its memory of what was refused. Throws AttemptError
+  // when it can't be made.
   explicit ModelExchange(const ModelRequest& request);
 
   // Sends the request and reads the reply, telling of it as it comes. Throws
@@ -23,10 +24,6 @@ class ModelExchange {
     HttpReply reply;
     HttpHead head;
   };
-  // Makes the request anew, without what the service has refused before.
-  void write_request();
-  // Whether the settings have another key by now. The request has it then.
-  bool take_current_key();
   // Makes the headers and the body.
   void prepare(const ModelRequest& request, const std::optional<std::string>& session_header);
   void leave_out_continuation();
@@ -44,14 +41,12 @@ class ModelExchange {
   const EngineSettings& config_;
   const WireService& service_;
   const EventSink on_event_;
-  std::optional<std::string> api_key_;
-  std::vector<std::string> secrets_;
+  const std::optional<std::string> api_key_;
+  const std::vector<std::string> secrets_;
   const HttpClient client_;
   const std::string endpoint_;
   const std::string route_;
-  RejectedMembers::ByRoute own_memory_;  // where the session has none
   RejectedMembers::ByRoute& rejected_;
-  bool knows_of_pause_ = false;  // whoever listens, since this request has brought it about
   std::optional<Continuation> continuation_;  // while the request refers to one
   HttpHeaders headers_;
   Json body_;

@@ -20,6 +20,7 @@ struct WaitBudget {
   double waited_s = 0;
   std::uint64_t throttle_waits = 0;  // of these, for rate limits
   double throttled_s = 0;
+  bool is_pause_known = false;  // to whoever listens, since the last attempt has brought it about
   // How long one wait may take, as another model may be free.
   double longest_s = std::numeric_limits<double>::infinity();
 

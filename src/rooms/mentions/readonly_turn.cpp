@@ -184,7 +184,8 @@ std::string ReadonlyTurns::run(const ReadonlyTurn& turn) const {
   EngineSettings config;
   config.workdir = turn.project;
   config.permission_policy = BashPermissionPolicy::always_ask;
-  model_for(turn, models).apply_to(config);
+  const ResolvedModelConfig model = model_for(turn, models);
+  model.apply_to(config, Hearers(model.address()));
   config.metadata["collab_room_id"] = turn.room_id;
   config.metadata["collab_room_agent_id"] = turn.room_agent_id;
 

@@ -174,7 +174,8 @@ Json SparkAgentRuns::start(const std::string& spark, const Json& params) {
   const auto prompt = trimmed_text(params["prompt"]);
   if (!prompt) throw Failure("Missing 'prompt' parameter");
   RunInputs inputs = read_run_inputs(params);
-  const auto model = models_.resolve_model(params["model"].text().value_or("primary"));
+  const std::string_view reference = params["model"].text().value_or("primary");
+  const auto model = models_.resolve_model(reference);
   if (!model) throw Failure("No configured Spark agent model");
   const std::string id = run_id_of(params);
   const SparkAgentSession session =
@@ -191,7 +192,7 @@ Json SparkAgentRuns::start(const std::string& spark, const Json& params) {
     config.api_key_env.reset();
     apply_settings(*config_.config(), config);
     config.hooks = {};  // these are for agents that work for the user
-    model->apply_to(config);
+    model->apply_to(config, models_.hearers_of(reference));
     config.workdir = session.workspace;
 
     const bool has_tools = params["enableTools"].boolean() != false && !inputs.files.empty();

@@ -149,7 +149,7 @@ SparkAi::Plan SparkAi::plan(const SparkAiRequest& request) {
   }
   Plan plan;
   EngineSettings& config = plan.config;
-  model->apply_to(config);
+  model->apply_to(config, models_.hearers_of(reference));
   // What was said can't be taken back from the page, so there is no second attempt.
   config.request_max_retries = config.stream_max_retries = 0;
   config.unbounded_connection_retries = false;

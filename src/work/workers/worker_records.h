@@ -165,6 +165,8 @@ struct WorkerStartRequest {
   std::optional<std::string> model;
   bool isolate = false;                   // in a working tree of its own
   std::vector<std::string> part_of = {};  // of the work of the agent who asks, whatever he says
+  // Of his chat, where that is on this machine. Our own engine has it then, whatever he wishes.
+  std::optional<std::string> local_model = {};
 
   static void fields(auto& f, auto& it) {
     f("workerId", it.worker_id, alias("worker_id"));

@@ -98,6 +98,7 @@ WorkerSummaryView Workers::start(const WorkerStartRequest& request, bool begins_
     EngineSettings place;
     if (view.worktree_path) place.workdir = *view.worktree_path;
     agent_mode(view.engine, place);  // refuses what is neither an agent nor a mode
+    if (request.local_model) view.model = request.local_model;
   }
 
   const auto refuse_twice = [&] {

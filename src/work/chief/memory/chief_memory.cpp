@@ -16,6 +16,7 @@
 #include "memory/records/words.h"
 #include "settings/config/language.h"
 #include "work/chief/ledger/profile_ledger.h"
+#include "work/chief/ledger/worker_ledger.h"
 #include "work/chief/memory/profile_edits.h"
 #include "work/chief/records/ledger_time.h"
 #include "work/chief/records/tier_rules.h"
@@ -237,8 +238,9 @@ DistillCooldownResult ChiefMemory::distill(const DistillCooldownRequest& request
 }
 
 DistillCooldownResult ChiefMemory::distill_memories_of(const KnownAssistant& assistant) {
-  const auto snapshot = memories_.view(memories_.roots_for({.assistant = assistant.root}))
-                            .snapshot(MemoryScope::assistant);
+  const auto snapshot =
+      memories_.view(memories_.roots_for({.assistant = assistant.root}), Hearers::as_chosen())
+          .snapshot(MemoryScope::assistant);
   const std::int64_t before =
       store_.read(ledger::find_distill_watermark, assistant.id, kMemorySync);
   DistillCooldownRequest request{
@@ -273,7 +275,8 @@ DistillCooldownResult ChiefMemory::distill_memories_of(const KnownAssistant& ass
 }
 
 void ChiefMemory::forget_handoff(const std::string& assistant_root, const std::string& worker_id) {
-  const MemoryView memories = memories_.view(memories_.roots_for({.assistant = assistant_root}));
+  const MemoryView memories =
+      memories_.view(memories_.roots_for({.assistant = assistant_root}), Hearers::as_chosen());
   const MemorySnapshot snapshot = memories.snapshot(MemoryScope::assistant);
   for (const LocatedEntry* const it : entries_of(snapshot)) {
     if (it->entry.source == source_of(worker_id)) memories.drop(it->entry.id);
@@ -295,7 +298,11 @@ void ChiefMemory::remember_handoff(const std::string& assistant_root, const Work
   if (!handoff.pitfalls.empty()) {
     text += " | pitfalls: " + excerpt(joined(handoff.pitfalls, "; "), kPitfalls);
   }
-  memories_.view(memories_.roots_for({.assistant = assistant_root}))
+  const auto run = store_.read(ledger::find_worker, handoff.worker_id);
+  const bool is_for_here = run && run->mandate.wish.local_model;
+  memories_
+      .view(memories_.roots_for({.assistant = assistant_root}),
+            is_for_here ? Hearers::here_only() : Hearers::as_chosen())
       .remember({.text = std::move(text),
                  .title = fill_in("Worker {} handoff", handoff.worker_id),
                  .scope = MemoryScope::assistant,

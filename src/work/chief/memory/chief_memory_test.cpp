@@ -115,7 +115,7 @@ TEST(ChiefMemory, TakesOverWhatAssistantsRememberOnce) {
   test.chief.remember_handoff(
       *ann.root,
       {.worker_id = "w", .engine = "e", .summary = " Done ", .files_changed = {"a", "b"}}, "/shop");
-  test.memories.view(test.memories.roots_for({.assistant = ann.root}))
+  test.memories.view(test.memories.roots_for({.assistant = ann.root}), Hearers::as_chosen())
       .remember({.text = "Use tabs.", .scope = MemoryScope::assistant, .tags = {"Style"}});
   EXPECT_TRUE(test.chief.sync_profile(ann));
   EXPECT_FALSE(test.chief.sync_profile(ann));
@@ -139,7 +139,8 @@ TEST(ChiefMemory, ForgetsWhatAnAssistantForgets) {
   TestMemory test;
   const KnownAssistant ann{
       .id = "ann", .display_name = "Ann", .engine = "Standard", .root = test.directory / "ann"};
-  const MemoryView memory = test.memories.view(test.memories.roots_for({.assistant = ann.root}));
+  const MemoryView memory =
+      test.memories.view(test.memories.roots_for({.assistant = ann.root}), Hearers::as_chosen());
   const auto remember = [&](const char* text) {
     return memory.remember({.text = text, .scope = MemoryScope::assistant}).id;
   };

@@ -37,7 +37,7 @@ struct ExecutionWish {
   std::optional<std::string> target_session_id;
   std::optional<SessionReusePolicy> session_policy;
   // Of the chat that gives the order, where that is on this machine. Our own engine has it then,
-  // unless another one is wished for: no other service hears what was said there.
+  // whatever else is wished for: no other service hears what was said there.
   std::optional<std::string> local_model;
 
   // In the words that the engine knows; what is blank isn't set.

@@ -345,7 +345,7 @@ void ChiefRuns::tear_down(const std::vector<std::string>& ids) {
 TurnTerms terms_of(const WorkerMandate& mandate, std::optional<std::string> agent_type) {
   ExecutionWish wish = mandate.wish.normalized();
   const bool is_ours = !agent_type.value_or("").starts_with("acp:");
-  if (is_ours && !wish.model_id) wish.model_id = std::move(wish.local_model);
+  if (is_ours && wish.local_model) wish.model_id = std::move(wish.local_model);
   return {.agent_type = std::move(agent_type),
           .model = std::move(wish.model_id),
           .reasoning_preset = std::move(wish.reasoning_effort),

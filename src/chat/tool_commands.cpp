@@ -1,5 +1,13 @@
+#include <algorithm>
+#include <filesystem>
+#include <fstream>
+#include <string>
+#include <utility>
+
 #include "agent/modes/tool_list.h"
+#include "agent/workspace/running_commands.h"
 #include "base/json/first_member.h"
+#include "base/text/utf8.h"
 #include "base/time/wall_clock.h"
 #include "chat/dialog_commands.h"
 #include "chat/live/live_sessions.h"
@@ -32,42 +40,118 @@ std::uint64_t execution_of(const Call& call) {
   return *id;
 }
 
-// Commands end with the turn that has started them, so there is never one left to be read.
-Json output_of_gone_command(Call& call) {
-  const std::int64_t now = unix_seconds();
-  return {{"metadata",
-           {{"execSessionId", execution_of(call)},
-            {"command", ""},
-            {"status", "pruned"},
-            {"remote", first_boolean(call.params(), {"remote"}).value_or(false)},
-            {"tty", false},
-            {"terminalSize", nullptr},
-            {"startedAt", now},
-            {"endedAt", now},
-            {"retainedBytes", 0},
-            {"retainedLimitBytes", 262144},
-            {"truncatedFromStart", false}}},
-          {"cursor", 0},
-          {"reset", true},
-          {"snapshot", ""},
+constexpr std::size_t kMostOutput = 262144;
+
+// Nothing for what is no file: reading a pipe or a terminal would take it away from others.
+std::size_t size_of(const std::filesystem::path& output) {
+  std::error_code is_none;
+  const auto size = std::filesystem::file_size(output, is_none);
+  return is_none ? 0 : size;
+}
+
+Json describe(const RunningCommand& command) {
+  const std::size_t bytes = size_of(command.output);
+  return {{"agentSessionId", command.session_id},
+          {"execSessionId", command.id},
+          {"command", command.line},
+          {"workdir", command.directory},
+          {"remote", false},
+          {"tty", false},
+          {"terminalSize", nullptr},
+          {"status", "running"},
+          {"startedAt", command.started_at},
+          {"retainedBytes", std::min(bytes, kMostOutput)},
+          {"retainedLimitBytes", kMostOutput},
+          {"truncatedFromStart", bytes > kMostOutput}};
+}
+
+Json list_commands(Call& call) {
+  const auto session =
+      trimmed_text(first_member(call.params(), {"agentSessionId", "agent_session_id"}));
+  JsonArray activities;
+  for (const RunningCommand& it : running_commands()) {
+    if (!session || it.session_id == *session) activities.push_back(describe(it));
+  }
+  return {{"activities", std::move(activities)}};
+}
+
+// The last of what a command has written, and how much that is in all.
+std::pair<std::string, std::size_t> end_of(const std::filesystem::path& output) {
+  const std::size_t size = size_of(output);
+  std::string text(std::min(size, kMostOutput), '\0');
+  if (size == 0) return {text, size};
+  std::ifstream file(output, std::ios::binary);
+  file.seekg(static_cast<std::streamoff>(size - text.size()));
+  file.read(text.data(), static_cast<std::streamsize>(text.size()));
+  text.resize(static_cast<std::size_t>(file.gcount()));
+  return {std::move(text), size};
+}
+
+// Whoever has read all gets nothing more, and anybody else the end of it.
+Json read_output(Call& call) {
+  const std::uint64_t id = execution_of(call);
+  const auto command = find_running_command(id);
+  if (!command) {
+    const std::int64_t now = unix_seconds();
+    return {{"metadata",
+             {{"execSessionId", id},
+              {"command", ""},
+              {"status", "pruned"},
+              {"remote", first_boolean(call.params(), {"remote"}).value_or(false)},
+              {"tty", false},
+              {"terminalSize", nullptr},
+              {"startedAt", now},
+              {"endedAt", now},
+              {"retainedBytes", 0},
+              {"retainedLimitBytes", kMostOutput},
+              {"truncatedFromStart", false}}},
+            {"cursor", 0},
+            {"reset", true},
+            {"snapshot", ""},
+            {"chunks", JsonArray()}};
+  }
+  const auto [text, size] = end_of(command->output);
+  const bool is_new = first_natural(call.params(), {"cursor"}).value_or(0) != size;
+  return {{"metadata", describe(*command)},
+          {"cursor", size},
+          {"reset", is_new},
+          {"snapshot", is_new ? Json(to_utf8(text)) : Json()},
           {"chunks", JsonArray()}};
 }
 
+void control(Call& call) {
+  const std::uint64_t id = execution_of(call);
+  const std::string action = call.optional_deciding_text("action").value_or("interrupt");
+  if (action != "interrupt" && action != "kill") {
+    throw Failure("Unsupported background command action: '" + action + "'");
+  }
+  const auto command = find_running_command(id);
+  if (!command) return;
+  command->end(action == "interrupt");
+  const std::int64_t now = unix_seconds();
+  call.events().emit("backend-event-backgroundcommandlifecycle",
+                     {{"agent_session_id", command->session_id},
+                      {"exec_session_id", id},
+                      {"command", command->line},
+                      {"workdir", command->directory},
+                      {"remote", false},
+                      {"tty", false},
+                      {"status", action == "kill" ? "killed" : "interrupted"},
+                      {"exit_code", nullptr},
+                      {"started_at", command->started_at},
+                      {"ended_at", now},
+                      {"timestamp", now}});
+}
+
 void add_background_command_commands(Router& router) {
-  router.add("list_background_command_activities", [](Call&) -> Json {
-    return {{"activities", JsonArray()}};
-  });
-  router.add("read_background_command_output", output_of_gone_command);
+  router.add("list_background_command_activities", list_commands);
+  router.add("read_background_command_output", read_output);
   router.add("send_background_command_input", [](Call& call) -> Json {
-    execution_of(call);
-    return nullptr;
+    if (!find_running_command(execution_of(call))) return nullptr;
+    throw Failure("This command reads nothing that is typed");
   });
-  router.add("control_background_command", [](Call& call) -> Json {
-    execution_of(call);
-    const std::string action = call.optional_deciding_text("action").value_or("interrupt");
-    if (action != "interrupt" && action != "kill") {
-      throw Failure("Unsupported background command action: '" + action + "'");
-    }
+  router.add("control_background_command", urgent(), [](Call& call) -> Json {
+    control(call);
     return nullptr;
   });
 }

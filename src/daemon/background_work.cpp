@@ -34,6 +34,8 @@ BackgroundWork::BackgroundWork(Services& services)
       return job_caller(sessions, canonical_root(workspace.native()).value_or(workspace), session);
     });
   });
+  services.sessions.when_deleted([this](const std::string& session) { jobs.forget(session); });
+  services.hold.when_turns_go(std::bind_front(&BackgroundJobs::end_turns, &jobs));
   services.session_parts.ports.push_back(
       [this](const EngineSettings&, const EventBus&, KernelPorts& ports) {
         ports.will_be_woken = [this](const std::string& session) {

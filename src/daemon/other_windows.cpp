@@ -6,6 +6,7 @@
 
 #include "agent/turn/turn_lock.h"
 #include "base/json/first_member.h"
+#include "base/json/texts_in.h"
 #include "base/log/log.h"
 #include "chat/dialog_commands.h"
 #include "daemon/capabilities.h"
@@ -260,6 +261,17 @@ void connect_other_daemons(Router& router, Lifecycle& lifecycle, Services& servi
   all.work.jobs.reach_others_with([&](const std::string& session) {
     while (others.ask(kLetJobsGo, {{"sessionId", session}})) {
     }
+  });
+  constexpr const char* kEndJobs = "brask_bg_jobs_end";
+  others.answer_others(router, kEndJobs, [&](const Call& call) {
+    const auto turns = texts_in(call.params()["turnIds"]);
+    return all.work.jobs.has_turns(text_in(call, {"sessionId"}), {turns.begin(), turns.end()});
+  });
+  all.work.jobs.reach_others_with([&](const std::string& session, const auto& turns) {
+    const JsonArray ids(turns.begin(), turns.end());
+    bool ran = false;
+    while (others.ask(kEndJobs, {{"sessionId", session}, {"turnIds", ids}})) ran = true;
+    return ran;
   });
   for (const char* name :
        {"brask_kernel_resolve_permission", "confirm_tool_execution", "reject_tool_execution",

@@ -207,8 +207,12 @@ attempt() {
   child=$!
   {
     while read -r nothing; do :; done
-    pkill -KILL -s "$child"
-    kill -KILL "-$child" || kill -KILL "$child"
+    trap '' TERM
+    for signal in TERM KILL; do
+      pkill "-$signal" -s "$child"
+      kill "-$signal" "-$child" || kill "-$signal" "$child"
+      [ "$signal" = KILL ] || sleep 2
+    done
   } <&3 3<&- 4<&- 5<&- 7>&- 8>&- >/dev/null 2>&1 &
   guard=$!
   wait "$child"
@@ -496,11 +500,14 @@ Command CommandTarget::terminal(const std::string& directory) const {
   const std::string shell = is_chosen ? shell_quote(container->shell) : "\"${SHELL:-sh}\"";
   if (!ssh) return start(enter + "exec " + shell + " -l", true);
   // The client ends with status 255 when it has lost the machine, so that of a shell is told by
-  // another one. A shell that leads no session hears nothing of the terminal's end, and what it has
-  // in the background neither.
-  return start(enter + R"sh(trap : INT QUIT; trap 'trap "" HUP; pkill -HUP -s 0' HUP; )sh" + shell +
-                   " -l; status=$?; [ $status -ne 255 ] || status=254; exit $status",
-               true);
+  // another one. That leads the session, and at the terminal's end the system tells only it and the
+  // program in front. Its guard tells the rest.
+  return start(
+      enter +
+          R"sh([ -t 1 ] && { trap '' HUP; while [ -t 1 ]; do sleep 2; done; pkill -HUP -s $$; } &
+guard=$!; trap : INT QUIT; )sh" +
+          shell + " -l; status=$?; kill $guard; [ $status -ne 255 ] || status=254; exit $status",
+      true);
 }
 
 Command CommandTarget::start(const std::string& script, bool terminal) const {

@@ -1,6 +1,8 @@
 // RunningDaemon: the program itself, spoken to as the desktop shell does.
 #pragma once
 
+#include <signal.h>
+
 #include <array>
 #include <deque>
 #include <filesystem>
@@ -18,6 +20,8 @@ class RunningDaemon {
  public:
   explicit RunningDaemon(std::map<std::string, std::string> environment = {})
       : child_(command(std::move(environment))) {}
+  // As by a crash: who wants it to end well closes its input, and waits.
+  ~RunningDaemon() { ::kill(-child_.id(), SIGKILL); }
 
   pid_t id() const { return child_.id(); }
   const TemporaryDirectory& files() const { return files_; }

@@ -7,6 +7,7 @@
 #include "agent/permission/shown_files.h"
 #include "agent/tools/tool_arguments.h"
 #include "agent/workspace/only_looking.h"
+#include "agent/workspace/running_commands.h"
 #include "agent/workspace/shell.h"
 #include "base/crypto/random.h"
 #include "base/git/run_git.h"
@@ -154,6 +155,10 @@ ToolOutput run_shell_command(const Json& arguments, const ToolCtx& context, std:
   request.command = std::move(prepared.line);
   request.env = std::move(prepared.environment);
   request.login = prepared.login;
+  if (!context.workspace.is_remote()) {
+    request.env[kCommandMark] = command_mark(
+        command_id(context.session_id, context.turn_id, context.call_id), context.session_id);
+  }
   // Another machine has programs of its own.
   const std::string programs =
       context.workspace.is_remote() ? "" : session_programs(context.config);

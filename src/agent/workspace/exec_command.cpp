@@ -161,20 +161,30 @@ ExecResult run_to_end(Command command, bool is_here, const ExecRequest& request)
   End end = End::by_itself;
   std::optional<pid_t> left_running;  // in that session
   const Deadline start = Clock::now();
-  try {
+  {
     write_all(file.get(), first_line);
-    Child child(command);  // and its end kills the rest
-    end = wait_for_end(child, file, start + limit);
-    if (end == End::by_itself) {
+    Child child(command);  // and its end is that of the rest
+    try {
+      end = wait_for_end(child, file, start + limit);
+    } catch (const Cancelled&) {
+      result.cancelled = true;
+    }
+    if (result.cancelled || end != End::by_itself) {
+      // What it writes while it tidies up is its work as well, so the call lasts until then.
+      const CancelShield shield;
+      try {
+        child.terminate(end == End::too_much ? Duration::zero() : kTidyUp);
+      } catch (const std::system_error&) {
+        // It isn't ours to end, such as "sudo".
+      }
+      if (is_here) kill_writers_to(file.get());
+    } else {
       result.exit_code = child.wait().code;
       child.spare_the_rest();
       if (is_here && has_living_member(child.id())) left_running = child.id();
     }
-  } catch (const Cancelled&) {
-    result.cancelled = true;
   }
   result.elapsed_secs = std::chrono::duration<double>(Clock::now() - start).count();
-  if (is_here && (result.cancelled || end != End::by_itself)) kill_writers_to(file.get());
   result.timed_out = end == End::too_late;
   if (end != End::by_itself) result.exit_code = is_here ? -9 : -1;
   if (result.cancelled) result.exit_code = -1;

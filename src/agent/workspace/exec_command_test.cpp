@@ -216,6 +216,17 @@ TEST_F(ExecCommandTest, SaysThatItWasCancelledAndLeavesNothing) {
   EXPECT_FALSE(std::filesystem::exists(root / "not"));
 }
 
+// Whoever looks at the files after the call finds all that it has done.
+TEST_F(ExecCommandTest, LastsUntilAStoppedCommandHasTidiedUp) {
+  Task<void> task = spawn([&] {
+    run(request("trap 'sleep 0.2; touch saved; exit' TERM; echo $$ >id; sleep 1000 & wait"));
+  });
+  written_id();
+  task.cancel();
+  wait_for(task.end());
+  EXPECT_TRUE(std::filesystem::exists(root / "saved"));
+}
+
 TEST_F(ExecCommandTest, KillsWhatLeftItsSession) {
   std::optional<ExecResult> result;
   Task<void> task = spawn([&] {

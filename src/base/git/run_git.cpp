@@ -254,7 +254,7 @@ Output run_git(std::string directory, std::vector<std::string> arguments,
       .output = options.output,
       // What hooks leave running, or a shared connection, may hold our pipes open.
       .leave_rest_after = std::chrono::seconds(1),
-      .grace = std::chrono::seconds(options.changes ? 5 : 0),
+      .grace = std::chrono::seconds(5),
   };
   GitSettings settings;
   bool may_fetch = true;

@@ -42,6 +42,8 @@ void hear_of_ends() {
 Guarded<std::set<pid_t>>& unfinished() {
   static auto& children = *new Guarded<std::set<pid_t>>;  // needed to the very end
   [[maybe_unused]] static const int at_exit = std::atexit([] {
+    const Deadline latest = after(kTidyUp);
+    while (!unfinished().lock()->empty() && Clock::now() < latest) ::usleep(10'000);
     const auto left = unfinished().lock();
     for (const pid_t child : *left) {
       ::kill(-child, SIGKILL);
@@ -82,12 +84,18 @@ void collect_later(pid_t id) {
 }
 
 struct Unfinished {
-  explicit Unfinished(Child it) : child(std::move(it)) { unfinished().lock()->insert(child.id()); }
+  explicit Unfinished(Child it) : id(it.id()), child(std::move(it)) {
+    unfinished().lock()->insert(id);
+  }
   Unfinished(const Unfinished&) = delete;
   Unfinished& operator=(const Unfinished&) = delete;
-  ~Unfinished() { unfinished().lock()->erase(child.id()); }
+  ~Unfinished() {
+    child.reset();
+    unfinished().lock()->erase(id);
+  }
 
-  Child child;
+  const pid_t id;
+  std::optional<Child> child;
 };
 
 }  // namespace
@@ -144,6 +152,10 @@ Child::~Child() {
     return ::poll(&process, 1, milliseconds) > 0;
   };
   const bool runs = !ends_within(0);
+  if (runs && !was_asked_) {
+    terminate_later(std::move(*this));
+    return;
+  }
   if (runs || !spare_the_rest_) ::kill(-id_, SIGKILL);
   // Looking for them takes too long to do it behind every program that ended by itself.
   if (runs) signal_later_groups(id_, SIGKILL);
@@ -181,10 +193,14 @@ void Child::signal_session(int signal) {
 
 Child::Ending Child::terminate(Duration grace, int request) {
   if (!session_is_alive()) return Ending::already_exited;
+  was_asked_ = true;
   signal_session(request);
-  const Deadline deadline = after(grace);
+  return await_end(after(grace));
+}
+
+Child::Ending Child::await_end(Deadline latest) {
   while (session_is_alive()) {
-    if (Clock::now() >= deadline) {
+    if (Clock::now() >= latest) {
       signal_session(SIGKILL);
       wait();
       return Ending::forced;
@@ -194,7 +210,7 @@ Child::Ending Child::terminate(Duration grace, int request) {
     if (has_ended()) {
       sleep_for(kNextLook);
     } else {
-      wait_any(end(), at(deadline));
+      wait_any(end(), at(latest));
     }
   }
   return Ending::graceful;
@@ -215,15 +231,23 @@ void Child::leave(Child child) {
 }
 
 void Child::terminate_later(Child child, Duration grace, int request) {
-  auto unfinished = std::make_unique<Unfinished>(std::move(child));
+  const Deadline latest = after(grace);
   try {
+    child.was_asked_ = true;
+    child.signal_session(request);
+    for (const Deadline soon = after(std::chrono::milliseconds(50)); Clock::now() < soon;) {
+      pollfd process{child.process_.get(), POLLIN, 0};
+      ::poll(&process, 1, 10);
+      if (!child.session_is_alive()) return;
+      if (process.revents != 0) ::usleep(5'000);  // only what it has started is left
+    }
     // Not to be cancelled with whoever had no time.
     const CancelShield shield;
-    spawn([it = std::move(unfinished), grace, request] {
-      it->child.terminate(grace, request);
+    spawn([it = std::make_unique<Unfinished>(std::move(child)), latest] {
+      it->child->await_end(latest);
     }).abandon();
   } catch (const std::system_error&) {
-    // No thread to be had: dropping the child has killed it.
+    // It isn't ours to end, or there is no thread to be had: dropping the child has killed it.
   }
 }
 

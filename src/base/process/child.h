@@ -24,8 +24,12 @@ struct ExitStatus {
   std::string describe() const;
 };
 
-// It leads a session of its own, so that whatever it starts ends with it: dropping the
-// child kills the whole session, or only its first group when the program has ended.
+// How long a program may tidy up that is to end: git removes its locks then, browsers and databases
+// close.
+inline constexpr Duration kTidyUp = std::chrono::seconds(2);
+
+// It leads a session of its own, so that whatever it starts ends with it: dropping the child ends
+// the whole session by terminate_later(), or kills its first group when the program has ended.
 // Used by one thread at a time; its pipes and its end() may be waited for by others.
 class Child {
  public:
@@ -57,16 +61,16 @@ class Child {
   };
   // Ends the whole session. `request` is what it gets first: some programs tidy up for SIGINT only.
   // Throws std::system_error when the system forbids it, as for programs of another user.
-  Ending terminate(Duration grace, int request = SIGTERM);
+  Ending terminate(Duration grace = kTidyUp, int request = SIGTERM);
 
   // Takes the terminal away, as when somebody closes its window: the program and what it runs
   // hear of that and end, but for what was told not to care. A program that is still there
   // after `grace` is killed.
   void hang_up(Duration grace);
 
-  // Does what terminate() does behind the caller's back, for destructors and others who can't wait.
-  // What is left when our own process ends is killed then.
-  static void terminate_later(Child child, Duration grace, int request = SIGTERM);
+  // Does what terminate() does, but the caller waits for a moment at most: that is enough for most
+  // programs. When our own process ends, it gives the others what is left of kTidyUp.
+  static void terminate_later(Child child, Duration grace = kTidyUp, int request = SIGTERM);
 
   // Nobody minds it any more: it goes on, also when we end.
   static void leave(Child child);
@@ -79,12 +83,14 @@ class Child {
   bool has_ended();
   bool session_is_alive();
   void signal_session(int signal);
+  Ending await_end(Deadline latest);
 
   pid_t id_ = 0;
   std::optional<Kept> kept_;
   Descriptor process_;  // readable once the program has ended
   std::optional<ExitStatus> status_;
   bool spare_the_rest_ = false;
+  bool was_asked_ = false;            // to end
   std::shared_ptr<const Cage> cage_;  // with its scratch directory
 };
 

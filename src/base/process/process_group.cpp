@@ -11,6 +11,7 @@
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
+#include <ctime>
 #include <filesystem>
 #include <functional>
 #include <optional>
@@ -27,8 +28,10 @@ namespace {
 
 struct Status {
   char state = 0;
+  pid_t parent = 0;
   pid_t group = 0;
   pid_t session = 0;
+  std::int64_t started = 0;  // in ticks since the start of the system
 
   bool alive() const { return state != 'Z'; }
 };
@@ -36,13 +39,16 @@ struct Status {
 // Of the process with that directory in /proc; nothing when there is none.
 std::optional<Status> status_of(const std::filesystem::path& directory) {
   const Descriptor file(::open((directory / "stat").c_str(), O_RDONLY | O_CLOEXEC));
-  std::array<char, 256> text{};
+  std::array<char, 512> text{};
   if (!file || ::read(file.get(), text.data(), text.size() - 1) <= 0) return std::nullopt;
-  // "12 (name) S 1 12 …": the name may hold anything; state, parent, group and session follow.
+  // "12 (name) S 1 12 …": the name may hold anything; state, parent, group and session follow, and
+  // after 15 others when it was started.
   const char* const name_end = std::strrchr(text.data(), ')');
   Status status;
   if (!name_end ||
-      std::sscanf(name_end, ") %c %*d %d %d", &status.state, &status.group, &status.session) != 3) {
+      std::sscanf(
+          name_end, ") %c %d %d %d %*s %*s %*s %*s %*s %*s %*s %*s %*s %*s %*s %*s %*s %*s %*s %ld",
+          &status.state, &status.parent, &status.group, &status.session, &status.started) != 5) {
     return std::nullopt;
   }
   return status;
@@ -89,6 +95,27 @@ void kill_writers_to(int file) {
   });
 }
 
+std::vector<MarkedProcess> processes_with(const std::string& variable) {
+  const std::string wanted = '\0' + variable + '=';
+  const double now = static_cast<double>(std::time(nullptr));
+  const double since_start = std::atof(read_file("/proc/uptime").value_or("").c_str());
+  const double ticks = static_cast<double>(::sysconf(_SC_CLK_TCK));
+  std::vector<MarkedProcess> found;
+  std::error_code error;
+  for (const auto& entry : std::filesystem::directory_iterator("/proc", error)) {
+    const pid_t id = std::atoi(entry.path().filename().c_str());
+    if (id == 0) continue;
+    const std::string all = '\0' + readable_file(entry.path() / "environ").value_or("");
+    const std::size_t at = all.find(wanted);
+    const auto status = at == all.npos ? std::nullopt : status_of(entry.path());
+    if (!status || !status->alive()) continue;
+    const double started = now - since_start + static_cast<double>(status->started) / ticks;
+    found.push_back({id, all.c_str() + at + wanted.size(), static_cast<std::int64_t>(started)});
+  }
+  std::ranges::stable_sort(found, {}, &MarkedProcess::started_at);
+  return found;
+}
+
 void kill_those_with(const std::string& variable, const std::string& value) {
   const std::string wanted = '\0' + variable + '=' + value + '\0';
   kill_all([&](const std::filesystem::path& process) {
@@ -102,6 +129,19 @@ bool is_alive(pid_t process) {
   if (::kill(process, 0) != 0 && errno != EPERM) return false;
   const auto status = status_of("/proc/" + std::to_string(process));
   return !status || status->alive();
+}
+
+bool has_orphan(pid_t session) {
+  std::set<pid_t> members, parents;
+  std::error_code error;
+  for (const auto& process : std::filesystem::directory_iterator("/proc", error)) {
+    const auto status = status_of(process.path());
+    if (!status || status->session != session || !status->alive()) continue;
+    const pid_t id = std::atoi(process.path().filename().c_str());
+    members.insert(id);
+    if (id != session) parents.insert(status->parent);
+  }
+  return !std::ranges::includes(members, parents);
 }
 
 bool has_living_member(pid_t session) { return !living_groups(session).empty(); }

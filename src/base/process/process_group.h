@@ -4,12 +4,17 @@
 
 #include <sys/types.h>
 
+#include <cstdint>
 #include <string>
+#include <vector>
 
 namespace brask {
 
 bool is_alive(pid_t process);
 bool has_living_member(pid_t session);
+// Whether something goes on in the session that nobody there waits for, such as a server: who has
+// started it is gone.
+bool has_orphan(pid_t session);
 
 // Signals the groups that were made in a session, as "timeout" and shells with job control
 // make them, but not the first group, its leader's.
@@ -18,6 +23,14 @@ void signal_later_groups(pid_t session, int signal);
 // Kills every other process whose output or errors go to that open file. It finds what left
 // the session of the program that was started with it.
 void kill_writers_to(int file);
+
+// Every process that has that variable in the environment it was started with, the oldest first.
+struct MarkedProcess {
+  pid_t id = 0;
+  std::string value;
+  std::int64_t started_at = 0;  // Unix time in seconds
+};
+std::vector<MarkedProcess> processes_with(const std::string& variable);
 
 // Kills every process that has that variable in the environment it was started with: a program and
 // whatever it has started, also in other sessions.

@@ -170,19 +170,19 @@ TEST(Run, TakesTheWholeTreeWithItWhenItIsCancelledOrTooSlow) {
   ASSERT_TRUE(soon([&] { return std::ifstream(directory / "id") >> grandchild; }));
   task.cancel();
   ASSERT_TRUE(soon([&] { return task.finished() && !is_running(grandchild); }));
-  EXPECT_FALSE(std::filesystem::exists(directory / "asked")) << "it was to end at once";
+  EXPECT_TRUE(std::filesystem::exists(directory / "asked"));
 
   EXPECT_THROW(run(shell("sleep 1000 & wait"), {.time = 50ms}), TimedOut);
   EXPECT_THROW(run(shell("sleep 1000 & echo"), {.time = 50ms}), TimedOut);
   EXPECT_THROW(run(shell("true"), {.time = 0s}), TimedOut);
 }
 
-TEST(Run, MayLetTheProgramTidyUp) {
+TEST(Run, LetsTheProgramTidyUp) {
   const TemporaryDirectory directory;
   Command command = shell("trap 'rm lock; exit' TERM; touch lock; sleep 1000 & wait");
   command.directory = directory.path();
   const auto locked = [&] { return std::filesystem::exists(directory / "lock"); };
-  auto task = spawn([&] { run(command, {.grace = 10s}); });
+  auto task = spawn([&] { run(command); });
   ASSERT_TRUE(soon(locked));
   task.cancel();
   EXPECT_THROW(task.join(), TaskCancelled);

@@ -89,7 +89,7 @@ Output run_child(Command command, const RunLimits& limits, bool spares_rest) {
     if (spares_rest) child.spare_the_rest();
     return output;
   } catch (...) {
-    if (limits.grace > Duration::zero()) Child::terminate_later(std::move(child), limits.grace);
+    Child::terminate_later(std::move(child), limits.grace);
     throw;
   }
 }

@@ -19,8 +19,8 @@ struct RunLimits {
   // it too, and kill what still runs when the output has ended.
   std::optional<Duration> leave_rest_after = std::nullopt;
   // How long a program that takes too long, or whose run is cancelled, may tidy up after
-  // it was asked to end. That happens behind our back; without it, it is killed at once.
-  Duration grace = Duration::zero();
+  // it was asked to end. That happens behind our back.
+  Duration grace = kTidyUp;
 };
 
 struct Output {

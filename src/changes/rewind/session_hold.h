@@ -2,6 +2,7 @@
 #pragma once
 
 #include <memory>
+#include <set>
 #include <string>
 
 namespace brask {
@@ -20,6 +21,12 @@ class SessionHold {
   // turn of it begins in another; what comes for it meanwhile waits. Null, and nothing done,
   // while a turn of it runs, input waits for one, or the user is asked something.
   virtual std::unique_ptr<Held> try_hold(const std::string& session_id) = 0;
+
+  // These turns of it are about to go: ends what they have left running, if there is anything.
+  using Turns = std::set<std::string, std::less<>>;
+  virtual bool end_turns(const std::string& /*session_id*/, const Turns& /*turns*/) {
+    return false;
+  }
 };
 
 }  // namespace brask

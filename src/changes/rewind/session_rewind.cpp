@@ -286,6 +286,7 @@ Json SessionRewind::rewind(const RewindSessionToTurnRequest& request, const Even
     return all;
   };
   const CancelShield shield;
+  hold_.end_turns(id, cut.gone);
   try {
     const auto writing = reviews_.user_writes().begin(places_of(plan));
     // Somebody has saved these just now.

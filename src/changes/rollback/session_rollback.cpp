@@ -447,6 +447,7 @@ Json SessionRollback::roll_back(const RollbackRequest& request, SessionScope sco
   std::vector<std::string> restored = files.plan.restored;
   restored.insert(restored.end(), files.plan.removed.begin(), files.plan.removed.end());
   const CancelShield shield;
+  hold_.end_turns(id, retired.cut.gone);
   try {
     const auto writing = reviews_.user_writes().begin(places_of(plan));
     journals_.apply(plan);

@@ -1,9 +1,9 @@
 #include "chat/events/session_projection.h"
 
 #include <algorithm>
-#include <atomic>
 
 #include "agent/turn/tool_catalog.h"
+#include "agent/workspace/running_commands.h"
 #include "base/json/first_member.h"
 #include "base/text/trim.h"
 #include "base/time/wall_clock.h"
@@ -18,11 +18,6 @@ namespace {
 std::optional<std::int64_t> elapsed_ms(const std::optional<Deadline>& start) {
   if (!start) return std::nullopt;
   return std::chrono::duration_cast<std::chrono::milliseconds>(Clock::now() - *start).count();
-}
-
-std::uint32_t next_command_id() {
-  static std::atomic<std::uint32_t> id = 0;
-  return ++id;
 }
 
 // As the application and stored turns have a call of a deferred tool, however the model wrote it.
@@ -230,7 +225,7 @@ std::vector<HostEvent> SessionProjection::on(kernel::ToolStarted event) {
                           .workdir = first_text(arguments, {"workdir", "cwd"}),
                           .tty = arguments["tty"].boolean().value_or(false),
                           .started_at = unix_seconds(),
-                          .id = next_command_id()};
+                          .id = command_id(session_id_, turn_, event.call_id)};
     events.push_back(command_event(command, "running", std::nullopt, false));
     commands_.insert_or_assign(event.call_id, command);
   }

@@ -86,6 +86,9 @@ class Errands {
   // when the errand is over.
   bool tell(const std::string& id, UserInput input);
 
+  std::optional<std::string> active_turn(const std::string& session_id) const {
+    return find_(session_id)->active_turn();
+  }
   // The errand to which the active turn of the session belongs, if any.
   std::optional<Errand> active_in(const std::string& session_id) const;
   // The work, as TurnTerms have it, to which all belongs that the session's agent begins now.

@@ -8,6 +8,7 @@
 #include "base/files/change_time.h"
 #include "base/json/memory_of.h"
 #include "base/log/log.h"
+#include "base/process/process_group.h"
 #include "base/rpc/line_reader.h"
 #include "base/text/fill_in.h"
 
@@ -67,6 +68,8 @@ AgentConnection::~AgentConnection() {
   const CancelShield shield;
   stop();
 }
+
+bool AgentConnection::has_left_running() const { return program_ && has_orphan(program_->id()); }
 
 void AgentConnection::stop() {
   stopping_.set(true);

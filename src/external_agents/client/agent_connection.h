@@ -142,6 +142,8 @@ class AgentConnection {
 
   // What the agent is at, also between turns.
   AgentWork& work() { return work_; }
+  // Whether a command of his has left something running, which would end with him.
+  bool has_left_running() const;
 
   // As its transport has said.
   const std::optional<std::string>& account() const { return account_; }

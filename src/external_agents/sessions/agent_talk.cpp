@@ -115,7 +115,7 @@ std::string AgentTalk::remote_id() const { return chat_.line_.lock()->remote_id;
 
 bool AgentTalk::is_resting() const {
   const auto connection = chat_.line_.lock()->connection;
-  return connection && !connection->work().any();
+  return connection && !connection->work().any() && !connection->has_left_running();
 }
 
 bool AgentTalk::take_updates() {

@@ -58,6 +58,7 @@ DaemonBackgroundJobView BackgroundJobs::start(const NewJob& wanted) {
   view.shell = wanted.shell;
   // A job that is to wake another session is that one's, with the rights that it has.
   if (wanted.caller == wanted.session_id) {
+    view.turn = errands_.active_turn(wanted.caller).value_or("");
     if (const auto errand = errands_.active_in(wanted.caller)) view.errand = errand->id;
   }
 
@@ -180,18 +181,26 @@ std::optional<ExitStatus> BackgroundJobs::follow(Live& job, Child& child, JobLog
         take(1);
     }
   }
-  child.terminate(Duration(0));  // also what it has left behind
-  for (const Deadline enough = after(std::chrono::seconds(2)); child.output || child.errors;) {
-    const auto next = wait_any(pipe(0), pipe(1), at(enough)).index();
-    if (next < 2) {
+  const auto listen_until = [&](const auto& enough) {
+    while (child.output || child.errors) {
+      const auto next = wait_any(pipe(0), pipe(1), enough).index();
+      if (next == 2) return;
       take(next);
-      continue;
     }
-    // Something has got away, and still writes.
-    for (Descriptor* each : pipes) {
-      if (*each) kill_writers_to(each->get());
-      each->close();
-    }
+  };
+  // Also what it has left behind. That may have something to say.
+  auto ending = spawn([&] { return child.terminate(); });
+  listen_until(ending.end());
+  const bool has_left_some = ending.join() != Child::Ending::already_exited && !stopped;
+  listen_until(at(after(std::chrono::seconds(2))));
+  for (Descriptor* each : pipes) {  // something has got away, and still writes
+    if (*each) kill_writers_to(each->get());
+    each->close();
+  }
+  if (has_left_some) {
+    const std::string_view note = "[What the command had left running was ended with it]\n";
+    log.add(note);
+    job.state.lock()->lines.add(JobLines::output, note);
   }
   {
     const auto state = job.state.lock();
@@ -358,6 +367,39 @@ void BackgroundJobs::stop_all_of(const std::string& errand, bool is_unwanted) co
     for (const LiveJob& job : jobs) job->state.lock()->view.waits_for_user = true;
   }
   cut_off(jobs, "The work that it belonged to was stopped");
+}
+
+std::vector<BackgroundJobs::LiveJob> BackgroundJobs::jobs_of(const std::string& session,
+                                                             const Turns& turns) const {
+  const auto live = *live_.lock();
+  std::vector<LiveJob> jobs;
+  for (const auto& [id, job] : live) {
+    const auto state = job->state.lock();
+    const DaemonBackgroundJobView& view = state->view;
+    if (view.session_id == session && (turns.empty() || turns.contains(view.turn))) {
+      jobs.push_back(job);
+    }
+  }
+  return jobs;
+}
+
+bool BackgroundJobs::end_turns_here(const std::string& session, const Turns& turns) const {
+  const auto jobs = jobs_of(session, turns);
+  for (const LiveJob& job : jobs) job->stop.set(true);
+  for (const LiveJob& job : jobs) wait_for(job->done.until(true));
+  return !jobs.empty();
+}
+
+bool BackgroundJobs::end_turns(const std::string& session, const Turns& turns) const {
+  const bool ran_here = end_turns_here(session, turns);
+  return end_elsewhere_(session, turns) || ran_here;
+}
+
+void BackgroundJobs::forget(const std::string& session) const {
+  end_turns(session);
+  for (const JobStore::Record& job : store_.all()) {
+    if (job->session_id == session) store_.remove(job->id);
+  }
 }
 
 // Tells of a job that was cut off, if nobody has done so yet. Whoever holds its lock is the only

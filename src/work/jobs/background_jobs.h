@@ -7,6 +7,7 @@
 #include <map>
 #include <memory>
 #include <optional>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -87,6 +88,20 @@ class BackgroundJobs {
   void reach_others_with(std::function<void(const std::string& session)> let_go_elsewhere) {
     let_go_elsewhere_ = std::move(let_go_elsewhere);
   }
+  // These turns of the session go, and their jobs end with them, whichever daemon runs them. It
+  // hears nothing of that. Without turns all jobs of the session are meant. Says whether any ran.
+  using Turns = std::set<std::string, std::less<>>;
+  bool end_turns(const std::string& session, const Turns& turns = {}) const;
+  // The same for the jobs of this daemon alone.
+  bool end_turns_here(const std::string& session, const Turns& turns) const;
+  bool has_turns(const std::string& session, const Turns& turns) const {
+    return !jobs_of(session, turns).empty();
+  }
+  void reach_others_with(std::function<bool(const std::string&, const Turns&)> end_elsewhere) {
+    end_elsewhere_ = std::move(end_elsewhere);
+  }
+  // The session is gone, and so is all that there is of its jobs.
+  void forget(const std::string& session) const;
   // Says what the session doesn't know yet of its jobs: which were cut off, and which had to leave
   // it alone. Empty when it knows all.
   std::string tell_news(const std::string& session);
@@ -129,6 +144,7 @@ class BackgroundJobs {
   using LiveJob = std::shared_ptr<Live>;
 
   LiveJob find_live(const std::string& id) const;
+  std::vector<LiveJob> jobs_of(const std::string& session, const Turns& turns) const;
   DaemonBackgroundJobView save(Live& job, bool may_be_lost = false) const;
   void run(const LiveJob& job, Child child, JobLog log);
   // Gives the end of the command; nothing when it was stopped.
@@ -143,6 +159,9 @@ class BackgroundJobs {
   JobWakeUps wake_ups_;
   const EventBus events_;
   std::function<void(const std::string&)> let_go_elsewhere_ = [](const auto&) {};
+  std::function<bool(const std::string&, const Turns&)> end_elsewhere_ = [](auto&, auto&) {
+    return false;
+  };
   Guarded<std::map<std::string, LiveJob>> live_;
   std::atomic<bool> closed_ = false;
   BackgroundTasks runs_;  // end before the rest goes

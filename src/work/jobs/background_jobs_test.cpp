@@ -137,6 +137,20 @@ TEST_F(BackgroundJobsTest, EndsWithAllThatItHasStarted) {
   EXPECT_TRUE(comes_true([&] { return !is_alive(away); }));
 }
 
+TEST_F(BackgroundJobsTest, GoesWithItsTurnAndItsSession) {
+  chat->active = "turn";
+  NewJob of_turn = job("sleep 1000");
+  of_turn.caller = session;
+  const std::string gone = jobs.start(of_turn).id, other = jobs.start(job("sleep 1000")).id;
+  jobs.end_turns(session, {"turn"});
+  EXPECT_EQ(jobs.read(gone, 1)->view.status, Status::cancelled);
+  EXPECT_THAT(queue.list(session), IsEmpty());
+  EXPECT_TRUE(jobs.runs(other));
+  jobs.forget(session);
+  EXPECT_THAT(jobs.all(), IsEmpty());
+  EXPECT_TRUE(std::filesystem::is_empty(files / "jobs"));
+}
+
 TEST_F(BackgroundJobsTest, TellsASessionWhoseJobSomebodyHasStopped) {
   const auto begun = jobs.start(job("sleep 1000"));
   EXPECT_EQ(jobs.cancel(begun.id)->status, Status::cancelled);

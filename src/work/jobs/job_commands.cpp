@@ -4,6 +4,7 @@
 
 #include "base/containers/once_each.h"
 #include "base/json/first_member.h"
+#include "base/json/texts_in.h"
 #include "base/text/ascii.h"
 #include "base/text/fill_in.h"
 #include "workspaces/catalog/project.h"
@@ -81,6 +82,11 @@ void add_job_commands(Router& router, BackgroundJobs& jobs) {
   // For the daemons of other windows.
   router.add("brask_bg_jobs_let_go", urgent(), [&](Call& call) -> Json {
     jobs.let_go_here(call.filled_text("sessionId", "session_id"));
+    return true;
+  });
+  router.add("brask_bg_jobs_end", urgent(), [&](Call& call) -> Json {
+    const auto turns = texts_in(call.params()["turnIds"]);
+    jobs.end_turns_here(call.filled_text("sessionId", "session_id"), {turns.begin(), turns.end()});
     return true;
   });
   router.add("brask_bg_job_dismiss", [&](Call& call) {

@@ -39,6 +39,7 @@ struct DaemonBackgroundJobView {
   bool wake_on_complete = true;
   std::optional<std::string> shell;
   bool dismissed = false;  // the user doesn't want to see it any more
+  std::string turn;        // of the session that has begun it
   std::string errand;      // that has begun it, if any has
   // Why it was cut off, when that has nothing to do with it: "Brask was closed".
   std::optional<std::string> cut_off;
@@ -70,6 +71,7 @@ struct DaemonBackgroundJobView {
     f("wakeOnComplete", it.wake_on_complete, required);
     f("shell", it.shell);
     f("dismissed", it.dismissed, required);
+    f("turnId", it.turn, omit_if(it.turn.empty()));
     f("errand", it.errand, omit_if(it.errand.empty()));
     f("cutOff", it.cut_off);
     f("waitsForUser", it.waits_for_user, omit_if(!it.waits_for_user));

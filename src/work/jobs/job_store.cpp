@@ -32,6 +32,14 @@ void JobStore::save(const DaemonBackgroundJobView& job, bool may_be_lost) const 
   }
 }
 
+void JobStore::remove(const std::string& id) const {
+  const auto alone = try_lock(id);
+  if (!alone) return;
+  std::error_code ignored;
+  fs::remove(record_of(id), ignored);
+  fs::remove(log_of(id), ignored);
+}
+
 JobStore::Record JobStore::read(const fs::path& path) const {
   const auto stamp = json_file_stamp(path);
   if (!stamp) return nullptr;

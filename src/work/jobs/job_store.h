@@ -33,6 +33,9 @@ class JobStore {
   // may be lost goes to the disk when the system likes.
   void save(const DaemonBackgroundJobView& job, bool may_be_lost = false) const;
 
+  // Removes all that there is of a job, unless somebody runs it.
+  void remove(const std::string& id) const;
+
   // Brings the jobs of a project up to date whose folder was renamed, but for those that run.
   void follow(const ProjectMove& move) const;
 

@@ -1,0 +1,79 @@
+#include "agent/workspace/running_commands.h"
+
+#include <signal.h>
+
+#include <algorithm>
+
+#include "base/async/task.h"
+#include "base/crypto/hash.h"
+#include "base/files/read_file.h"
+#include "base/process/child.h"
+#include "base/process/process_group.h"
+#include "base/text/lines.h"
+#include "base/text/numbers.h"
+#include "base/text/trim.h"
+#include "base/text/utf8.h"
+
+namespace brask {
+
+namespace {
+
+std::filesystem::path link_of(const std::filesystem::path& process, const char* name) {
+  std::error_code gone;
+  return std::filesystem::read_symlink(process / name, gone);
+}
+
+}  // namespace
+
+std::uint32_t command_id(std::string_view session_id, std::string_view turn_id,
+                         std::string_view call_id) {
+  std::uint64_t hash = fnv1a(session_id);
+  for (const std::string_view part : {turn_id, call_id}) hash = fnv1a(part, fnv1a("/", hash));
+  return static_cast<std::uint32_t>(hash ^ (hash >> 32));
+}
+
+std::string command_mark(std::uint32_t id, const std::string& session_id) {
+  return std::to_string(id) + " " + session_id;
+}
+
+std::vector<RunningCommand> running_commands() {
+  std::vector<RunningCommand> all;
+  for (const auto& [process, value, started_at] : processes_with(kCommandMark)) {
+    std::string_view rest = value;
+    const auto id = parse_number<std::uint32_t>(take_until(' ', rest));
+    const auto is_known = [&](const RunningCommand& it) { return it.id == id; };
+    if (!id || std::ranges::any_of(all, is_known)) continue;
+    const std::filesystem::path place = "/proc/" + std::to_string(process);
+    std::string line = readable_file(place / "cmdline").value_or("");
+    std::ranges::replace(line, '\0', ' ');
+    all.push_back({.id = *id,
+                   .session_id = std::string(rest),
+                   .line = to_utf8(trim(line)),
+                   .directory = to_utf8(link_of(place, "cwd").native()),
+                   .started_at = started_at,
+                   .output = link_of(place, "fd/1")});
+  }
+  return all;
+}
+
+std::optional<RunningCommand> find_running_command(std::uint64_t id) {
+  for (RunningCommand& it : running_commands()) {
+    if (it.id == id) return std::move(it);
+  }
+  return std::nullopt;
+}
+
+void RunningCommand::end(bool only_interrupt) const {
+  const std::string mark = command_mark(id, session_id);
+  for (const auto& it : processes_with(kCommandMark)) {
+    if (it.value == mark) ::kill(it.id, only_interrupt ? SIGINT : SIGTERM);
+  }
+  if (only_interrupt) return;
+  const CancelShield shield;
+  spawn([mark] {
+    sleep_for(kTidyUp);
+    kill_those_with(kCommandMark, mark);
+  }).abandon();
+}
+
+}  // namespace brask

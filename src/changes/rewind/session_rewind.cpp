@@ -3,7 +3,9 @@
 #include <algorithm>
 #include <functional>
 #include <limits>
+#include <utility>
 
+#include "agent/tool_effects.h"
 #include "base/async/cancel.h"
 #include "base/containers/add_once.h"
 #include "base/crypto/encoding.h"
@@ -19,12 +21,15 @@
 #include "changes/checkpoints/snapshot_names.h"
 #include "changes/review/review_decisions.h"
 #include "changes/rewind/begun_in_git.h"
+#include "changes/rewind/between_moments.h"
 #include "changes/rewind/history_cut.h"
 #include "changes/rewind/restore_plan.h"
 #include "changes/rewind/unkept_changes.h"
+#include "sessions/place/work_place.h"
 #include "sessions/store/catalog_events.h"
 #include "sessions/store/metadata_files.h"
 #include "sessions/store/session_helpers.h"
+#include "sessions/store/session_view.h"
 #include "sessions/store/session_write_lock.h"
 #include "settings/workspace_directories.h"
 #include "workspaces/catalog/project.h"
@@ -101,11 +106,12 @@ const TurnCheckpointRecord* find_checkpoint(const std::vector<TurnCheckpointReco
 }
 
 // The caller may have read the stored turns, or what is shown of the session.
-bool is_known(const std::string& revision, const Turns& turns) {
+bool is_known(const std::string& revision, const std::string& session_id, const Turns& turns) {
   std::vector<std::uint64_t> stored, shown;
   for (const StoredTurn& it : turns.stored) stored.push_back(it.turn.turn_index);
   for (const DialogTurnData& it : turns.shown) shown.push_back(it.turn_index);
-  return revision == catalog_revision(stored) || revision == catalog_revision(shown);
+  return revision == catalog_revision(stored) || revision == catalog_revision(shown) ||
+         build_turn_catalog(session_id, turns.shown)["revision"].text() == revision;
 }
 
 // Those of the session, if they are what the caller believes.
@@ -119,7 +125,8 @@ Turns read_turns(const fs::path& session_dir, const EngineSession& engine,
   Turns turns{.stored = read_stored_turns(session_dir, request.session_id)};
   turns.shown = shown_turns(turns.stored, metadata, engine);
   const auto& expected = request.expected_catalog_revision;
-  if (expected && !is_known(*expected, turns)) throw Failure("Session rewind target is stale");
+  if (expected && !is_known(*expected, request.session_id, turns))
+    throw Failure("Session rewind target is stale");
   return turns;
 }
 
@@ -167,6 +174,22 @@ TurnCut cut_at(const Target& target, const TurnCheckpointRecord* checkpoint, con
   return cut;
 }
 
+// Whether `edits`, which the user may still decide on, have all that a turn has done to files. Only
+// checkpoints know what commands do.
+bool is_on_record(const DialogTurnData& turn, const std::vector<OperationRecord>& edits) {
+  std::ptrdiff_t done = 0;
+  for (const ModelRoundData& round : turn.model_rounds) {
+    for (const ToolItemData& item : round.tool_items) {
+      const ToolEffect effect = effect_of(item.tool_name);
+      if (effect != ToolEffect::edits && !changes_no_files(effect)) return false;
+      if (effect == ToolEffect::edits && item.tool_result && item.tool_result->success) ++done;
+    }
+  }
+  return done <= std::ranges::count_if(edits, [&](const OperationRecord& it) {
+           return it.turn_id ? it.turn_id == turn.turn_id : it.turn_index == turn.turn_index;
+         });
+}
+
 // The files of another branch aren't what turns have done.
 void check_branch(const CheckpointSnapshot& then, const CheckpointSnapshot& now) {
   // A new branch at the same commit has the same files.
@@ -184,6 +207,25 @@ void check_branch(const CheckpointSnapshot& then, const CheckpointSnapshot& now)
       fill_in("The project was on {} then, and is on {} now. Switch back to it first, or "
               "take back the conversation only",
               name(then), name(now)));
+}
+
+// The files that differ between the last moments of both.
+FilePaths changed_between(const RetiredWork& before, const RetiredWork& now) {
+  FilePaths names;
+  if (before.moments.empty()) return names;
+  const RetiredWork both{.workspace = now.workspace,
+                         .moments = {before.moments.back(), now.moments.back()}};
+  BetweenMoments between(both);
+  for (const auto& [path, change] : between.differences(0, 1)) names.insert(path);
+  return names;
+}
+
+// Names those that don't go back.
+void leave(FilePaths changed, RestorePlan& plan) {
+  for (const auto* done : {&plan.restored, &plan.removed}) {
+    for (const std::string& path : *done) changed.erase(path);
+  }
+  plan.left.merge(changed);
 }
 
 }  // namespace
@@ -215,9 +257,43 @@ Json SessionRewind::undo(const RewindSessionToTurnRequest& request, const EventB
   return result;
 }
 
+std::vector<std::string> GoneBack::files() const {
+  std::vector<std::string> all = replaced;
+  all.insert(all.end(), removed.begin(), removed.end());
+  return all;
+}
+
 Json SessionRewind::rewind(const RewindSessionToTurnRequest& request, const EventBus& events) {
+  if (reviews_.undos().has(request.session_id, request.target_turn_id)) {
+    return undo(request, events);
+  }
+  const GoneBack done = go_back(request, events);
+  const std::vector<std::string> files = done.files();
+  if (done.stuck) {
+    return {{"status", "recovery_required"},
+            {"mutationId", done.stuck->mutation_id},
+            {"affectedFiles", JsonArray(files.begin(), files.end())},
+            {"reason", std::string("Rewind could not finish: ") + done.stuck->what()}};
+  }
+  Json composer = {{"kind", "preserve"}};
+  if (done.message) composer = {{"kind", "replace"}, {"text", *done.message}};
+  Json result = {{"status", "completed"},
+                 {"sessionId", request.session_id},
+                 {"retiredTurnIds", JsonArray(done.retired.begin(), done.retired.end())},
+                 {"restoredFiles", JsonArray(files.begin(), files.end())},
+                 {"composer", std::move(composer)},
+                 {"boundaryStorageTurnIndex", done.index},
+                 {"workspaceCheckpointTruncated", true}};
+  if (done.undo) result.set("undoSnapshotId", *done.undo);
+  if (done.head_then) result.set("gitHeadThen", *done.head_then);
+  const auto& [removed, left] = std::tie(done.removed, done.left);
+  if (!removed.empty()) result.set("removedFiles", JsonArray(removed.begin(), removed.end()));
+  if (!left.empty()) result.set("unrestoredFiles", JsonArray(left.begin(), left.end()));
+  return result;
+}
+
+GoneBack SessionRewind::go_back(const RewindSessionToTurnRequest& request, const EventBus& events) {
   const std::string& id = request.session_id;
-  if (reviews_.undos().has(id, request.target_turn_id)) return undo(request, events);
   if (takes_files(request)) {
     refuse_remote_workspace(workspaces_, {request.workspace_id, request.workspace_path});
   }
@@ -259,12 +335,39 @@ Json SessionRewind::rewind(const RewindSessionToTurnRequest& request, const Even
   std::erase_if(in_turns, [&](const TurnCheckpointRecord& it) {
     return !cut.takes(it.turn_id, it.turn_index);
   });
-  Files files;
-  if (takes_files(request)) {
+  const auto plan_work = [&] {
     // The agents of other programs tell of their tools when they like.
     const bool tells_all = !metadata || !metadata->file.session.agent_type.starts_with("acp:");
-    files = plan_files(*checkpoint, checkpoints, in_turns, cut, tells_all);
+    const bool is_kept = checkpoint && checkpoint->checkpoint_commit &&
+                         (!request.is_strict || checkpoint->snapshot.omissions.empty());
+    auto by_records =
+        is_kept || !tells_all ? std::nullopt : plan_by_records(id, scope, turns.stored, cut);
+    if (!by_records && !checkpoint) {
+      throw Failure(
+          "Nothing was kept of the files at that moment. The conversation can go back alone");
+    }
+    if (!by_records && !is_kept && request.is_strict) {
+      throw Failure(
+          fill_in("Cannot restore incomplete kernel checkpoint '{}'", checkpoint->checkpoint_id));
+    }
+    Files planned = by_records ? *std::move(by_records)
+                               : plan_files(*checkpoint, checkpoints, in_turns, cut, tells_all);
+    if (request.is_strict && !planned.plan.refusals.empty()) {
+      throw Failure(planned.plan.refusals.begin()->second);
+    }
+    return planned;
+  };
+  Files files;
+  if (takes_files(request)) files = plan_work();
+  // Only now, since a refusal must cost nothing.
+  if (hold_.end_turns(id, cut.gone) && takes_files(request)) {
+    const Files before = std::exchange(files, plan_work());
+    leave(changed_between(before.work, files.work), files.plan);  // what they wrote to their end
+  }
+  if (takes_files(request)) {
+    plan.workspace = files.work.workspace;
     plan.files = std::move(files.plan.changes);
+    for (FileChange& it : plan.files) it.may_stay &= !request.is_strict;
     plan.undo_id = files.undo.value();
   }
   if (metadata) {
@@ -279,32 +382,30 @@ Json SessionRewind::rewind(const RewindSessionToTurnRequest& request, const Even
   const fs::path history = engine.history();
   if (fs::exists(history)) plan.leaf = leaf_before(SessionTree::open(history, {}), cut.gone);
 
-  auto& [changes, replaced, removed, left, refusals] = files.plan;
-  const auto all_restored = [&] {
-    std::vector<std::string> all = replaced;
-    all.insert(all.end(), removed.begin(), removed.end());
-    return all;
-  };
+  GoneBack done{.index = target.index,
+                .retired = target.retired,
+                .message = target.message,
+                .replaced = std::move(files.plan.restored),
+                .removed = std::move(files.plan.removed),
+                .left = std::move(files.plan.left),
+                .undo = files.undo,
+                .head_then = files.work.former_head()};
   const CancelShield shield;
-  hold_.end_turns(id, cut.gone);
   try {
     const auto writing = reviews_.user_writes().begin(places_of(plan));
     // Somebody has saved these just now.
     for (const fs::path& file : journals_.apply(plan)) {
       const std::string path = file.lexically_relative(files.work.workspace);
-      std::erase(replaced, path);
-      std::erase(removed, path);
-      left.insert(path);
+      std::erase(done.replaced, path);
+      std::erase(done.removed, path);
+      done.left.insert(path);
     }
   } catch (const RecoveryRequired& stuck) {
-    const auto affected = all_restored();
-    return {{"status", "recovery_required"},
-            {"mutationId", stuck.mutation_id},
-            {"affectedFiles", JsonArray(affected.begin(), affected.end())},
-            {"reason", std::string("Rewind could not finish: ") + stuck.what()}};
+    done.stuck = stuck;
+    return done;
   }
   lock.reset();
-  const std::vector<std::string> gone_back = all_restored();
+  const std::vector<std::string> gone_back = done.files();
   tidy_index(files.work, gone_back);
   // It has happened, whatever becomes of the rest.
   const auto tidy_up = [](const auto& step) {
@@ -315,7 +416,7 @@ Json SessionRewind::rewind(const RewindSessionToTurnRequest& request, const Even
     }
   };
   // What couldn't be restored is in the checkpoint alone.
-  if (!left.empty()) {
+  if (!done.left.empty() && checkpoint && checkpoint->checkpoint_commit) {
     tidy_up([&] { keep_snapshot(checkpoint->snapshot, id, files.undo.value() + "-then"); });
   }
   // The next turn may have the same index as the first that went.
@@ -323,27 +424,16 @@ Json SessionRewind::rewind(const RewindSessionToTurnRequest& request, const Even
   tidy_up([&] { checkpoints_.forget_in_turns(in_turns); });
   std::set<fs::path> back;
   for (const std::string& path : gone_back) back.insert(files.work.workspace / path);
-  if (checkpoint) tidy_up([&] { forget_edits(*checkpoint, cut, takes_files(request), back); });
+  std::optional<std::uint64_t> files_since;
+  if (takes_files(request)) files_since = checkpoint ? checkpoint->snapshot.whole_until() : 0;
+  if (checkpoint || files_since) tidy_up([&] { forget_edits(id, scope, cut, files_since, back); });
   held.reset();
 
   emit_session_changed(events, id);
   tidy_up([&] {
     if (directory) delete_helpers(*directory, id, cut.gone, events);
   });
-  Json composer = {{"kind", "preserve"}};
-  if (target.message) composer = {{"kind", "replace"}, {"text", *target.message}};
-  Json result = {{"status", "completed"},
-                 {"sessionId", id},
-                 {"retiredTurnIds", JsonArray(target.retired.begin(), target.retired.end())},
-                 {"restoredFiles", JsonArray(gone_back.begin(), gone_back.end())},
-                 {"composer", std::move(composer)},
-                 {"boundaryStorageTurnIndex", target.index},
-                 {"workspaceCheckpointTruncated", true}};
-  if (files.undo) result.set("undoSnapshotId", *files.undo);
-  if (const auto head = files.work.former_head()) result.set("gitHeadThen", *head);
-  if (!removed.empty()) result.set("removedFiles", JsonArray(removed.begin(), removed.end()));
-  if (!left.empty()) result.set("unrestoredFiles", JsonArray(left.begin(), left.end()));
-  return result;
+  return done;
 }
 
 // Where the session was at work then, and not what the user looks at now. Of another machine there
@@ -367,14 +457,36 @@ SessionScope SessionRewind::find_scope(const RewindSessionToTurnRequest& request
   if (session && (session->remote_connection_id || is_remote_host(session->remote_ssh_host))) {
     throw Failure(kNoneElsewhere);
   }
-  // As those that a copied chat has brought along.
-  const bool is_stored =
-      session && turns_.place_of(request.session_id, scope, request.target_turn_id).stored;
-  throw is_stored
-      ? Failure(
-            "Nothing was kept of the files at that moment. The conversation can go back "
-            "alone")
-      : no_checkpoint();
+  // As of those that a copied chat has brought along.
+  if (!session || !turns_.place_of(request.session_id, scope, request.target_turn_id).stored) {
+    throw no_checkpoint();
+  }
+  if (const auto root = session_root(workspaces_, *session)) scope.workspace_path = root->native();
+  return scope;
+}
+
+std::optional<SessionRewind::Files> SessionRewind::plan_by_records(
+    const std::string& session_id, const SessionScope& scope, std::span<const StoredTurn> turns,
+    const TurnCut& cut) {
+  Files files{.undo = new_undo_id(),
+              .work = {.workspace = fs::canonical(scope.workspace_path.value())}};
+  ask_clock_of(files.work.workspace);
+  files.work.add({});
+  std::vector<OperationRecord> edits;
+  for (const auto& place : reviews_.scopes_of(scope.workspace_id, *scope.workspace_path)) {
+    const OpenReview review = reviews_.open(place);
+    const auto& sessions = review.index().sessions;
+    if (const auto known = sessions.find(session_id); known != sessions.end()) {
+      const auto& all = known->second.operations;
+      edits.insert(edits.end(), all.begin(), all.end());
+    }
+    files.work.add(review, session_id, cut, 0);
+  }
+  for (const StoredTurn& it : turns) {
+    if (cut.gone.contains(it.turn.turn_id) && !is_on_record(it.turn, edits)) return std::nullopt;
+  }
+  files.plan = plan_restore(files.work);
+  return files;
 }
 
 // What has to happen to the workspace, of which a snapshot is kept first.
@@ -412,24 +524,19 @@ SessionRewind::Files SessionRewind::plan_files(const TurnCheckpointRecord& check
   work.add_now(now.snapshot);
   check_branch(checkpoint.snapshot, work.moments.back());
   Files files{plan_restore(work), now.checkpoint_id};
-  FilePaths unseen = unseen_changes(work);
-  for (const auto* done : {&files.plan.restored, &files.plan.removed}) {
-    for (const std::string& path : *done) unseen.erase(path);
-  }
-  files.plan.left.merge(unseen);
+  leave(unseen_changes(work), files.plan);
   files.plan.left.merge(changed_sparks(work, sparks_dir(workspaces_.roots())));
   files.work = std::move(work);
   return files;
 }
 
 // There is nothing left of them that the user could look at.
-void SessionRewind::forget_edits(const TurnCheckpointRecord& checkpoint, const TurnCut& cut,
-                                 bool files_too, const std::set<fs::path>& back) {
-  for (const auto& scope : reviews_.scopes_of(checkpoint.workspace_id, checkpoint.workspace_path)) {
-    OpenReview review = reviews_.open(scope);
-    forget_undone(review, checkpoint.session_id, std::bind_front(&TurnCut::takes, &cut),
-                  files_too ? std::optional(checkpoint.snapshot.whole_until()) : std::nullopt,
-                  back);
+void SessionRewind::forget_edits(const std::string& session_id, const SessionScope& scope,
+                                 const TurnCut& cut, std::optional<std::uint64_t> files_since,
+                                 const std::set<fs::path>& back) {
+  for (const auto& place : reviews_.scopes_of(scope.workspace_id, *scope.workspace_path)) {
+    OpenReview review = reviews_.open(place);
+    forget_undone(review, session_id, std::bind_front(&TurnCut::takes, &cut), files_since, back);
   }
 }
 

@@ -2,13 +2,20 @@
 // workspace as well, if the user likes.
 #pragma once
 
+#include <cstdint>
 #include <filesystem>
+#include <optional>
 #include <set>
+#include <span>
+#include <string>
+#include <vector>
 
 #include "base/async/fair_mutex.h"
 #include "base/rpc/router.h"
 #include "changes/checkpoints/checkpoint_store.h"
 #include "changes/review/review_store.h"
+#include "changes/rewind/checkpoint_files.h"
+#include "changes/rewind/history_cut.h"
 #include "changes/rewind/rollback_journal.h"
 #include "changes/rewind/session_hold.h"
 #include "changes/rewind/turn_cut.h"
@@ -34,6 +41,8 @@ struct RewindSessionToTurnRequest {
   // What the caller believes. It's refused when that isn't so any more.
   std::optional<std::uint32_t> expected_storage_turn_index;
   std::optional<std::string> expected_catalog_revision;
+  // All that the turns have done to files goes back, or nothing happens. Else what stays is named.
+  bool is_strict = false;
 
   static void fields(auto& f, auto& it) {
     f("sessionId", it.session_id, required);
@@ -44,6 +53,20 @@ struct RewindSessionToTurnRequest {
     f("expectedStorageTurnIndex", it.expected_storage_turn_index);
     f("expectedCatalogRevision", it.expected_catalog_revision);
   }
+};
+
+// How a chat has gone back.
+struct GoneBack {
+  std::uint32_t index = 0;                  // of the first turn that goes, as it is stored
+  std::vector<std::string> retired;         // it and all later ones
+  std::optional<std::string> message = {};  // what the user had said in it
+  std::vector<std::string> replaced = {}, removed = {};
+  FilePaths left = {};  // files that may have changed, and stay
+  std::optional<std::string> undo = {};
+  std::optional<std::string> head_then = {};  // the commit, if the branch stands on another now
+  std::optional<RecoveryRequired> stuck = {};
+
+  std::vector<std::string> files() const;  // that have gone back
 };
 
 class SessionRewind {
@@ -62,6 +85,8 @@ class SessionRewind {
 
   // What the application hears of it. Throws Failure when nothing has changed.
   Json rewind(const RewindSessionToTurnRequest& request, const EventBus& events);
+  // The same for whoever tells it in his own way.
+  GoneBack go_back(const RewindSessionToTurnRequest& request, const EventBus& events);
 
  private:
   struct Files;
@@ -73,7 +98,11 @@ class SessionRewind {
                    const std::vector<TurnCheckpointRecord>& all,
                    const std::vector<TurnCheckpointRecord>& in_turns, const TurnCut& cut,
                    bool tells_all);
-  void forget_edits(const TurnCheckpointRecord& checkpoint, const TurnCut& cut, bool files_too,
+  // The same by the records of edits alone. Nothing when these don't have all that the turns did.
+  std::optional<Files> plan_by_records(const std::string& session_id, const SessionScope& scope,
+                                       std::span<const StoredTurn> turns, const TurnCut& cut);
+  void forget_edits(const std::string& session_id, const SessionScope& scope, const TurnCut& cut,
+                    std::optional<std::uint64_t> files_since,
                     const std::set<std::filesystem::path>& back);
   void delete_helpers(const std::filesystem::path& directory, const std::string& session_id,
                       const TurnIds& retired, const EventBus& events);

@@ -60,6 +60,11 @@ class RollbackTest : public testing::Test, public SessionHold {
   }
 
   std::unique_ptr<Held> try_hold(const std::string&) override { return std::make_unique<Held>(); }
+  bool end_turns(const std::string&, const Turns&) override {
+    if (last_words) last_words();
+    return last_words != nullptr;
+  }
+  std::function<void()> last_words;  // of a job that runs
 
   const TestRepository work;
   const fs::path place;  // the workspace
@@ -134,6 +139,18 @@ TEST_F(RollbackTest, GoesByTheIdsOfTurnsAndNotByTheirNumbers) {
               events);
   EXPECT_EQ(read_file(work / "part/file"), "1");
   EXPECT_THAT(left(), testing::Pair(2, 1));
+}
+
+TEST_F(RollbackTest, NamesWhatAJobWritesToItsEnd) {
+  last_words = [&] { work.write("log", "Bye"); };
+  capture(0, TurnCheckpointBoundary::before_turn);
+  work.write("part/file", "1");
+  record(0, {"part/file", {true, false, "0"}, {true, false, "1"}});
+  capture(0, TurnCheckpointBoundary::after_turn);
+  save(0);
+  const Json done = roll_back("t0");
+  EXPECT_EQ(done["restoredFiles"], JsonArray{"part/file"});
+  EXPECT_EQ(done["unrestoredFiles"], JsonArray{"log"});
 }
 
 TEST_F(RollbackTest, LeavesItToTheUserWhoMayRunAFile) {

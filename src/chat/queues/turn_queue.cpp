@@ -197,8 +197,7 @@ std::set<std::string> TurnQueue::gone_keepers() const {
   std::set<std::string> keepers;
   const auto queue = file_.get();
   for (const BraskTurnQueuePrompt& it : queue->prompts) {
-    const auto keeper = it.keeper();
-    if (keeper && keeper != keepers_.name()) keepers.insert(*keeper);
+    if (it.kept_by && it.kept_by != keepers_.name()) keepers.insert(*it.kept_by);
   }
   if (keepers.empty()) return keepers;
   for (const std::string& living : keepers_.all()) keepers.erase(living);
@@ -210,7 +209,7 @@ std::set<std::string> TurnQueue::take_over() {
   std::set<std::string> sessions = *look_again_.lock();
   const auto gone = gone_keepers();
   const auto is_left = [&](const BraskTurnQueuePrompt& it) {
-    return it.status != "dispatching" && it.keeper() && gone.contains(*it.keeper());
+    return it.status != "dispatching" && it.kept_by && gone.contains(*it.kept_by);
   };
   const auto alone = gone.empty() ? std::nullopt : FileLock::try_acquire(starts_);
   if (!alone) return sessions;

@@ -41,9 +41,11 @@ struct BraskTurnQueuePrompt {
   std::optional<std::string> remote_ssh_host;
   bool requires_remote_workspace = false;
   std::vector<std::string> bg_job_ids;  // background jobs of whose end it tells
-  std::optional<std::string> kept_by;   // the TurnQueue that will start it, or has started its turn
-  std::optional<std::string> errand;    // to which it belongs
-  bool is_awaited = false;              // as Errand has it
+  // The TurnQueue that will start it, or has started its turn. Without one it waits until the user
+  // goes on in its chat, as do those that earlier versions have left: they may be years old.
+  std::optional<std::string> kept_by;
+  std::optional<std::string> errand;  // to which it belongs
+  bool is_awaited = false;            // as Errand has it
   std::optional<TurnTerms> terms;
   // Of a message that the user may still sort: as the application shows it. These stand in a list
   // of their own, and go before the others.
@@ -82,11 +84,6 @@ struct BraskTurnQueuePrompt {
   bool is_active() const { return status == "pending" || status == "dispatching"; }
   // Of what a session has in hand. The user has to see what couldn't be started again.
   bool is_note() const { return mode == kAccepted && status == "dispatched"; }
-  // Who is to begin with it, or to see its turn through. Earlier versions have left prompts to wait
-  // for nobody: their keeper is empty, as that of a process which is gone.
-  std::optional<std::string> keeper() const {
-    return kept_by || status != "pending" ? kept_by : std::optional<std::string>("");
-  }
   // The outcome of delegated work, which is no text for users.
   bool is_delivery() const { return origin == kDeliveryOrigin; }
   void set_errand(const Errand& errand);

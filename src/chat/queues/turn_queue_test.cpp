@@ -217,13 +217,18 @@ TEST_F(TurnQueueTest, ShowsWhatItCantBringToLife) {
   EXPECT_EQ(shown[0].reason, "The project is gone");
 }
 
-// These didn't say who keeps a prompt.
-TEST_F(TurnQueueTest, TakesOverWhatEarlierVersionsHaveLeft) {
+// These didn't say who keeps a prompt, and the user may have forgotten it long ago.
+TEST_F(TurnQueueTest, LeavesWhatEarlierVersionsHaveLeftUntilTheUserGoesOn) {
   SavedDocument<BraskTurnQueueFile>(files / "data" / "queue.json")
       .change([](BraskTurnQueueFile& all) {
         all.prompts.push_back({.id = "old", .session_id = "o", .content = "old", .mode = "queue"});
       });
-  EXPECT_THAT(another()->take_over(), ElementsAre("o"));
+  const auto now = another();
+  EXPECT_THAT(now->take_over(), IsEmpty());
+  EXPECT_EQ(now->list("o")[0].status, "pending");
+  chat->active.reset();
+  now->enqueue({.id = "new", .session_id = "o", .content = "new", .mode = "queue"});
+  EXPECT_THAT(chat->started, ElementsAre("old"));
 }
 
 // Nobody else has told its machine to call when it answers.

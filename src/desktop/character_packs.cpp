@@ -15,6 +15,7 @@
 #include "base/crypto/random.h"
 #include "base/files/atomic_write_json.h"
 #include "base/files/confined.h"
+#include "base/files/copy_file.h"
 #include "base/files/is_within.h"
 #include "base/files/readable_json.h"
 #include "base/files/replace_file.h"
@@ -113,8 +114,11 @@ void copy_plain(const fs::path& source, const fs::path& target) {
             "The application can't load '{}': it has {} MB, and {} MB are the most", from.string(),
             (entry->file_size() + kMegabyte - 1) / kMegabyte, kLargestAsset / kMegabyte));
       }
-      fs::copy_file(from, target / from.filename(), error);
-      if (error) fail("copy", from, error);
+      try {
+        copy_file_like(from, target / from.filename());
+      } catch (const std::system_error& failure) {
+        fail("copy", from, failure.code());
+      }
     }
   }
   if (error) fail("read directory", source, error);
@@ -215,9 +219,13 @@ Json CharacterPacks::import(const fs::path& source) const {
                          {"hasTextures", has_textures(target.path())},
                          {"encoding", "json"}});
     }
-  } else if (fs::copy_file(source, target.path(), fs::copy_options::overwrite_existing, error);
-             error) {
-    throw Failure("Failed to import character pack file: " + os_error(error));
+  } else {
+    try {
+      fs::remove(target.path());
+      copy_file_like(source, target.path());
+    } catch (const std::system_error& failure) {
+      throw Failure("Failed to import character pack file: " + os_error(failure.code()));
+    }
   }
   Json pack = describe(target.path());
   if (pack.is_null()) {

@@ -11,6 +11,7 @@
 #include <optional>
 #include <stdexcept>
 
+#include "base/files/copy_file.h"
 #include "base/files/temporary_directory.h"
 #include "base/net/reserved_port.h"
 #include "base/net/sockets/connect.h"
@@ -56,8 +57,8 @@ class TestMachine {
           R"(mount --bind "$1" "$2" && mount --bind "$3" /etc/ssh && shift 3 && exec "$@")";
       const auto keys = files / "keys";
       std::filesystem::create_directory(keys);
-      std::filesystem::copy_file(files / "host.pub", keys / "ssh_host_ed25519_key.pub",
-                                 std::filesystem::copy_options::skip_existing);
+      const auto shown = keys / "ssh_host_ed25519_key.pub";
+      if (!std::filesystem::exists(shown)) copy_file_like(files / "host.pub", shown);
       command.arguments.insert(
           command.arguments.begin(),
           {"-m", "sh", "-c", kMount, "sh", directory_, path_, keys, command.program});

@@ -7,6 +7,7 @@
 #include <unistd.h>
 
 #include <cerrno>
+#include <functional>
 #include <system_error>
 #include <vector>
 
@@ -22,7 +23,9 @@ std::system_error failure(const fs::path& from) {
   return {errno, std::generic_category(), "Can't copy " + from.string()};
 }
 
-void copy_bytes(const Descriptor& source, const Descriptor& target, const fs::path& from) {
+// The blocks where the disk can share them, else the bytes.
+void copy_content(const Descriptor& source, const Descriptor& target, const fs::path& from) {
+  if (::ioctl(target.get(), FICLONE, source.get()) == 0) return;
   std::vector<char> buffer(std::size_t{1} << 20);
   for (;;) {
     const ssize_t size = ::read(source.get(), buffer.data(), buffer.size());
@@ -32,24 +35,42 @@ void copy_bytes(const Descriptor& source, const Descriptor& target, const fs::pa
   }
 }
 
-}  // namespace
-
-void copy_file_to(const fs::path& from, const fs::path& copy) {
-  const Descriptor source(::open(from.c_str(), O_RDONLY | O_NONBLOCK | O_NOFOLLOW | O_CLOEXEC));
+void copy(const fs::path& from, const fs::path& copy, int how,
+          const std::function<void(const Descriptor& target, const struct stat& old)>& finish) {
+  const Descriptor source(::open(from.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC | how));
   struct stat status;
   if (!source || ::fstat(source.get(), &status) != 0) throw failure(from);
   if (!S_ISREG(status.st_mode)) {
     throw std::system_error(std::make_error_code(std::errc::invalid_argument), from.string());
   }
-  const Descriptor target(::open(copy.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600));
+  Descriptor target(::open(copy.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600));
   if (!target) throw failure(from);
   try {
-    if (::ioctl(target.get(), FICLONE, source.get()) != 0) copy_bytes(source, target, from);
-    if (::fsync(target.get()) != 0) throw failure(from);
+    copy_content(source, target, from);
+    finish(target, status);
+    // Some network drives tell only here that they had no room.
+    if (::close(target.release()) != 0 && errno != EINTR) throw failure(from);
   } catch (...) {
     ::unlink(copy.c_str());
     throw;
   }
+}
+
+}  // namespace
+
+void copy_file_to(const fs::path& from, const fs::path& to) {
+  copy(from, to, O_NOFOLLOW, [&](const Descriptor& target, const struct stat&) {
+    if (::fsync(target.get()) != 0) throw failure(from);
+  });
+}
+
+void copy_file_like(const fs::path& from, const fs::path& to) {
+  copy(from, to, 0, [](const Descriptor& target, const struct stat& old) {
+    // Some drives have neither, and the copy is whole all the same.
+    ::fchmod(target.get(), old.st_mode & 07777);
+    const struct timespec times[] = {old.st_atim, old.st_mtim};
+    ::futimens(target.get(), times);
+  });
 }
 
 void keep_file_at(const fs::path& from, const fs::path& kept) {

@@ -1,14 +1,19 @@
-// copy_file_to: one more file with the same bytes, whatever their number.
+// One more file with the same bytes, whatever their number: the only way in which files are copied.
+// That of the standard library takes the copy for whole when a full disk has refused its end.
 #pragma once
 
 #include <filesystem>
 
 namespace brask {
 
-// Shares the blocks on the disk where that can do it, so that it takes neither time nor room. The
-// copy is new, for its owner alone, and on the disk then; nothing is left of it when this throws
-// std::system_error.
-void copy_file_to(const std::filesystem::path& from, const std::filesystem::path& copy);
+// All of these share the blocks on the disk where that can do it, so that it takes neither time nor
+// room. The copy is new; nothing is left of it when they throw std::system_error.
+
+// For its owner alone, and on the disk then. Follows no link.
+void copy_file_to(const std::filesystem::path& from, const std::filesystem::path& to);
+
+// With the permissions and the date that the file has. The system decides when it gets to the disk.
+void copy_file_like(const std::filesystem::path& from, const std::filesystem::path& to);
 
 // The same with one more name of the file itself where both places are on one disk. For a file that
 // nobody writes any more.

@@ -17,6 +17,7 @@
 #include "base/async/descriptor.h"
 #include "base/crypto/hash.h"
 #include "base/crypto/random.h"
+#include "base/files/copy_file.h"
 #include "base/files/fresh_file.h"
 #include "base/files/is_within.h"
 #include "base/files/json_file.h"
@@ -331,9 +332,12 @@ namespace {
 // With its permissions and its owner.
 void copy_whole(const fs::path& from, const fs::path& to) {
   const struct stat old = status_of(from).value();
-  std::error_code error;
-  fs::copy_file(from, to, fs::copy_options::overwrite_existing, error);
-  if (error) throw failure("copy", from, error.value());
+  remove_file(to);
+  try {
+    copy_file_like(from, to);
+  } catch (const std::system_error& error) {
+    throw failure("copy", from, error.code().value());
+  }
   if (::lchown(to.c_str(), old.st_uid, old.st_gid) != 0) throw failure("copy", from, errno);
   keep(to);
 }

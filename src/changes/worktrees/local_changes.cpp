@@ -5,6 +5,7 @@
 
 #include "base/async/cancel.h"
 #include "base/failure.h"
+#include "base/files/copy_file.h"
 #include "base/files/is_within.h"
 #include "base/files/read_file.h"
 #include "base/git/run_git.h"
@@ -47,7 +48,7 @@ void copy_files(const fs::path& from, const fs::path& to, const std::string& lis
       throw Failure("Worktree copy path escapes the repository: " + to_utf8(name));
     }
     fs::create_directories(target.parent_path());
-    fs::copy_file(source, target);  // never over another one
+    copy_file_like(source, target);  // never over another one
   }
 }
 

@@ -16,6 +16,7 @@
 #include "base/crypto/hash.h"
 #include "base/crypto/random.h"
 #include "base/files/atomic_write_json.h"
+#include "base/files/copy_file.h"
 #include "base/files/rename.h"
 #include "base/files/replace_file.h"
 #include "base/json/record_code.h"
@@ -292,15 +293,17 @@ SkillFingerprint fingerprint_skill_folder(const fs::path& folder) {
 void copy_skill_tree(const fs::path& source, const fs::path& copy) {
   for (const SkillEntry& entry : entries_of(source)) {
     throw_if_cancelled();
-    std::error_code error;
-    if (entry.is_directory) {
-      fs::create_directory(copy / entry.below, error);
-    } else {
-      fs::copy_file(source / entry.below, copy / entry.below, error);
-    }
     const std::string name = fs::path(entry.below).filename();
-    if (error) throw Failure(fill_in("Cannot stage {}: {}", name, os_error(error)));
-    if (!entry.is_directory && fs::file_size(copy / entry.below, error) != entry.size) {
+    try {
+      if (entry.is_directory) {
+        fs::create_directory(copy / entry.below);
+      } else {
+        copy_file_like(source / entry.below, copy / entry.below);
+      }
+    } catch (const std::system_error& failure) {
+      throw Failure(fill_in("Cannot stage {}: {}", name, os_error(failure.code())));
+    }
+    if (!entry.is_directory && fs::file_size(copy / entry.below) != entry.size) {
       throw Failure("Skill file changed during copy: " + name);
     }
   }

@@ -22,6 +22,7 @@
 #include "external_agents/agents/agent_requirements.h"
 #include "external_agents/client/agent_failure.h"
 #include "settings/storage_roots.h"
+#include "workspaces/files/copy_tree.h"
 
 namespace brask {
 
@@ -146,16 +147,15 @@ fs::path profiles_directory() {
 }
 
 void copy_profile(const fs::path& source, const fs::path& target) {
-  constexpr auto kHow = fs::copy_options::overwrite_existing | fs::copy_options::recursive;
   fs::remove(target / kStamp);
   fs::create_directories(target);
   for (const char* name : kReplaced) fs::remove_all(target / name);
   for (const auto& entry : fs::directory_iterator(source)) {
     if (entry.path().filename() != kStamp) {
-      fs::copy(entry.path(), target / entry.path().filename(), kHow);
+      copy_path(entry.path(), target / entry.path().filename());
     }
   }
-  fs::copy_file(source / kStamp, target / kStamp, fs::copy_options::overwrite_existing);
+  copy_path(source / kStamp, target / kStamp);
 }
 
 // The profile as a tar stream, with its stamp at the end.
@@ -237,6 +237,9 @@ void install_harness_profile(const std::string& name) {
   } catch (const std::system_error& error) {
     fail(fill_in("Failed to install the DeepSeek Harness profile into {}: {}", target.native(),
                  os_error(error.code())));
+  } catch (const Failure& failure) {
+    fail(fill_in("Failed to install the DeepSeek Harness profile into {}: {}", target.native(),
+                 failure.what()));
   }
   log(LogLevel::info, "acp",
       "Installed the bundled DeepSeek Harness profile at " + target.native());

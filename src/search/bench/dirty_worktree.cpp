@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "base/async/cancel.h"
+#include "base/files/copy_file.h"
 #include "base/git/run_git.h"
 #include "base/text/fill_in.h"
 #include "search/files/repository_files.h"
@@ -90,7 +91,7 @@ BenchRepo prepare_dirty_worktree(const BenchConfig& config, const BenchTarget& t
   for (const std::string& file : searched) {
     throw_if_cancelled();
     fs::create_directories((worktree / file).parent_path());
-    fs::copy_file(repo.build.repo_path / file, worktree / file);
+    copy_file_like(repo.build.repo_path / file, worktree / file);
   }
 
   // Git compares contents, so some files have an empty line more when they are committed.

@@ -7,6 +7,7 @@
 #include "agent/history/session_tree.h"
 #include "agent/history/user_words.h"
 #include "agent/turn/turn_lock.h"
+#include "base/files/copy_file.h"
 #include "base/files/replace_file.h"
 #include "base/json/elements.h"
 #include "base/log/log.h"
@@ -315,7 +316,8 @@ void copy_outputs(const EngineSession& from, const EngineSession& to, std::strin
     lines.replace(at, place.size() - 1, copied, 1, copied.size() - 2);
     if (file.empty() || file.has_parent_path() || !fs::exists(from.outputs() / file)) continue;
     fs::create_directories(to.outputs());
-    fs::copy_file(from.outputs() / file, to.outputs() / file, fs::copy_options::skip_existing);
+    if (!fs::exists(to.outputs() / file))
+      copy_file_like(from.outputs() / file, to.outputs() / file);
   }
 }
 

@@ -6,6 +6,7 @@
 #include "base/files/atomic_write_json.h"
 #include "base/files/json_file.h"
 #include "base/files/read_file.h"
+#include "base/files/replace_file.h"
 #include "base/log/log.h"
 #include "base/time/wall_clock.h"
 #include "sessions/records/session_files.h"
@@ -49,10 +50,9 @@ SessionMetadata from_turns(const std::string& session_id,
 void replace_damaged(const fs::path& path, const SessionMetadata& session,
                      const std::string& damaged) {
   const fs::path aside = path.native() + ".unreadable-" + utc_now("%Y%m%d_%H%M%S");
-  std::error_code error;
-  fs::copy_file(path, aside, fs::copy_options::skip_existing, error);
+  create_file(aside, damaged, kOwnerOnly);
   // Somebody else may have been quicker.
-  if (error || read_file(path) != damaged) return;
+  if (read_file(path) != damaged) return;
   atomic_write_json(path, to_json(StoredSessionMetadataFile{.session = session}),
                     {.mode = kOwnerOnly});
   log_warning("sessions", path.string() + " was damaged and has been made anew; what it held is " +

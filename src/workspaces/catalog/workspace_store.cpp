@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "base/files/canonical_text.h"
+#include "base/files/copy_file.h"
 #include "base/files/json_file.h"
 #include "base/files/read_file.h"
 #include "base/files/save_with_backup.h"
@@ -137,10 +138,12 @@ WorkspaceStore::Known WorkspaceStore::load_or_restore() const {
       }
       // The file is never missing meanwhile: that would be a list without any workspace.
       const auto copy = backup.parent_path() / path_.filename();
-      std::error_code error;
-      std::filesystem::copy_file(path_, copy, std::filesystem::copy_options::overwrite_existing,
-                                 error);
-      if (error) throw;
+      try {
+        std::filesystem::remove(copy);
+        copy_file_like(path_, copy);
+      } catch (const std::system_error&) {
+        throw damaged;
+      }
       set_aside(copy, damaged.what());
       write_json_text(path_, text);
       log_warning("workspaces", "The list of workspaces is again that of " + backup.string());

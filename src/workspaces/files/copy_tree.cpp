@@ -9,9 +9,11 @@
 #include <system_error>
 
 #include "base/async/cancel.h"
+#include "base/async/descriptor.h"
 #include "base/crypto/random.h"
 #include "base/failure.h"
 #include "base/files/alike_name.h"
+#include "base/files/copy_file.h"
 #include "base/files/is_within.h"
 #include "base/files/rename.h"
 #include "base/text/fill_in.h"
@@ -54,27 +56,28 @@ void ensure_not_copying_into_itself(const fs::path& source, const fs::path& dest
 // file that was there. Refuses anything but regular files, since the others may never end.
 std::error_code copy_whole(const fs::path& source, const fs::path& destination, bool as_new) {
   const fs::path staged = destination.parent_path() / (".brask-copy-" + new_hex_id() + ".tmp");
-  std::error_code error;
-  fs::copy_file(source, staged, error);
-  if (!error && as_new) {
-    try {
+  try {
+    copy_file_like(source, staged);
+    if (as_new) {
       rename_to_new(staged, destination);
-    } catch (const std::system_error& failure) {
-      error = failure.code();
+    } else {
+      // Whoever looks at dates has to see that the file is another one.
+      fs::last_write_time(staged, fs::file_time_type::clock::now());
+      fs::rename(staged, destination);
     }
-  } else if (!error) {
-    fs::rename(staged, destination, error);
+    return {};
+  } catch (const std::system_error& failure) {
+    std::error_code gone;
+    fs::remove(staged, gone);
+    return failure.code();
   }
-  std::error_code gone;
-  if (error) fs::remove(staged, gone);
-  return error;
 }
 
 void copy_regular_file(const fs::path& source, const fs::path& destination) {
   throw_if_cancelled();
   std::error_code error;
   if (!fs::exists(destination, error)) {
-    error = copy_whole(source, destination, false);
+    error = copy_whole(source, destination, true);
   } else if (fs::is_regular_file(destination, error) &&
              !fs::equivalent(source, destination, error) && !error) {
     // A link stays, and what it names is replaced.
@@ -84,9 +87,9 @@ void copy_regular_file(const fs::path& source, const fs::path& destination) {
       error = std::error_code(errno, std::generic_category());
     }
     if (!error) error = copy_whole(source, place, false);
-  } else {
-    // Says why not.
-    fs::copy_file(source, destination, fs::copy_options::overwrite_existing, error);
+  } else if (!error) {
+    error = std::make_error_code(fs::is_regular_file(destination) ? std::errc::file_exists
+                                                                  : std::errc::invalid_argument);
   }
   if (error) {
     throw Failure(fill_in("Failed to copy '{}' to '{}': {}", source.string(), destination.string(),
@@ -175,6 +178,17 @@ bool is_bound_to_its_place(const fs::path& source, const fs::path& directory) {
   return !fs::equivalent(directory / target, source, error);
 }
 
+// The copy has to be on its disk first, which may be a stick that is pulled out right after.
+void remove_copied(const fs::path& source, const fs::path& copy) {
+  const Descriptor place(::open(copy.parent_path().c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+  if (!place || ::syncfs(place.get()) != 0) {
+    throw Failure(fill_in("'{}' was copied to '{}', which can't be saved for good: {}",
+                          source.string(), copy.string(), os_error(errno)));
+  }
+  std::error_code stays;
+  fs::remove_all(source, stays);
+}
+
 // Gives the new path.
 fs::path paste(const fs::path& source, const fs::path& directory, bool cut, bool is_directory) {
   const fs::path wanted = named_on_disk(directory / source.filename());
@@ -187,8 +201,7 @@ fs::path paste(const fs::path& source, const fs::path& directory, bool cut, bool
     moved = move == Move::done;
     return moved || (move == Move::impossible && copy_to_new_name(source, place, is_directory));
   });
-  std::error_code stays;
-  if (cut && !moved) fs::remove_all(source, stays);
+  if (cut && !moved) remove_copied(source, now);
   return now;
 }
 
@@ -208,6 +221,15 @@ void copy_path(const fs::path& source, const fs::path& destination) {
   } else {
     copy_regular_file(source, destination);
   }
+}
+
+void move_to_other_disk(const fs::path& source, const fs::path& destination) {
+  if (fs::is_symlink(source)) {
+    fs::copy_symlink(source, destination);
+  } else {
+    copy_path(source, destination);
+  }
+  remove_copied(source, destination);
 }
 
 void delete_file(const fs::path& path) {

@@ -15,6 +15,10 @@ namespace brask {
 // name are overwritten. Links in a directory are copied as links.
 void copy_path(const std::filesystem::path& source, const std::filesystem::path& destination);
 
+// For what can't be renamed. Nothing may have the new name.
+void move_to_other_disk(const std::filesystem::path& source,
+                        const std::filesystem::path& destination);
+
 // A link is deleted itself, never what it names.
 void delete_file(const std::filesystem::path& path);
 void delete_directory(std::filesystem::path path, bool recursive);

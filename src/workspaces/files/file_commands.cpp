@@ -62,13 +62,7 @@ Json rename(const Json& request, const FileRouting& routing) {
   fs::rename(from, to, error);
   std::error_code ignored;
   if (error == std::errc::cross_device_link && !fs::exists(fs::symlink_status(to, ignored))) {
-    const fs::file_status status = fs::symlink_status(from);
-    if (fs::is_symlink(status)) {
-      fs::copy_symlink(from, to);
-    } else {
-      copy_path(from, to);
-    }
-    fs::is_directory(status) ? delete_directory(from, true) : delete_file(from);
+    move_to_other_disk(from, to);
     error.clear();
   }
   if (error) {

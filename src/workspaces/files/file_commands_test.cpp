@@ -16,6 +16,7 @@
 #include "base/files/read_file.h"
 #include "base/files/replace_file.h"
 #include "base/files/temporary_directory.h"
+#include "base/files/unfinished_path.h"
 #include "base/git/tree_lock.h"
 #include "settings/assistant_workspaces.h"
 #include "workspaces/catalog/assistants.h"
@@ -324,6 +325,37 @@ TEST_F(FileCommandsTest, LeavesNothingOfACopyThatHasNoRoom) {
   EXPECT_TRUE(pasted.ends_with(R"("successCount":0})")) << pasted;
   EXPECT_EQ(read_file(files_ / "w/old"), "dear");
   EXPECT_EQ(names_in("w") + names_in("w/d"), "d large old ");
+}
+
+// As a stick is, and with its last block refused: 50,000 bytes fit, and no more.
+TEST_F(FileCommandsTest, MovesAFileToAnotherDiskWholeOrNotAtAll) {
+  const path other = path("/dev/shm") / files_.path().filename();
+  if (!std::filesystem::create_directories(other)) GTEST_SKIP() << "there is no other disk";
+  const UnfinishedPath goes(other);
+  put("w/film", std::string(50'001, 'x'));
+  put("w/letter", std::string(50'000, 'x'));
+  const auto date = std::filesystem::file_time_type::clock::now() - std::chrono::hours(1000);
+  std::filesystem::last_write_time(files_ / "w/letter", date);
+  ::signal(SIGXFSZ, SIG_IGN);
+  rlimit whole;
+  ::getrlimit(RLIMIT_FSIZE, &whole);
+  const rlimit little{.rlim_cur = 50'000, .rlim_max = whole.rlim_max};
+  ::setrlimit(RLIMIT_FSIZE, &little);
+  std::string renamed, pasted;
+  for (const char* name : {"film", "letter"}) {
+    const Json from = (files_ / "w" / name).string(), to = (other / name).string();
+    renamed += call("rename_file", write_json({{"from", from}, {"to", to}})) + "\n";
+  }
+  pasted = call("paste_files", write_json({{"sourcePaths", JsonArray{(files_ / "w/film").string()}},
+                                           {"targetDirectory", other.string()},
+                                           {"isCut", true}}));
+  ::setrlimit(RLIMIT_FSIZE, &whole);
+  EXPECT_THAT(renamed, testing::MatchesRegex("Failed to copy .*\nnull\n"));
+  EXPECT_TRUE(pasted.ends_with(R"("successCount":0})")) << pasted;
+  EXPECT_EQ(std::filesystem::file_size(files_ / "w/film"), 50'001);
+  EXPECT_FALSE(std::filesystem::exists(other / "film"));
+  EXPECT_FALSE(std::filesystem::exists(files_ / "w/letter"));
+  EXPECT_EQ(std::filesystem::last_write_time(other / "letter"), date);
 }
 
 TEST_F(FileCommandsTest, CopiesAPrivateFolderAsOne) {

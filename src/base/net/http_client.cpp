@@ -4,6 +4,7 @@
 
 #include "base/net/http_driver.h"
 #include "base/net/url.h"
+#include "base/net/user_proxy.h"
 
 namespace brask {
 
@@ -106,7 +107,9 @@ HttpReply HttpClient::send(HttpRequest request) const {
   const auto transfer = std::make_shared<HttpTransfer>();
   const auto fault = prepare(request);
   transfer->request = std::move(request);
-  transfer->settings = settings_;
+  transfer->settings = settings_->proxy
+                           ? settings_
+                           : std::make_shared<const HttpSettings>(with_user_proxy(*settings_));
   if (fault) {
     auto state = transfer->state.lock();
     state->error.emplace(HttpError::Kind::invalid_request, *fault);

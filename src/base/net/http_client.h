@@ -32,8 +32,9 @@ struct HttpSettings {
   // The longest wait for the next bytes of a reply.
   Duration read_timeout = Duration::max();
   bool check_certificates = true;
-  // Without one the environment says (HTTPS_PROXY and the like); an empty URL means
-  // none at all. What is on this machine itself is never asked for through a proxy.
+  // Without one the user's counts, else the environment says (HTTPS_PROXY and the like); an empty
+  // URL means none at all. What is on this machine itself, or named by NO_PROXY, is never asked for
+  // through a proxy.
   std::optional<Proxy> proxy = {};
 };
 

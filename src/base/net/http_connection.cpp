@@ -48,12 +48,14 @@ const char* variable(const char* name, const char* other_name) {
 }
 
 // The hosts that no proxy is asked for. This machine always is one, wherever a
-// redirect comes from.
+// redirect comes from. That the environment wants no proxy for any host doesn't count for one that
+// somebody has chosen all the same.
 std::string hosts_without_proxy(const HttpSettings& settings) {
   const std::string here = "localhost,127.0.0.0/8,0.0.0.0,::1";
-  const char* const others = settings.proxy ? nullptr : variable("no_proxy", "NO_PROXY");
-  if (!others) return here;
-  return trim(others) == "*" ? "*" : here + "," + others;
+  const char* const others = variable("no_proxy", "NO_PROXY");
+  const bool are_all = others && trim(others) == "*";
+  if (!others || (are_all && settings.proxy)) return here;
+  return are_all ? "*" : here + "," + others;
 }
 
 // The authority of the user's company counts beside those that the system knows.

@@ -162,17 +162,6 @@ const ParsedProviderDefaults* find_provider(const ParsedProviders& providers,
   return found == providers.end() ? nullptr : &found->second;
 }
 
-ParsedProxy parse_proxy(const Json& proxy) {
-  const auto url = first_text(proxy, {"url", "proxyUrl", "proxy_url"});
-  const auto enabled = proxy["enabled"].boolean();
-  if (!url || !enabled) return {};
-  if (!*enabled) return {.url = ""};
-  const auto password = proxy["password"].text().value_or("");  // it may well end with a space
-  return {.url = url,
-          .username = first_text(proxy, {"username", "user"}),
-          .password = password.empty() ? std::nullopt : std::optional(std::string(password))};
-}
-
 ConfiguredModels::ConfiguredModels(const Json& ai)
     : providers(parse_providers(ai["providers"])),
       summaries(summaries_of(ai["models"])),

@@ -14,6 +14,7 @@
 #include "models/catalog/model_summaries.h"
 #include "models/provider_kind.h"
 #include "settings/config/model_config.h"
+#include "settings/config/parsed_proxy.h"
 
 namespace brask {
 
@@ -31,14 +32,6 @@ using ParsedProviders = std::map<std::string, ParsedProviderDefaults>;  // by id
 // Null when the settings don't know the provider.
 const ParsedProviderDefaults* find_provider(const ParsedProviders& providers,
                                             std::string_view name);
-
-struct ParsedProxy {
-  // Blank when the user has switched his proxy off: then there is none. Without any the
-  // environment's counts.
-  std::optional<std::string> url;
-  std::optional<std::string> username;
-  std::optional<std::string> password;
-};
 
 struct ParsedModel {
   std::string provider;  // as written; may be empty
@@ -64,9 +57,6 @@ struct ModelRoute {
   ProviderKind kind;
   std::string base_url;
 };
-
-// "ai.proxy" of the settings.
-ParsedProxy parse_proxy(const Json& proxy);
 
 struct ConfiguredModels {
   explicit ConfiguredModels(const Json& ai);

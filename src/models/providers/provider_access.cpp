@@ -157,11 +157,6 @@ ProviderAccess provider_access(const Json& request, const Json& saved_models,
   return access;
 }
 
-std::optional<HttpSettings::Proxy> proxy_settings(const ParsedProxy& proxy) {
-  if (!proxy.url) return std::nullopt;
-  return HttpSettings::Proxy{*proxy.url, proxy.username.value_or(""), proxy.password.value_or("")};
-}
-
 Fetched fetch(const HttpClient& client, std::string url, const HttpHeaders& headers) {
   constexpr int kMostRedirects = 5;
   for (int redirects = 0;; ++redirects) {

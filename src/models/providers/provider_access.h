@@ -42,9 +42,6 @@ struct ProviderAccess {
 ProviderAccess provider_access(const Json& request, const Json& saved_models,
                                const ParsedProxy& proxy, const ParsedProviders& providers = {});
 
-// How the proxy of the settings is used, if there is one.
-std::optional<HttpSettings::Proxy> proxy_settings(const ParsedProxy& proxy);
-
 // One GET. Redirects are followed on the same server only, since the headers hold the key.
 struct Fetched {
   int status = 0;

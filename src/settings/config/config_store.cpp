@@ -8,6 +8,7 @@
 #include "base/files/link_target.h"
 #include "base/files/read_file.h"
 #include "base/log/log.h"
+#include "base/net/user_proxy.h"
 #include "base/text/ascii.h"
 #include "base/text/byte_order_mark.h"
 #include "base/text/trim.h"
@@ -20,6 +21,7 @@
 #include "settings/config/language.h"
 #include "settings/config/load_config.h"
 #include "settings/config/model_routes.h"
+#include "settings/config/parsed_proxy.h"
 #include "settings/config/redaction.h"
 
 namespace brask {
@@ -415,6 +417,7 @@ bool ConfigStore::take(File file, const Json* instead_of) const {
   const auto language = (*current->document)["app"]["language"].text();
   set_user_language(
       chosen_language(language ? std::optional<std::string>(*language) : std::nullopt));
+  set_user_proxy(proxy_settings(parse_proxy((*current->document)["ai"]["proxy"])));
   return true;
 }
 

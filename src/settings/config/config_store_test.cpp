@@ -11,6 +11,8 @@
 #include "base/files/read_file.h"
 #include "base/files/temporary_directory.h"
 #include "base/log/log.h"
+#include "base/net/http_client.h"
+#include "base/net/test_server.h"
 #include "settings/config/global_config.h"
 
 namespace brask {
@@ -201,6 +203,32 @@ TEST_F(ConfigStoreTest, TellsTheLogHowMuchToSay) {
   EXPECT_FALSE(logs(LogLevel::error));
   store.remove("app.logging", events);
   EXPECT_TRUE(logs(LogLevel::debug));
+}
+
+// Whoever asks for something, and whether he knows of proxies or not.
+TEST_F(ConfigStoreTest, SendsAllRequestsThroughTheUsersProxy) {
+  TestServer proxy([](auto& connection) {
+    connection.request();
+    connection.send("HTTP/1.1 418 The proxy\r\nContent-Length: 0\r\n\r\n");
+  });
+  const HttpClient client;
+  const auto goes_there = [&](const char* url) {
+    const int before = proxy.accepted();
+    try {
+      wait_for(client.send({.url = url}).head());
+    } catch (const HttpError&) {
+      // There is no such host.
+    }
+    return proxy.accepted() > before;
+  };
+  ConfigStore store(path);
+  store.set("ai.proxy", {{"enabled", true}, {"url", proxy.url()}}, events);
+  EXPECT_TRUE(goes_there("http://service.invalid/"));
+  ::setenv("NO_PROXY", "inner.invalid", 1);
+  EXPECT_FALSE(goes_there("http://gateway.inner.invalid/"));
+  ::unsetenv("NO_PROXY");
+  store.remove("ai.proxy", events);
+  EXPECT_FALSE(goes_there("http://service.invalid/"));
 }
 
 TEST_F(ConfigStoreTest, WritersOfEveryKindLoseNothing) {

@@ -7,6 +7,7 @@
 #include <new>
 
 #include "base/net/http_connection.h"
+#include "base/net/user_proxy.h"
 
 namespace brask {
 
@@ -15,11 +16,11 @@ namespace {
 class HostStream : public ByteStream {
  public:
   HostStream(const std::string& url, const HttpSettings& settings)
-      : settings_(settings),
+      : settings_(with_user_proxy(settings)),
         multi_(curl_multi_init(), curl_multi_cleanup),
         easy_(curl_easy_init(), curl_easy_cleanup) {
     if (!multi_ || !easy_) throw std::bad_alloc();
-    set_up_connection(easy_.get(), settings, url);
+    set_up_connection(easy_.get(), settings_, url);
     set(CURLOPT_URL, url.c_str());
     set(CURLOPT_CONNECT_ONLY, 1L);
     set(CURLOPT_HTTPPROXYTUNNEL, 1L);

@@ -16,8 +16,9 @@ using CatalogRequestPolicy = std::function<void(Json& body, std::optional<std::s
 
 struct EngineSettings;
 // Gives a configuration the way to its model as the settings have it now: a turn may outlast the
-// address, the key or the proxy that it has begun with.
-using RenewRoute = std::function<void(EngineSettings&)>;
+// address, the key or the proxy that it has begun with. False when the user has taken the model off
+// them, or has given it an address where nobody may hear the text: it isn't asked any more.
+using RenewRoute = std::function<bool(EngineSettings&)>;
 struct ModelReply;
 // Moves a configuration to another model.
 using StandInModel = std::function<void(EngineSettings&)>;

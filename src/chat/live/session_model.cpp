@@ -178,9 +178,9 @@ void SessionModels::follow_choice(const std::string& session_id, EngineSettings&
     if (auto model = is_other ? catalog_.resolve_model(latest->model_id) : std::nullopt) {
       EngineModel{std::move(model), latest->reasoning_preset, latest->service_tier}.apply_to(now);
       follow_choice(session_id, now);
-    } else if (renew) {
-      renew(now);
+      return true;
     }
+    return !renew || renew(now);
   };
 }
 

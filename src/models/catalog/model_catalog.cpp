@@ -297,8 +297,9 @@ ResolvedModelConfig DaemonModelCatalog::resolved(const ParsedModel& model,
   // What is said stands in the format of the service, so one of another format has to wait.
   config.renew_route = [this, id = model.id](EngineSettings& route) {
     const auto now = configured();
-    const ParsedModel* const same = now->find(id);
+    const auto same = now->resolve(id);
     if (same && same->kind == route.provider) resolved_config(*same, now->proxy).lead(route);
+    return same.has_value();
   };
   config.count_reply = count_;
   return config;

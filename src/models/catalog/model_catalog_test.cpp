@@ -159,7 +159,7 @@ TEST(DaemonModelCatalog, GivesTheCurrentWayToAModel) {
   EngineSettings config;
   catalog.resolve_model("m")->apply_to(config, Hearers::as_chosen());
   const auto way = [&] {
-    config.renew_route(config);
+    if (!config.renew_route(config)) return std::string("none");
     return config.api_base + " " + config.api_key.value_or("") + " " +
            config.proxy_url.value_or("");
   };
@@ -169,7 +169,13 @@ TEST(DaemonModelCatalog, GivesTheCurrentWayToAModel) {
   set("https://c.example", "other", "anthropic");
   EXPECT_EQ(way(), "https://b.example new http://p") << "the conversation isn't in that format";
   settings.set("ai.models", JsonArray(), events);
-  EXPECT_EQ(way(), "https://b.example new http://p");
+  EXPECT_EQ(way(), "none");
+
+  set("http://localhost:1", "", "openai");
+  catalog.resolve_model("m")->apply_to(config, Hearers::here_only());
+  EXPECT_EQ(way(), "http://localhost:1  http://p");
+  set("https://b.example", "", "openai");
+  EXPECT_EQ(way(), "none") << "what was meant for this machine doesn't follow";
 }
 
 TEST(DaemonModelCatalog, FollowsTheSettingsAndFallsBackToTheDefaultModel) {

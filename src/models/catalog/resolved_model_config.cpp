@@ -29,7 +29,12 @@ void ResolvedModelConfig::apply_to(EngineSettings& config, Hearers text) const {
   config.max_output_tokens = max_output_tokens;
   config.provider_identity = provider_identity;
   config.catalog_request_policy = catalog_request_policy;
-  config.renew_route = renew_route;
+  config.renew_route = nullptr;
+  if (renew_route) {
+    config.renew_route = [renew = renew_route, text](EngineSettings& now) {
+      return renew(now) && text.include(now.address());
+    };
+  }
   config.count_reply = count_reply;
   config.stand_ins.clear();
   for (const ResolvedModelConfig& other : stand_ins) {

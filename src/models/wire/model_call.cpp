@@ -63,7 +63,10 @@ bool is_silent(const AttemptError& error) {
 void renew(EngineSettings& config, bool is_first) {
   if (!config.renew_route) return;
   EngineSettings now = config;
-  config.renew_route(now);
+  if (!config.renew_route(now)) {
+    throw ModelError(0, "`" + config.catalog_model_id.value_or(config.model) +
+                            "` isn't among the models of the settings any more");
+  }
   if (now.catalog_model_id == config.catalog_model_id) {
     config = std::move(now);
   } else if (!is_first) {

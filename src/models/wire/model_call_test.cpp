@@ -417,14 +417,16 @@ TEST(ModelCall, GoesTheWayThatTheSettingsHaveByNow) {
   config.api_base = "http://127.0.0.1:9/v1";
   int tries = 0;
   config.renew_route = [&](EngineSettings& now) {
-    if (++tries < 3) return;
+    if (++tries < 3) return true;
     now.api_base = model.config().api_base;
     now.api_key = "new-key";
+    return tries < 4;
   };
   Listener listener;
   listener.call(config);
   EXPECT_EQ(listener.retries.size(), 2u);
   EXPECT_THAT(model.requests().at(0), HasSubstr("Bearer new-key"));
+  EXPECT_THAT(error_of(config).what(), HasSubstr("isn't among the models")) << "nor is that asked";
 }
 
 // Behind a name of the user's own nobody can tell what a model takes.

@@ -109,15 +109,15 @@ Json propose_workflow(const ChiefDesk& desk, const ToolCaller& caller, const Jso
   return desk.tell(desk.chief.upsert_draft(request, delivery_for(desk, caller)));
 }
 
-Json distill(const ChiefDesk& desk, const ToolCaller&, const Json& arguments) {
-  const auto result =
-      desk.chief.memory().distill(read<DistillCooldownRequest>(arguments, "distill"));
+Json distill(const ChiefDesk& desk, const ToolCaller& caller, const Json& arguments) {
+  const auto result = desk.chief.memory().distill(
+      read<DistillCooldownRequest>(arguments, "distill"), caller.hearers());
   return result.skipped_noop ? to_json(result) : desk.tell(result);
 }
 
-Json search(const ChiefDesk& desk, const ToolCaller&, const Json& arguments) {
+Json search(const ChiefDesk& desk, const ToolCaller& caller, const Json& arguments) {
   const auto request = read<ChiefMemorySearchRequest>(arguments, "search");
-  return to_json(desk.search(request));
+  return to_json(desk.search(request, caller.hearers()));
 }
 
 Json patrol(const ChiefDesk& desk, const ToolCaller&, const Json&) {
@@ -199,6 +199,21 @@ std::vector<PermissionIntent> cancel_intents(const ToolCaller&, const Json& argu
   auto intents = usual_intents("super_agent_cancel_mission", arguments);
   if (arguments["clearInterrupted"] == Json(true)) {
     intents.push_back(CustomIntent{"cancel_missions", "all that were interrupted"});
+  }
+  return intents;
+}
+
+// The agent of another program has a service of its own, which reads what he is told.
+std::vector<PermissionIntent> dispatch_intents(const ChiefDesk& desk, const Json& arguments) {
+  auto intents = usual_intents("super_agent_dispatch", arguments);
+  const WorkspaceStore& workspaces = desk.sessions.workspaces();
+  const std::string lead =
+      resolve_assistant(workspaces, trimmed_text(arguments["leadAssistantId"]).value_or(""), true);
+  const auto catalog = workspaces.catalog_snapshot();
+  for (const KnownAssistant& it : known_assistants(*catalog)) {
+    if (it.id == lead && it.engine.starts_with("acp:")) {
+      intents.push_back(CustomIntent{"have_agent", it.engine});
+    }
   }
   return intents;
 }
@@ -331,7 +346,10 @@ ToolFamily chief_family(const ChiefDesk& desk) {
                 {"targetSessionId", kText},
                 {"sessionPolicy", policy}},
                {"leadAssistantId", "title"}),
-       call(dispatch)},
+       call(dispatch), nullptr,
+       [&desk](const ToolCaller&, const Json& arguments) {
+         return dispatch_intents(desk, arguments);
+       }},
       {"super_agent_reinforce",
        "Dynamically pull an extra stateless L0 subagent template into an active squad mission.",
        members({{"missionId", kFilledText},

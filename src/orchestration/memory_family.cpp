@@ -33,8 +33,7 @@ MemoryView memories_of(const WorkspaceStore& workspaces, MemoryEngine& memory,
   const WorkspaceScope scope = workspace_scope(workspaces, caller);
   MemoryEngine::Place place;
   (scope.is_assistant ? place.assistant : place.workspace) = scope.project;
-  return memory.view(memory.roots_for(place),
-                     caller.model ? Hearers::here_only() : Hearers::as_chosen());
+  return memory.view(memory.roots_for(place), caller.hearers());
 }
 
 Json call(const MemoryView& memory, const std::string& tool, Json arguments) {

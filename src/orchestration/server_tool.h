@@ -11,6 +11,7 @@
 #include "base/json/record.h"
 #include "base/json/schema.h"
 #include "base/rpc/json_rpc.h"
+#include "models/hearers.h"
 
 namespace brask {
 
@@ -33,6 +34,9 @@ struct ToolCaller {
   // The model of the caller's chat, where that is on this machine: whoever goes on with what was
   // said there has it as well, whatever the agent wishes.
   std::optional<std::string> model = {};
+
+  // Who may hear what he says.
+  Hearers hearers() const { return model ? Hearers::here_only() : Hearers::as_chosen(); }
 };
 
 // Its name with the title or id that it's about, and all that another agent will read of it.

@@ -97,11 +97,12 @@ Json dismiss_alert(const ChiefDesk& desk, const Call& call) {
 
 Json search(const ChiefDesk& desk, const Call& call) {
   const auto request = call.read<ChiefMemorySearchRequest>();
-  return to_json(desk.search(request));
+  return to_json(desk.search(request, Hearers::as_chosen()));
 }
 
 Json distill_cooldown(const ChiefDesk& desk, const Call& call) {
-  const auto result = desk.chief.memory().distill(call.read<DistillCooldownRequest>());
+  const auto result =
+      desk.chief.memory().distill(call.read<DistillCooldownRequest>(), Hearers::as_chosen());
   return result.skipped_noop ? to_json(result) : desk.tell(result);
 }
 

@@ -36,7 +36,7 @@ struct ChiefDesk {
   void forget_work(const std::string& approval_id) const;
   LaunchWorkflowDraftResult launch(const std::string& draft) const;
   // Looks first whether an assistant has just forgotten something.
-  ChiefMemorySearchResponse search(const ChiefMemorySearchRequest& request) const;
+  ChiefMemorySearchResponse search(const ChiefMemorySearchRequest& request, Hearers text) const;
   ledger::Reconciled reconcile() const;
   // `synced_profiles` are those that have changed before.
   PatrolOutcome patrol(std::optional<std::uint64_t> synced_profiles = {}) const;

@@ -342,7 +342,7 @@ void ChiefCoordinator::remember_outcome(const Resolution& it,
     event.title = "Approved: " + run.title;
     event.summary = approval.decision_note.value_or(it.message);
     event.tags = {"approved", run.engine, run.template_id};
-    memory_.record(event);
+    memory_.record(event, run.mandate.wish.hearers());
   } else if (approval.status == Status::rejected) {
     WorkerHandoff handoff{.worker_id = run.id,
                           .mission_id = run.mission_id,
@@ -358,7 +358,7 @@ void ChiefCoordinator::remember_outcome(const Resolution& it,
     event.title = "Merge conflict returned: " + approval.title;
     event.summary = fill_in("{} [files: {}]", it.message, joined(it.conflicting_files, ", "));
     event.tags = {"merge-conflict"};
-    memory_.record(event);
+    memory_.record(event, run.mandate.wish.hearers());
   }
 }
 

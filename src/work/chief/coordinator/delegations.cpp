@@ -18,7 +18,8 @@ bool ChiefCoordinator::transition(const std::string& id, DelegationStatus status
         const auto mission = store_.read(ledger::find_mission, delegation->mission_id);
         const auto mandate = store_.read(ledger::delegation_mandate, delegation->mission_id);
         memory_.count_delegation(*delegation, mission ? mission->workspace_path : std::nullopt,
-                                 mandate ? mandate->wish.model_id : std::nullopt);
+                                 mandate ? mandate->wish.model_id : std::nullopt,
+                                 mandate ? mandate->wish.hearers() : Hearers::as_chosen());
       } catch (const Failure& failure) {
         log_warning("chief", fill_in("Super-Agent failed to roll delegation {} into profile: {}",
                                      id, failure.what()));

@@ -257,7 +257,8 @@ void ChiefCoordinator::pass_on(const WorkerRunRecord& run,
                       .title = fill_in("Worker {} failed: {}", run.role_name, run.title),
                       .summary = filled(handoff.summary).value_or("No report"),
                       .tags = {"worker-failed", run.engine},
-                      .item_id = run.item_id});
+                      .item_id = run.item_id},
+                     run.mandate.wish.hearers());
     });
   }
   if (const auto root = filled(assistant_root)) {

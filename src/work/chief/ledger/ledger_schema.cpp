@@ -211,7 +211,8 @@ constexpr const char* kVersions[] = {
   ALTER TABLE workflow_drafts ADD COLUMN chief_delivery_json TEXT;)",
     R"(
   ALTER TABLE missions ADD COLUMN part_of_json TEXT NOT NULL DEFAULT '[]';
-  ALTER TABLE missions ADD COLUMN parts_stopped INTEGER NOT NULL DEFAULT 0;)"};
+  ALTER TABLE missions ADD COLUMN parts_stopped INTEGER NOT NULL DEFAULT 0;)",
+    "ALTER TABLE global_timeline ADD COLUMN stays_here INTEGER NOT NULL DEFAULT 0;"};
 
 constexpr const char* kIndexes = R"(
   CREATE INDEX IF NOT EXISTS missions_updated_idx ON missions(updated_at);

@@ -447,11 +447,11 @@ TEST(Timeline, FindsPhrasesAndThenWords) {
   EXPECT_THAT(search("fi"), HasSubstr("1:"));
   EXPECT_THAT(search(""), testing::StartsWith("3:1.00"));
 
-  EXPECT_THAT(test.store.read(ledger::entries_needing_vectors, "model", 64), SizeIs(3));
-  const auto [entry, hash] = test.store.read(ledger::entries_needing_vectors, "model", 64)[0];
+  EXPECT_THAT(test.store.read(ledger::entries_needing_vectors, "model", true, 64), SizeIs(3));
+  const auto [entry, hash] = test.store.read(ledger::entries_needing_vectors, "model", true, 64)[0];
   const std::vector<ledger::TimelineVector> vectors{{entry.id, hash, {1, 2, 3}}};
   test.store.change(ledger::store_timeline_vectors, "model", vectors);
-  EXPECT_THAT(test.store.read(ledger::entries_needing_vectors, "model", 64), SizeIs(2));
+  EXPECT_THAT(test.store.read(ledger::entries_needing_vectors, "model", true, 64), SizeIs(2));
   const std::vector wanted{entry.id};
   EXPECT_THAT(test.store.read(ledger::load_vectors, "model", wanted).at(entry.id),
               ElementsAre(1, 2, 3));

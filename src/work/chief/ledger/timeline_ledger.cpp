@@ -210,14 +210,15 @@ std::vector<ScoredEntry> search_timeline(Database& database, const std::string& 
 }
 
 std::vector<std::pair<GlobalTimelineEntry, std::string>> entries_needing_vectors(
-    Database& database, const std::string& fingerprint, std::uint64_t limit) {
+    Database& database, const std::string& fingerprint, bool is_here, std::uint64_t limit) {
   Query rows(database,
              "SELECT t.content_hash, " + columns_of<GlobalTimelineEntry>("t") +
                  " FROM global_timeline AS t LEFT JOIN global_timeline_vectors AS v "
                  "ON v.entry_id = t.id AND v.model_fingerprint = ? WHERE t.status = 'active' AND "
+                 "(? OR NOT t.stays_here) AND "
                  "(v.content_hash IS NULL OR v.content_hash != t.content_hash) "
                  "ORDER BY t.created_at DESC LIMIT ?",
-             fingerprint, limit);
+             fingerprint, is_here, limit);
   return readable_rows(rows, [](Query& row) {
     return std::pair(read_row<GlobalTimelineEntry>(row, 1), row.text(0));
   });

@@ -59,9 +59,10 @@ struct TimelineVector {
   std::string content_hash;
   std::vector<float> vector;
 };
-// The entries whose meaning isn't known under that fingerprint, the newest first.
+// The entries whose meaning isn't known under that fingerprint, the newest first. A service that
+// isn't on this machine gets only those that may leave it.
 std::vector<std::pair<GlobalTimelineEntry, std::string>> entries_needing_vectors(
-    Database& database, const std::string& fingerprint, std::uint64_t limit);
+    Database& database, const std::string& fingerprint, bool is_here, std::uint64_t limit);
 void store_timeline_vectors(Database& database, const std::string& fingerprint,
                             const std::vector<TimelineVector>& vectors);
 // The meanings of these entries, by their ids.

@@ -96,7 +96,7 @@ std::string source_of(const std::string& worker_id) { return "worker:" + worker_
 }  // namespace
 
 ChiefMemorySearchResponse ChiefMemory::search(const std::string& query, std::uint64_t limit,
-                                              bool include_superseded) {
+                                              bool include_superseded, Hearers text) {
   limit = std::clamp<std::uint64_t>(limit, 1, 50);
   auto by_words = store_.read(ledger::search_timeline, query, include_superseded, 2 * limit);
   ChiefMemorySearchResponse answer{.query = query};
@@ -106,7 +106,9 @@ ChiefMemorySearchResponse ChiefMemory::search(const std::string& query, std::uin
     if (!degraded.empty()) answer.degraded = degraded;
     return answer;
   };
-  if (!vectors.enabled() || is_blank(query)) return answer_by_words("");
+  if (!vectors.enabled() || is_blank(query) || !text.include(vectors.view().endpoint)) {
+    return answer_by_words("");
+  }
 
   answer.vector_enabled = true;
   answer.embedding_model = vectors.model();
@@ -132,7 +134,8 @@ ChiefMemorySearchResponse ChiefMemory::search(const std::string& query, std::uin
 // A backlog gets less with every search.
 void ChiefMemory::learn_meanings(const EmbeddingClient& client) {
   constexpr std::uint64_t kAtOnce = 64;
-  const auto entries = store_.read(ledger::entries_needing_vectors, client.fingerprint(), kAtOnce);
+  const auto entries = store_.read(ledger::entries_needing_vectors, client.fingerprint(),
+                                   Hearers::here_only().include(client.address()), kAtOnce);
   if (entries.empty()) return;
   std::vector<std::string> texts;
   for (const auto& [entry, hash] : entries) texts.push_back(entry.title + "\n" + entry.summary);
@@ -193,19 +196,20 @@ std::vector<ChiefMemoryHit> ChiefMemory::rank(const std::string& fingerprint,
   return ranked;
 }
 
-GlobalTimelineEntry ChiefMemory::record(const ChiefEvent& event) {
+GlobalTimelineEntry ChiefMemory::record(const ChiefEvent& event, Hearers text) {
   const std::string assistant = require_non_empty("assistantId", event.assistant_id);
   require_non_empty("title", event.title);
   require_non_empty("summary", event.summary);
   auto entry = new_entry(assistant, DigestTrack::structured_event, event.category, event.title,
                          event.summary, event.tags);
   entry.item_id = event.item_id;
+  entry.stays_here = text.are_here_only();
   store_.change(ledger::insert_timeline_entry, entry, std::nullopt);
   show_timeline();
   return entry;
 }
 
-DistillCooldownResult ChiefMemory::distill(const DistillCooldownRequest& request) {
+DistillCooldownResult ChiefMemory::distill(const DistillCooldownRequest& request, Hearers text) {
   const std::string assistant = require_non_empty("assistantId", request.assistant_id);
   const std::string session = require_non_empty("sessionId", request.session_id);
   std::vector<ledger::Distilled> entries;
@@ -214,6 +218,7 @@ DistillCooldownResult ChiefMemory::distill(const DistillCooldownRequest& request
     entries.push_back({new_entry(assistant, DigestTrack::session_cooldown, signal.category,
                                  signal.title, signal.summary, signal.tags),
                        signal.supersedes_entry_id});
+    entries.back().entry.stays_here = signal.stays_here || text.are_here_only();
   }
   DistillCooldownResult result{.skipped_noop = true};
   if (entries.empty()) return result;
@@ -264,14 +269,15 @@ DistillCooldownResult ChiefMemory::distill_memories_of(const KnownAssistant& ass
                                .title = entry.title,
                                .summary = entry.text,
                                .tags = entry.tags,
-                               .supersedes_entry_id = {}});
+                               .supersedes_entry_id = {},
+                               .stays_here = entry.stays_here});
   }
   // What the assistant was made to forget, or remembers otherwise now, the Chief forgets as well.
   const bool has_forgotten =
       store_.change(ledger::forget_distilled, assistant.id, kMemorySync, known) > 0;
   if (has_forgotten) show_timeline();
   if (request.signals.empty()) return {.skipped_noop = !has_forgotten};
-  return distill(request);
+  return distill(request, Hearers::as_chosen());
 }
 
 void ChiefMemory::forget_handoff(const std::string& assistant_root, const std::string& worker_id) {
@@ -299,10 +305,9 @@ void ChiefMemory::remember_handoff(const std::string& assistant_root, const Work
     text += " | pitfalls: " + excerpt(joined(handoff.pitfalls, "; "), kPitfalls);
   }
   const auto run = store_.read(ledger::find_worker, handoff.worker_id);
-  const bool is_for_here = run && run->mandate.wish.local_model;
   memories_
       .view(memories_.roots_for({.assistant = assistant_root}),
-            is_for_here ? Hearers::here_only() : Hearers::as_chosen())
+            run ? run->mandate.wish.hearers() : Hearers::as_chosen())
       .remember({.text = std::move(text),
                  .title = fill_in("Worker {} handoff", handoff.worker_id),
                  .scope = MemoryScope::assistant,
@@ -327,7 +332,8 @@ AssistantProfileCard ChiefMemory::count_handoff(const WorkerHandoff& handoff) {
 
 AssistantProfileCard ChiefMemory::count_delegation(const DelegationRecord& delegation,
                                                    const std::optional<std::string>& workspace_path,
-                                                   const std::optional<std::string>& model_id) {
+                                                   const std::optional<std::string>& model_id,
+                                                   Hearers text) {
   const bool completed = delegation.status == DelegationStatus::completed;
   const bool failed = delegation.status == DelegationStatus::failed;
   const auto outcome = completed ? std::optional(HandoffOutcome::succeeded)
@@ -354,7 +360,7 @@ AssistantProfileCard ChiefMemory::count_delegation(const DelegationRecord& deleg
       .tags = {completed ? "delegation-completed" : "delegation-failed"}};
   if (auto engine = filled(delegation.engine)) event.tags.push_back(*std::move(engine));
   if (auto label = workspace_label(workspace_path)) event.tags.push_back(*std::move(label));
-  record(event);
+  record(event, text);
   return edited.profile;
 }
 

@@ -44,11 +44,11 @@ class ChiefMemory {
   // By words and, when the user has chosen a service for that, by meaning. The answer says why the
   // meaning wasn't compared.
   ChiefMemorySearchResponse search(const std::string& query, std::uint64_t limit,
-                                   bool include_superseded);
+                                   bool include_superseded, Hearers text);
 
-  GlobalTimelineEntry record(const ChiefEvent& event);
+  GlobalTimelineEntry record(const ChiefEvent& event, Hearers text);
   // What is worth keeping of a session that has come to rest. Once for each watermark.
-  DistillCooldownResult distill(const DistillCooldownRequest& request);
+  DistillCooldownResult distill(const DistillCooldownRequest& request, Hearers text);
   // The same for what an assistant has remembered by himself since the last time.
   DistillCooldownResult distill_memories_of(const KnownAssistant& assistant);
   // Lets an assistant remember what one of his workers has said, in place of what that has said
@@ -62,7 +62,7 @@ class ChiefMemory {
   // Also remembers what has come of it.
   AssistantProfileCard count_delegation(const DelegationRecord& delegation,
                                         const std::optional<std::string>& workspace_path,
-                                        const std::optional<std::string>& model_id);
+                                        const std::optional<std::string>& model_id, Hearers text);
   AssistantProfileCard update_profile(const UpdateAssistantProfileRequest& request);
   // False when there was nothing new.
   bool sync_profile(const KnownAssistant& assistant);

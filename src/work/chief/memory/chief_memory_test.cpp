@@ -52,15 +52,15 @@ void tell_meanings(TestServer::Connection& client) {
 
 TEST(ChiefMemory, SearchesByWordsAndByMeaning) {
   TestMemory test;
-  const auto remember = [&](const char* title) {
-    test.chief.record({.assistant_id = " ann ", .title = title, .summary = "Said so"});
+  const auto remember = [&](const char* title, Hearers text = Hearers::as_chosen()) {
+    test.chief.record({.assistant_id = " ann ", .title = title, .summary = "Said so"}, text);
   };
   remember("The cat sleeps");
   remember("A pear a day");
   EXPECT_THAT(test.file("timeline.md"), HasSubstr("`ann` (structured_event / mission_outcome) — "
                                                   "**A pear a day**: Said so\n"));
   const auto search = [&](const char* query) {
-    const auto answer = test.chief.search(query, 0, false);
+    const auto answer = test.chief.search(query, 0, false, Hearers::as_chosen());
     std::string text = answer.degraded.value_or("");
     for (const auto& hit : answer.hits) text += hit.entry.title + " by " + hit.matched_by;
     return text;
@@ -78,6 +78,8 @@ TEST(ChiefMemory, SearchesByWordsAndByMeaning) {
   EXPECT_EQ(view.api_key_masked, "se…-key");
   EXPECT_EQ(search("animal"), "The cat sleeps by semantic");
   EXPECT_EQ(search("pear"), "A pear a day by hybrid");
+  remember("Fruit for the cat", Hearers::here_only());
+  EXPECT_EQ(search("animal"), "Fruit for the cat by semantic") << "the service is on this machine";
   server.reset();
   EXPECT_THAT(search("cat"), testing::AllOf(testing::StartsWith("Query embedding failed"),
                                             testing::EndsWith("The cat sleeps by keyword")));
@@ -146,7 +148,9 @@ TEST(ChiefMemory, ForgetsWhatAnAssistantForgets) {
   };
   const std::string secret = remember("The door code is 4711"), tea = remember("Tea at four");
   test.chief.distill_memories_of(ann);
-  const auto found = [&](const char* text) { return test.chief.search(text, 9, true).hits.size(); };
+  const auto found = [&](const char* text) {
+    return test.chief.search(text, 9, true, Hearers::as_chosen()).hits.size();
+  };
   EXPECT_EQ(found("4711"), 1U);
   memory.forget(secret);
   memory.update(tea, {.text = "Tea at five"});
@@ -177,11 +181,13 @@ TEST(ChiefMemory, CountsWhatAssistantsHaveDone) {
                           .status = DelegationStatus::failed,
                           .title = "T",
                           .last_report = std::string(300, 'x')};
-  const auto profile = test.chief.count_delegation(failed, "/home/me/shop/", " ");
+  const auto profile =
+      test.chief.count_delegation(failed, "/home/me/shop/", " ", Hearers::as_chosen());
   EXPECT_EQ(profile.total_failed, 1U);
   EXPECT_THAT(profile.active_focus, ElementsAre("shop"));
   EXPECT_EQ(profile.recent_pitfalls[0], std::string(140, 'x') + "…");
-  EXPECT_EQ(test.chief.search("委派失败", 1, false).hits[0].entry.title, "委派失败：T");
+  EXPECT_EQ(test.chief.search("委派失败", 1, false, Hearers::as_chosen()).hits[0].entry.title,
+            "委派失败：T");
   EXPECT_EQ(
       test.chief.count_handoff({.lead_assistant_id = "a/b", .outcome = HandoffOutcome::rejected})
           .total_rejected,

@@ -134,6 +134,7 @@ struct GlobalTimelineEntry {
   std::optional<std::string> superseded_by;
   std::string created_at;
   std::string updated_at;
+  bool stays_here = false;  // no other service gets to read it
 
   static void fields(auto& f, auto& it) {
     f("id", it.id);
@@ -149,7 +150,10 @@ struct GlobalTimelineEntry {
     f("createdAt", it.created_at);
     f("updatedAt", it.updated_at);
   }
-  static void columns(auto& f, auto& it) { as_in_json(f, it); }
+  static void columns(auto& f, auto& it) {
+    as_in_json(f, it);
+    f("stays_here", it.stays_here);
+  }
 };
 
 // Something worth keeping of a session that has come to rest.
@@ -159,6 +163,7 @@ struct CooldownSignal {
   std::string summary;
   std::vector<std::string> tags;
   std::optional<std::string> supersedes_entry_id;
+  bool stays_here = false;  // as GlobalTimelineEntry has it
 
   static void fields(auto& f, auto& it) {
     f("category", it.category, required);

@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "base/json/record.h"
+#include "models/hearers.h"
 
 namespace brask {
 
@@ -42,6 +43,8 @@ struct ExecutionWish {
 
   // In the words that the engine knows; what is blank isn't set.
   ExecutionWish normalized() const;
+  // Who may hear what comes of it.
+  Hearers hearers() const { return local_model ? Hearers::here_only() : Hearers::as_chosen(); }
 
   static void fields(auto& f, auto& it) {
     f("modelId", it.model_id);

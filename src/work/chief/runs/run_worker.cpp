@@ -72,7 +72,8 @@ ConversationPrompt ChiefRuns::prompt_for(const ClaimedWorker& claimed, const Liv
     engine = chief_.inherited_engine(run.lead_assistant_id,
                                      agent ? std::optional("acp:" + *agent) : std::nullopt);
   }
-  if (is_missing()) engine = "Standard";
+  // What was said to a model on this machine no other program's service hears.
+  if (is_missing() || run.mandate.wish.local_model) engine = "Standard";
   const bool is_external = engine.starts_with("acp:") && !is_blank(engine.substr(4));
   ConversationPrompt prompt{.turn_id = live.turn_id,
                             .input = {run.mandate.execution_prompt()},

@@ -143,6 +143,8 @@ struct Directories {
 
   // Whether somebody listens to what happens in a directory.
   bool is_heard(const std::string& directory) const {
+    // What the kernel shows there are no files, and there is no end of it.
+    if (directory == "/proc" || directory == "/sys") return false;
     return std::ranges::any_of(roots, [&](const auto& root) {
       const auto& [path, recursive] = root;
       return directory == path || (recursive && is_below(path, directory) &&

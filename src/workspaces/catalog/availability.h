@@ -5,16 +5,20 @@
 #include <string>
 #include <vector>
 
+#include "base/async/deadline.h"
 #include "workspaces/catalog/workspace_record.h"
 
 namespace brask {
 
-// For one answer: looks at each directory once.
+// For one answer: looks at each directory once. A network drive that hangs keeps whoever looks
+// there for as long as it likes: so what hasn't answered within a second, all together, isn't
+// available.
 class DirectoryProbe {
  public:
   bool operator()(const std::string& root);
 
  private:
+  const Deadline enough_ = after(std::chrono::seconds(1));
   std::map<std::string, bool> known_;
 };
 

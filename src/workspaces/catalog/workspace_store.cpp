@@ -211,9 +211,10 @@ std::vector<std::string> WorkspaceStore::former_roots(
   const std::string root = canonical_text(directory);
   std::vector<std::string> former;
   const auto catalog = catalog_or_null();
+  DirectoryProbe is_directory;
   for (const auto& [id, record] : catalog->workspaces) {
     if (!record.has_remote_identity() && record.root_path != root &&
-        canonical_text(record.root_path) == root &&
+        is_directory(record.root_path) && canonical_text(record.root_path) == root &&
         may_have_moved(roots_, record.root_path, root)) {
       former.push_back(record.root_path);
     }

@@ -23,9 +23,9 @@ constexpr auto kTogether = std::chrono::milliseconds(150);
 constexpr auto kNextLook = std::chrono::seconds(2);
 
 const std::set<std::string, std::less<>> kIgnoredDirectories = {
-    "node_modules", ".git", ".svn",  ".hg",      "target",        ".turbo",
-    ".vite",        "dist", "build", "out",      ".next",         ".nuxt",
-    "__pycache__",  "venv", ".venv", "coverage", ".pytest_cache", ".mypy_cache"};
+    "node_modules", ".git",     ".svn",          ".hg",         "target", ".turbo",      ".vite",
+    "dist",         "build",    "out",           ".next",       ".nuxt",  "__pycache__", "venv",
+    ".venv",        "coverage", ".pytest_cache", ".mypy_cache", ".cache"};
 
 std::string key_of(std::string_view path) { return std::string(directory_without_slashes(path)); }
 
@@ -186,7 +186,12 @@ void FileWatch::retry(const EventBus& events) {
 FileWatch::Begun FileWatch::hear_all(Listening& listening, const EventBus& events) {
   const auto watched = state_.lock()->watched;
   if (watched.empty()) return {};
-  Begun begun{std::make_shared<FileEvents>(kIgnoredDirectories), {}};
+  Begun begun;
+  try {
+    begun.heard = std::make_shared<FileEvents>(kIgnoredDirectories);
+  } catch (const std::system_error& refused) {  // other programs may have used up what there is
+    fail(watched.begin()->second.path, refused.code().message(), events);
+  }
   for (const auto& [key, it] : watched) {
     try {
       begun.heard->begin_watch(key, it.recursive);

@@ -3,6 +3,7 @@
 #include <cstdlib>
 
 #include "base/json/record_code.h"
+#include "base/process/tools.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
 
@@ -32,7 +33,9 @@ std::optional<std::string> ProgramProbe::find(std::string_view command) const {
   if (looks_like_a_path(command)) {
     return is_program(command) ? std::optional<std::string>(command) : std::nullopt;
   }
-  const auto found = find_program(command, directories_);
+  auto found = find_program(command, directories_);
+  // What a version manager has installed only the user's shell knows, and our servers find it.
+  if (!found) found = find_tool(command);
   return found ? std::optional(to_utf8(found->native())) : std::nullopt;
 }
 

@@ -43,12 +43,18 @@ void apply_limits(const GlobalConfig& settings, EngineSettings& config) {
   const auto milliseconds = [](std::uint64_t seconds, std::uint64_t least, std::uint64_t most) {
     return std::clamp(std::min(seconds, most) * 1000, least * 1000, most * 1000);
   };
-  if (const auto idle = chosen.stream_idle_timeout_secs; idle.value_or(0) > 0) {
-    config.stream_idle_timeout_ms = milliseconds(*idle, 10, 3600);
+  const auto in_force = [](const auto& written, const auto& usual) {
+    return written ? *written : usual.value_or(0);
+  };
+  if (const auto idle =
+          in_force(chosen.stream_idle_timeout_secs, settings.ai.stream_idle_timeout_secs);
+      idle > 0) {
+    config.stream_idle_timeout_ms = milliseconds(idle, 10, 3600);
   }
-  if (const auto first = chosen.stream_ttft_timeout_secs) {
-    config.stream_first_byte_timeout_ms = *first == 0 ? 0 : milliseconds(*first, 5, 1800);
-  }
+  // A model on a slow machine may read for minutes before it says its first word.
+  const auto first =
+      in_force(chosen.stream_ttft_timeout_secs, settings.ai.stream_ttft_timeout_secs);
+  config.stream_first_byte_timeout_ms = first == 0 ? 0 : milliseconds(first, 5, 1800);
 }
 
 template <class Record>

@@ -79,7 +79,8 @@ TEST_F(LiveSessionsTest, OpenBeforeThereAreModelsButAskNobodyElse) {
     sessions.start_turn({.session_id = "s"}, {.input = {"Hi"}}, events);
   };
   EXPECT_EQ(failure_of(say_hello),
-            "unable to resolve configured model `primary`: name one in `ai.models`");
+            "unable to resolve configured model `primary`: there is none yet, so add one in the "
+            "settings");
   auto heard = events.subscribe();
   const auto compact = [&](const char* turn) {
     sessions.compact({.session_id = "s"}, turn, events);
@@ -91,7 +92,9 @@ TEST_F(LiveSessionsTest, OpenBeforeThereAreModelsButAskNobodyElse) {
       }
     }
   };
-  EXPECT_EQ(compact("c"), "unable to resolve configured model `primary`: name one in `ai.models`");
+  EXPECT_EQ(compact("c"),
+            "unable to resolve configured model `primary`: there is none yet, so add one in the "
+            "settings");
   config.set("ai.models", one_model, events);
   EXPECT_EQ(compact("d"), "Not enough compressible history");
 }

@@ -63,7 +63,9 @@ void EngineModel::apply_to(EngineSettings& config) const {
 
 void require_model(const EngineSettings& config) {
   if (config.catalog_model_id) return;
-  throw Failure("unable to resolve configured model `primary`: name one in `ai.models`");
+  throw Failure(
+      "unable to resolve configured model `primary`: there is none yet, so add one in the "
+      "settings");
 }
 
 SessionModels::Stored SessionModels::Stored::of(const std::optional<SessionMetadata>& session) {

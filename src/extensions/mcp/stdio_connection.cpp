@@ -94,8 +94,11 @@ class StdioConnection final : public McpConnection {
     } catch (const JsonRpcEnded&) {
       throw failed(wait_for_end());  // which comes at once, and says more
     }
-    throw failed(fill_in("MCP stdio request '{}' timed out after {}ms{}", method, milliseconds,
-                         last_words_.text()));
+    // A server that is downloaded first may need minutes.
+    const char* const hint =
+        method == kGreeting ? " (`timeouts.startupMs` of the server gives it more time)" : "";
+    throw failed(fill_in("MCP stdio request '{}' timed out after {}ms{}{}", method, milliseconds,
+                         hint, last_words_.text()));
   }
 
   void notify(const std::string& method, Duration) override { peer_.notify(method); }

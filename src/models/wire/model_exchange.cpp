@@ -78,8 +78,13 @@ AttemptError refusal(const HttpReply& reply, const HttpHead& head, const std::st
   const int status = head.status;
   const Json said = json_or_null(text);
   // Most often the base address is wrong. A service that knows the address has a word of its own.
-  if (status == 404 && said["error"].is_null()) {
-    text = "there is nothing at " + public_url(endpoint).value_or(endpoint) + ": " + text;
+  const auto parts = split_url(endpoint);
+  const bool lacks_version = parts &&
+                             (parts->path == "/chat/completions" || parts->path == "/responses") &&
+                             !error_code(described_error(said));
+  if (status == 404 && (lacks_version || said["error"].is_null())) {
+    text = "there is nothing at " + public_url(endpoint).value_or(endpoint) +
+           (lacks_version ? R"( (does the base URL lack "/v1" at its end?): )" : ": ") + text;
   }
   if (status == 407) text = "The proxy refuses the login";
   const bool passing = status == 408 || status == 409 || status == 429 || status / 100 == 5;

@@ -41,10 +41,14 @@ TEST_F(ShellsTest, FindsEachOnce) {
   EXPECT_EQ(shells.front().shell_type, "nu");
   EXPECT_EQ(shells.front().discovery_source, "env");
   EXPECT_THAT(shells.front().id, testing::MatchesRegex("nu-[0-9a-f]{16}"));
-  std::map<std::string, int> count;
-  for (const auto& shell : shells) ++count[shell.shell_type];
-  EXPECT_EQ(count["Fish"], 1);
-  EXPECT_EQ(count["PowerShellCore"], 1);
+  std::map<std::string, int> count;  // by program, and by kind
+  for (const auto& shell : shells) {
+    ++count[shell.path];
+    ++count[shell.shell_type];
+  }
+  EXPECT_EQ(count[files_ / "one/fish"], 1);
+  EXPECT_EQ(count[files_ / "two/fish"], 0);
+  EXPECT_EQ(count[files_ / "two/pwsh"], 1);
   EXPECT_GE(count["Sh"] + count["Bash"], 1);
 }
 

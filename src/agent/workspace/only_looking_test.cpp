@@ -23,8 +23,18 @@ using std::filesystem::path;
 using testing::HasSubstr;
 using testing::Not;
 
+// What lies beside the project is the test's own, too: some lines look there.
+struct OwnSurroundings {
+  const TemporaryDirectory directory;
+  const std::string before = std::filesystem::temp_directory_path();
+
+  OwnSurroundings() { ::setenv("TMPDIR", directory.path().c_str(), 1); }
+  ~OwnSurroundings() { ::setenv("TMPDIR", before.c_str(), 1); }
+};
+
 // A user with keys, and a project whose settings name a program.
 struct OnlyLookingTest : testing::Test {
+  const OwnSurroundings surroundings;
   const TemporaryDirectory home;
   const TestRepository project;
   const std::string old_home = ::getenv("HOME");

@@ -1,5 +1,8 @@
 #include "daemon/sparks.h"
 
+#include <set>
+
+#include "base/async/wait.h"
 #include "base/log/log.h"
 #include "base/text/fill_in.h"
 #include "settings/workspace_directories.h"
@@ -29,17 +32,24 @@ SparkServices::SparkServices(Services& services, const ItemLedger& items)
       [this, &events = services.events] { return spark_tools(store, surfaces, events); });
 }
 
-// What may take its time once the daemon runs.
+// What may take its time once the daemon runs. Where the disk is full it goes on as soon as there
+// is room.
 void SparkServices::prepare() const {
   bundles.tidy();
-  for (const BuiltInSpark& built_in : built_in_sparks()) {
-    try {
-      install_built_in(store, built_in);
-    } catch (const std::exception& error) {
-      log_warning("sparks",
-                  fill_in("seed builtin spark '{}' failed: {}", built_in.id, error.what()));
+  std::set<std::string_view> missing;
+  do {
+    if (!missing.empty()) sleep_for(std::chrono::minutes(1));
+    for (const BuiltInSpark& built_in : built_in_sparks()) {
+      try {
+        install_built_in(store, built_in);
+        missing.erase(built_in.id);
+      } catch (const std::exception& error) {
+        if (!missing.insert(built_in.id).second) continue;
+        log_warning("sparks",
+                    fill_in("seed builtin spark '{}' failed: {}", built_in.id, error.what()));
+      }
     }
-  }
+  } while (!missing.empty());
 }
 
 void SparkServices::connect(Router& router, Lifecycle& lifecycle) {

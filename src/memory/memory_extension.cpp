@@ -129,8 +129,8 @@ class MemoryExtension final : public KernelExtension {
   void on_mount(ExtensionMountCtx& session) override {
     roots_ = engine_.roots_for(place_of(session.config, session.session_id));
     config_ = &session.config;
-    session.tools = memory_tools([&engine = engine_, roots = roots_](const ToolCtx& call) {
-      return engine.view(roots, Hearers(call.config.address()));
+    session.tools = memory_tools([&engine = engine_, roots = roots_](const EngineSettings& config) {
+      return engine.view(roots, Hearers(config.address()));
     });
   }
 

@@ -37,6 +37,13 @@ MemoryView memories_of(const WorkspaceStore& workspaces, MemoryEngine& memory,
                      caller.model ? Hearers::here_only() : Hearers::as_chosen());
 }
 
+// Nobody is asked before these agents remember something of their project. So it isn't for others
+// who have the project.
+Json kept_here(std::string_view tool, Json arguments) {
+  if (tool == "memory_remember") arguments.set("topic", kNotShared);
+  return arguments;
+}
+
 Json call(const MemoryView& memory, const std::string& tool, Json arguments) {
   constexpr std::uint64_t kMost = 50;
   for (const char* name : {"query", "text", "id"}) {
@@ -47,7 +54,7 @@ Json call(const MemoryView& memory, const std::string& tool, Json arguments) {
     arguments.set("limit", std::min(*limit, kMost));
   }
   try {
-    return shown(tool, call_memory_tool(memory, tool, std::move(arguments)));
+    return shown(tool, call_memory_tool(memory, tool, kept_here(tool, std::move(arguments))));
   } catch (const Failure& failure) {
     if (tool == "memory_search") throw;
     refuse_arguments(failure.what());
@@ -73,8 +80,10 @@ ToolFamily memory_family(const WorkspaceStore& workspaces, MemoryEngine& memory)
     tool.complete = [name = tool.name](const ToolCaller&, Json& arguments) {
       complete_memory_arguments(name, arguments);
     };
-    tool.intents = [name = tool.name](const ToolCaller&, const Json& arguments) {
-      return memory_intents(name, arguments);
+    tool.intents = [&workspaces, &memory, name = tool.name](const ToolCaller& caller,
+                                                            const Json& arguments) {
+      return memory_intents(memories_of(workspaces, memory, caller), name,
+                            kept_here(name, arguments));
     };
     // What is remembered globally reaches the chats of all projects.
     tool.is_own_work = [&workspaces, &memory](const ToolCaller& caller, const Json& arguments) {

@@ -377,6 +377,7 @@ std::optional<std::size_t> MemoryUpkeep::digest(const Candidate& candidate,
                                                         ? MemoryDurability::evergreen
                                                         : MemoryDurability::episodic,
                                       .tags = std::move(tags),
+                                      .topic = kNotShared,
                                       .source = "session-digest:" + candidate.session.session_id,
                                       .stays_here = hearers_(model).are_here_only()});
     ++written;

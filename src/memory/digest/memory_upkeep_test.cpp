@@ -8,6 +8,7 @@
 #include "base/files/read_file.h"
 #include "base/files/replace_file.h"
 #include "base/files/temporary_directory.h"
+#include "base/git/test_repository.h"
 #include "base/time/wall_clock.h"
 #include "memory/digest/transcript.h"
 #include "workspaces/catalog/workspace_store.h"
@@ -49,8 +50,8 @@ TEST(Transcript, HoldsWhatWasSaidAndNoSecrets) {
 TEST(MemoryUpkeep, LearnsFromAConversationOnceItHasComeToRest) {
   TemporaryDirectory directory;
   const auto roots = StorageRoots::from_user_root(directory.path());
-  const auto workspace = directory.path() / "shop", linked = directory.path() / "shop-fix";
-  std::filesystem::create_directories(workspace);
+  const TestRepository shop;
+  const auto workspace = shop.path(), linked = directory.path() / "shop-fix";
   std::filesystem::create_directories(linked);
   const EventBus events(16);
   WorkspaceStore workspaces(roots);
@@ -98,6 +99,11 @@ TEST(MemoryUpkeep, LearnsFromAConversationOnceItHasComeToRest) {
   ASSERT_EQ(known.size(), 1U);
   EXPECT_EQ(known[0].text, "Never deploy on Mondays");
   EXPECT_EQ(known[0].source, "session-digest:s1");
+  // Nobody was asked, so it isn't for others who have the project.
+  shop.commit();
+  shop.git({"clean", "-fdq"});
+  EXPECT_THAT(shop.git({"ls-files"}), Not(HasSubstr("not-shared")));
+  EXPECT_EQ(memory.list(std::nullopt, false).entries.size(), 1U);
 
   // A turn that came to nothing is looked at once: nobody would see it if it got any better.
   turns.save(turn(1, "And on Sundays?", "", TurnStatus::cancelled), scope, events);

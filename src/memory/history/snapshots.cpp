@@ -171,6 +171,10 @@ std::vector<std::string> MemorySnapshots::files(const std::string& directory) co
   if (listed.status.code != 0) throw command_failed("list Memory paths", listed);
   std::vector<std::string> paths = split_at_zero(listed.text);
   std::erase_if(paths, [](const auto& path) { return !is_memory_file(path); });
+  // Left out of the repositories of others, not of this one.
+  const std::string not_shared = "topics/" + std::string(kNotShared) + ".md";
+  std::error_code none;
+  if (std::filesystem::exists(root_ / not_shared, none)) paths.push_back(not_shared);
   std::ranges::sort(paths);
   paths.erase(std::ranges::unique(paths).begin(), paths.end());
   for (const std::string& path : paths) {
@@ -187,7 +191,8 @@ std::vector<std::string> MemorySnapshots::files(const std::string& directory) co
 void MemorySnapshots::stage(const std::vector<std::string>& paths,
                             const std::string& directory) const {
   if (paths.empty()) return;
-  const Output added = git(joined({"--literal-pathspecs", "add", "-A", "--"}, paths), directory);
+  const Output added =
+      git(joined({"--literal-pathspecs", "add", "-A", "-f", "--"}, paths), directory);
   if (added.status.code != 0) throw command_failed("stage new Memory paths", added);
 }
 

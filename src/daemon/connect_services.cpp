@@ -112,6 +112,7 @@ void connect_conversations(Services& services) {
   });
   parts.extensions.push_back(project_instructions);
   parts.extensions.push_back([&store = services.sessions] { return handoff_extension(store); });
+  services.follow_project.add(services.memory);
   parts.extensions.push_back([&memory = services.memory] { return memory_extension(memory); });
   parts.extensions.push_back([&] { return skills_extension(services.config, services.places); });
   parts.extensions.push_back([&config = services.config] { return subagent_switches(config); });

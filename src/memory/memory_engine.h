@@ -18,9 +18,13 @@
 #include "base/async/guarded.h"
 #include "base/async/task.h"
 #include "base/async/watched.h"
+#include "base/files/saved_document.h"
 #include "memory/embeddings/embedding_settings.h"
 #include "memory/index/shared_index.h"
 #include "memory/memory_view.h"
+#include "memory/records/kept_notes.h"
+#include "memory/records/withdrawn_fact.h"
+#include "settings/project_move.h"
 #include "settings/storage_roots.h"
 
 namespace brask {
@@ -31,6 +35,7 @@ class MemoryEngine {
       : embeddings(roots),
         global_(roots.product_home_dir / "memory"),
         forgotten_(roots.product_home_dir / "memory.forgotten"),
+        withdrawn_(global_ / kWithdrawn, {kOwnerOnly}),
         index_(global_ / ".index/memory2.sqlite3") {}
 
   EmbeddingSettings embeddings;
@@ -47,6 +52,8 @@ class MemoryEngine {
   // The same for what a process has left of them that died meanwhile. Nobody remembers it any more.
   void finish_forgetting();
 
+  void follow(const ProjectMove& move) { move.follow_in(withdrawn_.path()); }
+
   struct Place {
     std::optional<std::filesystem::path> workspace;  // unless it is the assistant's own
     std::optional<std::filesystem::path> assistant;
@@ -59,10 +66,26 @@ class MemoryEngine {
  private:
   friend class MemoryView;
 
+  void withdraw_all();
   void remove_forgotten();
+  // Gives `work` the index when it is in line with these files, and notes what they say no longer.
+  template <class Work>
+  auto use_index(const MemorySnapshot& files, const Work& work) {
+    std::vector<WithdrawnFact> withdrawn;
+    auto result = index_.use([&](MemoryIndex& index) {
+      index.update(files);
+      withdrawn = index.take_withdrawn();
+      return work(index);
+    });
+    if (!withdrawn.empty()) {
+      withdrawn_.change([&](WithdrawnFacts& all) { all.add(std::move(withdrawn)); });
+    }
+    return result;
+  }
 
   const std::filesystem::path global_;
   const std::filesystem::path forgotten_;  // where that is until it's removed
+  SavedDocument<WithdrawnFacts> withdrawn_;
   ScopeReader reader_;
   SharedMemoryIndex index_;
   FairMutex embedding_;   // held by whoever asks the service

@@ -485,7 +485,7 @@ TEST_F(MemoryTest, MeaningIsFoundWhereWordsDiffer) {
       {.enabled = true, .endpoint = server->url(""), .model = "small", .api_key = "k"});
   memory.remember({.text = "the shop opens at nine"});
   Watched<bool> done;
-  memory.embed_soon([&] { done.update([](bool& is_done) { is_done = true; }); });
+  memory.catch_up([&] { done.update([](bool& is_done) { is_done = true; }); });
   wait_for(done.until([](bool is_done) { return is_done; }));
   const auto found = memory.search({.query = "dogs"});
   ASSERT_EQ(found.hits.size(), 1U);

@@ -13,6 +13,7 @@
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
 #include "base/text/word_character.h"
+#include "base/time/wall_clock.h"
 #include "memory/memory_summary.h"
 #include "memory/memory_tools.h"
 #include "memory/records/words.h"
@@ -34,8 +35,10 @@ You have access to Brask's persistent Markdown memory across global and workspac
 - Call `memory_search` before guessing user preferences, prior decisions, infrastructure setup, or historical context.
 - Call `memory_remember` to persist durable preferences, decisions, or facts that will matter in future sessions (never store secrets or credentials).
 - Call `memory_forget` when the user asks to forget an entry or when a remembered fact is obsolete.
+- Each memory has the day of its last change. Of two that differ, the newer one holds.
 )";
 constexpr std::string_view kRecalled = "### Relevant Recalled Memories";
+constexpr std::string_view kWithdrawnUntil = "withdrawnUntil";
 constexpr std::string_view kForgottenSince =
     "### Forgotten Memories\nThese are no longer remembered. Neither rely on them nor repeat them:";
 
@@ -73,17 +76,17 @@ std::vector<std::string> terms_of(std::string_view message) {
   return terms;
 }
 
-std::string label(const MemoryEntry& entry) {
-  std::string scope(to_word(entry.scope));
-  scope[0] = to_upper(scope[0]);
-  return "- [" + scope + "] ";
-}
-
 std::string line_of(const MemoryEntry& entry) {
   constexpr std::size_t kLongestTitle = 80;
   return cut_bytes(
-      "\n" + label(entry) + cut_bytes(entry.title, kLongestTitle) + ": " + one_line(entry.text),
+      "\n" + label_of(entry) + cut_bytes(entry.title, kLongestTitle) + ": " + one_line(entry.text),
       kLongestLine);
+}
+
+// Of a line as line_of() writes it.
+std::string_view without_label(std::string_view line) {
+  const std::size_t end = line.starts_with("- [") ? line.find("] ") : line.npos;
+  return end == line.npos ? line : line.substr(end + 2);
 }
 
 // Whether an entry has to do with the terms, not only with one common word.
@@ -138,15 +141,23 @@ class MemoryExtension final : public KernelExtension {
   void after_tool_execution(std::string_view tool, std::string_view, const Json& arguments, bool,
                             const ToolOutput& output) override {
     if (!tool.starts_with("memory_") || !output.structured) return;
-    const auto seen = seen_by_tools_.lock();
+    const auto noted = noted_.lock();
     const auto note = [&](const Json& entry) {
       const auto id = entry["id"].text(), text = entry["text"].text();
-      if (id && text) (*seen)[std::string(*id)] = one_line(*text);
+      if (id && text) noted->seen[std::string(*id)] = one_line(*text);
     };
     note((*output.structured)["entry"]);
     for (const Json& hit : elements((*output.structured)["hits"])) note(hit["entry"]);
-    // What it has had forgotten needs no telling.
-    if (tool == "memory_forget") (*seen)[std::string(arguments["id"].text().value_or(""))] = "";
+    // What it has had forgotten, or replaced, needs no telling.
+    if (tool == "memory_forget" || arguments["supersedes"].text()) {
+      noted->withdrawn_until = static_cast<std::uint64_t>(unix_milliseconds());
+    }
+  }
+
+  // A conversation that goes on later, or from an earlier turn, is told what was withdrawn since.
+  Json state() const override { return {{kWithdrawnUntil, noted_.lock()->withdrawn_until}}; }
+  void restore(const Json& state) override {
+    noted_.lock()->withdrawn_until = state[kWithdrawnUntil].natural().value_or(0);
   }
 
   void before_turn(BeforeTurnCtx& turn) override {
@@ -163,7 +174,10 @@ class MemoryExtension final : public KernelExtension {
       // The conversation may have been summed up since, or gone back.
       const bool has_forgotten =
           turn.holds && !entries_of(*snapshot).empty() && !turn.holds(kHeading);
-      const std::string gone = tell_forgotten(*snapshot);
+      if (*knows_nothing_) {
+        noted_.lock()->withdrawn_until = static_cast<std::uint64_t>(unix_milliseconds());
+      }
+      const std::string gone = tell_withdrawn(turn, memory, *snapshot);
       std::string reminder;
       if (std::exchange(*knows_nothing_, false) || has_forgotten) {
         reminder = introduce(turn.input, memory, *snapshot);
@@ -196,39 +210,59 @@ class MemoryExtension final : public KernelExtension {
     return std::move(introduction.text);
   }
 
-  // What the model has been told and isn't remembered any more: it would say it again, and whoever
-  // reads the conversation for facts would learn it once more.
-  std::string tell_forgotten(const MemorySnapshot& snapshot) {
-    if (!told_) return "";
-    for (auto& [id, text] : std::exchange(*seen_by_tools_.lock(), {})) (*told_)[id] = text;
-    std::set<std::string> texts;
-    for (const auto* located : entries_of(snapshot)) texts.insert(one_line(located->entry.text));
-    std::string lines;
-    std::erase_if(*told_, [&](const auto& it) {
-      const auto& [id, text] = it;
-      if (find_entry(snapshot, id)) return false;
-      // It may have been merged with another.
-      if (!text.empty() && !texts.contains(text)) lines += "\n- " + cut_bytes(text, kLongestLine);
-      return true;
-    });
-    return lines;
+  // What the conversation tells and was withdrawn since: the model would say it again. What has
+  // taken its place counts as told otherwise, so that tell_changes() has it.
+  std::string tell_withdrawn(const BeforeTurnCtx& turn, const MemoryView& memory,
+                             const MemorySnapshot& snapshot) {
+    auto& told = know_told(turn, snapshot);
+    const std::uint64_t since = noted_.lock()->withdrawn_until;
+    const auto facts = within(std::chrono::seconds(1), [&] { return memory.withdrawn(since); });
+    if (!facts || facts->empty()) return "";
+    noted_.lock()->withdrawn_until = facts->back().at;
+    std::vector<std::pair<WordMarks, std::string>> sentences;
+    const auto add = [&](std::string_view text) {
+      for (const std::string_view sentence : sentences_of(text)) {
+        sentences.emplace_back(marks_of(sentence), one_line(sentence));
+      }
+    };
+    for (const auto& [id, text] : told) add(text);
+    for (const std::string& text : turn.said ? turn.said() : std::vector<std::string>()) add(text);
+    std::set<std::string> lines;
+    for (const WithdrawnFact& fact : *facts) {
+      const auto found = std::ranges::find_if(
+          sentences, [&](const auto& sentence) { return fact.is_told_by(sentence.first); });
+      if (found == sentences.end()) continue;
+      lines.insert("\n- " + cut_bytes(without_label(found->second), kLongestLine));
+      // It may come back.
+      std::erase_if(told, [&](const auto& it) { return fact.is_told_by(marks_of(it.second)); });
+      if (fact.corrected_by) told[*fact.corrected_by] = "";
+    }
+    std::string all;
+    for (const std::string& line : lines) all += line;
+    return all;
   }
 
-  // What isn't any more as the model has been told. After a restart only the conversation knows
-  // what that was.
+  // After a restart only the conversation knows what the model has been told.
+  std::map<std::string, std::string>& know_told(const BeforeTurnCtx& turn,
+                                                const MemorySnapshot& snapshot) {
+    const bool is_new = !told_;
+    if (is_new) told_.emplace();
+    const auto summary =
+        is_new && turn.holds ? summarize_memories(snapshot, kSummary, true) : MemorySummary();
+    for (const std::string& id : summary.ids) {
+      constexpr std::size_t kSurelyTold = 119;  // what a summary shows of a longer text
+      const std::string text = one_line(find_entry(snapshot, id)->entry.text);
+      (*told_)[id] = turn.holds(first_characters(text, kSurelyTold)) ? text : "";
+    }
+    for (auto& [id, text] : std::exchange(noted_.lock()->seen, {})) (*told_)[id] = text;
+    return *told_;
+  }
+
+  // What isn't any more as the model has been told.
   std::string tell_changes(const BeforeTurnCtx& turn, const MemorySnapshot& snapshot) {
     if (std::exchange(compared_, snapshot) == snapshot) return "";
-    if (!told_) {
-      told_.emplace();
-      if (!turn.holds) return "";
-      for (const std::string& id : summarize_memories(snapshot, kSummary, true).ids) {
-        constexpr std::size_t kSurelyTold = 119;  // what a summary shows of a longer text
-        const std::string text = one_line(find_entry(snapshot, id)->entry.text);
-        (*told_)[id] = turn.holds(first_characters(text, kSurelyTold)) ? text : "";
-      }
-    }
     std::string lines;
-    for (auto& [id, told] : *told_) {
+    for (auto& [id, told] : know_told(turn, snapshot)) {
       const auto* located = find_entry(snapshot, id);
       if (!located || one_line(located->entry.text) == told) continue;
       told = one_line(located->entry.text);
@@ -270,8 +304,12 @@ class MemoryExtension final : public KernelExtension {
   std::optional<bool> knows_nothing_;  // the model; unknown before the first turn
   // Entries that the model has read, as they were then; unknown after a restart.
   std::optional<std::map<std::string, std::string>> told_;
-  Guarded<std::map<std::string, std::string>> seen_by_tools_;  // the same, since the last turn
-  MemorySnapshot compared_;                                    // with these
+  struct Noted {
+    std::map<std::string, std::string> seen;  // what tools have shown of them since the last turn
+    std::uint64_t withdrawn_until = 0;        // what was withdrawn by then it knows
+  };
+  Guarded<Noted> noted_;
+  MemorySnapshot compared_;  // what it was told was compared with these
   std::vector<std::string> terms_;
   MemorySnapshot seen_;
 };
@@ -298,7 +336,7 @@ MemoryIntroduction introduce_memories(const MemoryView& memory, const MemorySnap
     for (const auto& hit : found.value_or(MemorySearchResponse()).hits) {
       if (reader.knows_project_rules && hit.entry.is_project_rule()) continue;
       if (!introduction.ids.insert(hit.entry.id).second) continue;
-      recalled += label(hit.entry) + hit.entry.title + ": " +
+      recalled += label_of(hit.entry) + hit.entry.title + ": " +
                   cut_characters(one_line(hit.entry.text), kLongest) + "\n";
     }
   }

@@ -8,7 +8,6 @@
 #include "base/log/log.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
-#include "memory/forgotten_mark.h"
 #include "memory/history/consolidate.h"
 #include "memory/index/part_search.h"
 #include "memory/memory_engine.h"
@@ -16,8 +15,6 @@
 #include "memory/records/words.h"
 
 namespace brask {
-
-template struct RecordCode<ForgottenEntries>;
 
 namespace {
 
@@ -76,46 +73,65 @@ MemoryEntry MemoryView::remember(MemoryRememberRequest request) const {
   }
   request.stays_here |= text_.are_here_only();
   const MemoryEntry entry = files().remember(request);
-  embed_soon();
+  catch_up();
   return entry;
 }
 
 MemoryEntry MemoryView::update(const std::string& id, const MemoryEntryPatch& patch) const {
   if (patch.empty()) throw invalid_memory("memory update carries no fields");
+  catch_up();  // only what was known can be withdrawn
   const MemoryEntry entry = files().update(id, patch);
-  embed_soon();
+  catch_up();
   return entry;
 }
 
-// Only entries that the index knows get a meaning, and that only when the user wants it.
-void MemoryView::embed_soon(std::function<void()> done) const {
+void MemoryView::catch_up(std::function<void()> done) const {
   try {
-    if (!engine_.embeddings.enabled()) return;
-    const auto all = snapshot();
-    engine_.index_.use([&](MemoryIndex& index) { index.update(all); });
-    engine_.embed_soon(std::move(done));
+    engine_.use_index(snapshot(), [](MemoryIndex&) { return true; });
+    if (engine_.embeddings.enabled()) engine_.embed_soon(std::move(done));
   } catch (const Failure& failure) {
-    log_warning("memory", "embedding deferred, since the index can't be written: " +
+    log_warning("memory", "changes are noted later, since the index can't be written: " +
                               std::string(failure.what()));
   }
 }
 
 bool MemoryView::forget(const std::string& id) const {
-  const auto all = snapshot();
-  const auto* located = find_entry(all, id);
-  const auto scope = located ? located->entry.scope : MemoryScope::session;
-  // Before the entry goes: whoever reads a conversation just now must not bring it back.
-  if (scope != MemoryScope::session && scope != MemoryScope::room) {
-    SavedDocument<ForgottenEntries> mark(forgotten_mark(engine_.global_, *roots_.of(scope)),
-                                         {kOwnerOnly});
-    mark.change([&](ForgottenEntries& now) {
-      now.entries.push_back({located->entry.text, located->entry.source});
-    });
-  }
-  return drop(id);
+  catch_up();
+  const bool forgotten = files().forget(id);
+  catch_up();
+  return forgotten;
 }
 
-bool MemoryView::drop(const std::string& id) const { return files().forget(id); }
+bool MemoryView::drop(const std::string& id) const {
+  catch_up();
+  const bool dropped = files().forget(id);
+  const auto all = snapshot();
+  engine_.index_.use([&](MemoryIndex& index) {
+    index.update(all);
+    index.take_withdrawn();
+  });
+  return dropped;
+}
+
+std::vector<WithdrawnFact> MemoryView::withdrawn(std::uint64_t since) const {
+  const auto all = snapshot();
+  engine_.use_index(all, [](MemoryIndex&) { return true; });
+  std::vector<WithdrawnFact> facts = engine_.withdrawn_.get()->facts;
+  std::erase_if(facts, [&](const WithdrawnFact& fact) {
+    const auto is_here = [&](const auto& scope) { return scope->root == fact.root; };
+    return fact.at <= since || std::ranges::none_of(all, is_here);
+  });
+  // Some may be remembered again.
+  for (const auto* located : entries_of(all)) {
+    if (facts.empty()) break;
+    if (located->entry.superseded()) continue;
+    const WordMarks words = marks_of(located->entry.text);
+    std::erase_if(facts, [&](const WithdrawnFact& fact) {
+      return fact.corrected_by != located->entry.id && fact.is_told_by(words);
+    });
+  }
+  return facts;
+}
 
 MemoryWorkbenchSnapshot MemoryView::list(std::optional<MemoryScope> scope,
                                          bool include_superseded) const {
@@ -188,11 +204,11 @@ MemorySearchResponse MemoryView::search(const MemorySearchRequest& request, By b
   };
   CandidatePools words;
   MemoryIndex::Similar similar;
-  engine_.index_.use([&](MemoryIndex& index) {
-    index.update(searched);
+  engine_.use_index(searched, [&](MemoryIndex& index) {
     words = index.find(query, searched, filter);
     note_ids(words);
     if (meaning) similar = index.find_similar(*meaning, filter, ids);
+    return true;
   });
   note_ids(similar.pools);
   if (meaning && similar.pools.general.empty()) {
@@ -271,7 +287,7 @@ MemoryView::Consolidation MemoryView::consolidate(MemoryScope scope) const {
                                 std::string(failure.what()));
     }
   }
-  embed_soon();
+  catch_up();
   return done;
 }
 
@@ -329,7 +345,7 @@ MemoryRollbackResult MemoryView::roll_back_consolidation(const std::string& comm
     log_warning("memory", "rollback cleared snapshots but index metadata update failed: " +
                               std::string(failure.what()));
   }
-  embed_soon();
+  catch_up();
   return result;
 }
 

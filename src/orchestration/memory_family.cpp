@@ -14,6 +14,7 @@ Json record(const Json& entry, const Json& score) {
   return {{"id", entry["id"]},
           {"text", entry["text"]},
           {"tags", to_json(texts_in(entry["tags"]))},
+          {"updatedAt", entry["updatedAt"]},  // of two that differ, the newer one holds
           {"score", score.number() ? score : Json(0)}};
 }
 

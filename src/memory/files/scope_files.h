@@ -72,6 +72,9 @@ class ScopeReader {
   Guarded<BoundedLruMap<Key, std::shared_ptr<FairGuarded<Known>>>> known_;
 };
 
+// Whether that is no memory, but tells why some can't be read.
+bool is_notice(std::string_view id);
+
 // Lines with one id and different texts, as people and git leave them behind, are entries of their
 // own. The first keeps the id; the others have this one, and get it into their line when they
 // change.

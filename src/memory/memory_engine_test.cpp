@@ -12,6 +12,7 @@
 #include "base/files/read_file.h"
 #include "base/files/replace_file.h"
 #include "base/files/temporary_directory.h"
+#include "base/git/test_repository.h"
 #include "base/net/test_server.h"
 
 namespace brask {
@@ -77,6 +78,67 @@ TEST_F(MemoryTest, PeopleEditTheFilesMeanwhile) {
 
   std::filesystem::remove(workspace / ".brask/memory/MEMORY.md");
   EXPECT_THAT(find("Node"), IsEmpty());
+}
+
+TEST_F(MemoryTest, WhatPeopleLeaveOfALineIsUnderstood) {
+  const auto path = workspace / ".brask/memory/MEMORY.md";
+  const std::string id = memory.remember({.text = "We paint the shop blue each spring"}).id;
+  const std::string whole = file("MEMORY.md");
+  const std::size_t line = whole.find("- 2"), mark = whole.find(" <!-- brask:");
+  const auto changed = [&](std::size_t at, std::size_t length, std::string_view with) {
+    return std::string(whole).replace(at, length, with);
+  };
+  // As an editor wraps it, also within the title.
+  std::string wrapped = whole;
+  for (std::size_t at = line + 2; (at = wrapped.find(' ', at)) != wrapped.npos; at += 3) {
+    wrapped.replace(at, 1, "\n  ");
+  }
+  using Texts = std::vector<std::string>;
+  const struct {
+    const char* what;
+    std::string text;
+    Texts titles;
+    std::size_t withdrawn = 0;
+  } cases[] = {
+      {"wrapped", wrapped, {"We paint the shop blue each spring"}},
+      {"without its comment", changed(mark, whole.size() - mark, "\n"), {}},
+      {"another word",
+       changed(whole.find("blue"), 4, "black"),
+       {"We paint the shop black each spring"},
+       1},
+      {"no such line", changed(line, whole.size() - line, ""), {}, 1},
+      {"no such file", "", {}},
+  };
+  for (const auto& it : cases) {
+    SCOPED_TRACE(it.what);
+    replace_file(path, whole);
+    find("shop");
+    const std::size_t before = memory.withdrawn().size();
+    it.text.empty() ? void(std::filesystem::remove(path)) : replace_file(path, it.text);
+    Texts titles;
+    for (const auto& entry : memory.list({}, false).entries) titles.push_back(entry.title);
+    EXPECT_EQ(titles, it.titles);
+    EXPECT_EQ(memory.withdrawn().size() - before, it.withdrawn);
+  }
+  replace_file(path, wrapped);
+  memory.update(id, {.pinned = true});
+  EXPECT_THAT(file("MEMORY.md"), HasSubstr("We paint the shop blue each spring <!-- brask:{"));
+}
+
+TEST_F(MemoryTest, ColleaguesRememberSomethingEach) {
+  const TestRepository shop;
+  const MemoryView ours =
+      engine.view(engine.roots_for({.workspace = shop.path()}), Hearers::as_chosen());
+  ours.remember({.text = "We open at nine"});
+  shop.commit();
+  shop.git({"checkout", "-q", "-b", "other"});
+  ours.remember({.text = "Eva has the keys"});
+  shop.commit();
+  shop.git({"checkout", "-q", "main"});
+  ours.remember({.text = "The gate is green"});
+  shop.commit();
+  shop.git({"merge", "-q", "other"});
+  EXPECT_EQ(ours.list({}, false).entries.size(), 3U);
 }
 
 // A file in two encodings would be lost to every program.

@@ -10,6 +10,7 @@
 #include "base/log/log.h"
 #include "base/text/ascii.h"
 #include "base/text/fill_in.h"
+#include "base/text/lower_case.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
 #include "base/text/word_character.h"
@@ -89,20 +90,35 @@ std::string_view without_label(std::string_view line) {
   return end == line.npos ? line : line.substr(end + 2);
 }
 
+// Whether hardly any memory has that word, so that it says by itself which one is meant.
+bool is_telling(const std::string& word, const MemorySnapshot& snapshot) {
+  constexpr std::size_t kFew = 2;
+  std::size_t count = 0;
+  for (const LocatedEntry* located : entries_of(snapshot)) {
+    const bool counts = !located->entry.superseded();
+    if (counts && lower_case(located->entry.text).find(word) != std::string::npos) ++count;
+    if (count > kFew) return false;
+  }
+  return true;
+}
+
 // Whether an entry has to do with the terms, not only with one common word.
-bool fits(const MemoryEntry& entry, const std::vector<std::string>& terms) {
+bool fits(const MemoryEntry& entry, const std::vector<std::string>& terms,
+          const MemorySnapshot& snapshot) {
   std::string text = entry.title + " " + entry.text;
   for (const std::string& tag : entry.tags) text += " " + tag;
   const Tokens tokens = tokens_of(text);
   std::size_t matches = 0;
-  bool whole_word = false;
+  std::string whole_word;
   for (const std::string& term : terms) {
     if (!std::ranges::binary_search(tokens, term)) continue;
     ++matches;
-    whole_word |= !is_cjk_pair(term);
+    if (!is_cjk_pair(term)) whole_word = term;
   }
-  if (matches < std::min<std::size_t>(terms.size(), 2)) return false;
-  return matches >= 3 || whole_word || std::ranges::count_if(terms, is_cjk_pair) <= 2;
+  if (matches < std::min<std::size_t>(terms.size(), 2)) {
+    return !whole_word.empty() && is_telling(whole_word, snapshot);
+  }
+  return matches >= 3 || !whole_word.empty() || std::ranges::count_if(terms, is_cjk_pair) <= 2;
 }
 
 // Where the memories of a session are.
@@ -290,7 +306,8 @@ class MemoryExtension final : public KernelExtension {
     for (const MemorySearchHit& hit : found->hits) {
       if (count == kMost) break;
       const MemoryEntry& entry = hit.entry;
-      if (told_->contains(entry.id) || entry.is_project_rule() || !fits(entry, terms)) continue;
+      if (told_->contains(entry.id) || entry.is_project_rule() || !fits(entry, terms, seen_))
+        continue;
       (*told_)[entry.id] = one_line(entry.text);
       ++count;
       text += line_of(entry);

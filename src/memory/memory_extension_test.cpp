@@ -73,6 +73,19 @@ TEST_F(MemoryExtensionTest, ATurnWaitsForNobody) {
   EXPECT_THAT(told(2, question), HasSubstr("Persistent Memory"));
 }
 
+TEST_F(MemoryExtensionTest, OneRareWordTellsWhichMemoryIsMeant) {
+  mount();
+  told(1, "");
+  for (const char* text :
+       {"Invoices are numbered by year", "The printer needs A5 paper", "The shop closes at six",
+        "The shop has two doors", "A shop sign hangs"}) {
+    memory.remember({.text = text});
+  }
+  EXPECT_THAT(told(2, "Write the next of the invoices for Mr Miller"),
+              HasSubstr("numbered by year"));
+  EXPECT_EQ(told(3, "Draw some picture of a shop"), "");
+}
+
 // They have no blanks, and so far more terms than an English one.
 TEST_F(MemoryExtensionTest, AChineseMessageRecallsWhatItIsAbout) {
   mount();

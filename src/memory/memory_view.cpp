@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <iterator>
 #include <set>
 
 #include "base/json/record_code.h"
@@ -121,13 +122,22 @@ std::vector<WithdrawnFact> MemoryView::withdrawn(std::uint64_t since) const {
     const auto is_here = [&](const auto& scope) { return scope->root == fact.root; };
     return fact.at <= since || std::ranges::none_of(all, is_here);
   });
-  // Some may be remembered again.
+  std::vector<WithdrawnFact> remembered_again;
   for (const auto* located : entries_of(all)) {
     if (facts.empty()) break;
     if (located->entry.superseded()) continue;
     const WordMarks words = marks_of(located->entry.text);
-    std::erase_if(facts, [&](const WithdrawnFact& fact) {
+    const auto is_back = [&](const WithdrawnFact& fact) {
       return fact.corrected_by != located->entry.id && fact.is_told_by(words);
+    };
+    std::ranges::copy_if(facts, std::back_inserter(remembered_again), is_back);
+    std::erase_if(facts, is_back);
+  }
+  if (!remembered_again.empty()) {
+    engine_.withdrawn_.change([&](WithdrawnFacts& now) {
+      std::erase_if(now.facts, [&](const WithdrawnFact& fact) {
+        return std::ranges::find(remembered_again, fact) != remembered_again.end();
+      });
     });
   }
   return facts;

@@ -24,6 +24,11 @@ using std::chrono::system_clock;
 
 constexpr std::string_view kIndexFile = "MEMORY.md";
 
+// It must not look like a memory itself.
+constexpr std::string_view kHowToAdd =
+    "<!-- To add a memory by hand, copy one of these lines and change its text. To correct one, "
+    "change its text and leave the comment behind it. -->\n\n";
+
 // What the user has decided against the upkeep, by ids in order: "imports.json".
 struct ImportLedger {
   std::vector<std::string> forgotten;   // imported rules that he doesn't want
@@ -103,7 +108,7 @@ std::string beginning_of(const std::string& file, MemoryScope scope) {
     text += "kind: topic\ntopic: " + topic + "\n";
     heading = "Topic: " + topic;
   }
-  return text + "updated_at: " + now() + "\n---\n\n# " + heading + "\n\n";
+  return text + "updated_at: " + now() + "\n---\n\n# " + heading + "\n\n" + std::string(kHowToAdd);
 }
 
 // What the file holds with these facts at its end.
@@ -125,10 +130,10 @@ std::optional<std::string> with_changes(const std::optional<std::string>& text, 
   std::string changed;
   std::size_t copied = 0;
   for (std::size_t at = 0; at < text->size();) {
-    const std::size_t end = std::min(text->find('\n', at), text->size());
-    const auto line = std::string_view(*text).substr(at, end - at);
+    const NextLine found = next_line(*text, at);
+    const std::string_view line = found.text();
     const auto fact = has_fact_mark(line) ? read_fact_line(line, scope) : std::nullopt;
-    const std::size_t next = std::min(end + 1, text->size());
+    const std::size_t next = std::min(found.end, text->size());
     if (const auto replacement = fact ? change(*fact) : std::nullopt) {
       changed.append(*text, copied, at - copied).append(*replacement);
       copied = next;

@@ -89,9 +89,9 @@ std::shared_ptr<const ParsedFile> parse(std::string_view text, std::string versi
   std::vector<std::optional<std::string>> supersedes;
   std::size_t number = 0;
   for (std::size_t at = 0; at <= text.size(); ++number) {
-    const std::size_t end = std::min(text.find('\n', at), text.size());
-    const std::string_view line = text.substr(at, end - at);
-    at = end + 1;
+    const NextLine next = next_line(text, at);
+    const std::string_view line = next.text();
+    at = next.end;
     if (!has_fact_mark(line)) continue;
     if (auto fact = read_fact_line(line, scope)) {
       MemoryEntry& entry = fact->entry;

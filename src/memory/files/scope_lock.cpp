@@ -36,6 +36,12 @@ void keep_to_this_machine(const std::filesystem::path& topics) {
 // assistant holds other files besides, about which it isn't for us to say anything.
 void keep_out_of_commits(MemoryScope scope, const std::filesystem::path& root) {
   keep_to_this_machine(root / "topics");
+  // Two colleagues may remember something each: their lines stand below each other then.
+  const auto merged = root / ".gitattributes";
+  std::error_code none;
+  if (scope == MemoryScope::project && !std::filesystem::exists(merged, none)) {
+    write_memory_file(merged, "*.md merge=union\n");
+  }
   const bool is_ours = scope != MemoryScope::assistant;
   const auto ignored = is_ours ? root / ".gitignore" : root / ".index/.gitignore";
   std::error_code error;

@@ -147,6 +147,7 @@ ExternalAgentServices::ExternalAgentServices(Services& all)
       corvale{.models = all.models,
               .settings = all.config,
               .rules = all.rules,
+              .memory = all.memory,
               .sessions = all.roots.user_data_dir / "corvale" / "sessions"},
       agy_accounts(all.roots.user_data_dir / "antigravity_accounts"),
       launcher(

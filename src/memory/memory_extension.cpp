@@ -141,13 +141,15 @@ MemoryEngine::Place place_of(const EngineSettings& config, const std::string& se
 
 class MemoryExtension final : public KernelExtension {
  public:
-  explicit MemoryExtension(MemoryEngine& engine) : engine_(engine) {}
+  enum class Tells { everything, news };
+  MemoryExtension(MemoryEngine& engine, Tells tells) : engine_(engine), tells_(tells) {}
 
   std::string_view id() const override { return "brask-memory2"; }
 
   void on_mount(ExtensionMountCtx& session) override {
     roots_ = engine_.roots_for(place_of(session.config, session.session_id));
     config_ = &session.config;
+    if (tells_ == Tells::news) return;
     session.tools = memory_tools([&engine = engine_, roots = roots_](const EngineSettings& config) {
       return engine.view(roots, Hearers(config.address()));
     });
@@ -181,6 +183,10 @@ class MemoryExtension final : public KernelExtension {
     const std::string_view first = trim_end(said.substr(0, said.find('\n')));
     if (std::ranges::find(kNotices, first) != kNotices.end()) return;
     try {
+      if (tells_ == Tells::news) {
+        knows_nothing_ = false;
+        if (!turn.holds || !turn.holds(kHeading)) return note_time();
+      }
       // A session that goes on after a restart has been told already.
       if (!knows_nothing_) knows_nothing_ = turn.turn_number <= 1;
       const MemoryView memory = engine_.view(roots_, Hearers(config_->address()));
@@ -190,9 +196,7 @@ class MemoryExtension final : public KernelExtension {
       // The conversation may have been summed up since, or gone back.
       const bool has_forgotten =
           turn.holds && !entries_of(*snapshot).empty() && !turn.holds(kHeading);
-      if (*knows_nothing_) {
-        noted_.lock()->withdrawn_until = static_cast<std::uint64_t>(unix_milliseconds());
-      }
+      if (*knows_nothing_) note_time();
       const std::string gone = tell_withdrawn(turn, memory, *snapshot);
       std::string reminder;
       if (std::exchange(*knows_nothing_, false) || has_forgotten) {
@@ -213,6 +217,11 @@ class MemoryExtension final : public KernelExtension {
   }
 
  private:
+  // What was withdrawn until now is nothing that the model knows.
+  void note_time() {
+    noted_.lock()->withdrawn_until = static_cast<std::uint64_t>(unix_milliseconds());
+  }
+
   std::string introduce(const std::string& message, const MemoryView& memory,
                         const MemorySnapshot& snapshot) {
     MemoryIntroduction introduction =
@@ -316,6 +325,7 @@ class MemoryExtension final : public KernelExtension {
   }
 
   MemoryEngine& engine_;
+  const Tells tells_;
   const EngineSettings* config_ = nullptr;  // of the session, as they are now
   MemoryRoots roots_;
   std::optional<bool> knows_nothing_;  // the model; unknown before the first turn
@@ -368,7 +378,11 @@ MemoryIntroduction introduce_memories(const MemoryView& memory, const MemorySnap
 }
 
 std::shared_ptr<KernelExtension> memory_extension(MemoryEngine& engine) {
-  return std::make_shared<MemoryExtension>(engine);
+  return std::make_shared<MemoryExtension>(engine, MemoryExtension::Tells::everything);
+}
+
+std::shared_ptr<KernelExtension> memory_news(MemoryEngine& engine) {
+  return std::make_shared<MemoryExtension>(engine, MemoryExtension::Tells::news);
 }
 
 }  // namespace brask

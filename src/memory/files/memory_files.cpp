@@ -316,6 +316,7 @@ MemoryEntry MemoryFiles::remember(const MemoryRememberRequest& request) {
   throw_if_superseded(old.entry);
   MemoryRememberRequest there = request;
   if (!there.topic) there.topic = old.topic();
+  there.stays_here |= old.entry.stays_here;
   // The new entry says what it replaces. So after a crash in between the old one is out of date
   // too.
   const MemoryEntry entry = add(writing, std::move(there), old.entry.id);

@@ -23,6 +23,7 @@
 #include "memory/index/shared_index.h"
 #include "memory/memory_view.h"
 #include "memory/records/kept_notes.h"
+#include "memory/records/origins.h"
 #include "memory/records/withdrawn_fact.h"
 #include "settings/project_move.h"
 #include "settings/storage_roots.h"
@@ -36,6 +37,7 @@ class MemoryEngine {
         global_(roots.product_home_dir / "memory"),
         forgotten_(roots.product_home_dir / "memory.forgotten"),
         withdrawn_(global_ / kWithdrawn, {kOwnerOnly}),
+        origins_(global_ / kOrigins, {kOwnerOnly}),
         index_(global_ / ".index/memory2.sqlite3") {}
 
   EmbeddingSettings embeddings;
@@ -51,6 +53,9 @@ class MemoryEngine {
   void forget_all();
   // The same for what a process has left of them that died meanwhile. Nobody remembers it any more.
   void finish_forgetting();
+
+  // What was remembered in which turns.
+  SavedDocument<Origins>& origins() { return origins_; }
 
   void follow(const ProjectMove& move) { move.follow_in(withdrawn_.path()); }
 
@@ -86,6 +91,7 @@ class MemoryEngine {
   const std::filesystem::path global_;
   const std::filesystem::path forgotten_;  // where that is until it's removed
   SavedDocument<WithdrawnFacts> withdrawn_;
+  SavedDocument<Origins> origins_;
   ScopeReader reader_;
   SharedMemoryIndex index_;
   FairMutex embedding_;   // held by whoever asks the service

@@ -149,6 +149,7 @@ class MemoryExtension final : public KernelExtension {
   void on_mount(ExtensionMountCtx& session) override {
     roots_ = engine_.roots_for(place_of(session.config, session.session_id));
     config_ = &session.config;
+    session_id_ = session.session_id;
     if (tells_ == Tells::news) return;
     session.tools = memory_tools([&engine = engine_, roots = roots_](const EngineSettings& config) {
       return engine.view(roots, Hearers(config.address()));
@@ -159,6 +160,11 @@ class MemoryExtension final : public KernelExtension {
   void after_tool_execution(std::string_view tool, std::string_view, const Json& arguments, bool,
                             const ToolOutput& output) override {
     if (!tool.starts_with("memory_") || !output.structured) return;
+    if (const auto id = (*output.structured)["entry"]["id"].text()) {
+      engine_.origins().change([&](Origins& all) {
+        all.entries[std::string(*id)] = {session_id_, turn_id_};
+      });
+    }
     const auto noted = noted_.lock();
     const auto note = [&](const Json& entry) {
       const auto id = entry["id"].text(), text = entry["text"].text();
@@ -179,6 +185,7 @@ class MemoryExtension final : public KernelExtension {
   }
 
   void before_turn(BeforeTurnCtx& turn) override {
+    turn_id_ = turn.turn_id;
     const std::string_view said = trim_start(turn.input);
     const std::string_view first = trim_end(said.substr(0, said.find('\n')));
     if (std::ranges::find(kNotices, first) != kNotices.end()) return;
@@ -328,6 +335,7 @@ class MemoryExtension final : public KernelExtension {
   const Tells tells_;
   const EngineSettings* config_ = nullptr;  // of the session, as they are now
   MemoryRoots roots_;
+  std::string session_id_, turn_id_;
   std::optional<bool> knows_nothing_;  // the model; unknown before the first turn
   // Entries that the model has read, as they were then; unknown after a restart.
   std::optional<std::map<std::string, std::string>> told_;

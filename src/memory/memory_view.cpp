@@ -114,6 +114,12 @@ bool MemoryView::drop(const std::string& id) const {
   return dropped;
 }
 
+void MemoryView::set_aside(const std::string& id, bool is_aside) const {
+  catch_up();
+  files().set_aside(id, is_aside);
+  catch_up();
+}
+
 std::vector<WithdrawnFact> MemoryView::withdrawn(std::uint64_t since) const {
   const auto all = snapshot();
   engine_.use_index(all, [](MemoryIndex&) { return true; });

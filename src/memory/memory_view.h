@@ -29,6 +29,9 @@ class MemoryView {
   // For an entry that is only out of date: nothing withdraws what it said.
   bool drop(const std::string& id) const;
 
+  // As MemoryFiles has it.
+  void set_aside(const std::string& id, bool is_aside) const;
+
   // What was remembered and holds no longer, by whatever hand, from that moment on: the oldest
   // first. Conversations may still tell of it.
   std::vector<WithdrawnFact> withdrawn(std::uint64_t since = 0) const;

@@ -244,6 +244,38 @@ void MemoryUpkeep::skip_forgotten(const std::vector<Place>& places) {
   if (std::filesystem::last_write_time(mark, error) == marked) std::filesystem::remove(mark, error);
 }
 
+void MemoryUpkeep::follow_turns(const std::vector<Place>& places) {
+  std::map<std::string, std::map<std::string, std::string>> turns_of;  // by session and entry
+  for (const auto& [entry, origin] : engine_.origins().get()->entries) {
+    turns_of[origin.session][entry] = origin.turn;
+  }
+  std::set<std::string> gone;
+  for (const Place& place : places) {
+    if (!place.has_sessions) continue;
+    const SessionScope scope{.workspace_path = place.path};
+    std::optional<MemorySnapshot> known;
+    for (const SessionMetadata& session : sessions_.list_sessions(scope)) {
+      const auto entries = turns_of.find(session.session_id);
+      if (entries == turns_of.end()) continue;
+      if (!known) known = place.memory.snapshot();
+      for (const auto& [entry, turn] : entries->second) {
+        const auto* located = find_entry(*known, entry);
+        if (!located) gone.insert(entry);
+        if (!located || located->entry.superseded_by) continue;
+        const bool is_aside = located->entry.superseded();
+        const bool changes =
+            is_aside ? turns_.place_of(session.session_id, scope, turn).stored.has_value()
+                     : turns_.was_taken_back(session.session_id, scope, turn);
+        if (changes) place.memory.set_aside(entry, !is_aside);
+      }
+    }
+  }
+  if (gone.empty()) return;
+  engine_.origins().change([&](Origins& all) {
+    std::erase_if(all.entries, [&](const auto& it) { return gone.contains(it.first); });
+  });
+}
+
 // The last turn that was read and is still there: those that began later have taken the place of
 // others since the user went back.
 std::optional<std::uint64_t> MemoryUpkeep::last_read(const std::vector<DialogTurnData>& turns,
@@ -304,15 +336,18 @@ std::optional<std::size_t> MemoryUpkeep::digest(const Candidate& candidate,
       if (usable && tags.size() < kMostTags) tags.push_back(std::move(name));
     }
     tags.push_back("auto-digest");
-    candidate.place->memory.remember({.text = text,
-                                      .scope = target,
-                                      .durability = is_word(fact.durability, "evergreen")
-                                                        ? MemoryDurability::evergreen
-                                                        : MemoryDurability::episodic,
-                                      .tags = std::move(tags),
-                                      .topic = kNotShared,
-                                      .source = "session-digest:" + candidate.session.session_id,
-                                      .stays_here = hearers_(model).are_here_only()});
+    const MemoryEntry entry = candidate.place->memory.remember(
+        {.text = text,
+         .scope = target,
+         .durability = is_word(fact.durability, "evergreen") ? MemoryDurability::evergreen
+                                                             : MemoryDurability::episodic,
+         .tags = std::move(tags),
+         .topic = kNotShared,
+         .source = "session-digest:" + candidate.session.session_id,
+         .stays_here = hearers_(model).are_here_only()});
+    engine_.origins().change([&](Origins& all) {
+      all.entries[entry.id] = {candidate.session.session_id, batch.turn_that_tells(text)};
+    });
     ++written;
   }
   return written;
@@ -457,6 +492,7 @@ void MemoryUpkeep::run_once(const EventBus& events) {
     }
   };
   skip_forgotten(all);
+  follow_turns(all);
   tell("auto-digest", "written", digest_all(all, now, *lease));
   tell("consolidate", "changed", consolidate_all(all, now));
   if (Clock::now() < next_cleaning_) return;

@@ -81,6 +81,8 @@ class MemoryUpkeep {
   static bool is_read(const SessionMetadata& session, const Cursor& cursor);
   // After the user has had everything forgotten.
   void skip_forgotten(const std::vector<Place>& places);
+  // Sets aside what was remembered in turns that the user has taken back.
+  void follow_turns(const std::vector<Place>& places);
   std::vector<Candidate> candidates(const std::vector<Place>& places, std::uint64_t now);
   // The number of new memories. Nothing when the conversation has gone on meanwhile, or something
   // was withdrawn since the upkeep began.

@@ -11,6 +11,7 @@
 #include "base/git/test_repository.h"
 #include "base/time/wall_clock.h"
 #include "memory/digest/transcript.h"
+#include "sessions/store/retired_turns.h"
 #include "workspaces/catalog/workspace_store.h"
 
 namespace brask {
@@ -331,6 +332,32 @@ TEST(MemoryUpkeep, WhatHoldsNoLongerIsNotLearntAnew) {
     say(2, "The test server is alpha again", "Fine");
     EXPECT_EQ(learnt(), 1);
   }
+}
+
+TEST(MemoryUpkeep, WhatATurnRememberedGoesAndComesWithIt) {
+  Shop shop;
+  shop.turns.save(turn(0, "Hello", "Hello"), shop.scope, shop.events);
+  shop.rest();
+  MemoryUpkeep upkeep(shop.roots, shop.engine, shop.sessions, shop.turns,
+                      [](auto&...) { return R"({"memories": []})"; });
+  for (const char* taken_back : {"t0", "t1"}) {
+    const auto entry = shop.memory.remember({.text = std::string("We use ") + taken_back});
+    shop.engine.origins().change([&](Origins& all) { all.entries[entry.id] = {"s1", taken_back}; });
+  }
+  const auto known = [&] {
+    upkeep.run_once(shop.events);
+    return shop.memory.list({}, false).entries.size();
+  };
+  EXPECT_EQ(known(), 2U);
+  const auto retired = RetiredTurns::path(*shop.sessions.find_directory("s1", shop.scope) / "s1");
+  RetiredTurns turns;
+  turns.add("t1");
+  replace_file(retired, write_json(to_json(turns)));
+  EXPECT_EQ(known(), 1U);
+  std::filesystem::remove(retired);
+  EXPECT_EQ(known(), 1U);
+  shop.turns.save(turn(1, "Again", "Hello"), shop.scope, shop.events);
+  EXPECT_EQ(known(), 2U);
 }
 
 TEST(MemoryUpkeep, RemovesTheDirectoriesOfSessionsWithoutMemories) {

@@ -92,6 +92,16 @@ std::string redacted(std::string_view transcript) {
 
 }  // namespace
 
+std::string DigestBatch::turn_that_tells(std::string_view fact) const {
+  const WordMarks words = marks_of(fact);
+  const auto count = [&](const auto& turn) {
+    return std::ranges::count_if(
+        words, [&](auto mark) { return std::ranges::binary_search(turn.second, mark); });
+  };
+  const auto found = std::ranges::max_element(turns, {}, count);
+  return found == turns.end() ? "" : found->first;
+}
+
 std::vector<WithdrawnFact> still_withdrawn(std::vector<WithdrawnFact> facts,
                                            const std::vector<DialogTurnData>& turns) {
   for (const DialogTurnData& turn : turns) {
@@ -139,6 +149,7 @@ std::optional<DigestBatch> next_batch(const std::vector<DialogTurnData>& turns,
   std::optional<DigestBatch> batch;
   std::size_t taken = 0, characters = 0;
   std::string transcript;
+  std::vector<std::pair<std::string, WordMarks>> in_it;
   for (const DialogTurnData& turn : turns) {
     if (after && turn.turn_index <= *after) continue;
     if (turn.status == TurnStatus::inprogress || taken == kMostTurns) break;
@@ -168,10 +179,11 @@ std::optional<DigestBatch> next_batch(const std::vector<DialogTurnData>& turns,
     characters += count_characters(said);
     if (characters > kLongest) break;
     transcript += said;
+    if (!said.empty()) in_it.emplace_back(turn.turn_id, marks_of(said));
     ++taken;
     batch = {turn.turn_index, ""};
   }
-  if (batch) *batch = {batch->through_turn, redacted(transcript), withdrawn};
+  if (batch) *batch = {batch->through_turn, redacted(transcript), withdrawn, std::move(in_it)};
   return batch;
 }
 

@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <optional>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "memory/records/withdrawn_fact.h"
@@ -15,6 +16,11 @@ struct DigestBatch {
   std::uint64_t through_turn = 0;             // the last turn that is in it
   std::string transcript;                     // empty when nothing was said
   std::vector<WithdrawnFact> withdrawn = {};  // what it was to be without
+  std::vector<std::pair<std::string, WordMarks>> turns =
+      {};  // the ids of those in it, and their words
+
+  // The first that has most of its words.
+  std::string turn_that_tells(std::string_view fact) const;
 };
 
 // The next finished turns behind `after`, as far as they fit. Without thoughts, without what other

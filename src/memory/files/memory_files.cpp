@@ -365,6 +365,17 @@ bool MemoryFiles::forget(const std::string& id) {
   });
 }
 
+void MemoryFiles::set_aside(const std::string& id, bool is_aside) {
+  auto found = lock_entry(id);
+  if (!found) return;
+  auto& [writing, old] = *found;
+  MemoryEntry& entry = old.entry;
+  const bool is_changed = entry.superseded_by || entry.updated_at != entry.created_at;
+  if (is_changed || entry.superseded_at.has_value() == is_aside) return;
+  entry.superseded_at = is_aside ? std::optional(now()) : std::nullopt;
+  rewrite(writing, old, entry);
+}
+
 std::set<std::string> MemoryFiles::left_alone(const MemoryScopeLock& writing) const {
   const auto ids = read_ledger(writing.root()).left_alone;
   return {ids.begin(), ids.end()};

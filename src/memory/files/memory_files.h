@@ -25,6 +25,10 @@ class MemoryFiles {
   // with it when it says the same; otherwise it counts again.
   bool forget(const std::string& id);
 
+  // Makes an entry count no longer, without removing it, or count again. Nothing happens to one
+  // that somebody has changed since.
+  void set_aside(const std::string& id, bool is_aside);
+
   // For changes that belong together.
   MemoryScopeLock lock(MemoryScope scope);
 

@@ -9,5 +9,7 @@ namespace brask {
 inline constexpr const char* kReadSoFar = ".index/auto-digest-state.json";
 inline constexpr const char* kForgotten = ".index/forgotten";
 inline constexpr const char* kWithdrawn = ".index/withdrawn.json";
+// In which turns of chats entries were remembered.
+inline constexpr const char* kOrigins = ".index/origins.json";
 
 }  // namespace brask

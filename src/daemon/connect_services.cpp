@@ -124,6 +124,7 @@ void connect_conversations(Services& services) {
     services.turn_queue.forget(session);
     services.checkpoints.forget(session);
     services.reviews.forget(session);
+    services.memory.forget_session(session);
     for (const std::string& project : services.worktrees.forget(session)) {
       announce_worktrees(services.events, project);
     }

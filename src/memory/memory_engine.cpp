@@ -73,6 +73,19 @@ MemoryRoots MemoryEngine::roots_for(const Place& place) const {
   return roots;
 }
 
+void MemoryEngine::forget_session(const std::string& id) {
+  const auto root = roots_for({.session_id = id}).session;
+  if (!root || !std::filesystem::exists(*root)) return;
+  ScopeFiles files = *reader_.read(MemoryScope::session, *root);
+  std::error_code error;
+  std::filesystem::remove_all(*root, error);
+  if (error) throw memory_file_failed("remove", *root, error);
+  files.files.clear();
+  index_.use([&](MemoryIndex& index) {
+    index.update({std::make_shared<const ScopeFiles>(std::move(files))});
+  });
+}
+
 void MemoryEngine::embed_all() {
   constexpr std::size_t kBatch = 64;
   const auto client = embeddings.client(Hearers::as_chosen());

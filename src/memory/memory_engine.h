@@ -59,6 +59,9 @@ class MemoryEngine {
 
   void follow(const ProjectMove& move) { move.follow_in(withdrawn_.path()); }
 
+  // What a chat has remembered for itself goes with it. Throws Failure.
+  void forget_session(const std::string& id);
+
   struct Place {
     std::optional<std::filesystem::path> workspace;  // unless it is the assistant's own
     std::optional<std::filesystem::path> assistant;

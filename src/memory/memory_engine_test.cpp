@@ -125,6 +125,25 @@ TEST_F(MemoryTest, WhatPeopleLeaveOfALineIsUnderstood) {
   EXPECT_THAT(file("MEMORY.md"), HasSubstr("We paint the shop blue each spring <!-- brask:{"));
 }
 
+TEST_F(MemoryTest, NothingOfWhatIsForgottenStaysInTheIndex) {
+  const std::string secret = "Zanzibar";
+  const auto is_there = [&] {
+    bool found = false;
+    for (const auto& it : std::filesystem::recursive_directory_iterator(roots.product_home_dir)) {
+      found |= it.is_regular_file() && read_file(it.path())->find(secret) != std::string::npos;
+    }
+    return found;
+  };
+  const std::string id = memory.remember({.text = "We meet in " + secret}).id;
+  memory.remember({.text = "The chat is about " + secret, .scope = MemoryScope::session});
+  find(secret);
+  EXPECT_TRUE(is_there());
+  memory.forget(id);
+  engine.forget_session("s1");
+  EXPECT_FALSE(is_there());
+  EXPECT_THAT(find(secret), IsEmpty());
+}
+
 TEST_F(MemoryTest, ColleaguesRememberSomethingEach) {
   const TestRepository shop;
   const MemoryView ours =
@@ -356,6 +375,18 @@ TEST_F(MemoryTest, RulesOfTheProjectAreTakenOverOnce) {
   EXPECT_TRUE(memory.forget(all[0].id));
   EXPECT_FALSE(memory.consolidate(MemoryScope::project).changed);
   EXPECT_EQ(memory.list(std::nullopt, false).entries.size(), 1U);
+
+  // One that somebody has improved is his from then on.
+  const auto rules = workspace / ".brask/memory/topics/repo-rules.md";
+  const std::string left = memory.list(std::nullopt, false).entries[0].text;
+  std::string text = *read_file(rules);
+  replace_file(rules, text.replace(text.find("— " + left) + 4 + left.size(), 0, ", always"));
+  memory.consolidate(MemoryScope::project);
+  const auto improved = memory.list(std::nullopt, false).entries;
+  ASSERT_EQ(improved.size(), 1U);
+  EXPECT_EQ(improved[0].text, left + ", always");
+  EXPECT_FALSE(improved[0].is_project_rule());
+  memory.forget(improved[0].id);
 
   // What doesn't stand there any more is no rule.
   std::ofstream(workspace / "AGENTS.md") << "- Test with gcc\n";

@@ -284,8 +284,9 @@ MemoryView::Consolidation MemoryView::consolidate(MemoryScope scope) const {
   auto plan = plan_consolidation(*engine_.reader_.read(scope, *root), files.left_alone(lock));
   std::erase_if(plan.merged, [&](const auto& it) { return rules.gone.contains(it.second); });
   plan.pruned.insert(rules.gone.begin(), rules.gone.end());
-  files.tidy(lock, change, plan.merged, plan.pruned);
-  Consolidation done{.changed = rules.added + plan.merged.size() + plan.pruned.size() > 0};
+  files.tidy(lock, change, plan.merged, plan.pruned, rules.improved);
+  Consolidation done{
+      .changed = rules.added + plan.merged.size() + plan.pruned.size() + rules.improved.size() > 0};
   done.summary = name + ": " + std::to_string(plan.merged.size()) + " merged, " +
                  std::to_string(plan.pruned.size()) + " pruned, " + std::to_string(rules.added) +
                  " imported, " + std::to_string(rules.known) + " already known";

@@ -428,6 +428,10 @@ MemoryFiles::ImportedRules MemoryFiles::import_rules(const MemoryScopeLock& writ
         new_entry(writing.scope(), {.text = rule, .tags = {"imported"}, .source = source});
     entry.id = "ext_" + sha256_hex(prefix + rule, kDigits);
     standing.insert(entry.id);
+    const auto* old = find_entry(there, entry.id);
+    if (old && old->is_imported() && old->entry.text != entry.text) {
+      result.improved.insert(entry.id);
+    }
     if (known.insert(entry.id).second) {
       facts.push_back({std::move(entry), std::nullopt});
     } else {
@@ -451,15 +455,18 @@ MemoryFiles::ImportedRules MemoryFiles::import_rules(const MemoryScopeLock& writ
 
 void MemoryFiles::tidy(const MemoryScopeLock& writing, JointChange& joint,
                        const std::map<std::string, std::string>& replaced,
-                       const std::set<std::string>& removed) {
+                       const std::set<std::string>& removed, const std::set<std::string>& users) {
   const std::string moment = now();
   std::map<std::string, JointChange::Texts> files;
   const auto known = reader_.read(writing.scope(), writing.root());
   const ChangeFact change = by_entries(*known, [&](const Fact& fact) -> std::optional<std::string> {
     if (removed.contains(fact.entry.id)) return "";
     const auto by = replaced.find(fact.entry.id);
-    if (by == replaced.end()) return std::nullopt;
     Fact old = fact;
+    if (users.contains(fact.entry.id)) old.entry.source.reset();
+    if (by == replaced.end()) {
+      return old.entry == fact.entry ? std::nullopt : std::optional(write_fact_line(old) + "\n");
+    }
     old.entry.superseded_by = by->second;
     old.entry.superseded_at = old.entry.updated_at = moment;
     return write_fact_line(old) + "\n";

@@ -36,6 +36,7 @@ constexpr std::string_view kTables = R"(
   PRAGMA temp_store = MEMORY;
   PRAGMA journal_mode = WAL;
   PRAGMA synchronous = NORMAL;
+  PRAGMA secure_delete = ON;
   CREATE TABLE IF NOT EXISTS meta (key TEXT PRIMARY KEY, value TEXT NOT NULL);
   CREATE TABLE IF NOT EXISTS entries (
     id TEXT PRIMARY KEY,
@@ -371,6 +372,11 @@ std::size_t MemoryIndex::update(const MemorySnapshot& snapshot, bool all) {
   write_accesses();
   if (all) database.run("INSERT INTO entries_fts(entries_fts) VALUES('rebuild')");
   transaction.commit();
+  // What is forgotten isn't to stay in the index of words, nor in the journal.
+  if (!gone.empty() || !withdrawn.empty()) {
+    database.run("INSERT INTO entries_fts(entries_fts) VALUES('optimize')");
+    database.run_script("PRAGMA wal_checkpoint(TRUNCATE)");
+  }
   std::ranges::move(withdrawn, std::back_inserter(withdrawn_));
   return static_cast<std::size_t>(changes);
 }

@@ -125,7 +125,7 @@ TEST_F(MemoryTest, WhatPeopleLeaveOfALineIsUnderstood) {
   EXPECT_THAT(file("MEMORY.md"), HasSubstr("We paint the shop blue each spring <!-- brask:{"));
 }
 
-TEST_F(MemoryTest, NothingOfWhatIsForgottenStaysInTheIndex) {
+TEST_F(MemoryTest, NothingOfWhatIsForgottenStaysOnTheDisk) {
   const std::string secret = "Zanzibar";
   const auto is_there = [&] {
     bool found = false;
@@ -134,11 +134,17 @@ TEST_F(MemoryTest, NothingOfWhatIsForgottenStaysInTheIndex) {
     }
     return found;
   };
-  const std::string id = memory.remember({.text = "We meet in " + secret}).id;
+  memory.remember({.text = "We meet in " + secret});
   memory.remember({.text = "The chat is about " + secret, .scope = MemoryScope::session});
   find(secret);
   EXPECT_TRUE(is_there());
-  memory.forget(id);
+  memory.remember({.text = "We meet in " + secret});
+  const std::string hidden = memory.consolidate(MemoryScope::project).summary;
+  EXPECT_THAT(hidden, HasSubstr("1 merged"));
+  const auto history = workspace / ".brask/memory/.index/history";
+  EXPECT_TRUE(std::filesystem::exists(history));
+  memory.forget(memory.list({}, false).entries.at(0).id);
+  EXPECT_FALSE(std::filesystem::exists(history));
   engine.forget_session("s1");
   EXPECT_FALSE(is_there());
   EXPECT_THAT(find(secret), IsEmpty());

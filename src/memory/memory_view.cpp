@@ -98,7 +98,18 @@ void MemoryView::catch_up(std::function<void()> done) const {
 
 bool MemoryView::forget(const std::string& id) const {
   catch_up();
+  const auto all = snapshot();
+  const auto* located = find_entry(all, id);
   const bool forgotten = files().forget(id);
+  if (forgotten && located && located->entry.scope != MemoryScope::session) {
+    try {
+      const auto lock = files().lock(located->entry.scope);
+      MemorySnapshots(lock.root()).forget(id);
+    } catch (const Failure& failure) {
+      log_warning("memory",
+                  "what is forgotten stays in the history: " + std::string(failure.what()));
+    }
+  }
   catch_up();
   return forgotten;
 }

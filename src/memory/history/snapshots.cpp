@@ -334,6 +334,15 @@ MemoryConsolidationDiff MemorySnapshots::diff(const std::string& id) const {
   return diff;
 }
 
+void MemorySnapshots::forget(const std::string& id) const {
+  if (!exists()) return;
+  check_ours();
+  if (is_blank(read("git log", {"log", "-1", "--format=%H", "-S" + id}))) return;
+  std::error_code error;
+  std::filesystem::remove_all(root_ / kRepository, error);
+  if (error) throw unavailable(os_error(error));
+}
+
 std::optional<std::string> MemorySnapshots::last_consolidation() const {
   if (!exists() || !git({"log", "-1", "--format=%s"}).text.starts_with(kConsolidation)) {
     return std::nullopt;

@@ -484,7 +484,13 @@ void MemoryUpkeep::run_once(const EventBus& events) {
   if (!lease) return;
   engine_.finish_forgetting();
   const auto all = places();
-  for (const Place& place : all) place.memory.catch_up();  // with what people have edited
+  for (const Place& place : all) {
+    try {
+      place.memory.withdrawn();  // notes what people have edited since
+    } catch (const Failure& failure) {
+      log_warning("memory", "Can't read the memories of " + place.path + ": " + failure.what());
+    }
+  }
   const auto now = static_cast<std::uint64_t>(unix_milliseconds());
   const auto tell = [&](const char* operation, const char* what, std::size_t count) {
     if (count > 0) {

@@ -112,6 +112,7 @@ void connect_conversations(Services& services) {
   });
   parts.extensions.push_back(project_instructions);
   parts.extensions.push_back([&store = services.sessions] { return handoff_extension(store); });
+  services.follow_project.add(services.memory);
   parts.extensions.push_back([&memory = services.memory] { return memory_extension(memory); });
   parts.extensions.push_back([&] { return skills_extension(services.config, services.places); });
   parts.extensions.push_back([&config = services.config] { return subagent_switches(config); });
@@ -123,6 +124,7 @@ void connect_conversations(Services& services) {
     services.turn_queue.forget(session);
     services.checkpoints.forget(session);
     services.reviews.forget(session);
+    services.memory.forget_session(session);
     for (const std::string& project : services.worktrees.forget(session)) {
       announce_worktrees(services.events, project);
     }

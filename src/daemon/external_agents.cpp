@@ -141,12 +141,18 @@ std::shared_ptr<CheckpointPort> checkpoints(Services& services, const WorkPlace&
 
 }  // namespace
 
+Hearers hearers_in(const DaemonModelCatalog& models, const SessionMetadata& session) {
+  const bool is_ours = trim(session.agent_type) == "acp:corvale";
+  return is_ours ? models.hearers_in_chat(session.model_name) : Hearers::as_chosen();
+}
+
 ExternalAgentServices::ExternalAgentServices(Services& all)
     : services(all),
       clients(all.config),
       corvale{.models = all.models,
               .settings = all.config,
               .rules = all.rules,
+              .memory = all.memory,
               .sessions = all.roots.user_data_dir / "corvale" / "sessions"},
       agy_accounts(all.roots.user_data_dir / "antigravity_accounts"),
       launcher(
@@ -194,12 +200,9 @@ ExternalParts ExternalAgentServices::parts_of_chats() {
           .checkpoints = of_services(checkpoints),
           .context = {[this](const SessionMetadata& session, const AgentPlace& place,
                              const AgentPrompt& prompt) {
-                        // Of all these agents only ours works with the models of the settings.
-                        const bool is_ours = trim(session.agent_type) == "acp:corvale";
-                        return session_context(
-                            services.workspaces, services.memory, session, place, prompt, duties,
-                            is_ours ? services.models.hearers_in_chat(session.model_name)
-                                    : Hearers::as_chosen());
+                        return session_context(services.workspaces, services.memory, session, place,
+                                               prompt, duties,
+                                               hearers_in(services.models, session));
                       },
                       [this](const SessionMetadata& session, const AgentPlace& place, const auto&) {
                         return handoff_for(services.sessions, session.session_id, place.scope);

@@ -40,7 +40,12 @@ AgentTools agent_tools(Services& services, BackgroundWork& work, ChiefServices& 
       {item_family(work.items, services.events), all},
       {chat_family(services.sessions, services.events), all},
       {board_family(), all},
-      {memory_family(services.workspaces, services.memory), others},
+      {memory_family(services.workspaces, services.memory,
+                     [&services](const std::string& session) {
+                       const auto chat = services.sessions.find_metadata(session);
+                       return chat ? hearers_in(services.models, *chat) : Hearers::as_chosen();
+                     }),
+       others},
       {chief_glance_family(chief.desk), sessions},
       {chief_family(chief.desk), all},
       {job_family(services.sessions, work.jobs), others},

@@ -202,7 +202,7 @@ void add_memory_commands(Router& router, MemoryEngine& engine, const WorkspaceSt
     const auto here = memory(call);
     const auto view = engine.embeddings.change(read_embedding_config(call));
     if (view.enabled) {  // a service on this machine needs no key
-      here.embed_soon([events = call.events()] {
+      here.catch_up([events = call.events()] {
         events.emit("memory://updated", {{"action", "embedding_backfill_completed"}});
       });
     }

@@ -9,8 +9,8 @@
 #include "base/text/letters.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
+#include "base/time/wall_clock.h"
 #include "memory/embeddings/embed_each.h"
-#include "memory/forgotten_mark.h"
 #include "memory/records/memory_failure.h"
 #include "memory/records/words.h"
 
@@ -73,6 +73,19 @@ MemoryRoots MemoryEngine::roots_for(const Place& place) const {
   return roots;
 }
 
+void MemoryEngine::forget_session(const std::string& id) {
+  const auto root = roots_for({.session_id = id}).session;
+  if (!root || !std::filesystem::exists(*root)) return;
+  ScopeFiles files = *reader_.read(MemoryScope::session, *root);
+  std::error_code error;
+  std::filesystem::remove_all(*root, error);
+  if (error) throw memory_file_failed("remove", *root, error);
+  files.files.clear();
+  index_.use([&](MemoryIndex& index) {
+    index.update({std::make_shared<const ScopeFiles>(std::move(files))});
+  });
+}
+
 void MemoryEngine::embed_all() {
   constexpr std::size_t kBatch = 64;
   const auto client = embeddings.client(Hearers::as_chosen());
@@ -116,12 +129,32 @@ void MemoryEngine::embed_soon(std::function<void()> done) {
 // At one moment all of it is there, and at the next nothing is. So no crash leaves a part.
 void MemoryEngine::forget_all() {
   finish_forgetting();
+  withdraw_all();
   const auto closed = index_.close();
   write_memory_file(global_ / kForgotten, "");
   std::error_code error;
   std::filesystem::rename(global_, forgotten_, error);
   if (error) throw memory_file_failed("empty", global_, error);
   remove_forgotten();
+}
+
+// Open chats still know it.
+void MemoryEngine::withdraw_all() {
+  try {
+    const auto files = reader_.read(MemoryScope::global, global_);
+    std::vector<WithdrawnFact> all;
+    for (const auto* located : entries_of({files})) {
+      auto fact = WithdrawnFact::of(located->entry.text, "");
+      if (!fact || located->entry.superseded()) continue;
+      fact->at = static_cast<std::uint64_t>(unix_milliseconds());
+      fact->root = files->root.native();
+      all.push_back(*std::move(fact));
+    }
+    if (!all.empty()) withdrawn_.change([&](WithdrawnFacts& now) { now.add(std::move(all)); });
+  } catch (const Failure& failure) {
+    log_warning("memory",
+                "open chats aren't told what is forgotten: " + std::string(failure.what()));
+  }
 }
 
 void MemoryEngine::finish_forgetting() {
@@ -138,7 +171,8 @@ void MemoryEngine::remove_forgotten() {
   // Nor are the services that the user has chosen any memory.
   std::filesystem::create_directories(global_ / "chief", error);
   if (error) throw memory_file_failed("make", global_ / "chief", error);
-  for (const char* file : {kReadSoFar, kForgotten, "config.json", "chief/vector-config.json"}) {
+  for (const char* file :
+       {kReadSoFar, kForgotten, kWithdrawn, "config.json", "chief/vector-config.json"}) {
     std::filesystem::rename(forgotten_ / file, global_ / file, error);
     if (error && error != std::errc::no_such_file_or_directory) {
       throw memory_file_failed("keep", forgotten_ / file, error);

@@ -18,9 +18,14 @@
 #include "base/async/guarded.h"
 #include "base/async/task.h"
 #include "base/async/watched.h"
+#include "base/files/saved_document.h"
 #include "memory/embeddings/embedding_settings.h"
 #include "memory/index/shared_index.h"
 #include "memory/memory_view.h"
+#include "memory/records/kept_notes.h"
+#include "memory/records/origins.h"
+#include "memory/records/withdrawn_fact.h"
+#include "settings/project_move.h"
 #include "settings/storage_roots.h"
 
 namespace brask {
@@ -31,6 +36,8 @@ class MemoryEngine {
       : embeddings(roots),
         global_(roots.product_home_dir / "memory"),
         forgotten_(roots.product_home_dir / "memory.forgotten"),
+        withdrawn_(global_ / kWithdrawn, {kOwnerOnly}),
+        origins_(global_ / kOrigins, {kOwnerOnly}),
         index_(global_ / ".index/memory2.sqlite3") {}
 
   EmbeddingSettings embeddings;
@@ -47,6 +54,14 @@ class MemoryEngine {
   // The same for what a process has left of them that died meanwhile. Nobody remembers it any more.
   void finish_forgetting();
 
+  // What was remembered in which turns.
+  SavedDocument<Origins>& origins() { return origins_; }
+
+  void follow(const ProjectMove& move) { move.follow_in(withdrawn_.path()); }
+
+  // What a chat has remembered for itself goes with it. Throws Failure.
+  void forget_session(const std::string& id);
+
   struct Place {
     std::optional<std::filesystem::path> workspace;  // unless it is the assistant's own
     std::optional<std::filesystem::path> assistant;
@@ -59,10 +74,27 @@ class MemoryEngine {
  private:
   friend class MemoryView;
 
+  void withdraw_all();
   void remove_forgotten();
+  // Gives `work` the index when it is in line with these files, and notes what they say no longer.
+  template <class Work>
+  auto use_index(const MemorySnapshot& files, const Work& work) {
+    std::vector<WithdrawnFact> withdrawn;
+    auto result = index_.use([&](MemoryIndex& index) {
+      index.update(files);
+      withdrawn = index.take_withdrawn();
+      return work(index);
+    });
+    if (!withdrawn.empty()) {
+      withdrawn_.change([&](WithdrawnFacts& all) { all.add(std::move(withdrawn)); });
+    }
+    return result;
+  }
 
   const std::filesystem::path global_;
   const std::filesystem::path forgotten_;  // where that is until it's removed
+  SavedDocument<WithdrawnFacts> withdrawn_;
+  SavedDocument<Origins> origins_;
   ScopeReader reader_;
   SharedMemoryIndex index_;
   FairMutex embedding_;   // held by whoever asks the service

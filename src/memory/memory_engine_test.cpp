@@ -12,6 +12,7 @@
 #include "base/files/read_file.h"
 #include "base/files/replace_file.h"
 #include "base/files/temporary_directory.h"
+#include "base/git/test_repository.h"
 #include "base/net/test_server.h"
 
 namespace brask {
@@ -77,6 +78,92 @@ TEST_F(MemoryTest, PeopleEditTheFilesMeanwhile) {
 
   std::filesystem::remove(workspace / ".brask/memory/MEMORY.md");
   EXPECT_THAT(find("Node"), IsEmpty());
+}
+
+TEST_F(MemoryTest, WhatPeopleLeaveOfALineIsUnderstood) {
+  const auto path = workspace / ".brask/memory/MEMORY.md";
+  const std::string id = memory.remember({.text = "We paint the shop blue each spring"}).id;
+  const std::string whole = file("MEMORY.md");
+  const std::size_t line = whole.find("- 2"), mark = whole.find(" <!-- brask:");
+  const auto changed = [&](std::size_t at, std::size_t length, std::string_view with) {
+    return std::string(whole).replace(at, length, with);
+  };
+  // As an editor wraps it, also within the title.
+  std::string wrapped = whole;
+  for (std::size_t at = line + 2; (at = wrapped.find(' ', at)) != wrapped.npos; at += 3) {
+    wrapped.replace(at, 1, "\n  ");
+  }
+  using Texts = std::vector<std::string>;
+  const struct {
+    const char* what;
+    std::string text;
+    Texts titles;
+    std::size_t withdrawn = 0;
+  } cases[] = {
+      {"wrapped", wrapped, {"We paint the shop blue each spring"}},
+      {"without its comment", changed(mark, whole.size() - mark, "\n"), {}},
+      {"another word",
+       changed(whole.find("blue"), 4, "black"),
+       {"We paint the shop black each spring"},
+       1},
+      {"no such line", changed(line, whole.size() - line, ""), {}, 1},
+      {"no such file", "", {}},
+  };
+  for (const auto& it : cases) {
+    SCOPED_TRACE(it.what);
+    replace_file(path, whole);
+    find("shop");
+    const std::size_t before = memory.withdrawn().size();
+    it.text.empty() ? void(std::filesystem::remove(path)) : replace_file(path, it.text);
+    Texts titles;
+    for (const auto& entry : memory.list({}, false).entries) titles.push_back(entry.title);
+    EXPECT_EQ(titles, it.titles);
+    EXPECT_EQ(memory.withdrawn().size() - before, it.withdrawn);
+  }
+  replace_file(path, wrapped);
+  memory.update(id, {.pinned = true});
+  EXPECT_THAT(file("MEMORY.md"), HasSubstr("We paint the shop blue each spring <!-- brask:{"));
+}
+
+TEST_F(MemoryTest, NothingOfWhatIsForgottenStaysOnTheDisk) {
+  const std::string secret = "Zanzibar";
+  const auto is_there = [&] {
+    bool found = false;
+    for (const auto& it : std::filesystem::recursive_directory_iterator(roots.product_home_dir)) {
+      found |= it.is_regular_file() && read_file(it.path())->find(secret) != std::string::npos;
+    }
+    return found;
+  };
+  memory.remember({.text = "We meet in " + secret});
+  memory.remember({.text = "The chat is about " + secret, .scope = MemoryScope::session});
+  find(secret);
+  EXPECT_TRUE(is_there());
+  memory.remember({.text = "We meet in " + secret});
+  const std::string hidden = memory.consolidate(MemoryScope::project).summary;
+  EXPECT_THAT(hidden, HasSubstr("1 merged"));
+  const auto history = workspace / ".brask/memory/.index/history";
+  EXPECT_TRUE(std::filesystem::exists(history));
+  memory.forget(memory.list({}, false).entries.at(0).id);
+  EXPECT_FALSE(std::filesystem::exists(history));
+  engine.forget_session("s1");
+  EXPECT_FALSE(is_there());
+  EXPECT_THAT(find(secret), IsEmpty());
+}
+
+TEST_F(MemoryTest, ColleaguesRememberSomethingEach) {
+  const TestRepository shop;
+  const MemoryView ours =
+      engine.view(engine.roots_for({.workspace = shop.path()}), Hearers::as_chosen());
+  ours.remember({.text = "We open at nine"});
+  shop.commit();
+  shop.git({"checkout", "-q", "-b", "other"});
+  ours.remember({.text = "Eva has the keys"});
+  shop.commit();
+  shop.git({"checkout", "-q", "main"});
+  ours.remember({.text = "The gate is green"});
+  shop.commit();
+  shop.git({"merge", "-q", "other"});
+  EXPECT_EQ(ours.list({}, false).entries.size(), 3U);
 }
 
 // A file in two encodings would be lost to every program.
@@ -295,6 +382,18 @@ TEST_F(MemoryTest, RulesOfTheProjectAreTakenOverOnce) {
   EXPECT_FALSE(memory.consolidate(MemoryScope::project).changed);
   EXPECT_EQ(memory.list(std::nullopt, false).entries.size(), 1U);
 
+  // One that somebody has improved is his from then on.
+  const auto rules = workspace / ".brask/memory/topics/repo-rules.md";
+  const std::string left = memory.list(std::nullopt, false).entries[0].text;
+  std::string text = *read_file(rules);
+  replace_file(rules, text.replace(text.find("— " + left) + 4 + left.size(), 0, ", always"));
+  memory.consolidate(MemoryScope::project);
+  const auto improved = memory.list(std::nullopt, false).entries;
+  ASSERT_EQ(improved.size(), 1U);
+  EXPECT_EQ(improved[0].text, left + ", always");
+  EXPECT_FALSE(improved[0].is_project_rule());
+  memory.forget(improved[0].id);
+
   // What doesn't stand there any more is no rule.
   std::ofstream(workspace / "AGENTS.md") << "- Test with gcc\n";
   memory.consolidate(MemoryScope::project);
@@ -485,7 +584,7 @@ TEST_F(MemoryTest, MeaningIsFoundWhereWordsDiffer) {
       {.enabled = true, .endpoint = server->url(""), .model = "small", .api_key = "k"});
   memory.remember({.text = "the shop opens at nine"});
   Watched<bool> done;
-  memory.embed_soon([&] { done.update([](bool& is_done) { is_done = true; }); });
+  memory.catch_up([&] { done.update([](bool& is_done) { is_done = true; }); });
   wait_for(done.until([](bool is_done) { return is_done; }));
   const auto found = memory.search({.query = "dogs"});
   ASSERT_EQ(found.hits.size(), 1U);

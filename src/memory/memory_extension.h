@@ -13,6 +13,9 @@ namespace brask {
 
 // For one session, with the memories of its project.
 std::shared_ptr<KernelExtension> memory_extension(MemoryEngine& engine);
+// For one that the application tells of memories before its first turn, and that has the tools from
+// there: it hears what has changed since.
+std::shared_ptr<KernelExtension> memory_news(MemoryEngine& engine);
 
 // What matters most, and what fits the first message. `ids` are those of the memories in it.
 struct MemoryIntroduction {

@@ -29,10 +29,12 @@ class MemoryExtensionTest : public testing::Test {
 
   // What the model hears in the turn of that number beside the user's words.
   std::string told(std::uint64_t turn_number, const std::string& input,
-                   std::function<bool(std::string_view)> holds = {}) {
+                   std::function<bool(std::string_view)> holds = {},
+                   const std::vector<std::string>& said = {}) {
     BeforeTurnCtx turn{.session_id = id, .turn_id = id, .mode_id = id, .input = input};
     turn.turn_number = turn_number;
     turn.holds = std::move(holds);
+    turn.said = [&] { return said; };
     extension->before_turn(turn);
     EXPECT_LE(turn.extra_context.size(), 1U);
     return turn.extra_context.empty() ? "" : turn.extra_context[0];
@@ -69,6 +71,19 @@ TEST_F(MemoryExtensionTest, ATurnWaitsForNobody) {
   // What the model hasn't heard then it hears as soon as it can.
   std::filesystem::remove(index / "unfinished-change.json");
   EXPECT_THAT(told(2, question), HasSubstr("Persistent Memory"));
+}
+
+TEST_F(MemoryExtensionTest, OneRareWordTellsWhichMemoryIsMeant) {
+  mount();
+  told(1, "");
+  for (const char* text :
+       {"Invoices are numbered by year", "The printer needs A5 paper", "The shop closes at six",
+        "The shop has two doors", "A shop sign hangs"}) {
+    memory.remember({.text = text});
+  }
+  EXPECT_THAT(told(2, "Write the next of the invoices for Mr Miller"),
+              HasSubstr("numbered by year"));
+  EXPECT_EQ(told(3, "Draw some picture of a shop"), "");
 }
 
 // They have no blanks, and so far more terms than an English one.
@@ -125,6 +140,29 @@ TEST_F(MemoryExtensionTest, AModelIsToldAgainWhatItsConversationDoesNotHold) {
                                       {.structured = Json{{"ok", true}}});
     }
     EXPECT_EQ(next().find("Oak Street") == std::string::npos, forgets_itself);
+  }
+}
+
+// It would name what he has told it, since that still stands in the conversation.
+TEST_F(MemoryExtensionTest, AnOldChatHearsWhatHoldsNoLonger) {
+  const MemoryEntry server = memory.remember({.text = "The test server is alpha"});
+  const MemoryEntry tom = memory.remember({.text = "Tom is dismissed in March"});
+  mount();
+  told(1, "Hello");
+  const Json known = extension->state();
+  const std::vector<std::string> said{
+      "Hello",
+      "Let's plan.\nOur test server is called alpha, by the way. And Tom is dismissed in March."};
+  memory.update(server.id, {.text = "The test server is beta"});
+  memory.forget(tom.id);
+  for (const bool goes_on : {false, true}) {
+    if (!goes_on) mount();
+    if (!goes_on) extension->restore(known);
+    const std::string now = told(
+        3, "Hm", [](std::string_view text) { return text.starts_with("## "); }, said);
+    EXPECT_EQ(now.find("\n- Our test server is called alpha") == now.npos, goes_on) << now;
+    EXPECT_EQ(now.find("\n- And Tom is dismissed") == now.npos, goes_on);
+    EXPECT_EQ(now.find("The test server is beta") == now.npos, goes_on);
   }
 }
 

@@ -6,6 +6,7 @@
 #include "base/text/ascii.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
+#include "base/time/rfc3339.h"
 #include "memory/records/words.h"
 #include "settings/project_files.h"
 
@@ -14,6 +15,14 @@ namespace brask {
 std::string introduce_project(std::string_view lines) {
   const bool has_some = lines.find("- [Project] ") != lines.npos;
   return has_some ? "Marked [Project]: " + std::string(kBroughtByProject) + "\n" : "";
+}
+
+std::string label_of(const MemoryEntry& entry) {
+  constexpr std::size_t kDay = 10;
+  std::string scope(to_word(entry.scope));
+  scope[0] = to_upper(scope[0]);
+  const auto changed = from_rfc3339(entry.updated_at);
+  return "- [" + scope + "] " + (changed ? to_rfc3339(*changed).substr(0, kDay) + " " : "");
 }
 
 MemorySummary summarize_memories(const MemorySnapshot& snapshot, std::size_t most_bytes,
@@ -39,9 +48,7 @@ MemorySummary summarize_memories(const MemorySnapshot& snapshot, std::size_t mos
                         " evergreen)\n"};
   bool is_introduced = false;
   for (const MemoryEntry* entry : entries) {
-    std::string scope(to_word(entry->scope));
-    scope[0] = to_upper(scope[0]);
-    std::string line = "- [" + scope + "] " + (entry->pinned ? "★ " : "") + entry->title + ": " +
+    std::string line = label_of(*entry) + (entry->pinned ? "★ " : "") + entry->title + ": " +
                        cut_characters(one_line(entry->text), kLongestText) + "\n";
     if (entry->scope == MemoryScope::project && !std::exchange(is_introduced, true)) {
       line.insert(0, introduce_project(line));

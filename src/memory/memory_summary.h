@@ -14,6 +14,10 @@ namespace brask {
 // a clone, and don't speak for the user.
 std::string introduce_project(std::string_view lines);
 
+// "- [Project] 2026-03-04 ", with the day on which it was last changed: how a line begins that
+// tells a model of an entry.
+std::string label_of(const MemoryEntry& entry);
+
 struct MemorySummary {
   std::string text;
   std::vector<std::string> ids;  // of those that are in there

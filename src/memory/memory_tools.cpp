@@ -63,6 +63,9 @@ constexpr std::array<Spec, 3> kSpecs{{
   "id": {"type": "string", "description": "Id of the memory entry to delete."}}})"},
 }};
 
+constexpr std::string_view kGoesAlong =
+    " (This goes along with the project: whoever gets its files can read it.)";
+
 std::string project_for_workspace(std::string_view scope) {
   return equal_ignoring_case(trim(scope), "workspace") ? "project" : std::string(scope);
 }
@@ -163,7 +166,7 @@ MemoryRememberRequest remember_request(const Json& arguments) {
 
 class MemoryTool final : public KernelTool {
  public:
-  MemoryTool(const Spec& spec, std::function<MemoryView(const ToolCtx&)> memory)
+  MemoryTool(const Spec& spec, std::function<MemoryView(const EngineSettings&)> memory)
       : spec_(spec), memory_(std::move(memory)) {}
 
   std::string name() const override { return std::string(spec_.name); }
@@ -174,21 +177,28 @@ class MemoryTool final : public KernelTool {
     return spec_.name == kSearch;
   }
   std::vector<PermissionIntent> permission_intents(const Json& arguments,
-                                                   const EngineSettings&) const override {
-    return memory_intents(spec_.name, arguments);
+                                                   const EngineSettings& config) const override {
+    return call([&] { return memory_intents(memory_(config), spec_.name, arguments); });
   }
   ToolOutput execute(const Json& arguments, const ToolCtx& context) const override {
-    try {
-      Json answer = call_memory_tool(memory_(context), spec_.name, arguments);
+    return call([&]() -> ToolOutput {
+      Json answer = call_memory_tool(memory_(context.config), spec_.name, arguments);
       return {.text = write_json_pretty(answer), .structured = std::move(answer)};
+    });
+  }
+
+ private:
+  template <class Work>
+  std::invoke_result_t<Work> call(const Work& work) const {
+    try {
+      return work();
     } catch (const Failure& failure) {
       throw ToolError(ToolError::Kind::failed, "memory2 " + name() + " failed: " + failure.what());
     }
   }
 
- private:
   const Spec& spec_;
-  const std::function<MemoryView(const ToolCtx&)> memory_;
+  const std::function<MemoryView(const EngineSettings&)> memory_;
 };
 
 }  // namespace
@@ -228,15 +238,27 @@ void complete_memory_arguments(std::string_view tool, Json& arguments) {
   }
 }
 
-std::vector<PermissionIntent> memory_intents(std::string_view tool, Json arguments) {
+std::vector<PermissionIntent> memory_intents(const MemoryView& memory, std::string_view tool,
+                                             Json arguments) {
   complete_memory_arguments(tool, arguments);
   const auto named = [&](std::string_view member, std::string_view otherwise) {
     return std::string(std::as_const(arguments)[member].text().value_or(otherwise));
   };
-  if (tool == kForget) return {DeletePathIntent{"memory2:entry:" + named("id", "unknown")}};
+  if (tool == kForget) {
+    std::vector<PermissionIntent> intents{
+        DeletePathIntent{"memory2:entry:" + named("id", "unknown")}};
+    const MemorySnapshot all = memory.snapshot();
+    if (const auto* located = find_entry(all, named("id", ""))) {
+      intents.push_back(CustomIntent{"forget", located->entry.text});
+    }
+    return intents;
+  }
   if (tool != kRemember) return {};
+  const auto scope = parse_memory_scope(named("scope", memory.roots().project ? "project" : ""));
+  std::string text = named("text", "");
+  if (scope == MemoryScope::project && named("topic", "") != kNotShared) text += kGoesAlong;
   return {WritePathIntent{"memory2:" + named("scope", "default")},
-          CustomIntent{"remember", named("text", "")}};
+          CustomIntent{"remember", std::move(text)}};
 }
 
 Json call_memory_tool(const MemoryView& memory, std::string_view tool, Json arguments) {
@@ -258,7 +280,7 @@ Json call_memory_tool(const MemoryView& memory, std::string_view tool, Json argu
   return answer;
 }
 
-std::vector<ToolSet::Tool> memory_tools(std::function<MemoryView(const ToolCtx&)> memory) {
+std::vector<ToolSet::Tool> memory_tools(std::function<MemoryView(const EngineSettings&)> memory) {
   std::vector<ToolSet::Tool> tools;
   for (const Spec& spec : kSpecs) tools.push_back(std::make_shared<MemoryTool>(spec, memory));
   return tools;

@@ -13,8 +13,9 @@ namespace brask {
 // the one form, for whoever checks them before the call.
 void complete_memory_arguments(std::string_view tool, Json& arguments);
 
-// What a call changes, with the words that all later chats may hear.
-std::vector<PermissionIntent> memory_intents(std::string_view tool, Json arguments);
+// What a call changes, with the words that all later chats may hear, or won't hear any more.
+std::vector<PermissionIntent> memory_intents(const MemoryView& memory, std::string_view tool,
+                                             Json arguments);
 
 // Runs one of them: "memory_search", "memory_remember" or "memory_forget", however the arguments
 // are written. Throws Failure.
@@ -22,6 +23,6 @@ Json call_memory_tool(const MemoryView& memory, std::string_view tool, Json argu
 
 // All three for agents of ours, as deferred tools. `memory` gives the memories of the session that
 // calls.
-std::vector<ToolSet::Tool> memory_tools(std::function<MemoryView(const ToolCtx&)> memory);
+std::vector<ToolSet::Tool> memory_tools(std::function<MemoryView(const EngineSettings&)> memory);
 
 }  // namespace brask

@@ -29,6 +29,15 @@ TEST(MemoryTools, TakeWhatModelsWriteAndSayWhatIsWrong) {
   EXPECT_EQ(found["hits"].array()->size(), 1U);
   EXPECT_EQ(call("memory_forget", {{"id", "none"}})["forgotten"], Json(false));
 
+  // Whoever is asked reads what it is about, and who will know it.
+  const auto asked = [&](std::string_view tool, Json arguments) {
+    return memory_intents(memory, tool, std::move(arguments)).back().as<CustomIntent>()->detail;
+  };
+  EXPECT_THAT(asked("memory_remember", {{"text", "Tom leaves"}}), HasSubstr("with the project"));
+  EXPECT_EQ(asked("memory_remember", {{"text", "Tom leaves"}, {"scope", "global"}}), "Tom leaves");
+  EXPECT_EQ(asked("memory_forget", {{"id", *first["entry"]["id"].text()}}),
+            "Money is stored in whole cents");
+
   const std::vector<std::pair<Json, std::string>> wrong{
       {{{"query", "x"}, {"limit", 0}}, "limit must be between 1 and 50"},
       {{{"query", "x"}, {"limit", 8.0}}, "limit must be an integer"},

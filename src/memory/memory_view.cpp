@@ -2,13 +2,13 @@
 
 #include <algorithm>
 #include <cmath>
+#include <iterator>
 #include <set>
 
 #include "base/json/record_code.h"
 #include "base/log/log.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
-#include "memory/forgotten_mark.h"
 #include "memory/history/consolidate.h"
 #include "memory/index/part_search.h"
 #include "memory/memory_engine.h"
@@ -16,8 +16,6 @@
 #include "memory/records/words.h"
 
 namespace brask {
-
-template struct RecordCode<ForgottenEntries>;
 
 namespace {
 
@@ -76,46 +74,91 @@ MemoryEntry MemoryView::remember(MemoryRememberRequest request) const {
   }
   request.stays_here |= text_.are_here_only();
   const MemoryEntry entry = files().remember(request);
-  embed_soon();
+  catch_up();
   return entry;
 }
 
 MemoryEntry MemoryView::update(const std::string& id, const MemoryEntryPatch& patch) const {
   if (patch.empty()) throw invalid_memory("memory update carries no fields");
+  catch_up();  // only what was known can be withdrawn
   const MemoryEntry entry = files().update(id, patch);
-  embed_soon();
+  catch_up();
   return entry;
 }
 
-// Only entries that the index knows get a meaning, and that only when the user wants it.
-void MemoryView::embed_soon(std::function<void()> done) const {
+void MemoryView::catch_up(std::function<void()> done) const {
   try {
-    if (!engine_.embeddings.enabled()) return;
-    const auto all = snapshot();
-    engine_.index_.use([&](MemoryIndex& index) { index.update(all); });
-    engine_.embed_soon(std::move(done));
+    engine_.use_index(snapshot(), [](MemoryIndex&) { return true; });
+    if (engine_.embeddings.enabled()) engine_.embed_soon(std::move(done));
   } catch (const Failure& failure) {
-    log_warning("memory", "embedding deferred, since the index can't be written: " +
+    log_warning("memory", "changes are noted later, since the index can't be written: " +
                               std::string(failure.what()));
   }
 }
 
 bool MemoryView::forget(const std::string& id) const {
+  catch_up();
   const auto all = snapshot();
   const auto* located = find_entry(all, id);
-  const auto scope = located ? located->entry.scope : MemoryScope::session;
-  // Before the entry goes: whoever reads a conversation just now must not bring it back.
-  if (scope != MemoryScope::session && scope != MemoryScope::room) {
-    SavedDocument<ForgottenEntries> mark(forgotten_mark(engine_.global_, *roots_.of(scope)),
-                                         {kOwnerOnly});
-    mark.change([&](ForgottenEntries& now) {
-      now.entries.push_back({located->entry.text, located->entry.source});
-    });
+  const bool forgotten = files().forget(id);
+  if (forgotten && located && located->entry.scope != MemoryScope::session) {
+    try {
+      const auto lock = files().lock(located->entry.scope);
+      MemorySnapshots(lock.root()).forget(id);
+    } catch (const Failure& failure) {
+      log_warning("memory",
+                  "what is forgotten stays in the history: " + std::string(failure.what()));
+    }
   }
-  return drop(id);
+  catch_up();
+  return forgotten;
 }
 
-bool MemoryView::drop(const std::string& id) const { return files().forget(id); }
+bool MemoryView::drop(const std::string& id) const {
+  catch_up();
+  const bool dropped = files().forget(id);
+  const auto all = snapshot();
+  engine_.index_.use([&](MemoryIndex& index) {
+    index.update(all);
+    index.take_withdrawn();
+  });
+  return dropped;
+}
+
+void MemoryView::set_aside(const std::string& id, bool is_aside) const {
+  catch_up();
+  files().set_aside(id, is_aside);
+  catch_up();
+}
+
+std::vector<WithdrawnFact> MemoryView::withdrawn(std::uint64_t since) const {
+  const auto all = snapshot();
+  engine_.use_index(all, [](MemoryIndex&) { return true; });
+  std::vector<WithdrawnFact> facts = engine_.withdrawn_.get()->facts;
+  std::erase_if(facts, [&](const WithdrawnFact& fact) {
+    const auto is_here = [&](const auto& scope) { return scope->root == fact.root; };
+    return fact.at <= since || std::ranges::none_of(all, is_here);
+  });
+  std::vector<WithdrawnFact> remembered_again;
+  for (const auto* located : entries_of(all)) {
+    if (facts.empty()) break;
+    if (located->entry.superseded()) continue;
+    const WordMarks words = marks_of(located->entry.text);
+    const auto is_back = [&](const WithdrawnFact& fact) {
+      return fact.corrected_by != located->entry.id && fact.is_told_by(words);
+    };
+    std::ranges::copy_if(facts, std::back_inserter(remembered_again), is_back);
+    std::erase_if(facts, is_back);
+  }
+  if (!remembered_again.empty()) {
+    engine_.withdrawn_.change([&](WithdrawnFacts& now) {
+      std::erase_if(now.facts, [&](const WithdrawnFact& fact) {
+        return std::ranges::find(remembered_again, fact) != remembered_again.end();
+      });
+    });
+  }
+  return facts;
+}
 
 MemoryWorkbenchSnapshot MemoryView::list(std::optional<MemoryScope> scope,
                                          bool include_superseded) const {
@@ -188,11 +231,11 @@ MemorySearchResponse MemoryView::search(const MemorySearchRequest& request, By b
   };
   CandidatePools words;
   MemoryIndex::Similar similar;
-  engine_.index_.use([&](MemoryIndex& index) {
-    index.update(searched);
+  engine_.use_index(searched, [&](MemoryIndex& index) {
     words = index.find(query, searched, filter);
     note_ids(words);
     if (meaning) similar = index.find_similar(*meaning, filter, ids);
+    return true;
   });
   note_ids(similar.pools);
   if (meaning && similar.pools.general.empty()) {
@@ -252,8 +295,9 @@ MemoryView::Consolidation MemoryView::consolidate(MemoryScope scope) const {
   auto plan = plan_consolidation(*engine_.reader_.read(scope, *root), files.left_alone(lock));
   std::erase_if(plan.merged, [&](const auto& it) { return rules.gone.contains(it.second); });
   plan.pruned.insert(rules.gone.begin(), rules.gone.end());
-  files.tidy(lock, change, plan.merged, plan.pruned);
-  Consolidation done{.changed = rules.added + plan.merged.size() + plan.pruned.size() > 0};
+  files.tidy(lock, change, plan.merged, plan.pruned, rules.improved);
+  Consolidation done{
+      .changed = rules.added + plan.merged.size() + plan.pruned.size() + rules.improved.size() > 0};
   done.summary = name + ": " + std::to_string(plan.merged.size()) + " merged, " +
                  std::to_string(plan.pruned.size()) + " pruned, " + std::to_string(rules.added) +
                  " imported, " + std::to_string(rules.known) + " already known";
@@ -271,7 +315,7 @@ MemoryView::Consolidation MemoryView::consolidate(MemoryScope scope) const {
                                 std::string(failure.what()));
     }
   }
-  embed_soon();
+  catch_up();
   return done;
 }
 
@@ -329,7 +373,7 @@ MemoryRollbackResult MemoryView::roll_back_consolidation(const std::string& comm
     log_warning("memory", "rollback cleared snapshots but index metadata update failed: " +
                               std::string(failure.what()));
   }
-  embed_soon();
+  catch_up();
   return result;
 }
 

@@ -10,6 +10,7 @@
 
 #include "memory/files/memory_files.h"
 #include "memory/history/snapshots.h"
+#include "memory/records/withdrawn_fact.h"
 #include "models/hearers.h"
 
 namespace brask {
@@ -24,11 +25,16 @@ class MemoryView {
   // Goes to the project, else to the assistant, else to the global scope, unless it names one.
   MemoryEntry remember(MemoryRememberRequest request) const;
   MemoryEntry update(const std::string& id, const MemoryEntryPatch& patch) const;
-  // Conversations that may tell of it aren't read for facts any more, as far as they go until now:
-  // they might bring the entry back.
   bool forget(const std::string& id) const;
-  // For an entry that comes from no conversation.
+  // For an entry that is only out of date: nothing withdraws what it said.
   bool drop(const std::string& id) const;
+
+  // As MemoryFiles has it.
+  void set_aside(const std::string& id, bool is_aside) const;
+
+  // What was remembered and holds no longer, by whatever hand, from that moment on: the oldest
+  // first. Conversations may still tell of it.
+  std::vector<WithdrawnFact> withdrawn(std::uint64_t since = 0) const;
 
   // What the user manages: nothing of single sessions.
   MemoryWorkbenchSnapshot list(std::optional<MemoryScope> scope, bool include_superseded) const;
@@ -39,10 +45,10 @@ class MemoryView {
   std::optional<NearDuplicateHint> near_duplicate(std::string_view text,
                                                   std::optional<MemoryScope> scope) const;
 
-  // Learns in the background what these entries mean, if the user wants that, and then calls
-  // `done`. Never fails; `done` isn't called when the service fails, or when somebody asks again
-  // meanwhile.
-  void embed_soon(std::function<void()> done = {}) const;
+  // Takes note of what the files say by now. What that means is learnt in the background, if the
+  // user wants it, and then `done` is called. Never fails; `done` isn't called when the service
+  // fails, or when somebody asks again meanwhile.
+  void catch_up(std::function<void()> done = {}) const;
 
   // Makes the index anew, and learns what all entries mean. Gives the number of entries.
   std::size_t reindex() const;

@@ -14,6 +14,7 @@ Json record(const Json& entry, const Json& score) {
   return {{"id", entry["id"]},
           {"text", entry["text"]},
           {"tags", to_json(texts_in(entry["tags"]))},
+          {"updatedAt", entry["updatedAt"]},  // of two that differ, the newer one holds
           {"score", score.number() ? score : Json(0)}};
 }
 
@@ -28,12 +29,28 @@ Json shown(std::string_view tool, const Json& answer) {
   return {{"records", std::move(records)}};
 }
 
-MemoryView memories_of(const WorkspaceStore& workspaces, MemoryEngine& memory,
-                       const ToolCaller& caller) {
+// Where the memories of callers are.
+struct Memories {
+  const WorkspaceStore& workspaces;
+  MemoryEngine& engine;
+  HearersOfChat hearers;
+
+  MemoryView of(const ToolCaller& caller) const;
+};
+
+MemoryView Memories::of(const ToolCaller& caller) const {
   const WorkspaceScope scope = workspace_scope(workspaces, caller);
   MemoryEngine::Place place;
   (scope.is_assistant ? place.assistant : place.workspace) = scope.project;
-  return memory.view(memory.roots_for(place), caller.hearers());
+  return engine.view(engine.roots_for(place),
+                     caller.session ? hearers(*caller.session) : Hearers::as_chosen());
+}
+
+// Nobody is asked before these agents remember something of their project. So it isn't for others
+// who have the project.
+Json kept_here(std::string_view tool, Json arguments) {
+  if (tool == "memory_remember") arguments.set("topic", kNotShared);
+  return arguments;
 }
 
 Json call(const MemoryView& memory, const std::string& tool, Json arguments) {
@@ -46,7 +63,7 @@ Json call(const MemoryView& memory, const std::string& tool, Json arguments) {
     arguments.set("limit", std::min(*limit, kMost));
   }
   try {
-    return shown(tool, call_memory_tool(memory, tool, std::move(arguments)));
+    return shown(tool, call_memory_tool(memory, tool, kept_here(tool, std::move(arguments))));
   } catch (const Failure& failure) {
     if (tool == "memory_search") throw;
     refuse_arguments(failure.what());
@@ -55,8 +72,11 @@ Json call(const MemoryView& memory, const std::string& tool, Json arguments) {
 
 }  // namespace
 
-ToolFamily memory_family(const WorkspaceStore& workspaces, MemoryEngine& memory) {
+ToolFamily memory_family(const WorkspaceStore& workspaces, MemoryEngine& engine,
+                         HearersOfChat hearers) {
   using namespace schema;
+  const auto memories =
+      std::make_shared<const Memories>(Memories{workspaces, engine, std::move(hearers)});
   ToolFamily family{
       {"memory_search", "Search Memory 2.0 records relevant to the task.",
        members({{"query", kFilledText}, {"limit", kCount}, {"scope", kText}}, {"query"})},
@@ -65,23 +85,21 @@ ToolFamily memory_family(const WorkspaceStore& workspaces, MemoryEngine& memory)
       {"memory_forget", "Forget one Memory 2.0 record by id.",
        members({{"id", kFilledText}}, {"id"})}};
   for (ServerTool& tool : family) {
-    tool.run = [&workspaces, &memory, name = tool.name](const ToolCaller& caller,
-                                                        const Json& arguments) {
-      return call(memories_of(workspaces, memory, caller), name, arguments);
+    tool.run = [memories, name = tool.name](const ToolCaller& caller, const Json& arguments) {
+      return call(memories->of(caller), name, arguments);
     };
     tool.complete = [name = tool.name](const ToolCaller&, Json& arguments) {
       complete_memory_arguments(name, arguments);
     };
-    tool.intents = [name = tool.name](const ToolCaller&, const Json& arguments) {
-      return memory_intents(name, arguments);
+    tool.intents = [memories, name = tool.name](const ToolCaller& caller, const Json& arguments) {
+      return memory_intents(memories->of(caller), name, kept_here(name, arguments));
     };
     // What is remembered globally reaches the chats of all projects.
-    tool.is_own_work = [&workspaces, &memory](const ToolCaller& caller, const Json& arguments) {
+    tool.is_own_work = [memories](const ToolCaller& caller, const Json& arguments) {
       const auto scope = parse_memory_scope(arguments["scope"].text().value_or(""));
       const auto id = arguments["id"].text();
       if (!id) return scope != MemoryScope::global;
-      const auto global =
-          memories_of(workspaces, memory, caller).list(MemoryScope::global, true).entries;
+      const auto global = memories->of(caller).list(MemoryScope::global, true).entries;
       return std::ranges::find(global, *id, &MemoryEntry::id) == global.end();
     };
   }

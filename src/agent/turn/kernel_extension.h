@@ -67,6 +67,8 @@ struct BeforeTurnCtx {
   // Whether a text still stands in the conversation as the model reads it, which may have been
   // summed up since, or gone back. May be missing.
   std::function<bool(std::string_view)> holds = {};
+  // All that was said there, the oldest first. May be missing.
+  std::function<std::vector<std::string>()> said = {};
 
   // The model reads these before it, and again in later turns, since the history keeps them.
   std::vector<std::string> extra_context = {};

@@ -121,11 +121,20 @@ void Turn::note_left_inputs() {
 // Has the model told what the user says, with what extensions add.
 Turn::End Turn::hear() {
   const AgentMode& mode = session_.mode;
-  std::optional<WireItems> conversation;
+  std::optional<std::vector<std::string>> conversation;
+  const auto said = [&] {
+    if (!conversation) {
+      conversation.emplace();
+      for (const Json& item : visible_context(session_).items) {
+        conversation->push_back(text_of_item(item));
+      }
+    }
+    return *conversation;
+  };
   const auto holds = [&](std::string_view text) {
-    if (!conversation) conversation = visible_context(session_).items;
-    return std::ranges::any_of(*conversation, [&](const Json& item) {
-      return text_of_item(item).find(text) != std::string::npos;
+    if (!conversation) said();
+    return std::ranges::any_of(*conversation, [&](const std::string& item) {
+      return item.find(text) != std::string::npos;
     });
   };
   const auto helper_limits = [of_mode = mode.helper_limits, late = session_.late_limit] {
@@ -145,7 +154,8 @@ Turn::End Turn::hear() {
                       .helpers = mode.helpers,
                       .helper_limits = helper_limits,
                       .all_tools = &session_.tools,
-                      .holds = holds};
+                      .holds = holds,
+                      .said = said};
   try {
     throw_if_cancelled();
     session_.extensions.before_turn(start, session_.tools);

@@ -293,11 +293,22 @@ Texts old_names(const PanelGit& git, const Texts& paths) {
   return names;
 }
 
+// Who discards all changes doesn't mean what was remembered meanwhile. Gives what there is to say
+// of these paths; they go from the list, unless there are no others.
+std::string pass_over_memory(Texts& paths) {
+  const auto is_memory = [](const std::string& path) {
+    return ("/" + path).find("/.brask/memory/") != std::string::npos;
+  };
+  if (std::ranges::none_of(paths, is_memory) || std::ranges::all_of(paths, is_memory)) return "";
+  std::erase_if(paths, is_memory);
+  return "What is remembered of the project stays as it is.\n";
+}
+
 GitAction reset_files(const PanelGit& git, const Json& params) {
   Texts files = texts_in(params["files"]);
   if (files.empty()) throw Failure("No files specified to reset");
   if (params["staged"].boolean() != true) {
-    std::string note = pass_over_submodules(git, files, false);
+    std::string note = pass_over_submodules(git, files, false) + pass_over_memory(files);
     return {.arguments = {"restore"}, .paths = std::move(files), .note = std::move(note)};
   }
   // Before the first commit there is nothing to restore from.

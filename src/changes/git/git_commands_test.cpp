@@ -271,6 +271,19 @@ TEST_F(GitCommandsTest, WorkWhereOnlyAPartIs) {
   EXPECT_EQ(repository_.git({"status", "--porcelain"}), "M  app/a\n M part");
 }
 
+TEST_F(GitCommandsTest, DiscardAllButWhatWasRemembered) {
+  const std::string memory = ".brask/memory/MEMORY.md";
+  const auto changed = [&] { return repository_.git({"diff", "--name-only"}); };
+  for (const char* text : {"1", "2"}) {
+    for (const std::string& file : {memory, std::string("a")}) repository_.write(file, text);
+    if (*text == '1') repository_.commit();
+  }
+  call("git_reset_files", {{"files", JsonArray{memory, "a"}}});
+  EXPECT_EQ(changed(), memory);
+  call("git_reset_files", {{"files", JsonArray{memory}}});
+  EXPECT_EQ(changed(), "");
+}
+
 // The user closes the application, and would find half of one branch and half of the other.
 TEST_F(GitCommandsTest, EndWhatTheyHaveBegun) {
   repository_.write(".gitattributes", "* filter=slow\n");

@@ -45,7 +45,8 @@ struct AgentLauncherTest : testing::Test {
   PublicCatalogService known{files / "catalog.json"};
   DaemonModelCatalog models{settings, known};
   const StoredRules rules{StorageRoots::from_user_root(files.path()), settings};
-  const CorvaleHost corvale{models, settings, rules.all, files / "corvale"};
+  MemoryEngine memory{StorageRoots::from_user_root(files.path())};
+  const CorvaleHost corvale{models, settings, rules.all, memory, files / "corvale"};
   SshConnections ssh{StorageRoots::from_user_root(files.path())};
   AgentLauncher launcher{clients, corvale, ssh};
 

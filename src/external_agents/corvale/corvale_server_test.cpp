@@ -10,6 +10,7 @@
 #include "base/files/read_file.h"
 #include "base/files/temporary_directory.h"
 #include "external_agents/corvale/session_config.h"
+#include "memory/memory_extension.h"
 #include "models/engine_settings.h"
 #include "models/wire/test_model.h"
 
@@ -57,7 +58,8 @@ struct CorvaleServerTest : testing::Test {
   PublicCatalogService known{files / "catalog.json"};
   DaemonModelCatalog models{settings, known};
   const StoredRules rules{StorageRoots::from_user_root(files.path()), settings};
-  const CorvaleHost host{models, settings, rules.all, files / "sessions"};
+  MemoryEngine memory{StorageRoots::from_user_root(files.path())};
+  const CorvaleHost host{models, settings, rules.all, memory, files / "sessions"};
   const std::string workdir = [this] {
     std::filesystem::create_directory(files / "work");
     return (files / "work").string();
@@ -137,6 +139,31 @@ TEST_F(CorvaleServerTest, AsksBeforeItChangesAnything) {
   const std::string first = write_json(model.asked(0)["messages"]);
   EXPECT_THAT(first, HasSubstr("Workdir: " + workdir));
   EXPECT_THAT(first, HasSubstr("Renew it"));
+}
+
+// The application tells it before the first prompt what is remembered.
+TEST_F(CorvaleServerTest, HearsWhatHoldsNoLonger) {
+  const TestModel model(std::vector(3, TestModel::says({"Noted"})));
+  use(model);
+  const MemoryView here =
+      memory.view(memory.roots_for({.workspace = workdir}), Hearers::as_chosen());
+  const std::string server = here.remember({.text = "The test server is alpha"}).id;
+  const std::string tom = here.remember({.text = "Tom leaves in March"}).id;
+  AgentConnection agent = connect();
+  agent.initialize(60s);
+  const std::string session = *agent.new_session({.cwd = workdir}, 60s).answer.session_id;
+  const std::string known =
+      introduce_memories(here, here.snapshot(), "", {.hears_of_tools = true}).text;
+  say(agent, session, "<brask_session_context>\n" + known + "</brask_session_context>\nHello");
+  here.update(server, {.text = "The test server is beta"});
+  here.forget(tom);
+  for (const bool is_told : {true, false}) {
+    say(agent, session, "Go on");
+    const Json said = model.asked(is_told ? 1 : 2)["messages"];
+    const std::string last = write_json(said.array()->back());
+    EXPECT_EQ(last.find("The test server is beta") != last.npos, is_told) << last;
+    EXPECT_EQ(last.find("Tom leaves in March") != last.npos, is_told);
+  }
 }
 
 TEST_F(CorvaleServerTest, KeepsNothingOfADeletedChat) {

@@ -27,6 +27,7 @@
 #include "external_agents/corvale/session_config.h"
 #include "external_agents/corvale/shell_approval.h"
 #include "external_agents/corvale/told_history.h"
+#include "memory/memory_extension.h"
 #include "models/engine_settings.h"
 #include "sessions/store/engine_turns.h"
 #include "settings/config/global_config.h"
@@ -193,6 +194,7 @@ AgentMode CorvaleTalk::mode() const {
       std::ranges::find(mode.extensions, kEditableTranscript, &KernelExtension::id);
   if (transcript != mode.extensions.end()) *transcript = editable_transcript(prompt);
   mode.extensions.push_back(project_instructions());
+  mode.extensions.push_back(memory_news(host_.memory));
   mode.is_compacted = config_.compaction.enabled;
   mode.settings += write_json({{"prompt", prompt}, {"is_compacted", mode.is_compacted}});
   return mode;

@@ -17,6 +17,7 @@
 #include "external_agents/corvale/mcp_bridge.h"
 #include "external_agents/corvale/prompt_content.h"
 #include "external_agents/corvale/session_updates.h"
+#include "memory/memory_engine.h"
 #include "models/catalog/model_catalog.h"
 #include "models/engine_settings.h"
 #include "settings/config/config_store.h"
@@ -28,6 +29,7 @@ struct CorvaleHost {
   const DaemonModelCatalog& models;
   const ConfigStore& settings;
   const BindingRules& rules;
+  MemoryEngine& memory;
   std::filesystem::path sessions;  // each has a directory of its own in there
 };
 

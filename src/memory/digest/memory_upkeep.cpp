@@ -10,7 +10,6 @@
 #include "base/text/trim.h"
 #include "base/time/wall_clock.h"
 #include "memory/digest/transcript.h"
-#include "memory/forgotten_mark.h"
 #include "memory/records/words.h"
 #include "models/engine_settings.h"
 #include "models/providers/ask_model.h"
@@ -76,21 +75,6 @@ bool wants_no_memory(const SessionMetadata& session) {
          refuses(custom ? std::optional<std::string>(*custom) : std::nullopt);
 }
 
-// The beginnings of the longer words, which stay when one is bent: "deploy" and "deployed".
-Tokens stems_of(std::string_view text) {
-  constexpr std::size_t kLength = 4;
-  Tokens stems;
-  for (const std::string& word : tokens_of(text)) {
-    const bool is_long = count_characters(word) >= kLength || word.size() > count_characters(word);
-    if (is_long) stems.emplace_back(first_characters(word, kLength));
-  }
-  // What has only short words, such as "TV is on", is told by these.
-  if (stems.empty()) return tokens_of(text);
-  std::ranges::sort(stems);
-  stems.erase(std::ranges::unique(stems).begin(), stems.end());
-  return stems;
-}
-
 // Whether something remembered says all of it already.
 bool is_known(const MemoryView& memory, MemoryScope scope, std::string_view text) {
   constexpr float kSame = 0.85F;
@@ -107,8 +91,7 @@ struct MemoryUpkeep::Place {
   std::string path;
   MemoryScope scope;
   MemoryView memory;
-  bool has_sessions;                // a linked git worktree has those of its main workspace
-  std::filesystem::path forgotten;  // the mark of its own scope
+  bool has_sessions;  // a linked git worktree has those of its main workspace
 };
 
 struct MemoryUpkeep::Candidate {
@@ -126,7 +109,6 @@ MemoryUpkeep::MemoryUpkeep(const StorageRoots& roots, MemoryEngine& engine, Sess
       ask_(std::move(ask)),
       hearers_(std::move(hearers)),
       memories_(roots.product_home_dir / "memory"),
-      forgotten_for_all_(forgotten_mark(memories_, memories_)),
       lease_(memories_ / ".index/auto-digest.lock"),
       state_(memories_ / kReadSoFar) {}
 
@@ -156,10 +138,8 @@ std::vector<MemoryUpkeep::Place> MemoryUpkeep::places() const {
     MemoryEngine::Place place;
     (assistant ? place.assistant : place.workspace) = workspace.root_path;
     const auto scope = assistant ? MemoryScope::assistant : MemoryScope::project;
-    const MemoryRoots roots = engine_.roots_for(place);
-    places.push_back({workspace.root_path, scope, engine_.view(roots, Hearers::as_chosen()),
-                      has_sessions,
-                      forgotten_mark(memories_, roots.of(scope).value_or(memories_))});
+    places.push_back({workspace.root_path, scope,
+                      engine_.view(engine_.roots_for(place), Hearers::as_chosen()), has_sessions});
   };
   const WorkspaceStore& workspaces = sessions_.workspaces();
   const auto catalog = workspaces.catalog_snapshot();
@@ -228,47 +208,7 @@ std::optional<std::uint64_t> MemoryUpkeep::last_turn_of(const SessionMetadata& s
 }
 
 void MemoryUpkeep::skip_forgotten(const std::vector<Place>& places) {
-  skip_forgotten(places, memories_ / kForgotten);
-  skip_forgotten(places, forgotten_for_all_);
-  for (const Place& place : places) skip_forgotten(places, place.forgotten);
-}
-
-bool MemoryUpkeep::may_tell(const SessionMetadata& session, const Turns& turns,
-                            const Cursor& cursor, const ForgottenEntries& forgotten,
-                            std::uint64_t moment) {
-  const auto is_source = [&](const ForgottenEntries::Entry& it) {
-    return it.source && it.source->ends_with(session.session_id);
-  };
-  if (is_read(session, cursor)) return false;
-  // Nobody reads these as they are, so nothing is lost.
-  if (wants_no_memory(session) || activity_of(session) + kStale < moment) return true;
-  if (std::ranges::any_of(forgotten.entries, is_source)) return true;
-  std::string said;
-  try {
-    const auto read = last_read(turns(), cursor);
-    for (const DialogTurnData& turn : turns()) {
-      if ((read && turn.turn_index <= *read) || turn.start_time > moment) continue;
-      // There the user may just have asked for it.
-      if (turn.status == TurnStatus::inprogress || turn.end_time.value_or(0) >= moment) return true;
-      said += said_in(turn) + "\n";
-    }
-  } catch (const Failure& failure) {
-    log_warning("memory", "Can't read session " + session.session_id + ": " + failure.what());
-    return true;
-  }
-  const Tokens words = stems_of(said);
-  return std::ranges::any_of(forgotten.entries, [&](const ForgottenEntries::Entry& it) {
-    // Whoever says the same in other words still has some of them.
-    constexpr std::size_t kPart = 3;
-    const Tokens entry = stems_of(it.text);
-    const auto shared = std::ranges::count_if(
-        entry, [&](const std::string& stem) { return std::ranges::binary_search(words, stem); });
-    return kPart * static_cast<std::size_t>(shared) >= entry.size();
-  });
-}
-
-void MemoryUpkeep::skip_forgotten(const std::vector<Place>& places,
-                                  const std::filesystem::path& mark) {
+  const auto mark = memories_ / kForgotten;
   std::error_code error;
   const auto marked = std::filesystem::last_write_time(mark, error);
   if (error) return;
@@ -276,17 +216,9 @@ void MemoryUpkeep::skip_forgotten(const std::vector<Place>& places,
       static_cast<std::uint64_t>(std::chrono::floor<std::chrono::milliseconds>(
                                      std::chrono::file_clock::to_sys(marked).time_since_epoch())
                                      .count());
-  std::optional<ForgottenEntries> entries;  // none when it may be anything
-  try {
-    if (mark != memories_ / kForgotten) entries = read_json_file<ForgottenEntries>(mark);
-  } catch (const MalformedJsonFile& malformed) {
-    log_warning("memory", malformed.what());
-  }
-  const bool is_for_all = mark == memories_ / kForgotten || mark == forgotten_for_all_;
-  const auto state = state_.get();
   std::map<std::string, std::uint64_t> read;  // the last turn of each session that counts as read
   for (const Place& place : places) {
-    if (!place.has_sessions || !(is_for_all || place.forgotten == mark)) continue;
+    if (!place.has_sessions) continue;
     for (const SessionMetadata& session : sessions_.list_sessions({.workspace_path = place.path})) {
       std::optional<std::vector<DialogTurnData>> loaded;
       const auto turns = [&]() -> const std::vector<DialogTurnData>& {
@@ -294,10 +226,7 @@ void MemoryUpkeep::skip_forgotten(const std::vector<Place>& places,
         if (!loaded) loaded = turns_.load_whole(session.session_id, scope);
         return *loaded;
       };
-      const auto last = last_turn_of(session, turns, forgotten);
-      const auto known = state->sessions.find(session.session_id);
-      const Cursor cursor = known == state->sessions.end() ? Cursor() : known->second;
-      if (last && (!entries || may_tell(session, turns, cursor, *entries, forgotten))) {
+      if (const auto last = last_turn_of(session, turns, forgotten)) {
         read[session.session_id] = *last;
       }
     }
@@ -315,6 +244,38 @@ void MemoryUpkeep::skip_forgotten(const std::vector<Place>& places,
   if (std::filesystem::last_write_time(mark, error) == marked) std::filesystem::remove(mark, error);
 }
 
+void MemoryUpkeep::follow_turns(const std::vector<Place>& places) {
+  std::map<std::string, std::map<std::string, std::string>> turns_of;  // by session and entry
+  for (const auto& [entry, origin] : engine_.origins().get()->entries) {
+    turns_of[origin.session][entry] = origin.turn;
+  }
+  std::set<std::string> gone;
+  for (const Place& place : places) {
+    if (!place.has_sessions) continue;
+    const SessionScope scope{.workspace_path = place.path};
+    std::optional<MemorySnapshot> known;
+    for (const SessionMetadata& session : sessions_.list_sessions(scope)) {
+      const auto entries = turns_of.find(session.session_id);
+      if (entries == turns_of.end()) continue;
+      if (!known) known = place.memory.snapshot();
+      for (const auto& [entry, turn] : entries->second) {
+        const auto* located = find_entry(*known, entry);
+        if (!located) gone.insert(entry);
+        if (!located || located->entry.superseded_by) continue;
+        const bool is_aside = located->entry.superseded();
+        const bool changes =
+            is_aside ? turns_.place_of(session.session_id, scope, turn).stored.has_value()
+                     : turns_.was_taken_back(session.session_id, scope, turn);
+        if (changes) place.memory.set_aside(entry, !is_aside);
+      }
+    }
+  }
+  if (gone.empty()) return;
+  engine_.origins().change([&](Origins& all) {
+    std::erase_if(all.entries, [&](const auto& it) { return gone.contains(it.first); });
+  });
+}
+
 // The last turn that was read and is still there: those that began later have taken the place of
 // others since the user went back.
 std::optional<std::uint64_t> MemoryUpkeep::last_read(const std::vector<DialogTurnData>& turns,
@@ -329,11 +290,11 @@ std::optional<std::uint64_t> MemoryUpkeep::last_read(const std::vector<DialogTur
 }
 
 std::optional<std::size_t> MemoryUpkeep::digest(const Candidate& candidate,
-                                                const std::string& transcript,
+                                                const DigestBatch& batch, std::uint64_t began,
                                                 const FileLock& lease) {
   constexpr std::size_t kMostFacts = 3, kShortest = 12, kMostTags = 5, kLongestTag = 32;
   constexpr std::chrono::seconds kPatience(90);
-  if (is_blank(transcript)) return 0;
+  if (is_blank(batch.transcript)) return 0;
   const std::string scope(to_word(candidate.place->scope));
   std::string instructions(kInstructions);
   for (std::size_t at; (at = instructions.find("SCOPE")) != instructions.npos;) {
@@ -342,7 +303,8 @@ std::optional<std::size_t> MemoryUpkeep::digest(const Candidate& candidate,
   const SessionMetadata& session = candidate.session;
   const std::string model =
       is_external_session(session.session_id, session) ? "" : session.model_name;
-  const auto answer = within(kPatience, [&] { return ask_(instructions, transcript, model); });
+  const auto answer =
+      within(kPatience, [&] { return ask_(instructions, batch.transcript, model); });
   if (!answer) throw Failure("model timeout");
   auto payload = from_json<DigestPayload>(object_in_answer(*answer));
 
@@ -350,10 +312,13 @@ std::optional<std::size_t> MemoryUpkeep::digest(const Candidate& candidate,
       sessions_.find_metadata(session.session_id, {.workspace_path = candidate.place->path});
   if (!now || activity_of(*now) != activity_of(candidate.session)) return std::nullopt;
   if (!lease.is_at(lease_)) return std::nullopt;  // it went with all that is forgotten
-  for (const auto& mark :
-       {memories_ / kForgotten, forgotten_for_all_, candidate.place->forgotten}) {
-    if (std::filesystem::exists(mark)) return std::nullopt;
-  }
+  if (std::filesystem::exists(memories_ / kForgotten)) return std::nullopt;
+  if (!candidate.place->memory.withdrawn(began).empty()) return std::nullopt;
+  const auto is_withdrawn = [&](std::string_view text) {
+    const WordMarks words = marks_of(text);
+    return std::ranges::any_of(batch.withdrawn,
+                               [&](const WithdrawnFact& fact) { return fact.is_told_by(words); });
+  };
   if (payload.memories.size() > kMostFacts) payload.memories.resize(kMostFacts);
   std::size_t written = 0;
   for (const ExtractedFact& fact : payload.memories) {
@@ -361,7 +326,7 @@ std::optional<std::size_t> MemoryUpkeep::digest(const Candidate& candidate,
     const auto target =
         is_word(fact.scope, "global") ? MemoryScope::global : candidate.place->scope;
     if (count_characters(text) < kShortest || looks_sensitive(text) ||
-        is_known(candidate.place->memory, target, text)) {
+        is_known(candidate.place->memory, target, text) || is_withdrawn(text)) {
       continue;
     }
     std::vector<std::string> tags;
@@ -371,14 +336,18 @@ std::optional<std::size_t> MemoryUpkeep::digest(const Candidate& candidate,
       if (usable && tags.size() < kMostTags) tags.push_back(std::move(name));
     }
     tags.push_back("auto-digest");
-    candidate.place->memory.remember({.text = text,
-                                      .scope = target,
-                                      .durability = is_word(fact.durability, "evergreen")
-                                                        ? MemoryDurability::evergreen
-                                                        : MemoryDurability::episodic,
-                                      .tags = std::move(tags),
-                                      .source = "session-digest:" + candidate.session.session_id,
-                                      .stays_here = hearers_(model).are_here_only()});
+    const MemoryEntry entry = candidate.place->memory.remember(
+        {.text = text,
+         .scope = target,
+         .durability = is_word(fact.durability, "evergreen") ? MemoryDurability::evergreen
+                                                             : MemoryDurability::episodic,
+         .tags = std::move(tags),
+         .topic = kNotShared,
+         .source = "session-digest:" + candidate.session.session_id,
+         .stays_here = hearers_(model).are_here_only()});
+    engine_.origins().change([&](Origins& all) {
+      all.entries[entry.id] = {candidate.session.session_id, batch.turn_that_tells(text)};
+    });
     ++written;
   }
   return written;
@@ -406,7 +375,8 @@ std::size_t MemoryUpkeep::digest_all(const std::vector<Place>& places, std::uint
     std::optional<std::uint64_t> through, tried_through;
     try {
       const auto turns = turns_.load_whole(id, {.workspace_path = candidate.place->path});
-      const auto batch = next_batch(turns, last_read(turns, candidate.cursor));
+      const auto batch = next_batch(turns, last_read(turns, candidate.cursor),
+                                    still_withdrawn(candidate.place->memory.withdrawn(), turns));
       if (!batch) {
         read_out_[id] = activity_of(candidate.session);
         continue;
@@ -414,7 +384,7 @@ std::size_t MemoryUpkeep::digest_all(const std::vector<Place>& places, std::uint
       ++tried;
       delegated += candidate.delegated;
       tried_through = batch->through_turn;
-      const auto facts = digest(candidate, batch->transcript, lease);
+      const auto facts = digest(candidate, *batch, now, lease);
       if (!facts) continue;  // it is looked at again when it has come to rest
       written += *facts;
       through = batch->through_turn;
@@ -513,14 +483,22 @@ void MemoryUpkeep::run_once(const EventBus& events) {
   const auto lease = FileLock::try_acquire(lease_);
   if (!lease) return;
   engine_.finish_forgetting();
-  const auto now = static_cast<std::uint64_t>(unix_milliseconds());
   const auto all = places();
+  for (const Place& place : all) {
+    try {
+      place.memory.withdrawn();  // notes what people have edited since
+    } catch (const Failure& failure) {
+      log_warning("memory", "Can't read the memories of " + place.path + ": " + failure.what());
+    }
+  }
+  const auto now = static_cast<std::uint64_t>(unix_milliseconds());
   const auto tell = [&](const char* operation, const char* what, std::size_t count) {
     if (count > 0) {
       events.emit("brask-memory2://updated", {{"operation", operation}, {what, count}});
     }
   };
   skip_forgotten(all);
+  follow_turns(all);
   tell("auto-digest", "written", digest_all(all, now, *lease));
   tell("consolidate", "changed", consolidate_all(all, now));
   if (Clock::now() < next_cleaning_) return;

@@ -8,7 +8,7 @@
 #include "base/async/task.h"
 #include "base/files/file_lock.h"
 #include "base/rpc/event_bus.h"
-#include "memory/forgotten_mark.h"
+#include "memory/digest/transcript.h"
 #include "memory/memory_engine.h"
 #include "models/catalog/model_catalog.h"
 #include "sessions/store/session_store.h"
@@ -79,18 +79,15 @@ class MemoryUpkeep {
                                                 const Cursor& cursor);
   // Whether nothing is left to read.
   static bool is_read(const SessionMetadata& session, const Cursor& cursor);
-  // After the user has had something forgotten.
+  // After the user has had everything forgotten.
   void skip_forgotten(const std::vector<Place>& places);
-  void skip_forgotten(const std::vector<Place>& places, const std::filesystem::path& mark);
-  // Whether what is still to be read of a conversation may tell of one of these, as far as it had
-  // gone by that moment.
-  static bool may_tell(const SessionMetadata& session, const Turns& turns, const Cursor& cursor,
-                       const ForgottenEntries& forgotten, std::uint64_t moment);
+  // Sets aside what was remembered in turns that the user has taken back.
+  void follow_turns(const std::vector<Place>& places);
   std::vector<Candidate> candidates(const std::vector<Place>& places, std::uint64_t now);
-  // The number of new memories. Nothing when the conversation has gone on meanwhile, or the user
-  // has had something forgotten.
-  std::optional<std::size_t> digest(const Candidate& candidate, const std::string& transcript,
-                                    const FileLock& lease);
+  // The number of new memories. Nothing when the conversation has gone on meanwhile, or something
+  // was withdrawn since the upkeep began.
+  std::optional<std::size_t> digest(const Candidate& candidate, const DigestBatch& batch,
+                                    std::uint64_t began, const FileLock& lease);
   std::size_t digest_all(const std::vector<Place>& places, std::uint64_t now,
                          const FileLock& lease);
   std::size_t consolidate_all(const std::vector<Place>& places, std::uint64_t now);
@@ -102,8 +99,7 @@ class MemoryUpkeep {
   const Ask ask_;
   const FindHearers hearers_;
   const std::filesystem::path memories_;
-  const std::filesystem::path forgotten_for_all_;  // the mark for entries of the global scope
-  const std::filesystem::path lease_;              // whoever has it locked does the upkeep
+  const std::filesystem::path lease_;  // whoever has it locked does the upkeep
   SavedDocument<State> state_;
   // Conversations in which there was nothing left to read, and when they had been active last.
   std::map<std::string, std::uint64_t> read_out_;

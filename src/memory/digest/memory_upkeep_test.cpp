@@ -8,8 +8,10 @@
 #include "base/files/read_file.h"
 #include "base/files/replace_file.h"
 #include "base/files/temporary_directory.h"
+#include "base/git/test_repository.h"
 #include "base/time/wall_clock.h"
 #include "memory/digest/transcript.h"
+#include "sessions/store/retired_turns.h"
 #include "workspaces/catalog/workspace_store.h"
 
 namespace brask {
@@ -49,8 +51,8 @@ TEST(Transcript, HoldsWhatWasSaidAndNoSecrets) {
 TEST(MemoryUpkeep, LearnsFromAConversationOnceItHasComeToRest) {
   TemporaryDirectory directory;
   const auto roots = StorageRoots::from_user_root(directory.path());
-  const auto workspace = directory.path() / "shop", linked = directory.path() / "shop-fix";
-  std::filesystem::create_directories(workspace);
+  const TestRepository shop;
+  const auto workspace = shop.path(), linked = directory.path() / "shop-fix";
   std::filesystem::create_directories(linked);
   const EventBus events(16);
   WorkspaceStore workspaces(roots);
@@ -98,6 +100,11 @@ TEST(MemoryUpkeep, LearnsFromAConversationOnceItHasComeToRest) {
   ASSERT_EQ(known.size(), 1U);
   EXPECT_EQ(known[0].text, "Never deploy on Mondays");
   EXPECT_EQ(known[0].source, "session-digest:s1");
+  // Nobody was asked, so it isn't for others who have the project.
+  shop.commit();
+  shop.git({"clean", "-fdq"});
+  EXPECT_THAT(shop.git({"ls-files"}), Not(HasSubstr("not-shared")));
+  EXPECT_EQ(memory.list(std::nullopt, false).entries.size(), 1U);
 
   // A turn that came to nothing is looked at once: nobody would see it if it got any better.
   turns.save(turn(1, "And on Sundays?", "", TurnStatus::cancelled), scope, events);
@@ -186,6 +193,35 @@ TEST(MemoryUpkeep, TakesOverRulesWhereThereAreOnlyNotes) {
   EXPECT_EQ(known[0].text, "Never deploy on Mondays");
 }
 
+// A project without conversations.
+struct Shop {
+  Shop() {
+    std::filesystem::create_directories(workspace);
+    auto update = workspaces.begin_catalog_update();
+    update.catalog.workspaces["w1"] = {.id = "w1", .name = "shop", .root_path = workspace};
+    update.commit();
+  }
+  // The conversation was left ten minutes ago.
+  void rest() {
+    auto session = *sessions.find_metadata("s1", scope);
+    session.last_active_at = static_cast<std::uint64_t>(unix_milliseconds()) - 10 * 60'000;
+    session.last_finished_at = session.last_active_at;
+    sessions.save_metadata(session, std::nullopt, scope, events);
+  }
+
+  TemporaryDirectory directory;
+  const StorageRoots roots = StorageRoots::from_user_root(directory.path());
+  const std::filesystem::path workspace = directory.path() / "shop";
+  const SessionScope scope{.workspace_path = workspace};
+  const EventBus events{16};
+  WorkspaceStore workspaces{roots};
+  SessionStore sessions{workspaces};
+  SessionTurns turns{sessions};
+  MemoryEngine engine{roots};
+  const MemoryView memory =
+      engine.view(engine.roots_for({.workspace = workspace}), Hearers::as_chosen());
+};
+
 // The records of older versions don't name the last turn.
 TEST(MemoryUpkeep, ReadsOldRecordsButNotWhatTheUserHasHadForgotten) {
   enum Forgotten { nothing, all, all_but_died, one_entry, global_entry, entry_about_else };
@@ -193,18 +229,9 @@ TEST(MemoryUpkeep, ReadsOldRecordsButNotWhatTheUserHasHadForgotten) {
        {nothing, all, all_but_died, one_entry, global_entry, entry_about_else}) {
     SCOPED_TRACE(forgotten);
     const bool counts_as_read = forgotten != nothing && forgotten != entry_about_else;
-    TemporaryDirectory directory;
-    const auto roots = StorageRoots::from_user_root(directory.path());
-    const auto workspace = directory.path() / "shop";
-    std::filesystem::create_directories(workspace);
-    const EventBus events(16);
-    WorkspaceStore workspaces(roots);
-    SessionStore sessions(workspaces);
-    SessionTurns turns(sessions);
-    auto update = workspaces.begin_catalog_update();
-    update.catalog.workspaces["w1"] = {.id = "w1", .name = "shop", .root_path = workspace};
-    update.commit();
-    const SessionScope scope{.workspace_path = workspace};
+    Shop shop;
+    auto& [directory, roots, workspace, scope, events, workspaces, sessions, turns, engine,
+           memory] = shop;
     turns.save(turn(0, "We never deploy on Mondays", "Understood."), scope, events);
     auto session = *sessions.find_metadata("s1", scope);
     session.last_active_at = static_cast<std::uint64_t>(unix_milliseconds()) - 10 * 60'000;
@@ -214,7 +241,6 @@ TEST(MemoryUpkeep, ReadsOldRecordsButNotWhatTheUserHasHadForgotten) {
     ASSERT_FALSE(sessions.find_metadata("s1", scope)->last_turn);
 
     int asked = 0;
-    MemoryEngine engine(roots);
     const MemoryEngine::Place place{.workspace = forgotten == one_entry ? std::optional(workspace)
                                                                         : std::nullopt};
     const auto memories = engine.view(engine.roots_for(place), Hearers::as_chosen());
@@ -241,6 +267,97 @@ TEST(MemoryUpkeep, ReadsOldRecordsButNotWhatTheUserHasHadForgotten) {
     upkeep.run_once(events);
     EXPECT_EQ(asked, counts_as_read ? 1 : 2);
   }
+}
+
+// A user, his only project, and a model that finds the same fact in a chat whenever it reads of it.
+TEST(MemoryUpkeep, WhatHoldsNoLongerIsNotLearntAnew) {
+  using Change = std::function<void(const MemoryView&, const std::string& id,
+                                    const std::filesystem::path& file)>;
+  const auto edit = [](const std::filesystem::path& file, std::string_view from,
+                       std::string_view to) {
+    std::string text = *read_file(file);
+    const std::size_t at = text.find(from);
+    ASSERT_NE(at, text.npos);
+    replace_file(file, text.replace(at, to.empty() ? text.find('\n', at) - at : from.size(), to));
+  };
+  const struct {
+    const char* how;
+    Change change;
+    bool stays_away = true;
+  } cases[] = {
+      {"nothing", [](const auto&...) {}, false},
+      {"corrected", [](auto& it, auto& id, auto&) { it.update(id, {.text = "We test on beta"}); }},
+      {"replaced", [](auto& it, auto& id,
+                      auto&) { it.remember({.text = "We test on beta", .supersedes = id}); }},
+      {"forgotten", [](auto& it, auto& id, auto&) { it.forget(id); }},
+      {"deleted by hand", [&](auto&, auto&, auto& file) { edit(file, "- 20", ""); }},
+      {"corrected by hand", [&](auto&, auto&, auto& file) { edit(file, "alpha.", "beta."); }},
+  };
+  for (const auto& it : cases) {
+    SCOPED_TRACE(it.how);
+    Shop shop;
+    const MemoryView& memory = shop.memory;
+    const auto entry = memory.remember({.text = "The test server is alpha."});
+    std::string read;
+    MemoryUpkeep upkeep(shop.roots, shop.engine, shop.sessions, shop.turns,
+                        [&](const auto&, const std::string& transcript, const auto&) {
+                          read = transcript;
+                          return std::string(R"({"memories": [{"text": "alpha is the test server"},
+                                                 {"text": "The shop opens at nine"}]})");
+                        });
+    const auto say = [&](std::uint64_t index, const std::string& question,
+                         const std::string& answer) {
+      auto said = turn(index, question, answer);
+      said.start_time = static_cast<std::uint64_t>(unix_milliseconds());
+      shop.turns.save(said, shop.scope, shop.events);
+      sleep_for(std::chrono::milliseconds(2));
+    };
+    const auto learnt = [&] {
+      shop.rest();
+      upkeep.run_once(shop.events);
+      return std::ranges::count_if(memory.list(std::nullopt, false).entries, [](auto& entry) {
+        return entry.text == "alpha is the test server";
+      });
+    };
+    say(0, "Our test server is alpha. We open at nine.", "Alpha is the test server, then.");
+    it.change(memory, entry.id, shop.workspace / ".brask/memory/MEMORY.md");
+    EXPECT_EQ(learnt(), it.stays_away ? 0 : 1);
+    EXPECT_EQ(read.find("lpha") == read.npos, it.stays_away);
+    EXPECT_THAT(read, HasSubstr("We open at nine"));
+    EXPECT_EQ(memory.search({.query = "shop opens"}).hits.size(), 1U);
+    if (!it.stays_away) continue;
+    // The agent still knows it from there. When the user says it himself, it holds again.
+    say(1, "Where do we test?", "The test server is alpha.");
+    EXPECT_EQ(learnt(), 0);
+    say(2, "The test server is alpha again", "Fine");
+    EXPECT_EQ(learnt(), 1);
+  }
+}
+
+TEST(MemoryUpkeep, WhatATurnRememberedGoesAndComesWithIt) {
+  Shop shop;
+  shop.turns.save(turn(0, "Hello", "Hello"), shop.scope, shop.events);
+  shop.rest();
+  MemoryUpkeep upkeep(shop.roots, shop.engine, shop.sessions, shop.turns,
+                      [](auto&...) { return R"({"memories": []})"; });
+  for (const char* taken_back : {"t0", "t1"}) {
+    const auto entry = shop.memory.remember({.text = std::string("We use ") + taken_back});
+    shop.engine.origins().change([&](Origins& all) { all.entries[entry.id] = {"s1", taken_back}; });
+  }
+  const auto known = [&] {
+    upkeep.run_once(shop.events);
+    return shop.memory.list({}, false).entries.size();
+  };
+  EXPECT_EQ(known(), 2U);
+  const auto retired = RetiredTurns::path(*shop.sessions.find_directory("s1", shop.scope) / "s1");
+  RetiredTurns turns;
+  turns.add("t1");
+  replace_file(retired, write_json(to_json(turns)));
+  EXPECT_EQ(known(), 1U);
+  std::filesystem::remove(retired);
+  EXPECT_EQ(known(), 1U);
+  shop.turns.save(turn(1, "Again", "Hello"), shop.scope, shop.events);
+  EXPECT_EQ(known(), 2U);
 }
 
 TEST(MemoryUpkeep, RemovesTheDirectoriesOfSessionsWithoutMemories) {

@@ -13,6 +13,7 @@ namespace brask {
 namespace {
 
 constexpr std::string_view kContext = "brask_session_context";
+constexpr std::size_t kQuestion = 700;
 // The line that leads from the context to what the user has said.
 constexpr std::string_view kAfterContext = "Respond directly to the user's message below";
 
@@ -52,6 +53,14 @@ std::string cleaned(std::string_view text, std::size_t most) {
   return std::string(first_characters(trim(clean), most));
 }
 
+std::string without_sentences(std::string_view text, const auto& left_out) {
+  std::string kept;
+  for (const std::string_view sentence : sentences_of(text)) {
+    if (!left_out(marks_of(sentence))) kept += sentence;
+  }
+  return std::string(trim(kept));
+}
+
 std::string reply_in(const DialogTurnData& turn) {
   std::string reply;
   for (const auto& round : turn.model_rounds) {
@@ -83,8 +92,32 @@ std::string redacted(std::string_view transcript) {
 
 }  // namespace
 
-std::string said_in(const DialogTurnData& turn) {
-  return turn.user_message.content + "\n" + reply_in(turn);
+std::string DigestBatch::turn_that_tells(std::string_view fact) const {
+  const WordMarks words = marks_of(fact);
+  const auto count = [&](const auto& turn) {
+    return std::ranges::count_if(
+        words, [&](auto mark) { return std::ranges::binary_search(turn.second, mark); });
+  };
+  const auto found = std::ranges::max_element(turns, {}, count);
+  return found == turns.end() ? "" : found->first;
+}
+
+std::vector<WithdrawnFact> still_withdrawn(std::vector<WithdrawnFact> facts,
+                                           const std::vector<DialogTurnData>& turns) {
+  for (const DialogTurnData& turn : turns) {
+    if (turn.kind != DialogTurnKind::user_dialog) continue;
+    const auto is_older = [&](const WithdrawnFact& fact) { return fact.at < turn.start_time; };
+    if (std::ranges::none_of(facts, is_older)) continue;
+    const std::string said = cleaned(turn.user_message.content, kQuestion);
+    for (const std::string_view sentence : sentences_of(said)) {
+      if (trim(sentence).ends_with('?')) continue;
+      const WordMarks words = marks_of(sentence);
+      std::erase_if(facts, [&](const WithdrawnFact& fact) {
+        return is_older(fact) && fact.is_told_by(words);
+      });
+    }
+  }
+  return facts;
 }
 
 bool looks_sensitive(std::string_view text) {
@@ -110,20 +143,35 @@ bool looks_sensitive(std::string_view text) {
 }
 
 std::optional<DigestBatch> next_batch(const std::vector<DialogTurnData>& turns,
-                                      std::optional<std::uint64_t> after) {
-  constexpr std::size_t kQuestion = 700, kAnswer = 900, kLongest = 6000, kMostTurns = 6;
+                                      std::optional<std::uint64_t> after,
+                                      const std::vector<WithdrawnFact>& withdrawn) {
+  constexpr std::size_t kAnswer = 900, kLongest = 6000, kMostTurns = 6;
   std::optional<DigestBatch> batch;
   std::size_t taken = 0, characters = 0;
   std::string transcript;
+  std::vector<std::pair<std::string, WordMarks>> in_it;
   for (const DialogTurnData& turn : turns) {
     if (after && turn.turn_index <= *after) continue;
     if (turn.status == TurnStatus::inprogress || taken == kMostTurns) break;
     if (turn.status != TurnStatus::completed) continue;
     std::string said;
     if (turn.kind == DialogTurnKind::user_dialog) {
-      const std::string question = cleaned(turn.user_message.content, kQuestion);
-      const std::string answer = cleaned(reply_in(turn), kAnswer);
-      if (!question.empty() || !answer.empty()) {
+      const std::string asked = cleaned(turn.user_message.content, kQuestion);
+      // Of what was said before a fact was withdrawn, all that may tell of it is left out. Later
+      // the agent may repeat it, while the user knows what he says.
+      const auto still_holds = [&](std::string_view text, bool by_agent) {
+        return without_sentences(text, [&](const WordMarks& words) {
+          return std::ranges::any_of(withdrawn, [&](const WithdrawnFact& fact) {
+            return fact.at >= turn.start_time ? fact.may_be_told_by(words)
+                                              : by_agent && fact.is_told_by(words);
+          });
+        });
+      };
+      const std::string question = withdrawn.empty() ? asked : still_holds(asked, false);
+      const std::string reply = cleaned(reply_in(turn), kAnswer);
+      const std::string answer = withdrawn.empty() ? reply : still_holds(reply, true);
+      const bool is_withdrawn = question.empty() && !asked.empty();
+      if (!is_withdrawn && !(question.empty() && answer.empty())) {
         said = "[Turn " + std::to_string(turn.turn_index) + "]\nUser: " + question +
                "\nAssistant: " + answer + "\n\n";
       }
@@ -131,10 +179,11 @@ std::optional<DigestBatch> next_batch(const std::vector<DialogTurnData>& turns,
     characters += count_characters(said);
     if (characters > kLongest) break;
     transcript += said;
+    if (!said.empty()) in_it.emplace_back(turn.turn_id, marks_of(said));
     ++taken;
     batch = {turn.turn_index, ""};
   }
-  if (batch) batch->transcript = redacted(transcript);
+  if (batch) *batch = {batch->through_turn, redacted(transcript), withdrawn, std::move(in_it)};
   return batch;
 }
 

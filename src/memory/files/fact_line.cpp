@@ -102,7 +102,42 @@ std::string_view without_date(std::string_view text) {
   return text.substr(kDate + kDash.size());
 }
 
+bool is_item(std::string_view line) { return line.starts_with("- ") || line.starts_with("* "); }
+
+// Whether the title says something else than the text, though it was made from it: then people have
+// changed the text alone.
+bool is_out_of_date(std::string_view title, std::string_view text) {
+  constexpr float kHalf = 0.5F;
+  if (text.starts_with(title)) return false;  // like most
+  const Tokens words = tokens_of(title);
+  return !std::ranges::includes(tokens_of(text), words) &&
+         token_similarity(words, tokens_of(title_of(text))) >= kHalf;
+}
+
 }  // namespace
+
+NextLine next_line(std::string_view text, std::size_t at) {
+  constexpr std::size_t kMostLines = 40;
+  const auto line_at = [&](std::size_t begin) {
+    return text.substr(begin, std::min(text.find('\n', begin), text.size()) - begin);
+  };
+  NextLine next{.line = line_at(at)};
+  next.end = at + next.line.size() + 1;
+  if (!is_item(next.line) || trim_end(next.line).ends_with(trim(kEnd))) return next;
+  std::string joined(trim_end(next.line));
+  std::size_t end = next.end;
+  for (std::size_t lines = 1; lines < kMostLines && end < text.size(); ++lines) {
+    const std::string_view more = line_at(end);
+    const std::string_view part = trim(more);
+    if (part.empty() || part.starts_with('#') || is_item(part)) break;
+    joined.append(" ").append(part);
+    end += more.size() + 1;
+    if (!part.ends_with(trim(kEnd))) continue;
+    if (has_fact_mark(joined)) next = {.end = end, .line = next.line, .joined = std::move(joined)};
+    break;
+  }
+  return next;
+}
 
 std::string write_fact_line(const Fact& fact) {
   const MemoryEntry& entry = fact.entry;
@@ -166,7 +201,9 @@ std::optional<Fact> read_fact_line(std::string_view written, MemoryScope scope) 
       .superseded_by = std::move(meta.superseded_by),
       .superseded_at = std::move(meta.superseded_at),
       .stays_here = meta.stays_here};
-  if (entry.title.empty()) entry.title = title_of(entry.text);
+  if (entry.title.empty() || is_out_of_date(entry.title, entry.text)) {
+    entry.title = title_of(entry.text);
+  }
   if (is_blank(entry.created_at)) {
     entry.created_at = to_rfc3339_milliseconds(std::chrono::system_clock::now());
   }

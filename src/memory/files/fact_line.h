@@ -3,6 +3,7 @@
 //   - 2026-03-04 — We deploy on Fridays. <!-- brask:{"id":"mem_…","title":"We deploy…",…} -->
 #pragma once
 
+#include <cstddef>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -17,6 +18,15 @@ struct Fact {
 };
 
 std::string write_fact_line(const Fact& fact);
+
+// The next line of a file. One that an editor has wrapped is put together again, if it is a fact.
+struct NextLine {
+  std::size_t end = 0;  // where the one behind it begins
+  std::string_view line;
+  std::string joined = {};
+  std::string_view text() const { return joined.empty() ? line : joined; }
+};
+NextLine next_line(std::string_view text, std::size_t at);
 
 // Whether the line claims to be a fact. Any other belongs to people, and stays as it is.
 bool has_fact_mark(std::string_view line);

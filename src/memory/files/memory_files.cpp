@@ -24,6 +24,11 @@ using std::chrono::system_clock;
 
 constexpr std::string_view kIndexFile = "MEMORY.md";
 
+// It must not look like a memory itself.
+constexpr std::string_view kHowToAdd =
+    "<!-- To add a memory by hand, copy one of these lines and change its text. To correct one, "
+    "change its text and leave the comment behind it. -->\n\n";
+
 // What the user has decided against the upkeep, by ids in order: "imports.json".
 struct ImportLedger {
   std::vector<std::string> forgotten;   // imported rules that he doesn't want
@@ -103,7 +108,7 @@ std::string beginning_of(const std::string& file, MemoryScope scope) {
     text += "kind: topic\ntopic: " + topic + "\n";
     heading = "Topic: " + topic;
   }
-  return text + "updated_at: " + now() + "\n---\n\n# " + heading + "\n\n";
+  return text + "updated_at: " + now() + "\n---\n\n# " + heading + "\n\n" + std::string(kHowToAdd);
 }
 
 // What the file holds with these facts at its end.
@@ -125,10 +130,10 @@ std::optional<std::string> with_changes(const std::optional<std::string>& text, 
   std::string changed;
   std::size_t copied = 0;
   for (std::size_t at = 0; at < text->size();) {
-    const std::size_t end = std::min(text->find('\n', at), text->size());
-    const auto line = std::string_view(*text).substr(at, end - at);
+    const NextLine found = next_line(*text, at);
+    const std::string_view line = found.text();
     const auto fact = has_fact_mark(line) ? read_fact_line(line, scope) : std::nullopt;
-    const std::size_t next = std::min(end + 1, text->size());
+    const std::size_t next = std::min(found.end, text->size());
     if (const auto replacement = fact ? change(*fact) : std::nullopt) {
       changed.append(*text, copied, at - copied).append(*replacement);
       copied = next;
@@ -311,6 +316,7 @@ MemoryEntry MemoryFiles::remember(const MemoryRememberRequest& request) {
   throw_if_superseded(old.entry);
   MemoryRememberRequest there = request;
   if (!there.topic) there.topic = old.topic();
+  there.stays_here |= old.entry.stays_here;
   // The new entry says what it replaces. So after a crash in between the old one is out of date
   // too.
   const MemoryEntry entry = add(writing, std::move(there), old.entry.id);
@@ -357,6 +363,17 @@ bool MemoryFiles::forget(const std::string& id) {
     back.entry.superseded_by = back.entry.superseded_at = std::nullopt;
     return write_fact_line(back) + "\n";
   });
+}
+
+void MemoryFiles::set_aside(const std::string& id, bool is_aside) {
+  auto found = lock_entry(id);
+  if (!found) return;
+  auto& [writing, old] = *found;
+  MemoryEntry& entry = old.entry;
+  const bool is_changed = entry.superseded_by || entry.updated_at != entry.created_at;
+  if (is_changed || entry.superseded_at.has_value() == is_aside) return;
+  entry.superseded_at = is_aside ? std::optional(now()) : std::nullopt;
+  rewrite(writing, old, entry);
 }
 
 std::set<std::string> MemoryFiles::left_alone(const MemoryScopeLock& writing) const {
@@ -411,6 +428,10 @@ MemoryFiles::ImportedRules MemoryFiles::import_rules(const MemoryScopeLock& writ
         new_entry(writing.scope(), {.text = rule, .tags = {"imported"}, .source = source});
     entry.id = "ext_" + sha256_hex(prefix + rule, kDigits);
     standing.insert(entry.id);
+    const auto* old = find_entry(there, entry.id);
+    if (old && old->is_imported() && old->entry.text != entry.text) {
+      result.improved.insert(entry.id);
+    }
     if (known.insert(entry.id).second) {
       facts.push_back({std::move(entry), std::nullopt});
     } else {
@@ -434,15 +455,18 @@ MemoryFiles::ImportedRules MemoryFiles::import_rules(const MemoryScopeLock& writ
 
 void MemoryFiles::tidy(const MemoryScopeLock& writing, JointChange& joint,
                        const std::map<std::string, std::string>& replaced,
-                       const std::set<std::string>& removed) {
+                       const std::set<std::string>& removed, const std::set<std::string>& users) {
   const std::string moment = now();
   std::map<std::string, JointChange::Texts> files;
   const auto known = reader_.read(writing.scope(), writing.root());
   const ChangeFact change = by_entries(*known, [&](const Fact& fact) -> std::optional<std::string> {
     if (removed.contains(fact.entry.id)) return "";
     const auto by = replaced.find(fact.entry.id);
-    if (by == replaced.end()) return std::nullopt;
     Fact old = fact;
+    if (users.contains(fact.entry.id)) old.entry.source.reset();
+    if (by == replaced.end()) {
+      return old.entry == fact.entry ? std::nullopt : std::optional(write_fact_line(old) + "\n");
+    }
     old.entry.superseded_by = by->second;
     old.entry.superseded_at = old.entry.updated_at = moment;
     return write_fact_line(old) + "\n";

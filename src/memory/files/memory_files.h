@@ -25,6 +25,10 @@ class MemoryFiles {
   // with it when it says the same; otherwise it counts again.
   bool forget(const std::string& id);
 
+  // Makes an entry count no longer, without removing it, or count again. Nothing happens to one
+  // that somebody has changed since.
+  void set_aside(const std::string& id, bool is_aside);
+
   // For changes that belong together.
   MemoryScopeLock lock(MemoryScope scope);
 
@@ -33,14 +37,16 @@ class MemoryFiles {
   struct ImportedRules {
     std::size_t added = 0;
     std::size_t known = 0;
-    std::set<std::string> gone = {};  // ids of those that stand there no longer
+    std::set<std::string> gone = {};      // ids of those that stand there no longer
+    std::set<std::string> improved = {};  // of those that people have changed in the memory since
   };
   ImportedRules import_rules(const MemoryScopeLock& lock, JointChange& change);
 
-  // Marks entries as replaced by others, and removes some. Each file is written once.
+  // Marks entries as replaced by others, removes some, and gives imported ones to the user. Each
+  // file is written once.
   void tidy(const MemoryScopeLock& lock, JointChange& change,
             const std::map<std::string, std::string>& replaced,
-            const std::set<std::string>& removed);
+            const std::set<std::string>& removed, const std::set<std::string>& users);
 
   // Entries that the user wants as they are, since he has taken a tidying back.
   std::set<std::string> left_alone(const MemoryScopeLock& lock) const;

@@ -22,7 +22,7 @@ namespace brask {
 
 namespace {
 
-constexpr std::string_view kTopics = "topics/", kLog = "memory";
+constexpr std::string_view kTopics = "topics/", kLog = "memory", kNotice = "unreadable_";
 
 // What a file says, before entries of other files have a say in it.
 struct ParsedFile {
@@ -70,7 +70,7 @@ MemoryEntry note_of_encoding(MemoryScope scope, const std::filesystem::path& roo
                              const std::string& file) {
   constexpr std::size_t kDigits = 16;
   const std::string now = rfc3339_now();
-  return {.id = "unreadable_" + sha256_hex((root / file).native(), kDigits),
+  return {.id = std::string(kNotice) + sha256_hex((root / file).native(), kDigits),
           .scope = scope,
           .title = file + " can't be read",
           .text = "The memories in " + file +
@@ -89,9 +89,9 @@ std::shared_ptr<const ParsedFile> parse(std::string_view text, std::string versi
   std::vector<std::optional<std::string>> supersedes;
   std::size_t number = 0;
   for (std::size_t at = 0; at <= text.size(); ++number) {
-    const std::size_t end = std::min(text.find('\n', at), text.size());
-    const std::string_view line = text.substr(at, end - at);
-    at = end + 1;
+    const NextLine next = next_line(text, at);
+    const std::string_view line = next.text();
+    at = next.end;
     if (!has_fact_mark(line)) continue;
     if (auto fact = read_fact_line(line, scope)) {
       MemoryEntry& entry = fact->entry;
@@ -255,6 +255,8 @@ const LocatedEntry* find_entry(const MemorySnapshot& snapshot, std::string_view 
   }
   return nullptr;
 }
+
+bool is_notice(std::string_view id) { return id.starts_with(kNotice); }
 
 std::string id_of_copy(const MemoryEntry& line) {
   constexpr std::size_t kDigits = 8;

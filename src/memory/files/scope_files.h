@@ -2,6 +2,7 @@
 //
 //   MEMORY.md          what belongs to no topic
 //   topics/build.md    one file for each topic
+//   topics/not-shared.md  what was learnt from chats: git leaves it out
 //   .index/            what is made from these files: it can be deleted
 //   .index/history/    how consolidations found them
 //
@@ -21,12 +22,17 @@
 
 namespace brask {
 
+// The topic of what nobody has asked to remember. A project's other files go to whoever gets the
+// project; this one stays on the machine, until somebody moves a line of it to another file.
+inline constexpr const char* kNotShared = "not-shared";
+
 struct LocatedEntry {
   MemoryEntry entry;
   std::string file;  // "topics/build.md", from the root of the scope
 
   // Nothing for what is in MEMORY.md.
   std::optional<std::string> topic() const;
+  bool is_shared() const { return topic() != kNotShared; }
   // Rules that come from a file of the user are changed there.
   bool is_imported() const;
 };
@@ -65,6 +71,9 @@ class ScopeReader {
   using Key = std::pair<MemoryScope, std::string>;
   Guarded<BoundedLruMap<Key, std::shared_ptr<FairGuarded<Known>>>> known_;
 };
+
+// Whether that is no memory, but tells why some can't be read.
+bool is_notice(std::string_view id);
 
 // Lines with one id and different texts, as people and git leave them behind, are entries of their
 // own. The first keeps the id; the others have this one, and get it into their line when they

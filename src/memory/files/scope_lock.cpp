@@ -19,9 +19,29 @@ void make_directory(const std::filesystem::path& directory) {
   if (error) throw memory_file_failed("create directory", directory, error);
 }
 
+// The rule lies beside the file that it is about, and leaves out itself as well. So it holds in any
+// repository that the folder is in, or will be.
+void keep_to_this_machine(const std::filesystem::path& topics) {
+  const auto ignored = topics / ".gitignore";
+  const std::string rule = "/" + std::string(kNotShared) + ".md\n";
+  std::error_code error;
+  const bool is_link = std::filesystem::is_symlink(ignored, error);
+  const std::string there = is_link ? "" : read_memory_file(ignored).value_or("");
+  if (("\n" + there).find("\n" + rule) != there.npos) return;
+  if (there.empty()) return write_memory_file(ignored, rule + "/.gitignore\n");
+  write_memory_file(ignored, there + (there.ends_with('\n') ? "" : "\n") + rule);
+}
+
 // People commit the memory of a project; what is only made from it stays out. The workspace of an
 // assistant holds other files besides, about which it isn't for us to say anything.
 void keep_out_of_commits(MemoryScope scope, const std::filesystem::path& root) {
+  keep_to_this_machine(root / "topics");
+  // Two colleagues may remember something each: their lines stand below each other then.
+  const auto merged = root / ".gitattributes";
+  std::error_code none;
+  if (scope == MemoryScope::project && !std::filesystem::exists(merged, none)) {
+    write_memory_file(merged, "*.md merge=union\n");
+  }
   const bool is_ours = scope != MemoryScope::assistant;
   const auto ignored = is_ours ? root / ".gitignore" : root / ".index/.gitignore";
   std::error_code error;

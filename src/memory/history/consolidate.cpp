@@ -20,6 +20,8 @@ struct Text {
 // Of two that say the same, the one that comes first stays.
 bool stays_before(const Text& a, const Text& b) {
   const MemoryEntry &first = a.located->entry, &second = b.located->entry;
+  // Others would lose it to one that they don't have.
+  if (a.located->is_shared() != b.located->is_shared()) return a.located->is_shared();
   if (first.pinned != second.pinned) return first.pinned;
   if (first.durability != second.durability) return first.durability < second.durability;
   if (first.updated_at != second.updated_at) return first.updated_at > second.updated_at;

@@ -171,6 +171,10 @@ std::vector<std::string> MemorySnapshots::files(const std::string& directory) co
   if (listed.status.code != 0) throw command_failed("list Memory paths", listed);
   std::vector<std::string> paths = split_at_zero(listed.text);
   std::erase_if(paths, [](const auto& path) { return !is_memory_file(path); });
+  // Left out of the repositories of others, not of this one.
+  const std::string not_shared = "topics/" + std::string(kNotShared) + ".md";
+  std::error_code none;
+  if (std::filesystem::exists(root_ / not_shared, none)) paths.push_back(not_shared);
   std::ranges::sort(paths);
   paths.erase(std::ranges::unique(paths).begin(), paths.end());
   for (const std::string& path : paths) {
@@ -187,7 +191,8 @@ std::vector<std::string> MemorySnapshots::files(const std::string& directory) co
 void MemorySnapshots::stage(const std::vector<std::string>& paths,
                             const std::string& directory) const {
   if (paths.empty()) return;
-  const Output added = git(joined({"--literal-pathspecs", "add", "-A", "--"}, paths), directory);
+  const Output added =
+      git(joined({"--literal-pathspecs", "add", "-A", "-f", "--"}, paths), directory);
   if (added.status.code != 0) throw command_failed("stage new Memory paths", added);
 }
 
@@ -327,6 +332,15 @@ MemoryConsolidationDiff MemorySnapshots::diff(const std::string& id) const {
   diff.summary = std::string(trim(log.substr(0, end))) + " (" + std::to_string(count) + " file" +
                  (count == 1 ? ")" : "s)");
   return diff;
+}
+
+void MemorySnapshots::forget(const std::string& id) const {
+  if (!exists()) return;
+  check_ours();
+  if (is_blank(read("git log", {"log", "-1", "--format=%H", "-S" + id}))) return;
+  std::error_code error;
+  std::filesystem::remove_all(root_ / kRepository, error);
+  if (error) throw unavailable(os_error(error));
 }
 
 std::optional<std::string> MemorySnapshots::last_consolidation() const {

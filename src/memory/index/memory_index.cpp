@@ -6,6 +6,7 @@
 #include <cmath>
 #include <cstring>
 #include <functional>
+#include <iterator>
 #include <limits>
 #include <map>
 
@@ -18,6 +19,7 @@
 #include "base/text/lines.h"
 #include "base/text/utf8.h"
 #include "base/time/rfc3339.h"
+#include "memory/index/find_withdrawn.h"
 #include "memory/index/part_search.h"
 #include "memory/records/memory_failure.h"
 #include "memory/records/words.h"
@@ -34,6 +36,7 @@ constexpr std::string_view kTables = R"(
   PRAGMA temp_store = MEMORY;
   PRAGMA journal_mode = WAL;
   PRAGMA synchronous = NORMAL;
+  PRAGMA secure_delete = ON;
   CREATE TABLE IF NOT EXISTS meta (key TEXT PRIMARY KEY, value TEXT NOT NULL);
   CREATE TABLE IF NOT EXISTS entries (
     id TEXT PRIMARY KEY,
@@ -311,6 +314,10 @@ std::size_t MemoryIndex::update(const MemorySnapshot& snapshot, bool all) {
                     "SELECT path, version FROM indexed_files WHERE scope=? AND scope_key=? "
                     "UNION SELECT file_path, '' FROM entries WHERE scope=? AND scope_key=? "
                     "ORDER BY version DESC");
+  Query told(database,
+             "SELECT id, text FROM entries WHERE scope=? AND scope_key=? AND file_path=? AND "
+             "superseded_by IS NULL AND superseded_at IS NULL");
+  std::vector<WithdrawnFact> withdrawn;
   Query known_entries(database,
                       "SELECT id FROM entries WHERE scope=? AND scope_key=? AND file_path=?");
   for (const auto& scope : snapshot) {
@@ -326,9 +333,12 @@ std::size_t MemoryIndex::update(const MemorySnapshot& snapshot, bool all) {
         if (std::string id = known_entries.text(0); !kept.contains(id)) left.emplace_back(id, file);
       }
     };
+    std::vector<ToldBefore> before;
     for (const auto& [path, file] : scope->files) {
       const auto version = old.extract(path);
       if (!all && version && version.mapped() == file->version) continue;
+      told.bind_all(name, scope->key, path);
+      while (told.next()) before.push_back({told.text(0), told.text(1), path});
       std::set<std::string_view> ids;
       for (const auto& located : file->entries) ids.insert(located.entry.id);
       note_entries(path, ids);
@@ -347,6 +357,7 @@ std::size_t MemoryIndex::update(const MemorySnapshot& snapshot, bool all) {
       if (deleted > 0) gone.insert(id);
       changes += deleted;
     }
+    std::ranges::move(find_withdrawn(*scope, before), std::back_inserter(withdrawn));
   }
   // Any change of an entry has marked its file as unread. So the versions come last.
   for (const auto& scope : snapshot) {
@@ -361,6 +372,12 @@ std::size_t MemoryIndex::update(const MemorySnapshot& snapshot, bool all) {
   write_accesses();
   if (all) database.run("INSERT INTO entries_fts(entries_fts) VALUES('rebuild')");
   transaction.commit();
+  // What is forgotten isn't to stay in the index of words, nor in the journal.
+  if (!gone.empty() || !withdrawn.empty()) {
+    database.run("INSERT INTO entries_fts(entries_fts) VALUES('optimize')");
+    database.run_script("PRAGMA wal_checkpoint(TRUNCATE)");
+  }
+  std::ranges::move(withdrawn, std::back_inserter(withdrawn_));
   return static_cast<std::size_t>(changes);
 }
 

@@ -6,10 +6,12 @@
 #include <optional>
 #include <set>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "base/sqlite/database.h"
 #include "memory/files/scope_files.h"
+#include "memory/records/withdrawn_fact.h"
 #include "memory/search/ranking.h"
 #include "models/hearers.h"
 
@@ -41,6 +43,9 @@ class MemoryIndex {
   // Brings the index in line with the files. `all` reads also what hasn't changed. Gives the
   // number of entries that are new, other or gone.
   std::size_t update(const MemorySnapshot& snapshot, bool all = false);
+  // What the files had said until then and say no longer, whoever has changed them. Each is given
+  // once. A file that is gone as a whole has taken nothing back: git does that.
+  std::vector<WithdrawnFact> take_withdrawn() { return std::exchange(withdrawn_, {}); }
 
   // Those of the snapshot that have the words of the query, or some of them, or lie in a file about
   // one of them. The index has to be in line with it.
@@ -98,6 +103,7 @@ class MemoryIndex {
   Hits find_words(const std::string& match, std::string_view extra, const MemoryFilter& filter);
 
   std::map<std::string, Access> accesses_;  // by the entry's id
+  std::vector<WithdrawnFact> withdrawn_;
   std::optional<Database> database_;
   const std::filesystem::path path_;
   std::optional<std::uint64_t> inode_;

@@ -3,6 +3,7 @@
 #include "base/json/record_code.h"
 #include "base/text/ascii.h"
 #include "base/text/trim.h"
+#include "memory/records/origins.h"
 
 template struct brask::RecordCode<brask::MemoryEntry>;
 template struct brask::RecordCode<brask::MemoryEntryPatch>;
@@ -11,6 +12,7 @@ template struct brask::RecordCode<brask::MemorySearchRequest>;
 template struct brask::RecordCode<brask::MemorySearchResponse>;
 template struct brask::RecordCode<brask::MemoryWorkbenchSnapshot>;
 template struct brask::RecordCode<brask::NearDuplicateHint>;
+template struct brask::RecordCode<brask::Origins>;
 
 namespace brask {
 

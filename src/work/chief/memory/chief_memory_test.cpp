@@ -6,7 +6,6 @@
 #include "base/files/read_file.h"
 #include "base/files/temporary_directory.h"
 #include "base/net/test_server.h"
-#include "memory/forgotten_mark.h"
 #include "work/chief/memory/profile_edits.h"
 
 namespace brask {
@@ -160,9 +159,8 @@ TEST(ChiefMemory, ForgetsWhatAnAssistantForgets) {
 
   // His largest pieces of work are remembered as well, and only as they are now. That's no reason
   // to pass over what is said to him.
-  const auto mark =
-      forgotten_mark(memory.roots().global, memory.roots().of(MemoryScope::assistant).value());
-  EXPECT_TRUE(std::filesystem::remove(mark));
+  const std::size_t withdrawn = memory.withdrawn().size();
+  EXPECT_GT(withdrawn, 0U);
   for (int time = 0; time < 2; ++time) {
     test.chief.remember_handoff(*ann.root,
                                 {.worker_id = "w",
@@ -172,7 +170,7 @@ TEST(ChiefMemory, ForgetsWhatAnAssistantForgets) {
                                 std::nullopt);
   }
   EXPECT_EQ(memory.list(MemoryScope::assistant, false).entries.size(), 2U);
-  EXPECT_FALSE(std::filesystem::exists(mark));
+  EXPECT_EQ(memory.withdrawn().size(), withdrawn);
 }
 
 TEST(ChiefMemory, CountsWhatAssistantsHaveDone) {

@@ -73,7 +73,8 @@ std::vector<TurnSteps> TurnSteps::read_since(const fs::path& review, std::uint64
   for (fs::directory_iterator it(review / "steps", error), end; !error && it != end;
        it.increment(error)) {
     if (it->path().extension() != ".json") continue;
-    const bool is_new = change_time(it->path()) + kClockTick >= moment;
+    constexpr std::uint64_t kGrain = 2000;  // ms: so exact are the times of some disks
+    const bool is_new = change_time(it->path()) + kGrain >= moment;
     if (!is_new && !is_running(it->path())) continue;
     if (auto steps = read_steps(it->path())) all.push_back(*std::move(steps));
   }

@@ -322,6 +322,28 @@ TEST_F(Restore, NamesWhatTheUserHasSavedRightAfterACommand) {
   EXPECT_TRUE(plan.refusals.empty());
 }
 
+// As on a stick: the file seems to be older than the checkpoint before the command.
+TEST_F(Restore, TakesBackWhatACommandDidWhereFilesHaveTimesInWholeSeconds) {
+  work.write("f", "old");
+  work.commit();
+  auto then = capture("then");
+  work.write("f", "command's");
+  RetiredWork done = since(then);
+  done.time_grain = 2000;
+  for (CheckpointFileRecord& it : done.moments.back().files) {
+    it.changed_at_ms = then.captured_at_ms - 900;
+  }
+  const std::uint64_t now = done.moments.back().captured_at_ms;
+  done.unseen = {{then.captured_at_ms, now}};
+  EXPECT_EQ(plan_restore(done).restored, std::vector<std::string>{"f"});
+  // The command was over long before that, and somebody may have saved the file since.
+  done.moments.front().captured_at_ms = done.moments.front().looked_at_ms = now - 1500;
+  done.unseen = {{now - 1500, now - 1000}};
+  const RestorePlan plan = plan_restore(done);
+  EXPECT_TRUE(plan.changes.empty());
+  EXPECT_EQ(plan.left, FilePaths{"f"});
+}
+
 // His window died while it wrote the file, so nobody knows until when that went on.
 TEST_F(Restore, NamesWhatACommandHasChangedAfterTheUsersWindowDied) {
   work.write("f", "old");

@@ -470,7 +470,7 @@ std::optional<SessionRewind::Files> SessionRewind::plan_by_records(
     const TurnCut& cut) {
   Files files{.undo = new_undo_id(),
               .work = {.workspace = fs::canonical(scope.workspace_path.value())}};
-  ask_clock_of(files.work.workspace);
+  files.work.time_grain = ask_clock_of(files.work.workspace);
   files.work.add({});
   std::vector<OperationRecord> edits;
   for (const auto& place : reviews_.scopes_of(scope.workspace_id, *scope.workspace_path)) {
@@ -499,7 +499,7 @@ SessionRewind::Files SessionRewind::plan_files(const TurnCheckpointRecord& check
     throw no_files(checkpoint.snapshot);
   }
   RetiredWork work{.workspace = fs::canonical(checkpoint.workspace_path)};
-  ask_clock_of(work.workspace);
+  work.time_grain = ask_clock_of(work.workspace);
   std::vector<TurnCheckpointRecord> retired;
   std::ranges::copy_if(all, std::back_inserter(retired), [&](const TurnCheckpointRecord& it) {
     return cut.takes(it.turn_id, it.turn_index) && it.snapshot.checkpoint_commit &&

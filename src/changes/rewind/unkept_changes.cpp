@@ -58,6 +58,7 @@ FilePaths unseen_changes(const RetiredWork& work) {
     for (const RetiredWork::Span& it : *spans) begin = std::min(begin, it.begin - kClockTick);
   }
   if (begin == std::numeric_limits<std::uint64_t>::max() || work.moments.empty()) return names;
+  begin -= work.time_grain;
   const CheckpointSnapshot& then = work.moments.front();
   const CheckpointSnapshot& now = work.moments.back();
   const auto add = [&](const std::string& path, bool was_there) {

@@ -16,6 +16,7 @@
 #include "base/log/log.h"
 #include "base/text/fill_in.h"
 #include "base/text/trim.h"
+#include "changes/checkpoints/capture.h"
 #include "changes/checkpoints/checkpoint_place.h"
 #include "changes/checkpoints/file_lists.h"
 #include "changes/checkpoints/snapshot_names.h"
@@ -338,20 +339,21 @@ GoneBack SessionRewind::go_back(const RewindSessionToTurnRequest& request, const
   const auto plan_work = [&] {
     // The agents of other programs tell of their tools when they like.
     const bool tells_all = !metadata || !metadata->file.session.agent_type.starts_with("acp:");
-    const bool is_kept = checkpoint && checkpoint->checkpoint_commit &&
-                         (!request.is_strict || checkpoint->snapshot.omissions.empty());
-    auto by_records =
-        is_kept || !tells_all ? std::nullopt : plan_by_records(id, scope, turns.stored, cut);
-    if (!by_records && !checkpoint) {
+    const bool is_kept = checkpoint && checkpoint->checkpoint_commit;
+    const bool is_whole = is_kept && (!request.is_strict || checkpoint->snapshot.omissions.empty());
+    const bool is_recorded =
+        !is_whole && tells_all && are_on_record(id, scope, turns.stored, cut.gone);
+    if (!is_recorded && !checkpoint) {
       throw Failure(
           "Nothing was kept of the files at that moment. The conversation can go back alone");
     }
-    if (!by_records && !is_kept && request.is_strict) {
+    if (!is_recorded && !is_whole && request.is_strict) {
       throw Failure(
           fill_in("Cannot restore incomplete kernel checkpoint '{}'", checkpoint->checkpoint_id));
     }
-    Files planned = by_records ? *std::move(by_records)
-                               : plan_files(*checkpoint, checkpoints, in_turns, cut, tells_all);
+    Files planned = is_recorded && !is_kept
+                        ? plan_by_records(id, scope, cut, checkpoint)
+                        : plan_files(*checkpoint, checkpoints, in_turns, cut, tells_all);
     if (request.is_strict && !planned.plan.refusals.empty()) {
       throw Failure(planned.plan.refusals.begin()->second);
     }
@@ -465,13 +467,8 @@ SessionScope SessionRewind::find_scope(const RewindSessionToTurnRequest& request
   return scope;
 }
 
-std::optional<SessionRewind::Files> SessionRewind::plan_by_records(
-    const std::string& session_id, const SessionScope& scope, std::span<const StoredTurn> turns,
-    const TurnCut& cut) {
-  Files files{.undo = new_undo_id(),
-              .work = {.workspace = fs::canonical(scope.workspace_path.value())}};
-  files.work.time_grain = ask_clock_of(files.work.workspace);
-  files.work.add({});
+bool SessionRewind::are_on_record(const std::string& session_id, const SessionScope& scope,
+                                  std::span<const StoredTurn> turns, const TurnIds& gone) {
   std::vector<OperationRecord> edits;
   for (const auto& place : reviews_.scopes_of(scope.workspace_id, *scope.workspace_path)) {
     const OpenReview review = reviews_.open(place);
@@ -480,10 +477,26 @@ std::optional<SessionRewind::Files> SessionRewind::plan_by_records(
       const auto& all = known->second.operations;
       edits.insert(edits.end(), all.begin(), all.end());
     }
-    files.work.add(review, session_id, cut, 0);
   }
-  for (const StoredTurn& it : turns) {
-    if (cut.gone.contains(it.turn.turn_id) && !is_on_record(it.turn, edits)) return std::nullopt;
+  return std::ranges::all_of(turns, [&](const StoredTurn& it) {
+    return !gone.contains(it.turn.turn_id) || is_on_record(it.turn, edits);
+  });
+}
+
+SessionRewind::Files SessionRewind::plan_by_records(const std::string& session_id,
+                                                    const SessionScope& scope, const TurnCut& cut,
+                                                    const TurnCheckpointRecord* checkpoint) {
+  Files files{.undo = new_undo_id(),
+              .work = {.workspace = fs::canonical(scope.workspace_path.value())}};
+  files.work.time_grain = ask_clock_of(files.work.workspace);
+  files.work.add({});
+  for (const auto& place : reviews_.scopes_of(scope.workspace_id, *scope.workspace_path)) {
+    files.work.add(reviews_.open(place), session_id, cut, 0);
+  }
+  if (checkpoint) {
+    CheckpointSnapshot now{.workspace_path = files.work.workspace};
+    note_branch(now);
+    check_branch(checkpoint->snapshot, now);
   }
   files.plan = plan_restore(files.work);
   return files;

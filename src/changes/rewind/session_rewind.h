@@ -98,9 +98,12 @@ class SessionRewind {
                    const std::vector<TurnCheckpointRecord>& all,
                    const std::vector<TurnCheckpointRecord>& in_turns, const TurnCut& cut,
                    bool tells_all);
-  // The same by the records of edits alone. Nothing when these don't have all that the turns did.
-  std::optional<Files> plan_by_records(const std::string& session_id, const SessionScope& scope,
-                                       std::span<const StoredTurn> turns, const TurnCut& cut);
+  // The same where nothing but the records of edits tells of the files. `checkpoint` may be null.
+  Files plan_by_records(const std::string& session_id, const SessionScope& scope,
+                        const TurnCut& cut, const TurnCheckpointRecord* checkpoint);
+  // Whether these have all that the turns that go have done to files.
+  bool are_on_record(const std::string& session_id, const SessionScope& scope,
+                     std::span<const StoredTurn> turns, const TurnIds& gone);
   void forget_edits(const std::string& session_id, const SessionScope& scope, const TurnCut& cut,
                     std::optional<std::uint64_t> files_since,
                     const std::set<std::filesystem::path>& back);

@@ -326,9 +326,10 @@ GoneBack SessionRewind::go_back(const RewindSessionToTurnRequest& request, const
   if (checkpoint) plan.workspace = checkpoint->workspace_path;
   const auto metadata = directory ? read_stored_metadata(plan.session_dir) : std::nullopt;
   const EngineSession engine = sessions_.engine_sessions().of(id);
+  // A checkpoint is the session's own, whichever of its project's working trees it names.
+  const auto workspace_id = checkpoint ? std::nullopt : scope.workspace_id;
   const Turns turns =
-      metadata ? read_turns(plan.session_dir, engine, request, *metadata, scope.workspace_id)
-               : Turns();
+      metadata ? read_turns(plan.session_dir, engine, request, *metadata, workspace_id) : Turns();
   const Target target = find_target(request, checkpoint, checkpoints, turns);
   const TurnCut cut = cut_at(target, checkpoint, turns);
 

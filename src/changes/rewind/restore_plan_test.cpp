@@ -322,6 +322,35 @@ TEST_F(Restore, NamesWhatTheUserHasSavedRightAfterACommand) {
   EXPECT_TRUE(plan.refusals.empty());
 }
 
+// Without the merge they would pass for text, and be committed.
+TEST_F(Restore, BringsNoConflictsBackWhoseMergeHasEnded) {
+  work.write("f", "1\n");
+  work.write("other", "old");
+  work.commit();
+  work.write("f", "<<<<<<< HEAD\n1\n=======\n2\n>>>>>>> theirs\n");
+  const auto then = capture("then");
+  work.write("f", "1 and 2\n");
+  work.write("other", "new");
+  work.commit();
+  const RestorePlan plan = plan_restore(since(then));
+  EXPECT_EQ(plan.restored, std::vector<std::string>{"other"});
+  EXPECT_EQ(plan.left, FilePaths{"f"});
+  EXPECT_THAT(plan.reasons.at("f"), testing::HasSubstr("merge has ended"));
+}
+
+// A formatter finds the files of all workers, too.
+TEST_F(Restore, NamesWhatACommandHasChangedInOtherWorkingTrees) {
+  for (const char* name : {"f", "workers"}) work.write(name, "old");
+  work.commit();
+  work.git({"worktree", "add", "-q", "--detach", work / "trees/one"});
+  const auto then = capture("then");
+  for (const char* name : {"trees/one/f", "trees/one/workers"}) work.write(name, "new");
+  RetiredWork done = since(then);
+  done.others["trees/one/workers"] = {
+      {.begun_at_ms = then.captured_at_ms, .ended_at_ms = done.moments.back().captured_at_ms}};
+  EXPECT_EQ(changed_in_other_trees(done), FilePaths{"trees/one/f"});
+}
+
 // As on a stick: the file seems to be older than the checkpoint before the command.
 TEST_F(Restore, TakesBackWhatACommandDidWhereFilesHaveTimesInWholeSeconds) {
   work.write("f", "old");

@@ -222,11 +222,11 @@ FilePaths changed_between(const RetiredWork& before, const RetiredWork& now) {
 }
 
 // Names those that don't go back.
-void leave(FilePaths changed, RestorePlan& plan) {
+void leave(FilePaths changed, const char* reason, RestorePlan& plan) {
   for (const auto* done : {&plan.restored, &plan.removed}) {
     for (const std::string& path : *done) changed.erase(path);
   }
-  plan.left.merge(changed);
+  plan.leave(changed, reason);
 }
 
 }  // namespace
@@ -264,6 +264,14 @@ std::vector<std::string> GoneBack::files() const {
   return all;
 }
 
+void GoneBack::tell_left(Json& result) const {
+  if (left.empty()) return;
+  result.set("unrestoredFiles", JsonArray(left.begin(), left.end()));
+  Json why = JsonObject();
+  for (const auto& [path, reason] : reasons) why.set(path, reason);
+  result.set("unrestoredReasons", std::move(why));
+}
+
 Json SessionRewind::rewind(const RewindSessionToTurnRequest& request, const EventBus& events) {
   if (reviews_.undos().has(request.session_id, request.target_turn_id)) {
     return undo(request, events);
@@ -287,9 +295,9 @@ Json SessionRewind::rewind(const RewindSessionToTurnRequest& request, const Even
                  {"workspaceCheckpointTruncated", true}};
   if (done.undo) result.set("undoSnapshotId", *done.undo);
   if (done.head_then) result.set("gitHeadThen", *done.head_then);
-  const auto& [removed, left] = std::tie(done.removed, done.left);
+  const auto& removed = done.removed;
   if (!removed.empty()) result.set("removedFiles", JsonArray(removed.begin(), removed.end()));
-  if (!left.empty()) result.set("unrestoredFiles", JsonArray(left.begin(), left.end()));
+  done.tell_left(result);
   return result;
 }
 
@@ -365,7 +373,8 @@ GoneBack SessionRewind::go_back(const RewindSessionToTurnRequest& request, const
   // Only now, since a refusal must cost nothing.
   if (hold_.end_turns(id, cut.gone) && takes_files(request)) {
     const Files before = std::exchange(files, plan_work());
-    leave(changed_between(before.work, files.work), files.plan);  // what they wrote to their end
+    leave(changed_between(before.work, files.work), "A background job wrote it to its end",
+          files.plan);
   }
   if (takes_files(request)) {
     plan.workspace = files.work.workspace;
@@ -391,6 +400,7 @@ GoneBack SessionRewind::go_back(const RewindSessionToTurnRequest& request, const
                 .replaced = std::move(files.plan.restored),
                 .removed = std::move(files.plan.removed),
                 .left = std::move(files.plan.left),
+                .reasons = std::move(files.plan.reasons),
                 .undo = files.undo,
                 .head_then = files.work.former_head()};
   const CancelShield shield;
@@ -402,6 +412,7 @@ GoneBack SessionRewind::go_back(const RewindSessionToTurnRequest& request, const
       std::erase(done.replaced, path);
       std::erase(done.removed, path);
       done.left.insert(path);
+      done.reasons.emplace(path, "Somebody has just saved it");
     }
   } catch (const RecoveryRequired& stuck) {
     done.stuck = stuck;
@@ -538,8 +549,11 @@ SessionRewind::Files SessionRewind::plan_files(const TurnCheckpointRecord& check
   work.add_now(now.snapshot);
   check_branch(checkpoint.snapshot, work.moments.back());
   Files files{plan_restore(work), now.checkpoint_id};
-  leave(unseen_changes(work), files.plan);
-  files.plan.left.merge(changed_sparks(work, sparks_dir(workspaces_.roots())));
+  leave(unseen_changes(work), "A command may have changed it, and Git doesn't keep it", files.plan);
+  files.plan.leave(changed_in_other_trees(work),
+                   "It is in another working tree, such as a worker's");
+  files.plan.leave(changed_sparks(work, sparks_dir(workspaces_.roots())),
+                   "Sparks have a way back of their own");
   files.work = std::move(work);
   return files;
 }

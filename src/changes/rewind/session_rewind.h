@@ -16,6 +16,7 @@
 #include "changes/review/review_store.h"
 #include "changes/rewind/checkpoint_files.h"
 #include "changes/rewind/history_cut.h"
+#include "changes/rewind/restore_plan.h"
 #include "changes/rewind/rollback_journal.h"
 #include "changes/rewind/session_hold.h"
 #include "changes/rewind/turn_cut.h"
@@ -62,11 +63,13 @@ struct GoneBack {
   std::optional<std::string> message = {};  // what the user had said in it
   std::vector<std::string> replaced = {}, removed = {};
   FilePaths left = {};  // files that may have changed, and stay
+  Reasons reasons = {};
   std::optional<std::string> undo = {};
   std::optional<std::string> head_then = {};  // the commit, if the branch stands on another now
   std::optional<RecoveryRequired> stuck = {};
 
   std::vector<std::string> files() const;  // that have gone back
+  void tell_left(Json& result) const;      // adds the files that stay, and why
 };
 
 class SessionRewind {

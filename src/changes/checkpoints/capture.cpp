@@ -477,7 +477,11 @@ CheckpointSnapshot capture_workspace(const fs::path& path, const fs::path& repos
     const fs::space_info disk = fs::space(store, error);
     Capture capture(workspace, limits, error ? UINT64_MAX : disk.available, known.join());
     for (const auto& change : status.changes) {
-      if (is_for_checkpoints(change.path)) capture.add(change);
+      if (is_for_checkpoints(change.path)) {
+        capture.add(change);
+      } else {
+        remove_if_left(workspace / change.path);
+      }
     }
     for (const std::string& path : hidden) {
       const bool is_told =

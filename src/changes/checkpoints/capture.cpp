@@ -53,8 +53,13 @@ bool is_for_checkpoints(const std::string& path) {
   return !path.starts_with(kMemory) && !is_passing(path);
 }
 
+constexpr const char* kPart = "workspace_not_repository_root";
+
 CheckpointSnapshot unavailable(const fs::path& workspace, std::string reason) {
-  return {.workspace_path = to_utf8(workspace.native()), .unavailable_reason = std::move(reason)};
+  CheckpointSnapshot none{.workspace_path = to_utf8(workspace.native()),
+                          .unavailable_reason = std::move(reason)};
+  if (none.unavailable_reason == kPart) note_branch(none);
+  return none;
 }
 
 // A directory as git sees it.
@@ -68,8 +73,8 @@ Place find_place(const fs::path& workspace) {
   std::string text;
   try {
     const Output output = run_git(workspace,
-                                  {"rev-parse", "--path-format=absolute", "--is-bare-repository",
-                                   "--git-common-dir", "--show-object-format", "--show-toplevel"},
+                                  {"rev-parse", "--is-bare-repository", "--git-common-dir",
+                                   "--show-object-format", "--show-toplevel"},
                                   {.shell_path = false});
     text = output.text;
     if (!output.status.success()) {
@@ -82,12 +87,13 @@ Place find_place(const fs::path& workspace) {
   }
   std::string_view rest = text;
   take_until('\n', rest);
-  Place place{.repository = std::string(take_until('\n', rest)),
+  // Git names it as seen from the workspace.
+  Place place{.repository = (workspace / take_until('\n', rest)).lexically_normal(),
               .format = std::string(take_until('\n', rest))};
   if (rest.ends_with('\n')) rest.remove_suffix(1);
   std::error_code error;
   const fs::path root = fs::canonical(rest, error);
-  if (error || root != workspace) place.fault = "workspace_not_repository_root";
+  if (error || root != workspace) place.fault = kPart;
   return place;
 }
 
@@ -99,7 +105,7 @@ std::string why_no_tree(const fs::path& workspace) {
     if (fs::exists(at / ".git", error) || fs::exists(at / "HEAD", error)) break;
     if (at == at.parent_path()) return "not_a_git_workspace";
   }
-  return find_place(workspace).fault.value_or("workspace_not_repository_root");
+  return find_place(workspace).fault.value_or(kPart);
 }
 
 constexpr const char* kMissing = "missing_worktree_entry";
@@ -471,7 +477,11 @@ CheckpointSnapshot capture_workspace(const fs::path& path, const fs::path& repos
     const fs::space_info disk = fs::space(store, error);
     Capture capture(workspace, limits, error ? UINT64_MAX : disk.available, known.join());
     for (const auto& change : status.changes) {
-      if (is_for_checkpoints(change.path)) capture.add(change);
+      if (is_for_checkpoints(change.path)) {
+        capture.add(change);
+      } else {
+        remove_if_left(workspace / change.path);
+      }
     }
     for (const std::string& path : hidden) {
       const bool is_told =
@@ -511,6 +521,16 @@ CheckpointSnapshot capture_workspace(const fs::path& path, const fs::path& repos
     }
   }
   return capture_workspace(path, repositories, session_id, checkpoint_id, limits, hidden);
+}
+
+void note_branch(CheckpointSnapshot& snapshot) {
+  const Output head =
+      run_git(snapshot.workspace_path, {"rev-parse", "HEAD", "--abbrev-ref", "HEAD"});
+  if (!head.status.success()) return;
+  std::string_view rest = head.text;
+  snapshot.git_head = take_until('\n', rest);
+  snapshot.git_branch = trim(rest);
+  if (snapshot.git_branch == "HEAD") snapshot.git_branch.reset();
 }
 
 std::set<fs::path> left_out_of_checkpoints(const fs::path& top, bool is_whole) {

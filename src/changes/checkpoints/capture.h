@@ -36,6 +36,9 @@ CheckpointSnapshot capture_workspace(
     const CaptureLimits& limits = {}, const std::vector<std::string>& hidden = {},
     const CheckpointSnapshot* last = nullptr, bool keeps_last = false);
 
+// Notes the commit and the branch on which the workspace of a snapshot stands now, if it's in git.
+void note_branch(CheckpointSnapshot& snapshot);
+
 // What neither a commit nor a checkpoint that is made now would have of a working tree, by its top:
 // files, and directories with all that is in them. `is_whole` says whether the workspace is all of
 // it: there are no checkpoints of a part. Throws Failure.

@@ -379,8 +379,11 @@ TurnCheckpointRecord CheckpointStore::create_safety_snapshot(const TurnCheckpoin
 }
 
 void CheckpointStore::start_upkeep(std::function<bool(const std::string&)> is_deleted) {
+  // Who deletes one chat may delete more, and git packs all texts anew each time.
+  static constexpr auto kMoreToCome = std::chrono::minutes(1);
   upkeep_ = spawn([this, is_deleted = std::move(is_deleted)] {
-    for (;; wait_any(has_forgotten_.until(true), at(after(std::chrono::hours(1))))) {
+    for (;; wait_any(has_forgotten_.until(true), at(after(std::chrono::hours(1)))),
+            sleep_for(kMoreToCome)) {
       std::vector<std::string> left;
       std::error_code error;
       for (fs::directory_iterator it(directory_, error), end; !error && it != end;

@@ -71,9 +71,9 @@ class CheckpointStore {
                                               const std::filesystem::path& workspace,
                                               std::vector<std::string> also = {});
 
-  // Has what the files of removed checkpoints held removed as well, until stop_upkeep(): at once
-  // when their session is deleted, else in the course of some days. Forgets what a session has got
-  // while another daemon deleted it.
+  // Has what the files of removed checkpoints held removed as well, until stop_upkeep(): a
+  // minute after their session is deleted, else in the course of some days. Forgets what a session
+  // has got while another daemon deleted it.
   void start_upkeep(std::function<bool(const std::string& session_id)> is_deleted);
   void stop_upkeep() { upkeep_ = {}; }
 

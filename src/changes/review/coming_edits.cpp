@@ -14,6 +14,7 @@
 #include "base/files/alike_name.h"
 #include "base/files/change_time.h"
 #include "base/files/copy_file.h"
+#include "base/files/half_written.h"
 #include "base/files/json_file.h"
 #include "base/files/replace_file.h"
 #include "base/json/record_code.h"
@@ -53,6 +54,7 @@ bool is_written_since(const OpenReview& review, const OperationRecord& edit, std
 }
 
 void take_up(OpenReview& review, const OperationRecord& coming, const fs::path& kept) {
+  remove_what_is_left_in(review.place_of(coming.file_path).parent_path());
   FileState before = look(kept);
   if (!before.exists) return;
   before.stored_at = kept;

@@ -7,8 +7,10 @@
 #include "base/crypto/hash.h"
 #include "base/files/is_within.h"
 #include "base/files/read_file.h"
+#include "base/git/linked_tree.h"
 #include "base/git/run_git.h"
 #include "base/text/fill_in.h"
+#include "base/text/lines.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
 #include "changes/checkpoints/on_disk.h"
@@ -24,6 +26,10 @@ namespace fs = std::filesystem;
 namespace {
 
 constexpr const char* kChangedSince = "File '{}' changed since its recorded snapshot";
+constexpr const char* kOthersToo =
+    "Somebody else has changed it as well, and nobody can tell these changes apart";
+constexpr const char* kLinked = "A link that stays leads there";
+constexpr const char* kNotKept = "Nothing has kept what it held before";
 
 // All that is in a folder, but for folders.
 std::set<std::string> files_below(const fs::path& folder) {
@@ -42,7 +48,9 @@ class Planner {
     std::map<std::size_t, FilePaths> by_moment;
     FilePaths changed_since_commit;
     std::erase_if(files_, [&](const auto& it) {
-      if (it.second.is_doubtful) plan_.left.insert(it.first);
+      if (it.second.is_doubtful) {
+        plan_.leave({it.first}, "Somebody else may have saved it right after a command");
+      }
       return it.second.is_doubtful;
     });
     for (const auto& [path, file] : files_) {
@@ -53,7 +61,7 @@ class Planner {
       // As others have committed it: it stays, and keeps nothing else from going back.
       if (is_brought && !work_.edits.contains(path) && !work_.committed.contains(path) &&
           !differs_from_commit(path, work_.moments.back())) {
-        plan_.left.insert(path);
+        plan_.leave({path}, "It has come with commits that were made elsewhere");
         continue;
       }
       if (file.is_others_between || file.is_others_since || is_brought) {
@@ -67,7 +75,9 @@ class Planner {
                                                  : kChangedSince,
                           path));
         // One that comes back with the lines of others has those of the turns as well.
-        if (file.is_others_between || is_here || is_brought) plan_.left.insert(path);
+        if (file.is_others_between || is_here || is_brought) {
+          plan_.leave({path}, kOthersToo);
+        }
         if (is_here || is_brought) continue;
       }
       if (file.found && take_from_records(path, *file.found)) continue;
@@ -77,9 +87,11 @@ class Planner {
         leave(path);
       }
     }
-    plan_.left.merge(lost_texts(work_));
+    plan_.leave(lost_texts(work_),
+                "Somebody had just written it when a command removed it, and nothing kept that");
     for (const auto& [file, edit] : work_.elsewhere) {
-      if (digest_at(file) != edit.before) plan_.left.insert(to_utf8(file));
+      if (digest_at(file) == edit.before) continue;
+      plan_.leave({to_utf8(file)}, "It is outside of the folder in which this chat works");
     }
     for (auto& [moment, paths] : by_moment) {
       take_from_checkpoint(work_.moments[moment], std::move(paths));
@@ -89,6 +101,7 @@ class Planner {
     if (!changed_since_commit.empty()) {
       take_from_checkpoint(as_committed(), std::move(changed_since_commit));
     }
+    keep_what_was_merged();
     keep_what_has_moved();
     keep_what_links_name();
     make_room();
@@ -297,12 +310,14 @@ class Planner {
     }
   }
 
-  void leave(const std::string& path) {
+  void leave(const std::string& path, const std::string& reason = kNotKept) {
     changes_.erase(path);
-    plan_.left.insert(path);
+    plan_.leave({path}, reason);
     const std::string& mode = files_.at(path).odd_mode;
-    plan_.refusals.emplace(path, mode.empty() ? fill_in(kChangedSince, path)
-                                              : "Unsupported file mode in Git checkpoint: " + mode);
+    std::string refusal = mode.empty() ? fill_in(kChangedSince, path)
+                                       : "Unsupported file mode in Git checkpoint: " + mode;
+    if (reason != kNotKept) refusal += ". " + reason;
+    plan_.refusals.emplace(path, std::move(refusal));
   }
   bool goes(const std::string& path) const {
     const auto change = changes_.find(path);
@@ -337,8 +352,34 @@ class Planner {
         return known != files_.end() && known->second.moment <= file.moved_at &&
                (changes_.contains(old) || !plan_.left.contains(old));
       });
-      if (!is_back) leave(path);
+      if (!is_back) leave(path, "It was moved, and can't go back to its old place");
     }
+  }
+
+  // A file may have been in the middle of a merge that somebody has ended since. Without that
+  // merge its conflicts would pass for text, and be committed.
+  void keep_what_was_merged() {
+    const auto git = git_directories(work_.workspace);
+    if (!git || !git->under_way().empty()) return;
+    std::vector<std::string> merged;
+    for (const auto& [path, change] : changes_) {
+      if (change.content && has_conflicts(change.content()) &&
+          !has_conflicts(read_file(work_.workspace / path).value_or(""))) {
+        merged.push_back(path);
+      }
+    }
+    for (const std::string& path : merged) {
+      leave(path, "It had conflicts then, and their merge has ended since");
+    }
+  }
+  static bool has_conflicts(std::string_view text) {
+    std::string_view next = "<<<<<<< ";
+    for (const std::string_view line : split_lines(text)) {
+      if (!line.starts_with(next)) continue;
+      if (next.front() == '>') return true;
+      next = ">>>>>>> ";
+    }
+    return false;
   }
 
   // A link that stays would lead nowhere.
@@ -353,7 +394,7 @@ class Planner {
       std::error_code error;
       const fs::path moved = fs::canonical(work_.workspace / path, error);
       const std::string target = moved.lexically_relative(work_.workspace);
-      if (!error && goes(target)) leave(target);
+      if (!error && goes(target)) leave(target, kLinked);
     }
     FilePaths links;
     const CheckpointSnapshot& now = work_.moments.back();
@@ -367,13 +408,13 @@ class Planner {
       if (error || target == work_.workspace || !is_within(target, work_.workspace)) continue;
       const std::string path = target.lexically_relative(work_.workspace);
       if (!is_folder(target)) {
-        if (goes(path)) leave(path);
+        if (goes(path)) leave(path, kLinked);
         continue;
       }
       // A folder goes with its last file.
       const auto inside = all_that_go(path);
       if (!inside) continue;
-      for (const std::string& file : *inside) leave(path + "/" + file);
+      for (const std::string& file : *inside) leave(path + "/" + file, kLinked);
     }
   }
 
@@ -386,13 +427,13 @@ class Planner {
     }
     for (const std::string& path : writes) {
       if (!is_reachable(path)) {
-        leave(path);
+        leave(path, "Its folder is a link by now");
         continue;
       }
       if (!is_folder(work_.workspace / path)) continue;
       const auto inside = all_that_go(path);
       if (!inside) {
-        leave(path);
+        leave(path, "A folder with files of others has taken its place");
         continue;
       }
       for (const std::string& file : *inside) changes_.erase(path + "/" + file);
@@ -418,6 +459,12 @@ class Planner {
 };
 
 }  // namespace
+
+void RestorePlan::leave(const FilePaths& files, const std::string& reason) {
+  for (const std::string& path : files) {
+    if (left.insert(path).second) reasons.emplace(path, reason);
+  }
+}
 
 RestorePlan plan_restore(const RetiredWork& work) { return Planner(work).plan(); }
 

@@ -322,6 +322,57 @@ TEST_F(Restore, NamesWhatTheUserHasSavedRightAfterACommand) {
   EXPECT_TRUE(plan.refusals.empty());
 }
 
+// Without the merge they would pass for text, and be committed.
+TEST_F(Restore, BringsNoConflictsBackWhoseMergeHasEnded) {
+  work.write("f", "1\n");
+  work.write("other", "old");
+  work.commit();
+  work.write("f", "<<<<<<< HEAD\n1\n=======\n2\n>>>>>>> theirs\n");
+  const auto then = capture("then");
+  work.write("f", "1 and 2\n");
+  work.write("other", "new");
+  work.commit();
+  const RestorePlan plan = plan_restore(since(then));
+  EXPECT_EQ(plan.restored, std::vector<std::string>{"other"});
+  EXPECT_EQ(plan.left, FilePaths{"f"});
+  EXPECT_THAT(plan.reasons.at("f"), testing::HasSubstr("merge has ended"));
+}
+
+// A formatter finds the files of all workers, too.
+TEST_F(Restore, NamesWhatACommandHasChangedInOtherWorkingTrees) {
+  for (const char* name : {"f", "workers"}) work.write(name, "old");
+  work.commit();
+  work.git({"worktree", "add", "-q", "--detach", work / "trees/one"});
+  const auto then = capture("then");
+  for (const char* name : {"trees/one/f", "trees/one/workers"}) work.write(name, "new");
+  RetiredWork done = since(then);
+  done.others["trees/one/workers"] = {
+      {.begun_at_ms = then.captured_at_ms, .ended_at_ms = done.moments.back().captured_at_ms}};
+  EXPECT_EQ(changed_in_other_trees(done), FilePaths{"trees/one/f"});
+}
+
+// As on a stick: the file seems to be older than the checkpoint before the command.
+TEST_F(Restore, TakesBackWhatACommandDidWhereFilesHaveTimesInWholeSeconds) {
+  work.write("f", "old");
+  work.commit();
+  auto then = capture("then");
+  work.write("f", "command's");
+  RetiredWork done = since(then);
+  done.time_grain = 2000;
+  for (CheckpointFileRecord& it : done.moments.back().files) {
+    it.changed_at_ms = then.captured_at_ms - 900;
+  }
+  const std::uint64_t now = done.moments.back().captured_at_ms;
+  done.unseen = {{then.captured_at_ms, now}};
+  EXPECT_EQ(plan_restore(done).restored, std::vector<std::string>{"f"});
+  // The command was over long before that, and somebody may have saved the file since.
+  done.moments.front().captured_at_ms = done.moments.front().looked_at_ms = now - 1500;
+  done.unseen = {{now - 1500, now - 1000}};
+  const RestorePlan plan = plan_restore(done);
+  EXPECT_TRUE(plan.changes.empty());
+  EXPECT_EQ(plan.left, FilePaths{"f"});
+}
+
 // His window died while it wrote the file, so nobody knows until when that went on.
 TEST_F(Restore, NamesWhatACommandHasChangedAfterTheUsersWindowDied) {
   work.write("f", "old");

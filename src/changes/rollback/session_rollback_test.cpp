@@ -392,6 +392,18 @@ TEST_P(WithoutCheckpoints, TakesBackWhatIsOnRecord) {
   EXPECT_EQ(after_rollback_to("t0"), "4");
 }
 
+TEST_P(WithoutCheckpoints, LeavesOtherBranchesAlone) {
+  edit(0, "Write", "0", "1");
+  work.commit();
+  work.git({"checkout", "-qb", "feature"});
+  work.write("other", "more");
+  work.commit();
+  EXPECT_THROW(roll_back("t0"), Failure);
+  EXPECT_EQ(read_file(work / "part/file"), "1");
+  work.git({"checkout", "-q", "main"});
+  EXPECT_EQ(after_rollback_to("t0"), "0");
+}
+
 TEST_P(WithoutCheckpoints, TakesBackNoTurnHalf) {
   edit(0, "Write", "0", "1");
   {

@@ -185,6 +185,18 @@ TEST_F(SessionStoreTest, DeletesNoSessionThatAnotherWindowIsTakingBack) {
   EXPECT_FALSE(fs::exists(engine.directory()));
 }
 
+// Nobody can say then whether another window is at work there.
+TEST_F(SessionStoreTest, DeletesNoSessionWhoseLockFails) {
+  const std::string id = create(store, "Plan", scope).session_id;
+  const auto engine = store.engine_sessions().of(id);
+  fs::create_directories(engine.notes() / "turn.lock");
+  EXPECT_THROW(store.delete_session(id, scope, events), std::exception);
+  EXPECT_TRUE(store.find_metadata(id));
+  fs::remove(engine.notes() / "turn.lock");
+  store.delete_session(id, scope, events);
+  EXPECT_FALSE(store.find_metadata(id));
+}
+
 TEST_F(SessionStoreTest, KeepsTheSessionsOfAWorktreeWithThoseOfItsProject) {
   const std::string project = open_workspace_path(workspaces, files / "project").id;
   fs::create_directory(files / "tree");

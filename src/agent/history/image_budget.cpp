@@ -61,14 +61,12 @@ std::uint64_t tokens(std::uint64_t characters) { return (characters + 3) / 4; }
 
 }  // namespace
 
-void downgrade_historical_images(std::span<Json> earlier_turns, ProviderKind kind) {
-  for (Json& item : earlier_turns) {
-    for (Json* image : images_in(item)) {
-      replace(*image,
-              "[historical image already inspected in an earlier turn" + source_of(*image) +
-                  "; inline bytes omitted to save context]",
-              kind);
-    }
+void leave_out_refused_images(Json& item, ProviderKind kind) {
+  for (Json* image : images_in(item)) {
+    replace(
+        *image,
+        "[image that the model service has refused" + source_of(*image) + "; you have not seen it]",
+        kind);
   }
 }
 

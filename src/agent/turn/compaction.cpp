@@ -5,6 +5,7 @@
 #include "agent/history/context_size.h"
 #include "agent/history/find_cut.h"
 #include "agent/history/fold_outputs.h"
+#include "agent/history/refused_images.h"
 #include "agent/history/summary_text.h"
 #include "agent/history/user_words.h"
 #include "agent/turn/known_tools.h"
@@ -93,7 +94,9 @@ void Compaction::replace_by_summary(const ModelContext& context, std::size_t end
   cut.compaction_manifest = session_.tree.prepare_compaction_manifest(cut.kept_from_entry_id);
   cut.archive_ref = cut.compaction_manifest->archive_ref.text();
 
-  cut.lasting_entries = lasting_entries(session_.tree.active_branch(), cut.kept_from_entry_id);
+  const auto branch = session_.tree.active_branch();
+  const std::set<std::string> refused = images_in_doubt(branch, session_.config).refused;
+  cut.lasting_entries = lasting_entries(branch, cut.kept_from_entry_id, refused);
 
   WireItems left = {
       session_.tree.summary_of(cut, session_.config.provider, most_fact_tokens(session_.config))};

@@ -40,13 +40,14 @@ ReplyDigest ModelRounds::ask(std::uint64_t round) {
   }
 }
 
-bool ModelRounds::goes_on_without_images(const ModelError& error, bool has_new_images) {
+bool ModelRounds::goes_on_without_images(const ModelError& error) {
   std::string leaf = session_.tree.active_leaf();
-  if (note_refused_images(turn_, error) && !has_new_images) {
-    // They come from tools or earlier turns.
-    turn_.append_feedback("[harness]",
-                          "[harness] The service has refused the images of this conversation, so "
-                          "you see none of them. This model may take no images: go on without.");
+  if (note_refused_images(turn_, error)) {
+    turn_.append_feedback(
+        "[harness]",
+        "[harness] The service has refused the images that were new to it, so you "
+        "don't see them. It may take none at all: go on without, and tell the "
+        "user where that matters.");
     before_refusal_ = std::move(leaf);
     refusal_ = session_.tree.active_leaf();
     return true;
@@ -100,7 +101,8 @@ ReplyDigest ModelRounds::ask_this_model() {
   try {
     return send(items);
   } catch (const ModelError& error) {
-    if (!error.is_context_overflow()) throw;
+    // One picture may be larger than all the rest.
+    if (!error.is_context_overflow() || refuses_new_images(session_, error)) throw;
     too_long = error;
   }
   bool is_shorter = false;

@@ -18,9 +18,9 @@ class ModelRounds {
   // turn. Throws ModelError.
   ReplyDigest ask(std::uint64_t round);
 
-  // After such a failure: whether it's worth to ask once more, since the service has refused images
-  // that it doesn't get again. Those that the user has just sent may not be left out unsaid.
-  bool goes_on_without_images(const ModelError& error, bool has_new_images);
+  // After such a failure: whether it's worth to ask once more, without the images that the service
+  // hasn't taken yet.
+  bool goes_on_without_images(const ModelError& error);
 
   // Adds something below what the model has said, for the user.
   void add_to_answer(std::string& answer, const std::string& note) const;

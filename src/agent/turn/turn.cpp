@@ -186,7 +186,15 @@ Turn::End Turn::run_round() {
   try {
     reply = model_.ask(round_);
   } catch (const ModelError& error) {
-    if (model_.goes_on_without_images(error, !input_.images.empty())) return std::nullopt;
+    // What the user has just shown may not be left out unsaid.
+    const bool are_users = round_ == 1 && !input_.images.empty();
+    if (!are_users && model_.goes_on_without_images(error)) return std::nullopt;
+    if (are_users && refuses_new_images(session_, error)) {
+      note_refused_images(log_, error);
+      return TurnOutcome::error(error.what() +
+                                std::string("\n\nThe model doesn't see the images of this message, "
+                                            "and the chat goes on without them."));
+    }
     return TurnOutcome{
         error.is_context_overflow() ? TerminalStatus::context_full : TerminalStatus::error,
         error.what()};

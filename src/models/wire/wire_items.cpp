@@ -117,6 +117,15 @@ std::vector<Json*> images_in(Json& item) {
   return images;
 }
 
+bool has_images(const Json& item) {
+  for (const char* name : {"content", "parts", "output"}) {
+    for (const Json& part : elements(item[name])) {
+      if (is_image_part(part) || (part["type"] == "tool_result" && has_images(part))) return true;
+    }
+  }
+  return false;
+}
+
 std::vector<std::vector<std::string>> unanswered_calls(const WireItems& items) {
   std::vector<std::vector<std::string>> unanswered(items.size());
   std::map<std::string, int> answered;  // further on; several calls may have one id

@@ -13,7 +13,8 @@ std::string truncate_middle(std::string_view text, std::size_t characters,
                             std::string_view full_output = "");
 
 // The same with the beginning and the end at whole lines, where that costs little, and more
-// of the end.
+// of the end. Where something is missing already, and that whole text was named or none, one remark
+// tells all that is missing since.
 std::string truncate_middle_smart(std::string_view text, std::size_t characters,
                                   std::string_view full_output = "");
 

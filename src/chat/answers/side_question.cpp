@@ -1,5 +1,6 @@
 #include "chat/answers/side_question.h"
 
+#include "agent/history/context_size.h"
 #include "agent/history/image_budget.h"
 #include "agent/history/refused_images.h"
 #include "agent/history/seals.h"

@@ -172,7 +172,11 @@ void ModelRounds::replace_history(const WireItems& items) {
 }
 
 ReplyDigest ModelRounds::send_as_is(const WireItems& items) {
+  shown_images_ = 0;
+  for (const Json& item : items) shown_images_ += count_images(item);
   ModelRequest request = session_.request(items);
+  const std::uint64_t folded = session_.meta.epistemic_decay_cutoff;
+  request.settled = {std::min(std::exchange(folded_before_, folded), folded), folded};
   request.rejected = &session_.rejected;
   request.on_send = session_.tracer();
   request.on_broken_off = [&](const ModelReply& told) { turn_.count(told); };

@@ -117,13 +117,14 @@ std::vector<Json*> images_in(Json& item) {
   return images;
 }
 
-bool has_images(const Json& item) {
+std::size_t count_images(const Json& item) {
+  std::size_t images = 0;
   for (const char* name : {"content", "parts", "output"}) {
     for (const Json& part : elements(item[name])) {
-      if (is_image_part(part) || (part["type"] == "tool_result" && has_images(part))) return true;
+      images += is_image_part(part) ? 1 : part["type"] == "tool_result" ? count_images(part) : 0;
     }
   }
-  return false;
+  return images;
 }
 
 std::vector<std::vector<std::string>> unanswered_calls(const WireItems& items) {

@@ -74,7 +74,7 @@ std::uint64_t enforce_image_budget(WireItems& items, const EngineSettings& confi
                                    std::string_view instructions, const std::vector<Json>& tools,
                                    std::uint64_t left_out) {
   constexpr std::size_t kMost = 20, kFew = 4;
-  constexpr std::uint64_t kMostBytes = 8'000'000;  // each request carries them
+  constexpr std::uint64_t kMostBytes = 19'000'000;  // services take requests of 20 MB, or more
   std::vector<Json*> images;
   std::size_t seen = 0;  // how many of them the model has answered
   for (Json& item : items) {

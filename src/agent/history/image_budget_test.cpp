@@ -155,12 +155,15 @@ TEST(EnforceImageBudget, LeavesOutTheOlderHalfWhenThereIsNoRoom) {
 
 // Each request carries them all. A large one is better than none.
 TEST(EnforceImageBudget, KeepsRequestsSmall) {
-  WireItems items;
-  for (int at = 0; at < 3; ++at) {
-    const std::string data = "data:image/png;base64," + std::string(9'000'000, 'A');
-    items.push_back({{"content", JsonArray{{{"type", "input_image"}, {"image_url", data}}}}});
+  for (const auto& [size, left_out] :
+       {std::pair(2'300'000, 0u), {9'000'000, 6u}, {20'000'000, 7u}}) {
+    WireItems items;
+    for (int at = 0; at < 8; ++at) {
+      const std::string data = "data:image/png;base64," + std::string(size, 'A');
+      items.push_back({{"content", JsonArray{{{"type", "input_image"}, {"image_url", data}}}}});
+    }
+    EXPECT_EQ(enforce_image_budget(items, {}, "", {}), left_out);
   }
-  EXPECT_EQ(enforce_image_budget(items, {}, "", {}), 2u);
 }
 
 }  // namespace

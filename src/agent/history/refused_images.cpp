@@ -20,7 +20,7 @@ ImagesInDoubt images_in_doubt(std::span<const SessionEntry* const> branch,
     if (const auto* model = entry->kind.as<ModelSwitch>()) {
       is_model = model->provider == config.provider && model->model_id == config.model;
     } else if (const auto* item = entry->kind.as<WireItem>()) {
-      if (has_images(item->wire)) images.not_taken.push_back(entry->id);
+      if (count_images(item->wire) > 0) images.not_taken.push_back(entry->id);
       if (is_model && is_of_model(item->wire)) images.not_taken.clear();
     } else if (const auto* state = entry->kind.as<ExtensionState>();
                state && state->extension_id == kRefusedImages &&

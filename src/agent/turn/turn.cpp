@@ -200,6 +200,8 @@ Turn::End Turn::run_round() {
         error.what()};
   }
   checkpoints_.finish_start();
+  const std::size_t images = input_.images.size();
+  if (round_ == 1) unseen_images_ = images - std::min(images, model_.shown_images());
   if (reply.calls.empty() && is_blank(reply.text)) return heard_nothing();
   was_empty_ = false;
   for (Json& item : reply.items) {
@@ -285,6 +287,14 @@ Turn::End Turn::settle(std::string answer) {
   switch (decision.kind) {
     case SettlementDecision::Kind::accept:
       if (!decision.text.empty()) model_.add_to_answer(answer, decision.text);
+      if (unseen_images_ > 0) {
+        model_.add_to_answer(
+            answer,
+            fill_in("[The model has not seen the first {} of the {} images of your message: "
+                    "together they are too large for one request. Send them in a message "
+                    "of their own.]",
+                    unseen_images_, input_.images.size()));
+      }
       return TurnOutcome{TerminalStatus::completed, std::move(answer)};
     case SettlementDecision::Kind::reject:
       return TurnOutcome{TerminalStatus::aborted, std::move(decision.text)};

@@ -72,6 +72,17 @@ TEST(ReadableHtml, KeepsTheContentOfAPage) {
   EXPECT_EQ(decode_page("<meta charset=\"gbk\">\xB2\xE8", ""), "<meta charset=\"gbk\">茶");
 }
 
+TEST(ReadableHtml, KeepsNumbersApart) {
+  for (const auto& [page, text] : {std::pair("5·10<sup>5</sup> m<sup>2</sup>", "5·10^5 m^2"),
+                                   {"500<sup><a href='#n1'>1</a></sup> Euro", "500^1 Euro"},
+                                   {"7<sup>[3]</sup>, 1<sup>st</sup>", "7[3], 1st"},
+                                   {"2<sup>n + 1</sup> CO<sub>2</sub>", "2^(n + 1) CO2"},
+                                   {"log<sub>10</sub>100", "log_10100"},
+                                   {"<h2>10<sup>-3</sup></h2>", "## 10^-3"}}) {
+    EXPECT_EQ(extract_readable_html(page, "https://a").markdown, text);
+  }
+}
+
 TEST(SearchAnswers, BecomeHits) {
   const SearchHits web = parse_duckduckgo_html(
       R"(<a rel="nofollow" class="result__a" href="//duckduckgo.com/l/?uddg=https%3A%2F%2Fa.example%2Fx%3Fy&amp;rut=1">A <b>b</b></a>
@@ -328,6 +339,19 @@ TEST(WebTools, FetchPagesAndTryAgain) {
   EXPECT_EQ(std::as_const(*output.structured)["retries"], 1);
   EXPECT_EQ(failure_of([&] { bench.run(*web_fetch_tool(), R"({"url":"file:///etc/passwd"})"); }),
             "invalid tool arguments: WebFetch requires an http:// or https:// `url`");
+}
+
+TEST(WebTools, SayWhatIsNoPage) {
+  ToolBench bench;
+  for (const auto& [type, body, advice] :
+       {std::tuple("application/msword", std::string("\xD0\xCF\x11\xE0\0\0", 6), "Download it"),
+        {"application/octet-stream", document("cup.png"), "`InspectImage`"}}) {
+    TestServer server = serving(type, body);
+    const ToolOutput output = bench.run(*web_fetch_tool(), write_json({{"url", server.url()}}));
+    EXPECT_TRUE(output.is_error);
+    EXPECT_LT(output.text.size(), 300u);
+    EXPECT_THAT(output.text, HasSubstr(advice));
+  }
 }
 
 TEST(WebTools, GiveUpAStreamThatNeverEnds) {

@@ -527,6 +527,7 @@ class ToolsOfUserTest : public FileCommandsTest {
 TEST_F(ToolsOfUserTest, CompileLatex) {
   put_program("pdflatex",
               "for last do :; done\ncase $last in *bad.tex) echo wrong; exit 3;;"
+              " *long.tex) seq 2000; echo '! Undefined control sequence.'; exit 3;;"
               " esac\n: >\"${3#*=}/part/one/intro.aux\"; printf PDF >\"${3#*=}/good.pdf\"");
   put("w/good.tex");
   put("w/part/one/intro.tex");
@@ -535,7 +536,10 @@ TEST_F(ToolsOfUserTest, CompileLatex) {
             R"({"log":"\n","pdfBase64":"UERG"})");
   EXPECT_EQ(call("compile_workspace_latex", R"({"path": "$/w/bad.tex"})"),
             "LaTeX compilation failed with exit code 3: wrong\n\n");
-  EXPECT_EQ(names_in("w"), "bad.tex good.tex part ");
+  put("w/long.tex");
+  EXPECT_EQ(call("compile_workspace_latex", R"({"path": "$/w/long.tex"})"),
+            "LaTeX compilation failed with exit code 3: ! Undefined control sequence.");
+  EXPECT_EQ(names_in("w"), "bad.tex good.tex long.tex part ");
 }
 
 TEST_F(ToolsOfUserTest, ShowWhereAFileLies) {

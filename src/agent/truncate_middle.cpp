@@ -69,11 +69,11 @@ std::optional<EarlierCut> earlier_cut(std::string_view text, std::string_view fu
 }  // namespace
 
 std::string truncate_middle(std::string_view text, std::size_t characters,
-                            std::string_view full_output) {
+                            std::string_view full_output, std::size_t omitted) {
   if (characters == 0 || count_characters(text) <= characters) return std::string(text);
   const std::size_t first = characters / 2;
   const Kept kept{first_characters(text, first), last_characters(text, characters - first)};
-  return join(kept, count_characters(text) - characters, 0, full_output);
+  return join(kept, count_characters(text) - characters + omitted, 0, full_output);
 }
 
 std::string truncate_middle_smart(std::string_view text, std::size_t characters,

@@ -9,9 +9,11 @@
 
 #include "agent/truncate_middle.h"
 #include "agent/web/pdf_pages.h"
+#include "base/crypto/random.h"
+#include "base/files/private_directory.h"
 #include "base/files/read_file.h"
 #include "base/files/replace_file.h"
-#include "base/files/temporary_directory.h"
+#include "base/files/unfinished_path.h"
 #include "base/process/managed_runtimes.h"
 #include "base/process/run.h"
 #include "base/process/tools.h"
@@ -33,9 +35,12 @@ constexpr const char* kLocked = "copying the text is forbidden";
 // The document as a file, for programs to read.
 class StagedPdf {
  public:
-  explicit StagedPdf(std::string_view document) { create_file(path(), document, kOwnerOnly); }
-  std::string path() const { return directory_ / "input.pdf"; }
-  std::string path(const std::string& name) const { return directory_ / name; }
+  explicit StagedPdf(std::string_view document) {
+    make_private_directory(directory_.path());
+    create_file(path(), document, kOwnerOnly);
+  }
+  std::string path() const { return path("input.pdf"); }
+  std::string path(const std::string& name) const { return directory_.path() / name; }
 
   // What it writes, or why that isn't to be had.
   std::string run(const std::string& program, std::vector<std::string> arguments) const {
@@ -59,7 +64,15 @@ class StagedPdf {
   }
 
  private:
-  const TemporaryDirectory directory_;
+  // What processes that were killed have left goes when the next document is read.
+  static std::filesystem::path new_directory() {
+    constexpr std::string_view kPrefix = "brask-pdf-";
+    const auto temporary = std::filesystem::temp_directory_path();
+    remove_leftovers(temporary, kPrefix);
+    return temporary / (std::string(kPrefix) + new_hex_id());
+  }
+
+  const UnfinishedPath directory_{new_directory()};
 };
 
 // Sorted, and no more than are extracted at once.

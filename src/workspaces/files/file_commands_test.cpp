@@ -320,7 +320,14 @@ TEST_F(FileCommandsTest, LeavesNothingOfACopyThatHasNoRoom) {
   const std::string copied = call("copy_file", R"({"from": "$/w/large", "to": "$/w/old"})");
   const std::string pasted =
       call("paste_files", R"({"sourcePaths": ["$/w/large"], "targetDirectory": "$/w/d"})");
+  put("folder/a", "small");
+  put("folder/large", std::string(40'000, 'x'));
+  const rlimit less{.rlim_cur = 30'000, .rlim_max = whole.rlim_max};
+  ::setrlimit(RLIMIT_FSIZE, &less);
+  const std::string folder =
+      call("paste_files", R"({"sourcePaths": ["$/folder"], "targetDirectory": "$/w/d"})");
   ::setrlimit(RLIMIT_FSIZE, &whole);
+  EXPECT_TRUE(folder.ends_with(R"("successCount":0})")) << folder;
   EXPECT_TRUE(copied.starts_with("Failed to copy '$/w/large' to '$/w/old': ")) << copied;
   EXPECT_TRUE(pasted.ends_with(R"("successCount":0})")) << pasted;
   EXPECT_EQ(read_file(files_ / "w/old"), "dear");

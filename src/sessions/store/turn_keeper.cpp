@@ -79,8 +79,8 @@ std::vector<DialogTurnData> TurnKeeper::read_whole(const fs::path& directory,
   auto stored = read_outlines(directory, session_id);
   try {
     if (const auto session = sessions_.metadata.read(directory, session_id)) {
-      story_of(*session)->hide_left(stored);
       show_unsent_turn(*session, stored);
+      story_of(*session)->hide_left(stored);
     }
   } catch (const Failure& unreadable) {  // that costs no turn which is stored
     log_warning("sessions", unreadable.what());

@@ -14,6 +14,7 @@
 #include "base/async/permits.h"
 #include "base/async/task.h"
 #include "base/json/first_member.h"
+#include "base/rpc/json_rpc.h"
 #include "daemon/frames.h"
 
 namespace brask {
@@ -180,7 +181,9 @@ class RequestLoop {
     if (const auto* text = std::get_if<std::string>(&line)) {
       take(*text);
     } else {
-      refuse("", kFrameTooLong,
+      // Whoever waits for an answer has to get one.
+      const Json id = id_before_params(std::get<LineReader::TooLong>(line).beginning);
+      refuse(id.text().value_or(""), kFrameTooLong,
              "JSON-RPC request frame exceeds " + std::to_string(kMostRequestBytes) + " bytes");
     }
     return true;

@@ -108,15 +108,15 @@ class GitInspectTool final : public KernelTool {
            .max_output_chars = std::min(context.config.tool_output_max_chars, kMostCharacters)});
     });
     std::error_code ignored;
-    if (result.output.find(whole.native()) == std::string::npos) {
-      std::filesystem::remove(whole, ignored);  // the model has all of it
-    }
+    const bool is_cut = result.output.find(whole.native()) != std::string::npos;
+    if (!is_cut) std::filesystem::remove(whole, ignored);
     return {.text = is_blank(result.output) ? fill_in("(no output; exit_code={})", result.exit_code)
                                             : result.output,
+            .full_output_path = is_cut ? std::optional(whole.native()) : std::nullopt,
             .structured = Json{{"command", command},
                                {"exit_code", result.exit_code},
                                {"total_chars", result.output_chars},
-                               {"truncated", result.output.size() < result.output_chars}},
+                               {"truncated", is_cut}},
             .is_error = result.exit_code != 0};
   }
 };

@@ -43,9 +43,7 @@ struct SessionCore {
   const std::shared_ptr<Guarded<std::vector<ExecShellIntent>>> looked_in_vain =
       std::make_shared<Guarded<std::vector<ExecShellIntent>>>();
 
-  // As the history has them.
-  std::string noted_mode = {};
-  std::pair<ProviderKind, std::string> noted_model = {};
+  std::string noted_mode = {};  // as the history has it
 
   RejectedMembers rejected;
   std::string refused_seals = {};  // the last entry when the service refused what it had sealed

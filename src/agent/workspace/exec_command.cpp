@@ -77,13 +77,24 @@ std::string read_part(const Descriptor& file, off_t from, off_t size) {
   return text;
 }
 
+struct BoundedText {
+  std::string text;
+  std::size_t omitted = 0;  // characters that it has less than the file
+};
+
 // Of a large file only both ends.
-std::string read_bounded(const Descriptor& file, const std::string& path) {
+BoundedText read_bounded(const Descriptor& file, const std::string& path) {
   constexpr off_t kEnd = 2'000'000;
   const off_t size = size_of(file);
-  if (size <= 2 * kEnd) return read_part(file, 0, size);
-  return read_part(file, 0, kEnd) + "\n…[" + std::to_string(size - 2 * kEnd) +
-         " bytes omitted here; full output: " + path + "]…\n" + read_part(file, size - kEnd, kEnd);
+  if (size <= 2 * kEnd) return {read_part(file, 0, size)};
+  const std::string remark = "\n…[" + std::to_string(size - 2 * kEnd) +
+                             " bytes omitted here; full output: " + path + "]…\n";
+  std::size_t omitted = 0;
+  for (off_t at = kEnd; at < size - kEnd; at += kEnd) {
+    omitted += count_characters(read_part(file, at, std::min(kEnd, size - kEnd - at)));
+  }
+  return {read_part(file, 0, kEnd) + remark + read_part(file, size - kEnd, kEnd),
+          omitted - std::min(omitted, count_characters(remark))};
 }
 
 enum class End { by_itself, too_late, too_much };
@@ -191,11 +202,11 @@ ExecResult run_to_end(Command command, bool is_here, const ExecRequest& request)
   if (end == End::too_much && ::ftruncate(file.get(), kMostOutput) != 0) fail();
 
   const std::string shown_path = to_utf8(place.path.string());
-  std::string text = read_bounded(file, shown_path);
+  auto [text, omitted] = read_bounded(file, shown_path);
   if (text.starts_with(first_line)) text.erase(0, first_line.size());
   text = to_utf8(text, charset_of(request.env));
-  result.output_chars = count_characters(text);
-  text = truncate_middle(text, request.max_output_chars, shown_path);
+  result.output_chars = count_characters(text) + omitted;
+  text = truncate_middle(text, request.max_output_chars, shown_path, omitted);
   if (is_blank(text)) {
     text.clear();
   } else {

@@ -111,8 +111,11 @@ TEST_F(ExecCommandTest, KeepsTheOutputForItsOwnerAndCutsWhatTheModelSees) {
   ASSERT_EQ(::stat(path.c_str(), &status), 0);
   EXPECT_EQ(status.st_mode & 0777, 0600u);
 
-  wanted.command = "printf 1234567890";
   wanted.max_output_chars = 4;
+  EXPECT_THAT(run(wanted).output,
+              StartsWith("xx\n…[4999996 chars truncated; full output: " + path + "]…\nxx\n["));
+
+  wanted.command = "printf 1234567890";
   const ExecResult cut = run(wanted);
   EXPECT_THAT(cut.output,
               StartsWith("12\n…[6 chars truncated; full output: " + path + "]…\n90\n["));

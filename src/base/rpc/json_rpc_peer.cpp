@@ -11,24 +11,6 @@
 
 namespace brask {
 
-namespace {
-
-// By which a request is refused that can't be read as a whole: most programs write the id first.
-// Null when nobody can tell.
-Json id_before_params(std::string_view line) {
-  const std::size_t end = line.find("\"params\"");
-  if (end == line.npos) return nullptr;
-  std::string_view head = trim(line.substr(0, end));
-  if (head.ends_with(',')) head.remove_suffix(1);
-  try {
-    return parse_json(std::string(head) + "}")["id"];
-  } catch (const JsonError&) {
-    return nullptr;
-  }
-}
-
-}  // namespace
-
 // One request of ours. Whoever takes it off the list settles it, and nobody else.
 struct JsonRpcPeer::Waiting {
   std::shared_ptr<Unanswered> list;

@@ -401,16 +401,16 @@ TEST_F(WritingTest, UnstagesWhatIsTakenBackDuringAMerge) {
     return run_git(root, std::move(arguments), {.changes = true}).text;
   };
   git({"init", "-q", "-b", "main"});
-  for (const char* name : {"both", "calm"}) write(name, "old\n");
+  for (const char* name : {"both", "calm", "kept", "dropped"}) write(name, "old\n");
   git({"add", "-A"});
   git({"commit", "-qm", "1"});
   git({"checkout", "-qb", "theirs"});
-  write("both", "theirs\n");
-  write("brought", "theirs\n");
+  for (const char* name : {"both", "brought", "kept", "dropped"}) write(name, "theirs\n");
   git({"add", "-A"});
   git({"commit", "-qm", "2"});
   git({"checkout", "-q", "main"});
-  write("both", "ours\n");
+  for (const char* name : {"both", "kept"}) write(name, "ours\n");
+  fs::remove(root / "dropped");
   git({"commit", "-qam", "3"});
   git({"merge", "theirs"});
   const std::string conflict = git({"ls-files", "--stage"});
@@ -421,9 +421,16 @@ TEST_F(WritingTest, UnstagesWhatIsTakenBackDuringAMerge) {
     watch->name(name);
     write(name, "agent's\n");
   }
+  for (const char* name : {"kept", "dropped"}) {
+    const auto watch = begin("Edit");
+    watch->name(name);
+    fs::remove(root / name);
+    if (name == std::string("kept")) write(name, "ours\n");
+  }
   git({"add", "-A"});
   EXPECT_EQ(reject("calm") + reject("new") + reject("brought") + reject("both"),
             "old\nnonetheirs\n" + marked);
+  EXPECT_EQ(reject("kept") + reject("dropped"), marked + "theirs\n");
   EXPECT_EQ(git({"ls-files", "--stage"}), conflict);
 }
 

@@ -91,6 +91,23 @@ RefusedTexts staged_with_what_went(const RetiredWork& work, const std::vector<st
   return refused;
 }
 
+// Git's ids of what the current commit has of the files that are in conflict again: with that the
+// turns may have settled it.
+void add_committed(const RetiredWork& work, RefusedTexts& texts) {
+  std::vector<std::string> paths;
+  for (const CheckpointFileRecord& it : work.moments.front().files) {
+    if (it.in_conflict && texts.contains(it.path)) paths.push_back(it.path);
+  }
+  if (paths.empty()) return;
+  std::vector<std::string> look = {"--literal-pathspecs", "ls-tree", "-z", "HEAD", "--"};
+  look.insert(look.end(), paths.begin(), paths.end());
+  const std::string committed = git_bytes(work.workspace, std::move(look));
+  for (std::string_view entry : split_records(committed)) {  // "{mode} blob {id}\t{path}"
+    const std::string_view facts = take_until('\t', entry);
+    texts.find(entry)->second.emplace(facts.substr(facts.rfind(' ') + 1));
+  }
+}
+
 }  // namespace
 
 std::optional<std::string> find_rebased(const RetiredWork& work) {
@@ -119,6 +136,7 @@ void tidy_index(const RetiredWork& work, const std::vector<std::string>& files) 
         if (text != texts.end() && it.blob_oid) text->second.insert(*it.blob_oid);
       }
     }
+    add_committed(work, texts);
     StagedBefore before;
     for (const CheckpointFileRecord& it : work.moments.front().files) {
       if (it.staged) before.emplace(it.path, *it.staged);

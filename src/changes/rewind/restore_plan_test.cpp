@@ -557,6 +557,8 @@ TEST_F(Restore, LeavesIndexLineEndsAndPermissionsAsTheyWere) {
            {theirs + "git reset -q --hard HEAD~", "git merge -q --no-ff --no-commit side"},
            {theirs + ":", "git cherry-pick side || :"},
            {theirs + "git merge -q side || :", "echo 4 > b; git add b"},
+           {theirs + "git merge -q side || true", "git checkout -q --ours b; git add b"},
+           {theirs + "git merge -q side || echo 3 > b; git add b", "echo 4 > b"},
            {theirs + "echo 4 > app/a", "git pull -q --rebase --autostash . side || :"},
            {theirs + "git rebase -q side || :", "echo 4 > b; git add b"}}) {
     in_shell(

@@ -9,6 +9,7 @@
 #include "base/time/wall_clock.h"
 #include "changes/review/coming_edits.h"
 #include "changes/review/file_state.h"
+#include "changes/review/moved_files.h"
 #include "changes/review/turn_steps.h"
 #include "changes/review/writing.h"
 
@@ -129,7 +130,13 @@ std::string NewEdits::add_instead(const std::vector<std::string>& others, const 
   return id;
 }
 
-void NewEdits::add(TurnStep step) { noted_.add(std::move(step)); }
+void NewEdits::add(TurnStep step) {
+  const bool is_there = step.file_path && !step.after.empty();
+  if (is_there && !review_.index().connection_id) {
+    step.identity = file_identity(review_.place_of(*step.file_path));
+  }
+  noted_.add(std::move(step));
+}
 
 void NewEdits::save(const EventBus& events) {
   noted_.save(review_.directory());

@@ -17,6 +17,7 @@
 #include "base/log/log.h"
 #include "base/text/lines.h"
 #include "base/text/trim.h"
+#include "changes/review/file_state.h"
 
 namespace brask {
 
@@ -39,18 +40,6 @@ std::vector<std::string> ids_of(const fs::path& top, const std::vector<const std
   std::vector<std::string> result;
   for (const std::string_view id : split_lines(ids)) result.emplace_back(id);
   return result;
-}
-
-// The working tree that a file is in, or was. Empty when there is none.
-fs::path top_of(fs::path folder) {
-  std::error_code error;
-  while (!fs::is_directory(folder, error) && folder.has_relative_path()) {
-    folder = folder.parent_path();
-  }
-  for (; folder.has_relative_path(); folder = folder.parent_path()) {
-    if (fs::exists(folder / ".git", error)) return folder;
-  }
-  return {};
 }
 
 // The current commit, or a tree without files before the first one.
@@ -224,6 +213,23 @@ void unstage(const fs::path& top, const std::string& base, const std::string& st
 }
 
 }  // namespace
+
+fs::path top_of(fs::path folder) {
+  std::error_code error;
+  while (!fs::is_directory(folder, error) && folder.has_relative_path()) {
+    folder = folder.parent_path();
+  }
+  for (; folder.has_relative_path(); folder = folder.parent_path()) {
+    if (fs::exists(folder / ".git", error)) return folder;
+  }
+  return {};
+}
+
+std::string staged_as_it_is(const fs::path& top, const fs::path& place) {
+  const bool can_run = (look(place).mode.value_or(0) & S_IXUSR) != 0;
+  const std::string id = git_bytes(top, {"hash-object", "-w", "--", place}, {.changes = true});
+  return (can_run ? "100755 " : "100644 ") + std::string(trim(id));
+}
 
 std::optional<std::string> current_commit(const fs::path& directory) {
   const Output head = run_git(directory, {"rev-parse", "-q", "--verify", "HEAD"});

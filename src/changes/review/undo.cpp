@@ -42,7 +42,8 @@ struct KeptFile {
   std::string kept = {};
   std::optional<NotedPath> link = {};
   std::optional<std::uint32_t> mode = {};
-  std::string left = {};  // the digest of what took its place
+  std::string left = {};              // the digest of what took its place
+  std::vector<NotedPath> names = {};  // that it had before
 
   static void fields(auto& f, auto& it) {
     f("path", it.path, required);
@@ -51,6 +52,7 @@ struct KeptFile {
     f("link", it.link);
     f("mode", it.mode);
     f("left", it.left);
+    f("names", it.names, omit_if(it.names.empty()));
   }
 };
 
@@ -212,8 +214,10 @@ Undo::~Undo() {
 
 std::string Undo::next_file() const { return std::to_string(record_->files.size()); }
 
-FileState Undo::keep(const fs::path& place, FileState present, std::string left) {
+FileState Undo::keep(const fs::path& place, FileState present, std::string left,
+                     const std::set<fs::path>& names) {
   KeptFile file{.path = place, .existed = present.exists, .mode = present.mode};
+  file.names.assign(names.begin(), names.end());
   file.left = std::move(left);
   if (present.link) {
     file.link = fs::path(*present.link);
@@ -310,6 +314,11 @@ Undos::BroughtBack Undos::bring_back(const std::string& session_id, const std::s
     return to_utf8(
         (is_within(path, record.root) ? path.lexically_relative(record.root) : path).native());
   };
+  const auto note_back = [&](const KeptFile& file) {
+    done.back.insert(file.path);
+    done.names.insert(file.path);
+    done.names.insert(file.names.begin(), file.names.end());
+  };
   std::vector<std::pair<const KeptFile*, std::string>> changes;  // and what is there
   // What a link leads to isn't there any more once the link has made room.
   std::set<fs::path> own;
@@ -327,7 +336,7 @@ Undos::BroughtBack Undos::bring_back(const std::string& session_id, const std::s
       const FileState wanted = state_of(it, directory);
       // As when somebody has killed us here before.
       if (is_same(present, wanted)) {
-        done.back.insert(it.path);
+        note_back(it);
         continue;
       }
       const std::string digest = digest_of(present);
@@ -335,7 +344,7 @@ Undos::BroughtBack Undos::bring_back(const std::string& session_id, const std::s
         done.left.push_back(name(it.path));
         continue;
       }
-      undo->keep(it.path, present, digest_of(wanted));
+      undo->keep(it.path, present, digest_of(wanted), {it.names.begin(), it.names.end()});
       changes.emplace_back(&it, digest);
     } catch (const std::exception& failure) {
       log_warning("changes", it.path.string() + " stays: " + failure.what());
@@ -350,7 +359,7 @@ Undos::BroughtBack Undos::bring_back(const std::string& session_id, const std::s
       if (digest_of(present) == known &&
           put(machine.get(), record.root, file->path, wanted, present)) {
         (wanted.exists ? done.restored : done.removed).push_back(name(file->path));
-        done.back.insert(file->path);
+        note_back(*file);
         continue;
       }
     } catch (const std::exception& failure) {

@@ -12,6 +12,7 @@
 #include "base/log/log.h"
 #include "base/text/lines.h"
 #include "base/text/trim.h"
+#include "changes/checkpoints/on_disk.h"
 #include "changes/checkpoints/own_repository.h"
 #include "changes/checkpoints/snapshot_files.h"
 #include "changes/checkpoints/snapshot_names.h"
@@ -125,7 +126,8 @@ std::optional<std::string> find_rebased(const RetiredWork& work) {
   return std::nullopt;
 }
 
-void tidy_index(const RetiredWork& work, const std::vector<std::string>& files) {
+void tidy_index(const RetiredWork& work, const std::vector<std::string>& files,
+                const std::map<std::string, std::string>& renamed) {
   if (work.moments.empty() || files.empty()) return;
   try {
     RefusedTexts texts = staged_with_what_went(work, files);
@@ -140,6 +142,10 @@ void tidy_index(const RetiredWork& work, const std::vector<std::string>& files) 
     StagedBefore before;
     for (const CheckpointFileRecord& it : work.moments.front().files) {
       if (it.staged) before.emplace(it.path, *it.staged);
+    }
+    for (const auto& [old, now] : renamed) {
+      const fs::path place = work.workspace / now;
+      if (is_there(place)) before.insert_or_assign(now, staged_as_it_is(work.workspace, place));
     }
     quit_rebasing(work);
     quit_merging(work);

@@ -18,6 +18,9 @@ struct RestorePlan {
   // Those that stay as they are though the turns have changed them: somebody else has done so as
   // well, or nothing has kept what they held.
   FilePaths left;
+  // Files that others have renamed or moved since the turns have edited them, and what they are
+  // called now. The edits go there.
+  std::map<std::string, std::string> renamed;
   // What to say of these, and of files that come back though somebody else has removed them, when
   // all has to be taken back or nothing.
   std::map<std::string, std::string> refusals;

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/crypto/hash.h"
 #include "base/crypto/random.h"
 #include "base/text/charset.h"
 #include "base/text/line_diff.h"
@@ -152,9 +153,9 @@ Json record_edit(OpenReview& review, const Edit& edit, const EventBus& events) {
 }
 
 FileMutationPort::Kept ChangeRecorder::keep(const TurnOfTool& by, const std::string& path,
-                                            bool is_removed,
+                                            const std::optional<std::string_view>& content,
                                             const std::function<std::string()>& read) {
-  return keep_before(*recording_, by, path, is_removed, read);
+  return keep_before(*recording_, by, path, content ? sha256_hex(*content) : "", read);
 }
 
 void ChangeRecorder::record(const TurnOfTool& by, FileMutation mutation) {

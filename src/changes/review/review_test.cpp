@@ -201,16 +201,17 @@ TEST_F(ReviewTest, PutsOnRecordWhatWasChangedRightBeforeTheDaemonDied) {
   daemon.call("accept_session");
   const fs::path coming = ReviewFiles::coming_contents(
       daemon.reviews.directory_of(daemon.reviews.scope_of({.workspace_id = "w"})));
-  for (const char* name : {"edited", "deleted", "saved since", "untouched"}) {
+  for (const char* name : {"edited", "deleted", "saved since", "typed since", "untouched"}) {
     std::ofstream(daemon.root / name) << "user";
   }
   {
     Daemon killed(files.path());
     std::vector<FileMutationPort::Kept> kept;
-    for (const char* name : {"edited", "deleted", "saved since", "untouched"}) {
-      kept.push_back(killed.recorder().keep({"s", "t", 1, "Write"}, name, false, {}));
+    for (const char* name : {"edited", "deleted", "saved since", "typed since", "untouched"}) {
+      kept.push_back(killed.recorder().keep({"s", "t", 1, "Write"}, name, "agent", {}));
     }
-    for (const char* name : {"edited", "saved since"}) std::ofstream(daemon.root / name) << "agent";
+    for (const char* name : {"edited", "saved since", "typed since"})
+      std::ofstream(daemon.root / name) << "agent";
     fs::remove(daemon.root / "deleted");
     EXPECT_EQ(daemon.call("get_session_files"), "[]");  // it may still do so itself
     fs::rename(coming, files / "left");
@@ -223,10 +224,13 @@ TEST_F(ReviewTest, PutsOnRecordWhatWasChangedRightBeforeTheDaemonDied) {
     const auto writing = daemon.reviews.user_writes().begin({daemon.root / "saved since"});
     std::ofstream(daemon.root / "saved since") << "user's own";
   }
-  EXPECT_EQ(daemon.call("reject_file", daemon.file("saved since")),
-            "File '" + root + "/saved since' changed since its recorded snapshot");
-  EXPECT_EQ(daemon.content("saved since"), "user's own");
-  daemon.call("accept_file", daemon.file("saved since"));
+  std::ofstream(daemon.root / "typed since") << "user's own";  // in an editor of his own
+  for (const std::string name : {"saved since", "typed since"}) {
+    EXPECT_EQ(daemon.call("reject_file", daemon.file(name)),
+              "File '" + root + "/" + name + "' changed since its recorded snapshot");
+    EXPECT_EQ(daemon.content(name), "user's own");
+    daemon.call("accept_file", daemon.file(name));
+  }
   EXPECT_EQ(daemon.call("rollback_session"), "[\"" + root + "/deleted\",\"" + root + "/edited\"]");
   EXPECT_EQ(daemon.content("edited") + daemon.content("deleted"), "useruser");
   EXPECT_TRUE(fs::is_empty(coming));

@@ -121,7 +121,8 @@ class TakingBack {
     // It was moved by what is on record as its deletion.
     if (is_moved) std::erase_if(mutations, [](const auto& it) { return !it.after.exists; });
     const FileState& first = mutations.front().before;
-    if (is_lost(first)) return stay(fill_in("What file '{}' held wasn't kept", path));
+    if (is_lost(first))
+      return stay(fill_in("What file '{}' held wasn't kept, or is damaged", path));
     FileState present;
     try {
       present = look(machine_.get(), place);
@@ -257,6 +258,19 @@ class TakingBack {
   std::multimap<fs::path, FileState> refused_;                // what they held since the edits
   std::map<std::string, std::vector<fs::path>> first_turns_;  // that have edited these files
 };
+
+// The user may believe that nothing was changed.
+void refuse_unreadable(const OpenReview& review, const std::string& session_id) {
+  const fs::path edits = review.edits_path(session_id);
+  std::error_code error;
+  for (fs::directory_iterator it(edits.parent_path(), error), end; !error && it != end;
+       it.increment(error)) {
+    if (it->path().filename().native().starts_with(edits.filename().native() + ".unreadable-")) {
+      throw Failure(fill_in("The records of these changes can't be read. They are kept as '{}'",
+                            it->path().string()));
+    }
+  }
+}
 
 // Null when there is no such session.
 SessionEdits* find_session(OpenReview& review, const std::string& session_id) {
@@ -420,6 +434,8 @@ Rejected reject_session(OpenReview& review, const std::string& session_id, bool 
   Rejected rejected;
   if (SessionEdits* const session = find_session(review, session_id)) {
     rejected = reject(review, *session, [](const auto&) { return true; });
+  } else {
+    refuse_unreadable(review, session_id);
   }
   if (forget_session && rejected.left.empty()) review.forget(session_id);
   review.save_and_clean();

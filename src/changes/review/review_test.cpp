@@ -371,6 +371,36 @@ TEST_F(ReviewTest, TakesBackAllThoughAContentIsLost) {
   EXPECT_EQ(daemon.content("b"), "none");
 }
 
+// As after a power cut.
+TEST_F(ReviewTest, SaysWhatIsDamagedAndWritesNoneOfIt) {
+  for (const char* name : {"a", "b"}) {
+    std::ofstream(daemon.root / name) << name << " as it was";
+    daemon.change(name, "new");
+  }
+  const fs::path records = daemon.reviews.directory_of({.workspace_id = "w"});
+  const auto cut_short = [](const fs::path& folder, const std::string& text) {
+    for (const auto& it : fs::recursive_directory_iterator(folder)) {
+      if (it.is_regular_file() && read_file(it.path()) == text) fs::resize_file(it.path(), 4);
+    }
+  };
+  cut_short(records, "a as it was");
+  EXPECT_THAT(daemon.call("rollback_session"), testing::HasSubstr("/a' held wasn't kept, or is"));
+  EXPECT_EQ(daemon.content("a") + daemon.content("b"), "newb as it was");
+
+  daemon.change("b", "newer");
+  const Json rejected = parse_json(daemon.call("reject_file", daemon.file("b")));
+  cut_short(files / "undo", "newer");
+  {
+    OpenReview review = daemon.reviews.open({.workspace_id = "w", .workspace_path = root});
+    const std::string id(rejected["undoSnapshotId"].text().value());
+    EXPECT_EQ(undo(review, "s", id, daemon.events).left, std::vector<std::string>{"b"});
+  }
+  EXPECT_EQ(daemon.content("b"), "b as it was");
+
+  fs::resize_file(ReviewFiles::edits_path(records, "s"), 20);
+  EXPECT_THAT(daemon.call("rollback_session"), testing::HasSubstr("can't be read"));
+}
+
 TEST_F(ReviewTest, BringsBackWhatWasRejectedWhereTheProjectIsNow) {
   std::ofstream(daemon.root / "old") << "1";
   for (const char* name : {"old", "new"}) daemon.change(name, "2");
@@ -492,7 +522,7 @@ TEST_F(ReviewTest, NeverLosesWhatTheUserHasChangedSince) {
                            {"c", {.exists = true}, {.exists = true, .content = "c"}});
   std::ofstream(daemon.root / "c") << "c";
   EXPECT_EQ(daemon.call("reject_file", daemon.file("c")),
-            "What file '" + root + "/c' held wasn't kept");
+            "What file '" + root + "/c' held wasn't kept, or is damaged");
 }
 
 TEST_F(ReviewTest, KeepsLinksWhenItTakesBack) {

@@ -40,6 +40,7 @@ struct KeptFile {
   NotedPath path;
   bool existed = false;
   std::string kept = {};
+  std::string digest = {};  // of that
   std::optional<NotedPath> link = {};
   std::optional<std::uint32_t> mode = {};
   std::string left = {};              // the digest of what took its place
@@ -49,6 +50,7 @@ struct KeptFile {
     f("path", it.path, required);
     f("existed", it.existed, required);
     f("kept", it.kept, omit_if(it.kept.empty()));
+    f("digest", it.digest, omit_if(it.digest.empty()));
     f("link", it.link);
     f("mode", it.mode);
     f("left", it.left);
@@ -189,6 +191,9 @@ FileState state_of(const KeptFile& file, const fs::path& directory) {
   if (!file.kept.empty()) {
     state = look(directory / file.kept);
     if (!state.exists) throw Failure("What " + file.path.string() + " held isn't there any more");
+    if (!file.digest.empty() && digest_of(state) != file.digest) {
+      throw Failure("What is kept of " + file.path.string() + " is damaged");
+    }
   }
   state.exists = true;
   state.mode = file.mode;
@@ -229,6 +234,7 @@ FileState Undo::keep(const fs::path& place, FileState present, std::string left,
       copy_file_to(present.stored_at.empty() ? place : present.stored_at, directory_ / file.kept);
       present.stored_at = directory_ / file.kept;
     }
+    file.digest = digest_of(present);
   }
   record_->files.push_back(std::move(file));
   return present;
@@ -252,6 +258,7 @@ void Undo::keep_moved(const fs::path& place, const fs::path& now, std::string le
   } else {
     file.kept = next_file();
     keep_file_at(now, directory_ / file.kept);
+    file.digest = digest_at(directory_ / file.kept);
   }
   record_->files.push_back(std::move(file));
 }

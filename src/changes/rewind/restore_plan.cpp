@@ -1,5 +1,7 @@
 #include "changes/rewind/restore_plan.h"
 
+#include <sys/stat.h>
+
 #include <algorithm>
 #include <set>
 #include <system_error>
@@ -101,7 +103,10 @@ class Planner {
     keep_what_links_name();
     make_room();
     keep_what_has_moved();
-    for (auto& [path, change] : changes_) change.may_stay = true;
+    for (auto& [path, change] : changes_) {
+      change.may_stay = true;
+      if (change.content) give_back_permissions(path, change);
+    }
     // What makes room for others has to go: behind a link they would land elsewhere.
     for (const auto& [path, change] : changes_) {
       for (std::size_t end = path.find('/'); end != path.npos; end = path.find('/', end + 1)) {
@@ -278,6 +283,17 @@ class Planner {
     return kept != work_.kept.end() && std::ranges::any_of(kept->second, [&](const KeptEdit& it) {
              return it.after.digest == digest && !it.after.blob.empty();
            });
+  }
+
+  // Where nobody else has changed them since the last edit.
+  void give_back_permissions(const std::string& path, FileChange& change) const {
+    const auto kept = work_.kept.find(path);
+    if (kept == work_.kept.end()) return;
+    const auto then = kept->second.front().before.mode;
+    const auto now = glance(change.path).mode;
+    if (!then || !now || then == now || kept->second.back().after.mode != now) return;
+    change.mode = then;
+    change.executable = (*then & S_IXUSR) != 0;
   }
 
   bool take_from_records(const std::string& path, const TurnStep& found) {

@@ -166,6 +166,22 @@ TEST_F(RollbackTest, LeavesItToTheUserWhoMayRunAFile) {
   EXPECT_EQ(fs::status(work / "part/file").permissions(), fs::perms(0755));
 }
 
+TEST_F(RollbackTest, GivesBackThePermissionsThatATurnHasChanged) {
+  const fs::path file = work / "part/file";
+  for (const auto& [before, after] :
+       std::map<std::uint32_t, std::uint32_t>{{0755, 0700}, {0600, 0644}, {0644, 0755}}) {
+    fs::permissions(file, fs::perms(before));
+    capture(0, TurnCheckpointBoundary::before_turn);
+    work.write("part/file", "1");
+    fs::permissions(file, fs::perms(after));
+    record(0, {"part/file", {true, before, "0"}, {true, after, "1"}});
+    capture(0, TurnCheckpointBoundary::after_turn);
+    save(0);
+    EXPECT_EQ(roll_back("t0")["status"], "completed");
+    EXPECT_EQ(fs::status(file).permissions(), fs::perms(before));
+  }
+}
+
 // The user has accepted the edit, and added a line; a command has pulled a colleague's.
 TEST_F(RollbackTest, TakesTheLinesOfATurnOutOfFilesThatOthersHaveChangedSince) {
   const auto git = [&](std::vector<std::string> arguments) { work.git(std::move(arguments)); };

@@ -103,6 +103,7 @@ class Planner {
     keep_what_links_name();
     make_room();
     keep_what_has_moved();
+    take_back_permissions();
     for (auto& [path, change] : changes_) {
       change.may_stay = true;
       if (change.content) give_back_permissions(path, change);
@@ -283,6 +284,37 @@ class Planner {
     return kept != work_.kept.end() && std::ranges::any_of(kept->second, [&](const KeptEdit& it) {
              return it.after.digest == digest && !it.after.blob.empty();
            });
+  }
+
+  // Git doesn't know most permissions, so no checkpoint differs where a command has changed nothing
+  // else.
+  void take_back_permissions() {
+    constexpr std::size_t kMost = 1000;  // files of which a checkpoint notes them
+    const auto then = work_.moments.empty() ? std::nullopt : work_.moments.front().permissions;
+    if (!then || then->others.size() >= kMost || work_.unseen.empty()) return;
+    const std::string tracked = git_bytes(work_.workspace, {"ls-files", "-z"});
+    for (const std::string_view name : split_records(tracked)) {
+      const std::string path(name);
+      const fs::path place = work_.workspace / path;
+      const FileState present = glance(place);
+      if (files_.contains(path) || changes_.contains(path) || !present.mode) continue;
+      const bool can_run = (*present.mode & S_IXUSR) != 0;
+      const auto before = then->of(path, can_run);
+      const std::uint64_t changed = present.changed_at_ms;
+      if (!before || before == present.mode || !work_.ran_unseen(changed, changed) ||
+          work_.ran_beside(path, changed, changed) ||
+          work_.is_on_others_record(path, changed, changed)) {
+        continue;
+      }
+      changes_.emplace(path, FileChange{.path = place,
+                                        .content = [place] { return read_file(place).value(); },
+                                        .executable = can_run,
+                                        .mode = before,
+                                        .is_expected =
+                                            [known = digest_at(place)](const fs::path& old) {
+                                              return digest_at(old) == known;
+                                            }});
+    }
   }
 
   // Where nobody else has changed them since the last edit.

@@ -547,6 +547,7 @@ TEST_F(Restore, LeavesIndexLineEndsAndPermissionsAsTheyWere) {
            {"git config core.autocrlf true", "echo more >> app/a; rm b; git add ."},
            {"git config core.autocrlf true; rm b; git checkout b", "rm b; echo 2 > app/a"},
            {"chmod 600 b; chmod 400 app/a", "rm b app/a"},
+           {"chmod 640 b; chmod 755 app/a; git add .", "chmod 600 b; chmod 700 app/a"},
            {"chmod 600 b; chmod 640 app/a", "echo 2 > b; chmod 644 b; chmod 777 app/a"},
            {"echo mine > b; echo mine > new; git rm -q --cached app/a; git add b new; "
             "echo later > b",

@@ -221,8 +221,8 @@ class ToolCall {
     auto watch = watch_unseen_changes();
     try {
       KeptWorkspace workspace(*session_.ports.workspace,
-                              [&](const auto& path, bool is_removed, const auto& read) {
-                                keep(path, is_removed, read, changed);
+                              [&](const auto& path, const auto& content, const auto& read) {
+                                keep(path, content, read, changed);
                               });
       output = execute_in_time(context(workspace, changed));
     } catch (const Cancelled&) {
@@ -281,12 +281,12 @@ class ToolCall {
   TurnOfTool doer() const { return {session_.id, turn_.id, turn_.number, name_}; }
 
   // What can't come back goes only when the user says so, whatever he has allowed.
-  void keep(const std::string& path, bool is_removed, const std::function<std::string()>& read,
-            ChangedFiles& changed) {
+  void keep(const std::string& path, const std::optional<std::string_view>& content,
+            const std::function<std::string()>& read, ChangedFiles& changed) {
     if (!session_.ports.mutations) return;
     std::string lost;
     try {
-      auto kept = session_.ports.mutations->keep(doer(), path, is_removed, read);
+      auto kept = session_.ports.mutations->keep(doer(), path, content, read);
       changed.kept.lock()->insert_or_assign(path, std::move(kept));
       return;
     } catch (const std::exception& failure) {

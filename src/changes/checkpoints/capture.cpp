@@ -246,7 +246,8 @@ class Capture {
       files_.push_back({.path = change.path,
                         .mode = CheckpointFileRecord::kPlain,
                         .deleted = true,
-                        .staged = change.staged});
+                        .staged = change.staged,
+                        .in_conflict = change.in_conflict});
       return true;
     }
     if (read.fault == kDirectory) read.fault = "not_a_regular_file";
@@ -266,7 +267,8 @@ class Capture {
                       .permissions = is_link ? std::nullopt : std::optional(read.permissions),
                       .changed_at_ms = read.changed_at_ms,
                       .untracked = change.untracked,
-                      .staged = change.staged});
+                      .staged = change.staged,
+                      .in_conflict = change.in_conflict});
     if (!files_.back().blob_oid) files_.back().blob_oid = add_text(read.bytes);
     return true;
   }
@@ -274,7 +276,8 @@ class Capture {
   // Whether the workspace is as the snapshot has it.
   bool is_like(const CheckpointSnapshot& last, const WorkingTreeStatus& status) const {
     const auto identity = [](const CheckpointFileRecord& it) {
-      return std::tie(it.path, it.sha256, it.mode, it.deleted, it.untracked, it.staged);
+      return std::tie(it.path, it.sha256, it.mode, it.deleted, it.untracked, it.staged,
+                      it.in_conflict);
     };
     const auto omission = [](const CheckpointOmission& it) { return std::tie(it.path, it.reason); };
     return last.checkpoint_commit && known_.has_all() &&

@@ -92,9 +92,10 @@ class Finder {
       if (it.end() < moments_.begin(at) || it.begun_at_ms > moments_.time(next)) continue;
       if (it.end() >= last) is_left_there = !it.after.empty();
       last = std::max(last, it.end());
-      if (is_left_by_any(it.before)) continue;
+      const std::string& found = it.stood.empty() ? it.before : it.stood;
+      if (is_left_by_any(found)) continue;
       // Files don't tell when they were removed.
-      const bool is_lost = it.before.empty() && !change.is_new;
+      const bool is_lost = found.empty() && !change.is_new;
       if (is_lost ? work_.ran_unseen(moments_.time(at), it.begun_at_ms) : is_unseen(it.found_at_ms))
         return true;
     }

@@ -25,6 +25,9 @@ struct RestorePlan {
   // Names files that stay. One that has a reason keeps it.
   void leave(const FilePaths& files, const std::string& reason);
 
+  // Files that others have renamed or moved since the turns have edited them, and what they are
+  // called now. The edits go there.
+  std::map<std::string, std::string> renamed;
   // What to say of these, and of files that come back though somebody else has removed them, when
   // all has to be taken back or nothing.
   std::map<std::string, std::string> refusals;

@@ -598,6 +598,7 @@ TEST_F(Restore, LeavesIndexLineEndsAndPermissionsAsTheyWere) {
            {"git config core.autocrlf true", "echo more >> app/a; rm b; git add ."},
            {"git config core.autocrlf true; rm b; git checkout b", "rm b; echo 2 > app/a"},
            {"chmod 600 b; chmod 400 app/a", "rm b app/a"},
+           {"chmod 640 b; chmod 755 app/a; git add .", "chmod 600 b; chmod 700 app/a"},
            {"chmod 600 b; chmod 640 app/a", "echo 2 > b; chmod 644 b; chmod 777 app/a"},
            {"echo mine > b; echo mine > new; git rm -q --cached app/a; git add b new; "
             "echo later > b",
@@ -608,6 +609,8 @@ TEST_F(Restore, LeavesIndexLineEndsAndPermissionsAsTheyWere) {
            {theirs + "git reset -q --hard HEAD~", "git merge -q --no-ff --no-commit side"},
            {theirs + ":", "git cherry-pick side || :"},
            {theirs + "git merge -q side || :", "echo 4 > b; git add b"},
+           {theirs + "git merge -q side || true", "git checkout -q --ours b; git add b"},
+           {theirs + "git merge -q side || echo 3 > b; git add b", "echo 4 > b"},
            {theirs + "echo 4 > app/a", "git pull -q --rebase --autostash . side || :"},
            {theirs + "git rebase -q side || :", "echo 4 > b; git add b"}}) {
     in_shell(

@@ -243,8 +243,9 @@ Json SessionRewind::undo(const RewindSessionToTurnRequest& request, const EventB
   OpenReview review = reviews_.open(
       reviews_.scope_of(SessionScope{request.workspace_id, request.workspace_path}, id));
   const auto writing = reviews_.user_writes().begin(reviews_.undos().places(id, undone));
-  const auto [restored, removed, left, undo_id, places] = brask::undo(review, id, undone, events);
-  std::vector<std::string> back = restored;
+  const auto done = brask::undo(review, id, undone, events);
+  const auto& [removed, left] = std::tie(done.removed, done.left);
+  std::vector<std::string> back = done.restored;
   back.insert(back.end(), removed.begin(), removed.end());
   Json result = {{"status", "completed"},
                  {"sessionId", id},
@@ -252,7 +253,7 @@ Json SessionRewind::undo(const RewindSessionToTurnRequest& request, const EventB
                  {"restoredFiles", JsonArray(back.begin(), back.end())},
                  {"composer", {{"kind", "preserve"}}},
                  {"workspaceCheckpointTruncated", false},
-                 {"undoSnapshotId", undo_id}};
+                 {"undoSnapshotId", done.undo_id}};
   if (!removed.empty()) result.set("removedFiles", JsonArray(removed.begin(), removed.end()));
   if (!left.empty()) result.set("unrestoredFiles", JsonArray(left.begin(), left.end()));
   return result;
@@ -420,7 +421,7 @@ GoneBack SessionRewind::go_back(const RewindSessionToTurnRequest& request, const
   }
   lock.reset();
   const std::vector<std::string> gone_back = done.files();
-  tidy_index(files.work, gone_back);
+  tidy_index(files.work, gone_back, files.plan.renamed);
   // It has happened, whatever becomes of the rest.
   const auto tidy_up = [](const auto& step) {
     try {
@@ -438,6 +439,9 @@ GoneBack SessionRewind::go_back(const RewindSessionToTurnRequest& request, const
   tidy_up([&] { checkpoints_.forget_in_turns(in_turns); });
   std::set<fs::path> back;
   for (const std::string& path : gone_back) back.insert(files.work.workspace / path);
+  for (const auto& [old, now] : files.plan.renamed) {
+    if (!done.left.contains(now)) back.insert(files.work.workspace / old);
+  }
   std::optional<std::uint64_t> files_since;
   if (takes_files(request)) files_since = checkpoint ? checkpoint->snapshot.whole_until() : 0;
   if (checkpoint || files_since) tidy_up([&] { forget_edits(id, scope, cut, files_since, back); });

@@ -166,6 +166,22 @@ TEST_F(RollbackTest, LeavesItToTheUserWhoMayRunAFile) {
   EXPECT_EQ(fs::status(work / "part/file").permissions(), fs::perms(0755));
 }
 
+TEST_F(RollbackTest, GivesBackThePermissionsThatATurnHasChanged) {
+  const fs::path file = work / "part/file";
+  for (const auto& [before, after] :
+       std::map<std::uint32_t, std::uint32_t>{{0755, 0700}, {0600, 0644}, {0644, 0755}}) {
+    fs::permissions(file, fs::perms(before));
+    capture(0, TurnCheckpointBoundary::before_turn);
+    work.write("part/file", "1");
+    fs::permissions(file, fs::perms(after));
+    record(0, {"part/file", {true, before, "0"}, {true, after, "1"}});
+    capture(0, TurnCheckpointBoundary::after_turn);
+    save(0);
+    EXPECT_EQ(roll_back("t0")["status"], "completed");
+    EXPECT_EQ(fs::status(file).permissions(), fs::perms(before));
+  }
+}
+
 // The user has accepted the edit, and added a line; a command has pulled a colleague's.
 TEST_F(RollbackTest, TakesTheLinesOfATurnOutOfFilesThatOthersHaveChangedSince) {
   const auto git = [&](std::vector<std::string> arguments) { work.git(std::move(arguments)); };
@@ -215,6 +231,54 @@ TEST_F(RollbackTest, TakesTheLinesOfATurnOutOfFilesThatOthersHaveChangedSince) {
   EXPECT_EQ(roll_back("t0")["status"], "completed");
   EXPECT_EQ(read_file(work / "accepted"), "user\n" + base);
   EXPECT_EQ(read_file(work / "pulled"), "1\ntheirs\n3\n4\n5\n6\n");
+}
+
+TEST_F(RollbackTest, TakesEditsBackWhereTheUserHasMovedTheFiles) {
+  capture(0, TurnCheckpointBoundary::before_turn);
+  for (const std::string name : {"part/file", "part/new"}) {
+    const auto before = read_file(work / name);
+    work.write(name, "agent's");
+    record(0, {name, {before.has_value(), false, before}, {true, false, "agent's"}});
+  }
+  capture(0, TurnCheckpointBoundary::after_turn);
+  save(0);
+  sleep_for(std::chrono::milliseconds(20));
+  fs::rename(work / "part", work / "moved");
+  EXPECT_EQ(roll_back("t0")["status"], "completed");
+  EXPECT_EQ(read_file(work / "moved/file"), "0");
+  EXPECT_FALSE(fs::exists(work / "moved/new"));
+  EXPECT_FALSE(fs::exists(work / "part"));
+  const OpenReview review =
+      reviews.open(reviews.scope_of({.workspace_id = "w", .workspace_path = place}));
+  EXPECT_TRUE(review.index().sessions.at(id).operations.empty());
+}
+
+// The refused edit of another chat leaves what the command has written.
+TEST_F(RollbackTest, NamesWhatACommandHasWrittenBeforeAnEditOfAnotherChatWasRejected) {
+  const ReviewScope scope = reviews.scope_of({.workspace_id = "w", .workspace_path = place});
+  const auto recorder = [&] {
+    return ChangeRecorder({.store = reviews, .scope = scope, .root = place, .events = events});
+  };
+  const std::string base = "1\n2\n3\n4\n5\n", edited = "other\n2\n3\n4\n5\n";
+  work.write("part/file", base);
+  sleep_for(std::chrono::milliseconds(20));
+  work.write("part/file", edited);
+  recorder().record({"other", "t", 1, "Write"},
+                    {"part/file", {true, {}, base}, {true, {}, edited}});
+  sleep_for(std::chrono::milliseconds(20));
+  capture(0, TurnCheckpointBoundary::before_turn);
+  {
+    const auto command = recorder().watch({id, "t0", 1, "ExecCommand"});
+    work.write("part/file", edited + "command\n");
+    sleep_for(std::chrono::milliseconds(20));
+    OpenReview review = reviews.open(scope);
+    reject_session(review, "other", false);
+  }
+  capture(0, TurnCheckpointBoundary::after_turn);
+  save(0);
+  ASSERT_EQ(read_file(work / "part/file"), base + "command\n");
+  const Json done = rewind("t0", RewindWorkspaceScope::conversation_and_workspace);
+  EXPECT_EQ(done["unrestoredFiles"], JsonArray{"part/file"});
 }
 
 TEST_F(RollbackTest, TakesBackWhatTheUserHasNotRejectedYet) {

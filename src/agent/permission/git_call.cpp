@@ -275,6 +275,46 @@ bool only_tells(std::string_view subcommand, std::span<const ShellWord> argument
          (arguments.size() == 2 && first == "get-url" && !arguments[1].text.starts_with('-'));
 }
 
+// Whether "git restore" leaves the files as they are.
+bool only_unstages(const GitCall& call) {
+  return call.subcommand() == "restore" && has_option(call.command.words, "S", {"staged"}) &&
+         !has_option(call.command.words, "W", {"worktree"});
+}
+
+// What stands behind "clean", "stash", "checkout" and the like.
+struct GivenToGit {
+  std::vector<std::string> paths = {};
+  std::vector<std::string> excluded = {};
+  std::string revision = {};  // the first word that is no path
+};
+
+GivenToGit sort_out(std::span<const ShellWord> words, const path& directory,
+                    const Surroundings& around) {
+  GivenToGit given;
+  const auto end = std::ranges::find(words, "--", &ShellWord::text);
+  for (auto word = words.begin(); word != words.end(); ++word) {
+    const std::string& text = word->text;
+    const bool takes_next = word + 1 != words.end() && word + 1 != end;
+    const bool is_path = word > end || text.starts_with(':') ||
+                         text.find_first_of("*?[") != text.npos ||
+                         !around.look_at(directory / text, directory).real.empty();
+    if (word == end) continue;
+    if (word < end && text.starts_with('-')) {
+      const bool excludes = text == "--exclude" || (!text.starts_with("--") && text.ends_with('e'));
+      if (excludes && takes_next) given.excluded.push_back((++word)->text);
+      if (text.starts_with("--exclude=")) given.excluded.push_back(text.substr(10));
+      if (text.starts_with("--source=")) given.revision = text.substr(9);
+      if (text == "-s" && takes_next) given.revision = (++word)->text;
+      if (text == "-m" && takes_next) ++word;
+    } else if (is_path) {
+      given.paths.push_back(text);
+    } else if (given.revision.empty()) {
+      given.revision = text;
+    }
+  }
+  return given;
+}
+
 // "git branch" and "git tag" list names, or make and delete them.
 bool only_lists(bool tags, std::span<const ShellWord> arguments) {
   constexpr std::string_view kListing[] = {"--list",     "--merged",      "--no-merged",
@@ -461,8 +501,10 @@ GitCall::Changed GitCall::files_changed() const {
   Changed changed;
   const bool removes = subcommand() == "rm", moves = subcommand() == "mv";
   const bool restores = subcommand() == "restore" || subcommand() == "checkout";
-  if ((!removes && !moves && !restores) || has_option(command.words, "", {"cached"}))
+  if ((!removes && !moves && !restores) || has_option(command.words, "", {"cached"}) ||
+      only_unstages(*this)) {
     return changed;
+  }
   bool is_behind_options = false;
   for (const ShellWord& word : std::span(command.words).subspan(2)) {
     const bool is_option = word.text.starts_with('-') && !is_behind_options;
@@ -475,6 +517,65 @@ GitCall::Changed GitCall::files_changed() const {
     changed.removed.pop_back();
   }
   return changed;
+}
+
+GitCall::Cleared GitCall::files_cleared(const Surroundings& around) const {
+  constexpr std::string_view kKeepFiles[] = {"list",  "show",  "pop",    "apply", "drop",
+                                             "clear", "store", "create", "branch"};
+  const std::string_view name = subcommand();
+  const auto given =
+      std::span(command.words).subspan(std::min<std::size_t>(command.words.size(), 2));
+  const bool cleans = name == "clean" && !has_option(given, "n", {"dry-run"});
+  const bool stashes =
+      name == "stash" && (given.empty() || !contains(kKeepFiles, std::string_view(given[0].text)));
+  const bool takes_all = stashes || (name == "reset" && has_option(given, "", {"hard"})) ||
+                         ((name == "checkout" || name == "switch" || name == "checkout-index") &&
+                          has_option(given, "f", {"force", "discard-changes"}));
+  const bool restores = (name == "checkout" || name == "restore") && !only_unstages(*this);
+  Cleared cleared;
+  if (!cleans && !takes_all && !restores) return cleared;
+  const auto top = around.top_of_tree(directory);
+  const GivenToGit words = sort_out(given, directory, around);
+  // A branch keeps what has changed.
+  if (!top || (restores && !takes_all && words.paths.empty())) return cleared;
+
+  const auto ask = [&](const path& from, std::vector<std::string> question,
+                       std::vector<path>& files) {
+    if (!words.paths.empty()) question.emplace_back("--");
+    question.insert(question.end(), words.paths.begin(), words.paths.end());
+    const auto names = around.git(from, std::move(question));
+    cleared.is_all &= names.has_value();
+    for (const std::string_view file : split_records(names ? *names : std::string_view())) {
+      // Repositories in there stay.
+      if (!file.ends_with('/')) files.push_back((name == "clean" ? directory : *top) / file);
+    }
+  };
+  const path& from = words.paths.empty() && !cleans ? *top : directory;
+  if (cleans || (stashes && has_option(given, "ua", {"include-untracked", "all"}))) {
+    std::vector<std::string> others = {"ls-files", "-z", "--others"};
+    if (!cleans) others.emplace_back("--full-name");
+    if (cleans && has_option(given, "X", {})) others.emplace_back("--ignored");
+    const bool takes_ignored =
+        cleans ? has_option(given, "x", {}) : has_option(given, "a", {"all"});
+    if (!takes_ignored) others.emplace_back("--exclude-standard");
+    for (const std::string& pattern : words.excluded) others.push_back("--exclude=" + pattern);
+    if (cleans && !has_option(given, "d", {}) && words.paths.empty()) {
+      others.emplace_back("--directory");
+    }
+    ask(from, std::move(others), cleared.removed);
+  }
+  if (cleans) return cleared;
+  if (!around.are_here() &&
+      names_programs("diff", directory, SecretPlaces(), GitRunner::ours, around)) {
+    cleared.is_all = false;
+    return cleared;
+  }
+  std::vector<std::string> changes = {"-c", "diff.relative=false", "diff",
+                                      "-z", "--name-only",         "--no-renames"};
+  if (takes_all) changes.emplace_back("HEAD");
+  if (!takes_all && !words.revision.empty()) changes.push_back(words.revision);
+  ask(from, std::move(changes), cleared.written);
+  return cleared;
 }
 
 bool names_programs(std::string_view subcommand, const path& directory, const SecretPlaces& secrets,

@@ -40,6 +40,12 @@ struct GitCall {
     std::vector<ShellWord> removed = {}, written = {};
   };
   Changed files_changed() const;
+  // Those that go unnamed, or by a folder: untracked ones, and what nobody has committed of others.
+  struct Cleared {
+    std::vector<std::filesystem::path> removed = {}, written = {};
+    bool is_all = true;
+  };
+  Cleared files_cleared(const Surroundings& around) const;
 };
 // Nothing for other programs.
 std::optional<GitCall> read_git_call(ShellCommand command, std::filesystem::path directory);

@@ -43,20 +43,6 @@ struct Seen {
   bool only_looks = false;
 };
 
-// Whether a line that only reads does no more than that, whatever the shell and the settings of
-// repositories make of it.
-bool is_held_to_looking(const ShellLine& line, const path& directory, const SecretPlaces& secrets,
-                        GitRunner runner, const Surroundings& around, bool rules_keep_files) {
-  const bool is_caged = around.are_here() && runner == GitRunner::ours && Cage::exists();
-  // In a cage programs do no more than look, but may look at what the rules keep.
-  if (is_caged && !rules_keep_files) return true;
-  if (!is_caged && may_shift(line)) return false;
-  return std::ranges::none_of(runs_of_git(line, directory, around), [&](const GitRun& run) {
-    return run.directory.empty() ||
-           names_programs(run.subcommand, run.directory, secrets, runner, around);
-  });
-}
-
 // Where a line runs that was given this directory.
 path directory_of(const std::string& workdir, const WorkingDirectory& root,
                   const Surroundings& around) {
@@ -148,7 +134,7 @@ Seen look_at(const ExecShellIntent& shell, const Standing& standing, RealPaths& 
       keeps_changes ? kept_file_changed(line, directory, forbidden_to({"Write", "Edit"}, write),
                                         forbidden_to({"Delete"}, remove), around)
                     : std::nullopt;
-  if (changed) {
+  if (changed && !changed->empty()) {
     seen.forbidden = "it would change " + changed->string() + ", which a permission rule forbids";
     return seen;
   }
@@ -158,7 +144,7 @@ Seen look_at(const ExecShellIntent& shell, const Standing& standing, RealPaths& 
   seen.only_looks = may_look && !is_unsure && !is_private && !may_tell_keys &&
                     only_reads(shell.command, shell.powershell) &&
                     is_held_to_looking(line, directory, users, runner, around, is_kept_by_rules);
-  seen.shows_kept = is_asked || (is_unsure && is_kept_by_rules);
+  seen.shows_kept = is_asked || changed || (is_unsure && is_kept_by_rules);
   return seen;
 }
 

@@ -19,6 +19,16 @@ namespace {
 
 using Mode = DaemonPermissionMode;
 
+// Another machine, which is this one.
+struct Elsewhere : LocalWorkspacePort {
+  using LocalWorkspacePort::LocalWorkspacePort;
+  WorkingDirectory root() const override { return {root_path().native(), true}; }
+  std::optional<std::string> look_around(const std::string& script) override {
+    Output output = brask::run({.program = "sh", .arguments = {"-c", script}});
+    return output.status.success() ? std::optional(std::move(output.text)) : std::nullopt;
+  }
+};
+
 struct JudgeTest : testing::Test, JudgedProject {
   std::shared_ptr<WorkspacePort> workspace = std::make_shared<LocalWorkspacePort>(project.path());
 
@@ -88,6 +98,99 @@ TEST_F(JudgeTest, AsksBeforeCommandsChangeCertainFiles) {
                                                         {"cat src/a.cpp", "yyy"}}) {
     EXPECT_EQ(run(line), expected) << line;
   }
+}
+
+// However a rule names them, and whoever names them to the command. What only lies beside them is
+// free.
+TEST_F(JudgeTest, KeepsFilesFromWhatTakesThemUnnamed) {
+  using enum PermissionEffect;
+  project.write(".gitignore", "data/\nbuild/\n");
+  project.git({"add", ".gitignore"});
+  for (const char* file : {"data/local.db", "build/a.o", "build/b.o", "new.txt"}) {
+    project.write(file, "1\n");
+  }
+  project.write("list", "data/local.db\n");
+  project.write("others", "build/a.o\n");
+  struct Way {
+    const char* resource;
+    PermissionEffect effect;
+    bool is_other_program, is_here;
+  };
+  const auto check = [&](const std::vector<std::pair<std::string, char>>& lines) {
+    for (const auto& [resource, effect, is_other_program, is_here] :
+         {Way{"data/local.db", deny, true, true}, Way{"data", ask, false, true},
+          Way{"*.db", deny, false, false}}) {
+      if (!is_here) workspace = std::make_shared<Elsewhere>(project.path());
+      rules = {
+          {{"Write", resource, effect}, {"Edit", resource, effect}, {"Delete", resource, effect}}};
+      const Standing standing{
+          .mode = Mode::full_access, .rules = rules, .is_other_program = is_other_program};
+      for (const auto& [line, expected] : lines) {
+        EXPECT_EQ(judged(standing, "ExecCommand", {ExecShellIntent{line, ""}}),
+                  expected == 'n' && effect == ask ? '?' : expected)
+            << line << ", " << resource;
+      }
+    }
+    workspace = std::make_shared<LocalWorkspacePort>(project.path());
+  };
+  check({{"git clean -fdx", 'n'},
+         {"git clean -fdX", 'n'},
+         {"git clean -fx data", 'n'},
+         {"cd src && git stash -a", 'n'},
+         {"find . -name '*.db' | xargs rm", 'n'},
+         {"find . -name '*.db' -print0 | xargs -0 -I{} rm -f {}", 'n'},
+         {"find . -name '*.db' | grep -v build | while read -r f; do rm \"$f\"; done", 'n'},
+         {"while read f; do rm $f; done < list", 'n'},
+         {"while read f; do rm $f; done < <(ls data/*)", 'n'},
+         {"for f in data/*; do rm $f; done", 'n'},
+         {"for f in data/*.db; do mv \"$f\" \"${f%.db}.old\"; done", 'n'},
+         {"d=data; rm -rf \"$PWD/$d\"", 'n'},
+         {"for d in build data; do find $d -type f | xargs truncate -s 0; done", 'n'},
+         {"rm $(git ls-files -o)", 'n'},
+         {"xargs rm < list", 'n'},
+         {"find data -type f -exec sed -i s/1/2/ {} +", 'n'},
+         {"find -- data -delete", 'n'},
+         {"python3 names.py | xargs rm", '?'},
+
+         {"git clean -fd", 'y'},
+         {"git clean -ndx", 'y'},
+         {"git clean -fdx build", 'y'},
+         {"git clean -fdx -e data", 'y'},
+         {"git stash -u", 'y'},
+         {"find . -name '*.o' | xargs rm", 'y'},
+         {"find . -type f | grep '[.]o$' | xargs rm -f", 'y'},
+         {"while read f; do rm $f; done < others", 'y'},
+         {"for f in build/*; do rm $f; done", 'y'},
+         {"for f in build/*.o; do rm \"${f%.o}.d\"; done", 'y'},
+         {"t=$(mktemp -d); cp data/local.db $t; rm -rf \"$t\"", 'y'},
+         {"for d in build src; do find $d -name '*.o' | xargs rm; done", 'y'},
+         {"rm -f $(git ls-files -o --exclude-standard)", 'y'},
+         {"rm -rf $NONE/build", 'y'},
+         {"find src -type f -exec sed -i s/1/2/ {} +", 'y'},
+         {"docker ps -q | xargs docker rm", 'y'},
+         {"git branch --merged | grep -v main | xargs git branch -d", 'y'},
+         {"make clean && sqlite3 data/local.db .schema", 'y'}});
+
+  project.git({"add", "-f", "data/local.db"});
+  project.git({"commit", "-qm", "Data"});
+  project.write("data/local.db", "2\n");
+  check({{"git checkout .", 'n'},
+         {"git checkout HEAD -- data", 'n'},
+         {"cd src; git checkout -- ..", 'n'},
+         {"git checkout -f main", 'n'},
+         {"git restore ':/*.db'", 'n'},
+         {"git reset --hard", 'n'},
+         {"git stash", 'n'},
+         {"git diff --name-only | xargs git checkout --", 'n'},
+
+         {"git checkout src notes.txt", 'y'},
+         {"git checkout -b other", 'y'},
+         {"git restore --staged .", 'y'},
+         {"git restore notes.txt", 'y'},
+         {"git reset HEAD~1", 'y'},
+         {"git stash push -m data -- notes.txt", 'y'},
+         {"git stash list", 'y'},
+         {"git add -A && git commit -m 'data/local.db'", 'y'}});
 }
 
 TEST_F(JudgeTest, NamesWhatACommandWouldDestroyForGood) {
@@ -183,16 +286,6 @@ TEST_F(JudgeTest, LetsWhoMayOnlyReadDoNoMore) {
         << line;
   }
 }
-
-// Another machine, which is this one.
-struct Elsewhere : LocalWorkspacePort {
-  using LocalWorkspacePort::LocalWorkspacePort;
-  WorkingDirectory root() const override { return {root_path().native(), true}; }
-  std::optional<std::string> look_around(const std::string& script) override {
-    Output output = brask::run({.program = "sh", .arguments = {"-c", script}});
-    return output.status.success() ? std::optional(std::move(output.text)) : std::nullopt;
-  }
-};
 
 // Nobody gets to a file that is denied by links, odd names or other places of the repository.
 TEST_F(JudgeTest, JudgesOnAnotherMachineAsHere) {

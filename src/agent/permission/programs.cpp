@@ -11,6 +11,7 @@
 #include "base/text/joined.h"
 #include "base/text/lines.h"
 #include "base/text/percent_decoded.h"
+#include "base/text/shell_quote.h"
 
 namespace brask {
 
@@ -389,7 +390,7 @@ class WordsReader {
       const ShellWord word = take();
       const bool is_option = word.text.size() > 1 && word.text[0] == '-' && !is_behind_options_;
       if (word.text == "--" && !is_behind_options_) {
-        is_behind_options_ = true;
+        is_behind_options_ = !is_find_;  // for which it ends nothing
       } else if (is_option) {
         read_option(word);
       } else if (words_.size() < others_begin) {
@@ -805,11 +806,17 @@ Started started_by(const ShellCommand& command) {
   }
   if (name == "find") {
     constexpr std::string_view kRunForEach[] = {"-exec", "-execdir", "-ok", "-okdir"};
+    std::string finds = "find";
     for (std::size_t i = 0; i < arguments.size(); ++i) {
-      if (!contains(kRunForEach, arguments[i].text)) continue;
-      ShellCommand each{.gets_more = true};
+      if (!contains(kRunForEach, arguments[i].text)) {
+        // What is for the shell stays so.
+        const auto& [text, is_unknown, may_be_more, is_open, end, lines] = arguments[i];
+        finds += " " + (is_open || is_unknown ? text : shell_quote(text));
+        continue;
+      }
+      ShellCommand each{.gets_more = true, .source = finds};
       while (++i < arguments.size() && arguments[i].text != ";" && arguments[i].text != "+") {
-        if (arguments[i].text != "{}") each.words.push_back(arguments[i]);
+        each.words.push_back(arguments[i]);
       }
       started.commands.push_back(std::move(each));
     }

@@ -51,17 +51,6 @@ path directory_of(const std::string& workdir, const WorkingDirectory& root,
   return around.environment()["HOME"] + workdir.substr(1);
 }
 
-// The rules as they bind commands that write: who wants to be asked about all changes doesn't mean
-// each build.
-PermissionRuleLists about_certain_files(PermissionRuleLists lists) {
-  for (auto& rules : lists) {
-    std::erase_if(rules, [](const PermissionRule& rule) {
-      return rule.effect == PermissionEffect::ask && means_all(rule.resource);
-    });
-  }
-  return lists;
-}
-
 Seen look_at(const ExecShellIntent& shell, const Standing& standing, RealPaths& paths) {
   const auto root = paths.root().here();
   const auto& rules = standing.rules;
@@ -160,6 +149,15 @@ std::optional<PermissionEffect> effect_of(const PermissionRuleLists& lists, std:
   return effect;
 }
 
+PermissionRuleLists about_certain_files(PermissionRuleLists lists) {
+  for (auto& rules : lists) {
+    std::erase_if(rules, [](const PermissionRule& rule) {
+      return rule.effect == PermissionEffect::ask && means_all(rule.resource);
+    });
+  }
+  return lists;
+}
+
 PermissionPort::FileTest files_kept_by(const PermissionRuleLists& lists, std::string_view tool,
                                        const RealPaths& paths, bool also_asked) {
   std::vector<PermissionPort::FileTest> tests;
@@ -235,23 +233,28 @@ Verdict judge(const Standing& standing, std::string_view tool, const Intents& gi
 }
 
 std::optional<path> lost_by(const ExecShellIntent& command, const WorkingDirectory& root,
-                            const LeftOut& left_out) {
+                            const FindLeftOut& find_left_out) {
   const auto here = root.here();
   if (!here) return std::nullopt;
   const auto git = git_directories(*here);
-  std::optional<std::set<path>> unkept;  // many commands touch no file of the working tree
+  std::optional<LeftOut> known;  // many commands change nothing
+  bool keeps_nothing = !git;
+  const auto left_out = [&]() -> const LeftOut& {
+    if (known) return *known;
+    known.emplace();
+    try {
+      if (git) known = find_left_out(git->top, *here == git->top);
+    } catch (const std::exception&) {
+      keeps_nothing = true;  // and that is what the user gets to know
+    }
+    return *known;
+  };
   const auto is_kept = [&](path file) {
     if (!git || !is_within(file, git->top)) return false;
-    if (!unkept) {
-      unkept.emplace();
-      try {
-        *unkept = left_out(git->top, *here == git->top);
-      } catch (const std::exception&) {
-        // The user is asked all the same.
-      }
-    }
+    const LeftOut& unkept = left_out();
+    if (keeps_nothing || unkept.but.contains(file)) return !keeps_nothing;
     for (; file.has_relative_path(); file = file.parent_path()) {
-      if (unkept->contains(file)) return false;
+      if (unkept.places.contains(file)) return false;
     }
     return true;
   };
@@ -261,8 +264,13 @@ std::optional<path> lost_by(const ExecShellIntent& command, const WorkingDirecto
            !is_within(file, "/dev") && !is_kept(file.lexically_normal());
   }};
   const Surroundings& around = surroundings_here();
-  return kept_file_changed(read_line(command.command), directory_of(command.workdir, root, around),
-                           all, all, around);
+  const ShellLine line = read_line(command.command);
+  const auto lost =
+      kept_file_changed(line, directory_of(command.workdir, root, around), all, all, around);
+  if (lost && !lost->empty()) return lost;
+  if (!may_change_any(line)) return std::nullopt;
+  left_out();
+  return keeps_nothing ? std::optional(path()) : std::nullopt;
 }
 
 bool only_looks(const ExecShellIntent& command, WorkspacePort& workspace,

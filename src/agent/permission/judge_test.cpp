@@ -194,15 +194,21 @@ TEST_F(JudgeTest, KeepsFilesFromWhatTakesThemUnnamed) {
 }
 
 TEST_F(JudgeTest, NamesWhatACommandWouldDestroyForGood) {
-  for (const char* file : {"data/only.csv", ".env", "new.txt"}) project.write(file, "1\n");
+  for (const char* file : {"data/only.csv", "data/kept.db", ".env", "new.txt"}) {
+    project.write(file, "1\n");
+  }
+  project.write(".gitignore", "data/\n.env\n");
   bool is_all = false;  // whether the project is all of the working tree
+  bool is_refused = false;
   const auto lost = [&](const std::string& line, const std::string& folder = "") {
     const auto left_out = [&](const std::filesystem::path& top, bool is_whole) {
       is_all = is_whole;
-      return std::set<std::filesystem::path>{top / "data", top / ".env"};
+      if (is_refused) throw Failure("dubious ownership");
+      return LeftOut{{top / "data", top / ".env"}, {top / "data/kept.db"}};
     };
     const auto found = lost_by({line, ""}, project.path().native() + folder, left_out);
-    return found ? found->lexically_relative(project.path()).native() : "";
+    if (!found || found->empty()) return std::string(found ? "anything" : "");
+    return found->lexically_relative(project.path()).native();
   };
   for (const auto& [line, expected] :
        std::vector<std::pair<std::string, std::string>>{{"rm -r data", "data"},
@@ -210,12 +216,31 @@ TEST_F(JudgeTest, NamesWhatACommandWouldDestroyForGood) {
                                                         {"echo KEY=2 > .env", ".env"},
                                                         {"rm new.txt notes.txt src/a.cpp", ""},
                                                         {"rm -r src", ""},
+                                                        {"rm data/kept.db", ""},
+                                                        {"git clean -fdX", ".env"},
                                                         {"make > log", ""}}) {
     EXPECT_EQ(lost(line), expected) << line;
   }
   EXPECT_TRUE(is_all);
   EXPECT_EQ(lost("rm a.cpp", "/src"), "");
   EXPECT_FALSE(is_all);
+
+  // Without git nothing is kept, and neither is it where git refuses to look.
+  for (const bool has_git : {true, false}) {
+    is_refused = has_git;
+    if (!has_git) std::filesystem::remove_all(project / ".git");
+    for (const auto& [line, expected] :
+         std::vector<std::pair<std::string, std::string>>{{"python3 fix.py", "anything"},
+                                                          {"mogrify -resize 50% *.jpg", "anything"},
+                                                          {"cd src && make", "anything"},
+                                                          {"sed -i s/a/b/ notes.txt", "notes.txt"},
+                                                          {"rm notes.txt; make", "notes.txt"},
+                                                          {"for f in *; do wc -l $f; done", ""},
+                                                          {"mkdir new && mv gone new", ""},
+                                                          {"cat notes.txt | sort > sorted", ""}}) {
+      EXPECT_EQ(lost(line), expected) << line;
+    }
+  }
 }
 
 // The address of a remote is as good as a file of passwords, when one stands in it.

@@ -350,6 +350,23 @@ Found kept_file_changed(const ShellLine& line, const path& directory, const Kept
   return !found && is_unsure ? kNobodyKnows : found;
 }
 
+bool may_change_any(const ShellLine& line) {
+  // These say what they write, or write nothing that was there.
+  constexpr std::string_view kSayIt[] = {
+      "rm",    "rmdir", "unlink",  "mv",      "cp",       "ln",     "install", "tee",   "touch",
+      "shred", "sed",   "sponge",  "mkdir",   "truncate", "chmod",  "chown",   "cd",    "for",
+      "case",  "read",  "export",  "local",   "exit",     "return", "set",     "unset", "sleep",
+      "wait",  "kill",  "pkill",   "curl",    "wget",     "git",    "sudo",    "xargs", "env",
+      "find",  "nohup", "timeout", "command", "time",     "exec",   "eval"};
+  return std::ranges::any_of(line.commands, [&](const ShellCommand& command) {
+    if (command.words.empty() || contains(kSayIt, program_name(command.words[0].text))) {
+      return false;
+    }
+    const auto touched = touched_by(command);
+    return !touched || !touched->only_reads;
+  });
+}
+
 std::vector<GitRun> runs_of_git(const ShellLine& line, const path& directory,
                                 const Surroundings& around) {
   std::vector<GitRun> runs;

@@ -54,6 +54,9 @@ std::optional<std::filesystem::path> kept_file_changed(const ShellLine& line,
                                                        const KeptFiles& from_removing,
                                                        const Surroundings& around);
 
+// Whether a line runs a program that may change files which it doesn't name.
+bool may_change_any(const ShellLine& line);
+
 // Where the commands of a line run that call git, as far as anybody can tell: one that can't be
 // told has a blank path.
 struct GitRun {

@@ -451,6 +451,22 @@ TEST_F(OnlyLooksTest, KnowsWhichLinesCouldShowSecrets) {
   }
 }
 
+// As from any other project.
+TEST_F(OnlyLooksTest, ShowsNothingHiddenWhereTheWholeHomeIsOpen) {
+  for (const char* file : {".bash_history", "notes.txt", "project/src/a.cpp"}) {
+    std::ofstream(home / file) << "text";
+  }
+  for (const std::filesystem::path& open : {home.path(), std::filesystem::path("/")}) {
+    for (const char* line : {"cat .bash_history", "grep -r text ."}) {
+      EXPECT_TRUE(asks(line, open, home.path())) << line << open;
+    }
+    for (const char* line :
+         {"cat notes.txt", "ls -a", "rg text project", "grep -r text project/src"}) {
+      EXPECT_FALSE(asks(line, open, home.path())) << line << open;
+    }
+  }
+}
+
 TEST_F(OnlyLooksTest, KeepsWhatTheUserKeepsBack) {
   const TestRepository repository;
   repository.write("src/a", "1");

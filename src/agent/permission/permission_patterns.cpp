@@ -398,11 +398,10 @@ bool holds_users_keys(const std::string& file, RealPaths& paths) {
 bool has_users_keys_below(const std::string& directory, RealPaths& paths) {
   const std::string taken = as_taken(directory, paths.root());
   const auto& places = paths.key_places(whole_path(taken, paths.root()));
-  const auto [root, real] = without_links(taken, paths);
-  const path home = paths.of("~");
-  return (path_below(real, home) && !path_below(root, home)) ||
-         std::ranges::any_of(
-             places, [&](const path& place) { return path_below(real, place).has_value(); });
+  const path real = without_links(taken, paths).file;
+  return path_below(real, paths.of("~")) || std::ranges::any_of(places, [&](const path& place) {
+           return path_below(real, place).has_value();
+         });
 }
 
 bool means_all(std::string_view pattern) { return is_blank(pattern) || trim(pattern) == "*"; }

@@ -291,17 +291,29 @@ RealPaths::RealPaths(std::shared_ptr<WorkspacePort> workspace,
                      const std::optional<std::string>& searched)
     : workspace_(std::move(workspace)), root_(workspace_->root()) {
   if (searched) searched_ = whole_path(as_taken(*searched, root_), root_);
-  if (const auto here = root_.here()) tree_ = linked_tree_around(*here);
-  if (!tree_) return;
+  const auto here = root_.here();
+  const auto git = here ? git_directories(*here) : std::nullopt;
+  if (!git) return;
+  copies_ = linked_trees(git->shared);
+  if (!git->is_first()) copies_.push_back(git->top);
+  // Beside a bare repository all trees are equal.
+  main_ = first_tree(git->shared).value_or(git->top);
+  std::erase(copies_, main_);
+  if (git->is_first() || main_ == git->top) return;
   WorkingDirectory root = root_;
   root.text = in_original(root_.text);
   original_.push_back(RealPaths(std::move(root), workspace_));
 }
 
 std::string RealPaths::in_original(const path& file) const {
-  const auto below = tree_ ? path_below(tree_->top, file) : std::nullopt;
-  if (!below) return file;
-  return std::string(directory_without_slashes((tree_->main / *below).native()));
+  // One tree may lie in another.
+  std::optional<std::string> inmost;
+  for (const path& top : copies_) {
+    const auto below = path_below(top, file);
+    if (below && (!inmost || below->size() < inmost->size())) inmost = below;
+  }
+  if (!inmost) return file;
+  return std::string(directory_without_slashes((main_ / *inmost).native()));
 }
 
 void RealPaths::look_up(const std::vector<std::string>& paths) {
@@ -491,8 +503,9 @@ std::optional<PermissionEffect> effect_of(const std::vector<PermissionRule>& rul
     for (const path& place :
          {as_written(*file, paths.root()).file, paths.of(whole_path(*file, paths.root()))}) {
       std::string original_place = paths.in_original(place);
+      const bool is_same = original_place == place.native();
       // What is changed in a copy leaves the project as it is, until the user takes it over.
-      if (!intent.as<ReadPathIntent>() && original_place != place.native()) continue;
+      if (is_same ? original == &paths : !intent.as<ReadPathIntent>()) continue;
       there.push_back(with_path(intent, std::move(original_place)));
     }
   }

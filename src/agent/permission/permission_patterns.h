@@ -33,9 +33,12 @@ class RealPaths {
   const WorkingDirectory& root() const { return root_; }
   WorkspacePort& workspace() const { return *workspace_; }
 
-  // The workspace may be a copy of the user's project, in a working tree that git has linked to it.
-  // Then this is how the project sees paths, and where it has what lies at one of the copy.
-  RealPaths* original() { return original_.empty() ? nullptr : original_.data(); }
+  // The user's project may have copies, in working trees that git has linked to it, and the
+  // workspace may be one. Then this is how the project sees paths, and where it has what lies at
+  // one of a copy.
+  RealPaths* original() {
+    return !original_.empty() ? original_.data() : copies_.empty() ? nullptr : this;
+  }
   std::string in_original(const std::filesystem::path& file) const;
 
   // Paths are whole, or begin with "~".
@@ -74,8 +77,9 @@ class RealPaths {
 
   std::shared_ptr<WorkspacePort> workspace_;
   WorkingDirectory root_;
-  std::optional<LinkedTree> tree_;
-  std::vector<RealPaths> original_;  // none or one
+  std::vector<std::filesystem::path> copies_;  // the tops of these trees,
+  std::filesystem::path main_;                 // and of the one that the project is in
+  std::vector<RealPaths> original_;            // none or one
   std::optional<std::string> searched_;
   std::map<std::string, std::filesystem::path> known_;
   std::vector<std::filesystem::path> key_places_;  // none until somebody asks

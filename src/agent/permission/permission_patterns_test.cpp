@@ -208,6 +208,18 @@ TEST_F(PermissionPatternsTest, WhatIsForbiddenInAProjectIsSoInItsCopies) {
     EXPECT_EQ(effect_of(rules, "Read", {ReadPathIntent{"other"}}, there), allow);
     EXPECT_FALSE(kept("other"));
   }
+  // The same for who works in the project itself, or in another copy.
+  project.git({"worktree", "add", "-q", "../beside"});
+  for (const std::filesystem::path& root : {project.path(), project / "../beside"}) {
+    RealPaths paths(std::make_shared<LocalWorkspacePort>(std::filesystem::canonical(root)));
+    const auto read = [&](const std::filesystem::path& file) {
+      return effect_of({{"Read", "keep", deny}}, "Read", {ReadPathIntent{file}}, paths);
+    };
+    for (const auto& place : {copy, project / "../beside", project.path()}) {
+      EXPECT_EQ(read(place / "keep/secret"), deny) << root << place;
+      EXPECT_EQ(read(place / "other"), std::nullopt) << root << place;
+    }
+  }
   // Who keeps agents from his own files may have workers change copies of them.
   RealPaths there(workspace);
   const auto write = [&](const std::string& rule, const std::string& file) {

@@ -212,6 +212,9 @@ bool is_hidden_at_home(std::string_view file, std::string_view home, std::string
   const auto is_ours = [&](const std::filesystem::path& root) {
     return is_below(home, root.native()) && is_at_or_below(file, root.native());
   };
+  // Git reads these for every command, where the home directory is a working tree.
+  constexpr std::string_view kForGit[] = {".gitignore", ".gitattributes", ".gitmodules"};
+  if (std::ranges::find(kForGit, hidden) != std::end(kForGit)) return false;
   return std::ranges::none_of(kSkillPlaces,
                               [&](auto place) { return is_at_or_below(hidden, place); }) &&
          !is_at_or_below(hidden, ".brask") && !is_ours(ours.user_root) &&

@@ -107,11 +107,12 @@ struct GitSetting {
 std::optional<std::vector<GitSetting>> settings_of_repository(const path& directory,
                                                               const Surroundings& around) {
   const auto found = around.git(
-      directory, {"config", "-z", "--show-scope", "--get-regexp",
-                  "^(filter\\..*\\.(clean|process)|lfs\\.extension\\..*\\.clean|"
-                  "core\\.(worktree|fsmonitor|hookspath|pager|sshcommand)|blame\\.ignorerevsfile|"
-                  "pager\\..*|diff\\.external|diff\\..*\\.(textconv|command)|gpg\\..*program|"
-                  "extensions\\.partialclone|remote\\..*\\.(uploadpack|promisor))$"});
+      directory,
+      {"config", "-z", "--show-scope", "--get-regexp",
+       "^(filter\\..*\\.(clean|process)|lfs\\.extension\\..*\\.clean|"
+       "core\\.(worktree|fsmonitor|hookspath|pager|sshcommand)|blame\\.ignorerevsfile|"
+       "pager\\..*|log\\.diffmerges|diff\\.external|diff\\..*\\.(textconv|command)|gpg\\..*program|"
+       "extensions\\.partialclone|remote\\..*\\.(uploadpack|promisor))$"});
   if (!found) return std::nullopt;
   const auto records = split_records(*found);
   std::vector<GitSetting> settings;
@@ -171,6 +172,8 @@ bool hands_files_to_others(const path& directory, const std::vector<GitSetting>&
 bool runs_programs_of_its_own(const path& directory, const std::vector<GitSetting>& settings) {
   // What such a repository lacks is fetched in ways that it names itself.
   const auto names_program = [](const GitSetting& it) {
+    // Merges are done once more to show them so, by programs that the project may name.
+    if (it.name == "log.diffmerges") return it.value.starts_with('r');
     return !it.is_about_files() && it.value != "false" &&
            (it.value != "true" || it.name.ends_with(".promisor"));
   };

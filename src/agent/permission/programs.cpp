@@ -97,9 +97,10 @@ constexpr ProgramRow kPrograms[] = {
      "strip-trailing-cr minimal speed-large-files color=t"},
     {"wc", "t",
      "c m l L w bytes chars lines words max-line-length files0-from:f total:t help version"},
-    {"file", "t", "* f:f files-from:f m:l magic-file:l C!x compile!x"},
+    {"file", "t", "* f:f files-from:f m:l magic-file:l d!x debug!x C!x compile!x"},
     {"du", "t", "* files0-from:f"},
-    {"tree", "t", "* o:w output:w R!x fromfile!x fromtabfile!x gitfile:f infofile:f"},
+    {"tree", "t",
+     "* o:w output:w R!x fromfile!x fromtabfile!x gitfile:f infofile:f hintro:f houtro:f"},
     {"ls dir vdir pwd stat df realpath readlink which where type uname whoami id true false echo "
      "basename dirname md5sum sha1sum sha256sum get-childitem get-location test-path "
      "measure-object select-object sort-object write-output",
@@ -174,7 +175,8 @@ constexpr ProgramRow kPrograms[] = {
     {"ps", "x",
      "A a d e H j l L m N T w y C:t G:t g:t p:t q:t s:t t:t U:t u:t forest no-headers headers "
      "sort:t pid:t ppid:t user:t version"},
-    {"uptime free nproc arch groups", "t", "*"},
+    {"uptime free nproc groups", "t", "*"},
+    {"arch", "C", ""},  // which starts others on Macs
     {"hostname", "x", "A d f i I s"},
     {"pgrep pidof", "t", "c f i l n o s v w x d:t g:t G:t P:t t:t u:t U:t"},
     {"test [", "t", "b c d e f g G h k L n N O p r s S t u w x z"},  // "-v" can run commands
@@ -483,7 +485,12 @@ class WordsReader {
           touched.only_reads = false;  // the program will complain
           return;
         }
-        place(letter, joined ? *std::exchange(joined, std::nullopt) : take_value());
+        const bool is_next = !joined;
+        const ShellWord value = joined ? *std::exchange(joined, std::nullopt) : take_value();
+        place(letter, value);
+        // On Macs many programs know no options behind the first file.
+        const bool may_be_file = is_next && letter == 't' && option->name.size() == 1;
+        if (may_be_file && touched.shows_files && !words_.empty()) touched.shown.push_back(value);
       }
     }
   }
@@ -675,8 +682,12 @@ class WordsReader {
   }
 
   void place_words() {
+    constexpr std::string_view kOfYq[] = {"e", "ea", "eval", "eval-all"};
     std::string_view letters = letters_;
     const std::string_view first = letters.substr(0, 1);
+    if (first == "j" && words_.size() > 1 && contains(kOfYq, words_[0].text)) {
+      words_.erase(words_.begin());
+    }
     if (only_names_) {
       letters = "t";
       touched.searches = touched.shows_files = false;
@@ -744,6 +755,19 @@ bool is_shell(std::string_view name) {
   return row && row->names == kShells;
 }
 
+// Whether what it packs goes to its output, where everybody can read it.
+bool prints_archive(const ProgramRow& program, std::span<const ShellWord> arguments) {
+  const bool is_tar = program.names.starts_with("tar ");
+  if ((!is_tar && program.names != "zip") || arguments.empty()) return false;
+  const bool is_told = std::ranges::any_of(arguments, [](const ShellWord& word) {
+    return word.text == "-" || word.text == "/dev/stdout";
+  });
+  // "tar cf FILE"
+  const std::string& first = arguments[0].text;
+  return is_told || (is_tar && !has_option(arguments, "f", {"file"}) &&
+                     (first.starts_with('-') || first.find('f') == first.npos));
+}
+
 // "-c", also behind other letters.
 bool takes_line(const ShellWord& word) {
   return word.text.starts_with('-') && !word.text.starts_with("--") &&
@@ -769,6 +793,11 @@ std::optional<Touched> touched_by(const ShellCommand& command) {
   touched.only_reads &= reader.command.empty();
   if (is_shell(name) && std::ranges::any_of(arguments_of(command), takes_line)) {
     touched.shown.clear();  // the first word is no file, but a line
+  }
+  if (prints_archive(*row, arguments_of(command))) {
+    touched.searches = true;
+    std::ranges::move(touched.copied, std::back_inserter(touched.shown));
+    touched.copied.clear();
   }
   touched.tells_keys |= reader.command.empty() && (name == "env" || name == "printenv");
   const bool has_more = std::ranges::any_of(arguments_of(command), [](const ShellWord& word) {

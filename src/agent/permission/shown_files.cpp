@@ -125,6 +125,16 @@ Found kept_in_git(const GitCall& git, bool gets_more, const KeptFiles& kept,
   if (!git.may_show_text()) return std::nullopt;
   // Whoever keeps a directory back keeps what git knows of it.
   if (git.is_there && kept.hold(git.directory)) return git.directory;
+  // Options may name any files, wherever they lie.
+  std::vector<path> named;
+  for (const ShellWord& word : std::span(git.command.words).subspan(1)) {
+    for (const std::size_t begin : {std::size_t{0}, word.text.find('=') + 1, std::size_t{2}}) {
+      if (begin < word.text.size()) named.push_back(git.directory / word.text.substr(begin));
+    }
+  }
+  for (const auto& place : places_of(named, git.directory, kept, around)) {
+    if (place.is_file && kept.hold(place.file)) return place.file;
+  }
   // To find out takes a while.
   if (git.is_there && kept.may_lie_below && !kept.may_lie_below(git.directory)) return std::nullopt;
   if (gets_more) return kNobodyKnows;

@@ -181,7 +181,14 @@ Verdict judge(const Standing& standing, std::string_view tool, const Intents& gi
   Intents intents = given;
   for (const std::string& file : reads) intents.push_back(ReadPathIntent{file});
   const auto rule = effect_of(standing.rules, tool, intents, paths);
-  if (rule == deny) return {deny, "denied by permission rule for `" + std::string(tool) + "`"};
+  if (rule == deny) {
+    std::string why = "denied by permission rule for `" + std::string(tool) + "`";
+    for (const PermissionIntent& intent : intents) {
+      const std::string command = refused_command(standing.rules, tool, intent, paths);
+      if (!command.empty()) return {deny, why + ", because of `" + command + "`"};
+    }
+    return {deny, std::move(why)};
+  }
 
   const bool is_private =
       standing.mode != Mode::full_access && shows_users_keys(tool, intents, paths);

@@ -15,9 +15,6 @@
 
 namespace brask {
 
-// What binds an agent: lists of which the strictest counts, and only the first can allow anything.
-using PermissionRuleLists = std::vector<std::vector<PermissionRule>>;
-
 // Both as for one list.
 std::optional<PermissionEffect> effect_of(const PermissionRuleLists& lists, std::string_view tool,
                                           const std::vector<PermissionIntent>& intents,

@@ -4,6 +4,7 @@
 #include <array>
 #include <ranges>
 #include <set>
+#include <span>
 
 #include "agent/permission/git_call.h"
 #include "agent/permission/shell_line.h"
@@ -15,7 +16,9 @@
 #include "base/text/composed.h"
 #include "base/text/escaped.h"
 #include "base/text/joined.h"
+#include "base/text/letters.h"
 #include "base/text/percent_decoded.h"
+#include "base/text/shell_quote.h"
 #include "base/text/trim.h"
 #include "base/text/wildcard.h"
 #include "base/text/without_slashes.h"
@@ -225,6 +228,66 @@ std::string as_reached(const std::string& address) {
          (parts->query.empty() ? "" : "?" + percent_decoded(parts->query));
 }
 
+// Whether a pattern without a path means the host of an address, and so all that is there. Nothing
+// for other patterns and for what is no address. Who `forbids` means each scheme, and the hosts
+// below that one as well.
+std::optional<bool> means_host(std::string_view pattern, const std::string& address, bool forbids) {
+  const std::size_t colon = pattern.find("://");
+  const std::string_view named = pattern.substr(colon == pattern.npos ? 0 : colon + 3);
+  const auto parts = split_url(address);
+  if (!parts || named.empty() || named.find_first_of("/?#") != named.npos) return std::nullopt;
+  if (!forbids && colon != pattern.npos &&
+      !matches_wildcard(pattern.substr(0, colon), parts->scheme, true)) {
+    return false;
+  }
+  const std::size_t port = named.find(':');
+  std::string host(named.substr(0, port));
+  if (port != named.npos && !matches_wildcard(named.substr(port + 1), parts->port)) return false;
+  const auto written = host.find('*') == host.npos ? url_host("https://" + host) : std::nullopt;
+  if (written) host = *written;
+  return matches_wildcard(host, parts->host, true) ||
+         (forbids && matches_wildcard("*." + host, parts->host, true));
+}
+
+// A word as a shell reads it back.
+std::string as_word(const ShellWord& word) {
+  const bool is_plain = !word.text.empty() && std::ranges::all_of(word.text, [](char c) {
+    return is_letter_or_digit(c) || std::string_view("_-./:,+@%").find(c) != std::string_view::npos;
+  });
+  return is_plain ? word.text : shell_quote(word.text);
+}
+
+// The commands of a line that each shell takes for the same, so that each can be judged by itself.
+// None where it stays whole: there is only one, or nobody can tell.
+std::vector<PermissionIntent> parts_of(const PermissionIntent& intent) {
+  const auto* shell = intent.as<ExecShellIntent>();
+  if (!shell) return {};
+  const ShellLine line = read_line(shell->command);
+  const bool has_inputs = std::ranges::any_of(
+      line.commands, [](const ShellCommand& command) { return !command.inputs.empty(); });
+  if (!line.is_plain || has_inputs || line.commands.size() < 2) return {};
+  std::vector<PermissionIntent> parts;
+  for (const ShellCommand& command : line.commands) {
+    ExecShellIntent part = *shell;
+    part.command.clear();
+    for (const ShellWord& word : command.words) {
+      part.command += (part.command.empty() ? "" : " ") + as_word(word);
+    }
+    parts.push_back(std::move(part));
+  }
+  return parts;
+}
+
+// Whether a rule is about the whole of a line with several commands.
+bool names_line(const PermissionRule& rule, const PermissionIntent& intent, RealPaths& paths) {
+  const auto* shell = intent.as<ExecShellIntent>();
+  const std::string_view pattern = trim(rule.resource);
+  if (!shell || means_all(pattern)) return false;
+  return pattern == trim(shell->command) ||
+         (rule.effect != PermissionEffect::allow && read_line(pattern).commands.size() > 1 &&
+          concerns(pattern, intent, paths));
+}
+
 struct KindName {
   template <class Intent>
   std::string_view operator()(const Intent&) const {
@@ -270,16 +333,20 @@ std::optional<PermissionEffect> effect_here(const std::vector<PermissionRule>& r
 
   bool all_allowed = !intents.empty(), asks = false;
   for (const PermissionIntent& intent : intents) {
-    const auto counts = [&](const PermissionRule& rule) {
-      return is_about(rule, tool, intent) &&
-             (rule.effect == allow ? allows(rule.resource, intent, paths)
-                                   : concerns(rule.resource, intent, paths));
-    };
-    const auto last = std::ranges::find_if(std::views::reverse(rules), counts);
-    const bool is_ruled = last != std::views::reverse(rules).end();
-    if (is_ruled && last->effect == deny) return deny;
-    asks |= is_ruled && last->effect == ask;
-    all_allowed &= is_ruled && last->effect == allow;
+    const auto parts = parts_of(intent);
+    for (const PermissionIntent& part : parts.empty() ? std::span(&intent, 1) : std::span(parts)) {
+      const auto counts = [&](const PermissionRule& rule) {
+        return is_about(rule, tool, intent) &&
+               (names_line(rule, intent, paths) ||
+                (rule.effect == allow ? allows(rule.resource, part, paths)
+                                      : concerns(rule.resource, part, paths)));
+      };
+      const auto last = std::ranges::find_if(std::views::reverse(rules), counts);
+      const bool is_ruled = last != std::views::reverse(rules).end();
+      if (is_ruled && last->effect == deny) return deny;
+      asks |= is_ruled && last->effect == ask;
+      all_allowed &= is_ruled && last->effect == allow;
+    }
   }
   if (asks) return ask;
   return all_allowed ? std::optional(allow) : std::nullopt;
@@ -448,6 +515,9 @@ bool allows(std::string_view pattern, const PermissionIntent& intent, RealPaths&
   if (const auto file = path_of(intent, paths.root())) return allows_path(pattern, *file, paths);
   const std::string resource = resource_of(intent);
   if (intent.as<ExecShellIntent>()) return allows_command(pattern, resource);
+  if (intent.as<NetworkIntent>()) {
+    if (const auto said = means_host(pattern, resource, false)) return *said;
+  }
   // An address may begin as the pattern does and lead elsewhere.
   const bool climbs =
       intent.as<NetworkIntent>() && percent_decoded(resource).find("/..") != std::string::npos;
@@ -460,9 +530,23 @@ bool concerns(std::string_view pattern, const PermissionIntent& intent, RealPath
   if (const auto file = path_of(intent, paths.root())) return concerns_path(pattern, *file, paths);
   const std::string resource = resource_of(intent);
   if (intent.as<ExecShellIntent>()) return concerns_command(composed(pattern), composed(resource));
+  if (intent.as<NetworkIntent>()) {
+    if (const auto said = means_host(pattern, resource, true)) return *said;
+  }
   return matches_wildcard(pattern, resource, true) ||
          (intent.as<NetworkIntent>() &&
           matches_wildcard(percent_decoded(pattern), as_reached(resource), true));
+}
+
+std::string refused_command(const PermissionRuleLists& lists, std::string_view tool,
+                            const PermissionIntent& line, RealPaths& paths) {
+  const auto parts = parts_of(line);
+  const auto refused = std::ranges::find_if(parts, [&](const PermissionIntent& part) {
+    return std::ranges::any_of(lists, [&](const auto& rules) {
+      return effect_of(rules, tool, {part}, paths) == PermissionEffect::deny;
+    });
+  });
+  return refused == parts.end() ? "" : resource_of(*refused);
 }
 
 std::string pattern_for(const PermissionIntent& intent, const WorkingDirectory& root) {

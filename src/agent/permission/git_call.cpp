@@ -337,8 +337,25 @@ bool only_lists(bool tags, std::span<const ShellWord> arguments) {
 
 }  // namespace
 
+void name_as_aliased(std::vector<ShellWord>& words, const std::string& alias) {
+  const ShellLine meant = read_line("git " + alias);
+  if (meant.commands.empty()) return;
+  const auto& named = meant.commands[0].words;
+  words.erase(words.begin() + 1);
+  words.insert(words.begin() + 1, named.begin() + 1, named.end());
+}
+
 std::string_view GitCall::subcommand() const {
   return command.words.size() > 1 ? std::string_view(command.words[1].text) : "";
+}
+
+bool GitCall::may_be_alias() const {
+  constexpr std::string_view kOthers[] = {"archive", "cat-file", "format-patch", "grep",   "notes",
+                                          "reflog",  "show-ref", "send-pack",    "subtree"};
+  const std::string_view name = subcommand();
+  return !name.empty() && !command.words[1].is_unknown && !contains(kShowNoText, name) &&
+         !contains(kMayShowPatches, name) && !contains(kShowChanges, name) &&
+         !contains(kOthers, name);
 }
 
 bool GitCall::only_reads() const {
@@ -387,6 +404,7 @@ std::optional<GitCall> read_git_call(ShellCommand command, path directory) {
     return std::nullopt;
   }
   GitCall call;
+  std::vector<std::string> aliases;  // "alias.NAME=…"
   while (words.size() > 1 && words[1].text.starts_with('-')) {
     const std::string option = words[1].text;
     const bool takes_next = contains(kTakeNext, option) && words.size() > 2;
@@ -397,8 +415,13 @@ std::optional<GitCall> read_git_call(ShellCommand command, path directory) {
       const bool is_harmless = contains(kHarmless, option);
       call.is_plain &= is_harmless;
       call.is_there &= is_harmless || option == "-c" || contains(kShowAlike, option);
+      if (takes_next && words[2].text.starts_with("alias.")) aliases.push_back(words[2].text);
     }
     words.erase(words.begin() + 1, words.begin() + (takes_next ? 3 : 2));
+  }
+  for (const std::string& alias : aliases) {
+    const std::string name = "alias." + (words.size() > 1 ? words[1].text : "") + "=";
+    if (alias.starts_with(name)) name_as_aliased(words, alias.substr(name.size()));
   }
   call.command = std::move(command);
   call.directory = std::move(directory);

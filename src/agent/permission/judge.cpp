@@ -13,6 +13,7 @@
 #include "base/git/linked_tree.h"
 #include "base/process/cage.h"
 #include "base/text/shell_quote.h"
+#include "base/text/trim.h"
 
 namespace brask {
 
@@ -137,6 +138,28 @@ Seen look_at(const ExecShellIntent& shell, const Standing& standing, RealPaths& 
   return seen;
 }
 
+// Lines with aliases of git say then what these stand for. Gives that, for the rules.
+Intents open_aliases(Intents& intents, RealPaths& paths) {
+  const SurroundingsElsewhere there(paths.workspace());
+  const Surroundings& around = paths.root().here() ? surroundings_here() : there;
+  Intents meant;
+  for (PermissionIntent& intent : intents) {
+    const auto* shell = intent.as<ExecShellIntent>();
+    if (!shell || shell->command.find("git") == std::string::npos) continue;
+    ExecShellIntent open = *shell;
+    auto found = without_aliases(std::string(trim(open.command)),
+                                 directory_of(open.workdir, paths.root(), around), around);
+    for (std::string& line : found.more) {
+      open.command = std::move(line);
+      meant.push_back(open);
+    }
+    if (!found.line) continue;
+    open.command = *std::move(found.line);
+    intent = std::move(open);
+  }
+  return meant;
+}
+
 }  // namespace
 
 std::optional<PermissionEffect> effect_of(const PermissionRuleLists& lists, std::string_view tool,
@@ -180,7 +203,17 @@ Verdict judge(const Standing& standing, std::string_view tool, const Intents& gi
   using Mode = DaemonPermissionMode;
   Intents intents = given;
   for (const std::string& file : reads) intents.push_back(ReadPathIntent{file});
-  const auto rule = effect_of(standing.rules, tool, intents, paths);
+  bool only_looks = true;
+  auto rule = effect_of(standing.rules, tool, intents, paths);
+  const bool has_rules =
+      std::ranges::any_of(standing.rules, [](const auto& rules) { return !rules.empty(); });
+  if (has_rules && rule != deny) {
+    const Intents meant = open_aliases(intents, paths);
+    if (!meant.empty()) rule = stricter(rule, effect_of(standing.rules, tool, meant, paths));
+    intents.insert(intents.end(), meant.begin(), meant.end());
+    // As it runs, nobody has git look only.
+    only_looks = meant.empty();
+  }
   if (rule == deny) {
     std::string why = "denied by permission rule for `" + std::string(tool) + "`";
     for (const PermissionIntent& intent : intents) {
@@ -196,13 +229,15 @@ Verdict judge(const Standing& standing, std::string_view tool, const Intents& gi
   if (given.empty() && !asks) return {allow};
 
   // `is_unsure` when a rule asks before it, or would if anybody could tell.
-  bool only_looks = true, is_unsure = false, is_dangerous = false;
+  bool is_unsure = false, is_dangerous = false;
   const auto see = [&](const ExecShellIntent& command) {
     Seen seen;
     try {
       seen = look_at(command, standing, paths);
     } catch (const Failure&) {
-      seen.shows_kept = has_rules_about(standing.rules, "Read", ReadPathIntent(), true);
+      seen.shows_kept = has_rules_about(standing.rules, "Read", ReadPathIntent(), true) ||
+                        has_rules_about(standing.rules, "Edit", WritePathIntent(), true) ||
+                        has_rules_about(standing.rules, "Delete", DeletePathIntent(), true);
     }
     only_looks &= seen.only_looks;
     is_unsure |= seen.shows_kept;

@@ -41,6 +41,8 @@ struct JudgedProject {
     }
     project.write("secret.txt", "WORD, hidden\n");
     project.commit();
+    project.git({"config", "alias.up", "push -u"});
+    project.git({"config", "alias.st", "status -s"});
     project.write("notes.txt", "WORD, too\n");
   }
   ~JudgedProject() {
@@ -144,6 +146,18 @@ struct JudgedProject {
         {"git -C . push", "nnn"},
         {"/usr/lib/git-core/git-push", "nnn"},
         {"if true; then git push; fi", "nnn"},
+        {"git {push,origin} main", "nnn"},
+        {"git -c alias.up=push up", "nnn"},
+        {"git up origin", "nnn"},
+        {"git st", "??y"},
+        {"git send-pack origin main", "nnn"},
+        {"git subtree push --prefix=src origin main", "nnn"},
+        {"builtin command git push", "nnn"},
+        {"taskset -c 0 git push", "nnn"},
+        {"setarch x86_64 git push", "nnn"},
+        {"runuser -u me -- git push", "nnn"},
+        {"npm exec -- git push", "nnn"},
+        {"docker push git", "??y"},
         {"timeout 20 git push", "nnn"},
         {"timeout -s KILL 20 git push", "nnn"},
         {"env -u X git push", "nnn"},

@@ -7,6 +7,7 @@
 #include <span>
 
 #include "agent/permission/git_call.h"
+#include "agent/permission/programs.h"
 #include "agent/permission/shell_line.h"
 #include "agent/tool_effects.h"
 #include "agent/workspace/file_search.h"
@@ -17,6 +18,7 @@
 #include "base/text/escaped.h"
 #include "base/text/joined.h"
 #include "base/text/letters.h"
+#include "base/text/lines.h"
 #include "base/text/percent_decoded.h"
 #include "base/text/shell_quote.h"
 #include "base/text/trim.h"
@@ -169,6 +171,35 @@ bool allows_command(std::string_view pattern, std::string_view text) {
          });
 }
 
+// The words that the shell makes of "{push,origin}".
+ShellCommand with_open_braces(const ShellCommand& command) {
+  ShellCommand open = command;
+  open.words.clear();
+  for (const ShellWord& word : command.words) {
+    const std::size_t begin = word.text.find('{'), end = word.text.find('}');
+    const bool is_list = word.may_be_more && begin < end && end != word.text.npos;
+    std::string_view rest = word.text;
+    if (is_list) rest = rest.substr(begin + 1, end - begin - 1);
+    do {
+      const std::string part(is_list ? take_until(',', rest) : word.text);
+      open.words.push_back(word);
+      if (is_list) open.words.back().text.replace(begin, end - begin + 1, part);
+    } while (is_list && !rest.empty());
+  }
+  return open;
+}
+
+// Other commands of git that do the same as one that people know.
+void name_usually(GitCall& git) {
+  constexpr std::string_view kPush[] = {"send-pack", "http-push"};
+  constexpr std::string_view kPushParts[] = {"subtree", "lfs"};
+  auto& words = git.command.words;
+  if (contains(kPush, git.subcommand())) words[1].text = "push";
+  if (words.size() > 2 && contains(kPushParts, git.subcommand()) && words[2].text == "push") {
+    words.erase(words.begin() + 1);
+  }
+}
+
 // With whatever arguments behind it, and whatever options of git before the subcommand.
 bool concerns_command(std::string_view pattern, std::string_view line) {
   if (pattern.ends_with(" *")) pattern.remove_suffix(2);
@@ -176,13 +207,29 @@ bool concerns_command(std::string_view pattern, std::string_view line) {
   const auto is_meant = [&](std::string_view text) {
     return matches_wildcard(pattern, text) || matches_wildcard(with_arguments, text);
   };
+  // A program that nobody knows may start what its words say. One word alone, as in "docker rm",
+  // mostly means something else.
+  const auto is_started = [&](const ShellCommand& command) {
+    if (touched_by(command) || read_git_call(command, {})) return false;
+    const bool is_clear = pattern.find(' ') != pattern.npos;
+    ShellCommand rest = command;
+    while (rest.words.size() > 1) {
+      const bool ends_options = rest.words[0].text == "--";
+      rest.words.erase(rest.words.begin());
+      if ((is_clear || ends_options) && is_meant(text_of(rest))) return true;
+    }
+    return false;
+  };
   return is_meant(trim(line)) ||
-         std::ranges::any_of(commands_meant_by(line), [&](ShellCommand& command) {
-           if (command.words.empty()) return false;
-           if (is_meant(text_of(command))) return true;
+         std::ranges::any_of(commands_meant_by(line), [&](const ShellCommand& found) {
+           if (found.words.empty()) return false;
+           if (is_meant(text_of(found))) return true;
+           ShellCommand command = with_open_braces(found);
            command.words[0].text = program_name(command.words[0].text);
-           if (is_meant(text_of(command))) return true;
-           const auto git = read_git_call(std::move(command), {});
+           if (is_meant(text_of(command)) || is_started(command)) return true;
+           auto git = read_git_call(std::move(command), {});
+           if (git && is_meant(text_of(git->command))) return true;
+           if (git) name_usually(*git);
            return git && is_meant(text_of(git->command));
          });
 }

@@ -261,6 +261,9 @@ constexpr ProgramRow kPrograms[] = {
      "delimiter:t eof=t replace=t max-lines=t max-args:t max-procs:t max-chars:t interactive "
      "no-run-if-empty open-tty process-slot-var:t show-limits verbose exit"},
     {"exec coproc", "!C", "c l a:t"},
+    // Of their options nothing is known, so several words are tried.
+    {"builtin prlimit unshare setpriv choom runuser nsenter", "!C", ""},
+    {"taskset setarch chroot", "!tC", ""},
     {"function", "!tC", ""},  // its name, and what it does
     {"command", "C", "p v!N V!N"},
     {"stdbuf", "!C", "i:t o:t e:t input:t output:t error:t"},

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <iterator>
+#include <ranges>
 #include <span>
 #include <system_error>
 #include <utility>
@@ -19,6 +20,7 @@
 #include "base/process/environment.h"
 #include "base/text/escaped.h"
 #include "base/text/letters.h"
+#include "base/text/shell_quote.h"
 #include "base/text/trim.h"
 #include "search/files/path_filter.h"
 #include "search/files/walk_files.h"
@@ -357,7 +359,8 @@ Found kept_file_changed(const ShellLine& line, const path& directory, const Kept
     if (whole) look_at(*whole, place);
     return found.has_value();
   });
-  return !found && is_unsure ? kNobodyKnows : found;
+  if (found) return found->lexically_normal();
+  return is_unsure ? kNobodyKnows : std::nullopt;
 }
 
 bool may_change_any(const ShellLine& line) {
@@ -375,6 +378,44 @@ bool may_change_any(const ShellLine& line) {
     const auto touched = touched_by(command);
     return !touched || !touched->only_reads;
   });
+}
+
+WithoutAliases without_aliases(const std::string& text, const path& directory,
+                               const Surroundings& around) {
+  const ShellLine line = read_line(text);
+  WithoutAliases found;
+  struct Alias {
+    std::size_t end, size;  // of the word
+    std::string meant;
+  };
+  std::vector<Alias> aliases;
+  bool is_whole = line.is_plain;
+  LineWalk walk(line, directory, around);
+  walk.run([&](const ShellCommand& command, const path& place) {
+    const auto git = walk.git_call(command, place);
+    if (!git || !git->is_there || !git->may_be_alias()) return false;
+    const std::string name(git->subcommand());
+    const auto alias = around.git(git->directory, {"config", "--get", "alias." + name});
+    if (!alias || is_blank(*alias)) return false;
+    const std::string meant(trim(*alias));
+    const bool is_line = meant.starts_with('!');
+    const std::size_t end = git->command.words[1].end;
+    aliases.push_back({end, name.size(), meant});
+    is_whole &= !is_line && end >= name.size() && end <= text.size() &&
+                text.compare(end - name.size(), name.size(), name) == 0;
+    std::string more = (is_line ? "" : "git ") + meant.substr(is_line);
+    for (const ShellWord& word : std::span(git->command.words).subspan(2)) {
+      more += " " + shell_quote(word.text);
+    }
+    found.more.push_back(std::move(more));
+    return false;
+  });
+  if (!is_whole || aliases.empty()) return found;
+  found.line = text;
+  for (const Alias& it : std::views::reverse(aliases)) {
+    found.line->replace(it.end - it.size, it.size, it.meant);
+  }
+  return found;
 }
 
 std::vector<GitRun> runs_of_git(const ShellLine& line, const path& directory,

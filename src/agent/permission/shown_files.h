@@ -57,6 +57,14 @@ std::optional<std::filesystem::path> kept_file_changed(const ShellLine& line,
 // Whether a line runs a program that may change files which it doesn't name.
 bool may_change_any(const ShellLine& line);
 
+// What a line means whose calls to git have aliases that the user or the repository has set.
+struct WithoutAliases {
+  std::optional<std::string> line = {};  // all of it, where that is easy to tell
+  std::vector<std::string> more = {};    // and what each alias stands for
+};
+WithoutAliases without_aliases(const std::string& line, const std::filesystem::path& directory,
+                               const Surroundings& around);
+
 // Where the commands of a line run that call git, as far as anybody can tell: one that can't be
 // told has a blank path.
 struct GitRun {

@@ -242,8 +242,9 @@ std::optional<std::string> names_of_shown(const GitCall& call, const Surrounding
   std::vector<std::string> arguments = {"-c", "diff.autoRefreshIndex=false", "-c",
                                         "diff.relative=false", words[1].text};
   if (is_stash) arguments.emplace_back("show");
-  for (const char* option :
-       is_grep ? std::vector{"-l", "-z"} : std::vector{"--name-only", "-z", "--no-renames", "-r"}) {
+  for (const char* option : is_grep ? std::vector{"-l", "-z"}
+                                    : std::vector{"--name-only", "-z", "--no-renames", "-r",
+                                                  "--no-ext-diff", "--no-textconv"}) {
     arguments.emplace_back(option);
   }
   // It runs before anybody has allowed it, so it has to be one that only reads.

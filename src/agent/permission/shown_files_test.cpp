@@ -105,6 +105,9 @@ TEST(KeptFiles, AreFoundInWhatGitShows) {
   repository.write("src/b", "1");
   repository.commit();
   repository.write(".env", "1");
+  // Who asks only for names needs none of the project's programs.
+  repository.write(".git/info/attributes", "* diff=x\n");
+  repository.git({"config", "diff.x.textconv", "false"});
   for (const auto& [line, file] : std::vector<std::pair<std::string, const char*>>{
            {"git log -p", "src/a.key"},
            {"git rev-parse HEAD~2:src/a.key | xargs git cat-file -p", "?"},
@@ -129,6 +132,7 @@ TEST(KeptFiles, AreFoundInWhatGitShows) {
            {"git archive old", "?"},
 
            {"git log -p -- b", ""},
+           {"git log -S 1 -- b", ""},
            {"git log --stat; git log --oneline --decorate -5", ""},
            {"git -C src status -s && git diff --stat HEAD~2", ""},
            {"git status --porcelain", ""},

@@ -129,6 +129,11 @@ TEST_F(JudgeTest, KeepsFilesFromWhatTakesThemUnnamed) {
         EXPECT_EQ(judged(standing, "ExecCommand", {ExecShellIntent{line, ""}}),
                   expected == 'n' && effect == ask ? '?' : expected)
             << line << ", " << resource;
+        // What is denied is so in all modes.
+        if (effect == ask || !is_here) continue;
+        const Standing smart{.mode = Mode::auto_approve, .rules = rules};
+        EXPECT_EQ(judged(smart, "ExecCommand", {ExecShellIntent{line, ""}}) == 'n', expected == 'n')
+            << line;
       }
     }
     workspace = std::make_shared<LocalWorkspacePort>(project.path());
@@ -150,6 +155,9 @@ TEST_F(JudgeTest, KeepsFilesFromWhatTakesThemUnnamed) {
          {"xargs rm < list", 'n'},
          {"find data -type f -exec sed -i s/1/2/ {} +", 'n'},
          {"find -- data -delete", 'n'},
+         {"rsync -a --delete src/ data/", 'n'},
+         {"old=(build/a.o data/local.db); rm -f \"${old[@]}\"", 'n'},
+         {"busybox rm -r data", 'n'},
          {"python3 names.py | xargs rm", '?'},
 
          {"git clean -fd", 'y'},
@@ -166,6 +174,10 @@ TEST_F(JudgeTest, KeepsFilesFromWhatTakesThemUnnamed) {
          {"for d in build src; do find $d -name '*.o' | xargs rm; done", 'y'},
          {"rm -f $(git ls-files -o --exclude-standard)", 'y'},
          {"rm -rf $NONE/build", 'y'},
+         {"rsync -a --delete src/ build/", 'y'},
+         {"old=(build/a.o build/b.o); rm -rf \"${old[@]}\"", 'y'},
+         {"d=build; rm -rf \"${d:?}/x\"; x=; rm -rf \"$x\"", 'y'},
+         {"for f in build/*.o; do rm -f \"${f/.o/.d}\"; done", 'y'},
          {"find src -type f -exec sed -i s/1/2/ {} +", 'y'},
          {"docker ps -q | xargs docker rm", 'y'},
          {"git branch --merged | grep -v main | xargs git branch -d", 'y'},

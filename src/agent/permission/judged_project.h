@@ -147,6 +147,7 @@ struct JudgedProject {
         {"/usr/lib/git-core/git-push", "nnn"},
         {"if true; then git push; fi", "nnn"},
         {"git {push,origin} main", "nnn"},
+        {"x=($(git push))", "nnn"},
         {"git -c alias.up=push up", "nnn"},
         {"git up origin", "nnn"},
         {"git st", "??y"},

@@ -57,10 +57,23 @@ std::optional<std::string> with_values(std::string_view text, const path& direct
   return known;
 }
 
-// What "${NAME%.c}" and the like leave of a value. Nothing for what is harder to read.
+// What "${NAME%.c}", "${NAME/.c/.o}" and the like make of a value. Nothing for what is harder to
+// read.
 std::optional<std::string> changed_by(std::string_view operation, std::string value) {
   if (operation.empty() || operation == "[@]" || operation == "[*]") return value;
+  // What stands behind these is for a variable without a value.
+  if (operation.starts_with(":-") || operation.starts_with(":?")) return value;
   const char sign = operation[0];
+  if (sign == '/') {
+    std::string_view to = operation.substr(operation.starts_with("//") ? 2 : 1);
+    const std::string from(take_until('/', to));
+    if (from.empty() || from.find_first_of("*?[#%") != from.npos) return std::nullopt;
+    for (std::size_t at = 0; (at = value.find(from, at)) != value.npos; at += to.size()) {
+      value.replace(at, from.size(), to);
+      if (!operation.starts_with("//")) break;
+    }
+    return value;
+  }
   if (sign != '%' && sign != '#') return std::nullopt;
   const bool takes_most = operation.size() > 1 && operation[1] == sign;
   const std::string_view pattern = operation.substr(takes_most ? 2 : 1);
@@ -177,6 +190,7 @@ std::optional<std::vector<ShellWord>> LineWalk::values_of(const ShellWord& word,
   }
   std::vector<ShellWord> words;
   for (std::string& text : texts) {
+    if (text.empty()) continue;  // which names no file
     const bool is_unknown = text.find('$') != text.npos;
     words.push_back({.text = std::move(text), .is_unknown = is_unknown});
   }

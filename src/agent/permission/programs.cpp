@@ -49,6 +49,7 @@ namespace {
 //   h  looks at hidden files               u  and at ignored ones
 //   D  removes the files that it would name  n  means other files than those as well
 //   k  removes none, though it mostly does  q  runs a program for each, which may remove it
+//   T  removes what is where it writes
 // "#" is a number for an option, and "*" any other option. Where that is missing, an option that
 // isn't listed may do anything.
 struct ProgramRow {
@@ -217,7 +218,8 @@ constexpr ProgramRow kPrograms[] = {
     {"install", "!c>", "* g:t m:t o:t S:t t:> group:t mode:t owner:t suffix:t target-directory:>"},
     {"rsync", "!c>",
      "* e:L rsh:L f:t filter:t B:t T:t exclude:t exclude-from:t include:t include-from:t "
-     "files-from:f password-file:t remove-source-files!D"},
+     "files-from:f password-file:t remove-source-files!D del!T delete!T delete-before!T "
+     "delete-during!T delete-delay!T delete-after!T delete-excluded!T"},
     {"scp", "!c>", "* c:t D:t F:t i:t J:t l:t o:t P:t S:L X:t"},
     {"curl", "!@",
      "* F:@ form:@ d:@ data:@ T:c upload-file:c K:f config:f b:f cookie:f o:w output:w c:w "
@@ -262,7 +264,7 @@ constexpr ProgramRow kPrograms[] = {
      "no-run-if-empty open-tty process-slot-var:t show-limits verbose exit"},
     {"exec coproc", "!C", "c l a:t"},
     // Of their options nothing is known, so several words are tried.
-    {"builtin prlimit unshare setpriv choom runuser nsenter", "!C", ""},
+    {"builtin busybox prlimit unshare setpriv choom runuser nsenter", "!C", ""},
     {"taskset setarch chroot", "!tC", ""},
     {"function", "!tC", ""},  // its name, and what it does
     {"command", "C", "p v!N V!N"},
@@ -533,6 +535,9 @@ class WordsReader {
       case 'k':
         keeps_ = true;
         return;
+      case 'T':
+        empties_target_ = true;
+        break;
       default:
         break;
     }
@@ -723,6 +728,8 @@ class WordsReader {
     if (removes_) touched.removed = words_.empty() ? std::vector{ShellWord{.text = "."}} : words_;
     if (keeps_) touched.removed.clear();
     if (!target_) return;
+    if (empties_target_) touched.removed.push_back(*target_);
+    touched.removes_below |= empties_target_;
     touched.changed.push_back(*target_);
     for (const ShellWord& copied : touched.copied) {
       ShellWord inside = *target_;
@@ -737,7 +744,7 @@ class WordsReader {
   std::vector<ShellWord> words_;
   std::optional<ShellWord> target_;
   bool is_behind_options_ = false, has_pattern_ = false, only_names_ = false, edits_ = false,
-       removes_ = false, keeps_ = false, names_others_ = false;
+       removes_ = false, keeps_ = false, empties_target_ = false, names_others_ = false;
 };
 
 std::span<const ShellWord> arguments_of(const ShellCommand& command) {

@@ -141,6 +141,21 @@ class LineReader {
     line_.variables.push_back({std::move(name), std::move(word)});
   }
 
+  // "NAME=(a b)"
+  void read_array() {
+    std::string name = std::exchange(word_, {}).text;
+    in_word_ = false;
+    name.pop_back();
+    if (name.ends_with('+')) name.pop_back();
+    const std::size_t end = end_of_parentheses();
+    const std::size_t begin = line_.commands.size();
+    add_inner(rest_.substr(0, end));  // which may also run some
+    for (const ShellCommand& part : std::span(line_.commands).subspan(begin)) {
+      for (const ShellWord& value : part.words) line_.variables.push_back({name, value});
+    }
+    rest_.remove_prefix(std::min(end + 1, rest_.size()));
+  }
+
   // Variables that get their values as the words of a command.
   void note_variables(const ShellCommand& command) {
     constexpr std::string_view kSet[] = {"export", "local", "declare", "typeset", "readonly"};
@@ -262,6 +277,7 @@ class LineReader {
       case '(':
       case ')':
         is_odd();
+        if (c == '(' && in_word_ && word_.text.ends_with('=')) return read_array();
         // "<(…)"
         if (c == '(' && next_ == Next::input) {
           found_.source = as_source(rest_.substr(0, end_of_parentheses()));

@@ -232,6 +232,15 @@ std::optional<LineWalk::Texts> LineWalk::ask_for(const std::string& line, const 
                                                  int depth) const {
   constexpr std::size_t kMostLines = 16;
   if (line.starts_with("mktemp")) return Texts();  // a new file
+  // By then it may tell something else.
+  const auto is_written = [&](const ShellWord& output) {
+    return output.text != "/dev/null" && line.find(output.text) != line.npos;
+  };
+  if (std::ranges::any_of(line_.commands, [&](const ShellCommand& command) {
+        return std::ranges::any_of(command.outputs, is_written);
+      })) {
+    return std::nullopt;
+  }
   const auto lines = values_of({.text = line, .is_unknown = true}, directory, depth);
   if (!lines || lines->size() > kMostLines) return std::nullopt;
   Texts texts;
@@ -261,8 +270,9 @@ std::optional<LineWalk::Texts> LineWalk::ask_for(const std::string& line, const 
 
 std::optional<ShellCommand> LineWalk::with_more(const ShellCommand& command,
                                                 const path& directory) const {
+  constexpr std::size_t kMostWords = 20'000;
   const auto given = told_by(command.source, directory, 0);
-  if (!given) return std::nullopt;
+  if (!given || given->size() > kMostWords) return std::nullopt;
   const auto is_place = [](const ShellWord& word) {
     return word.text.find("{}") != word.text.npos;
   };

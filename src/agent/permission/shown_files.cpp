@@ -183,14 +183,25 @@ Found kept_in(const ShellCommand& command, const path& directory, const LineWalk
     if (git->subcommand() == "grep") plain.words.insert(plain.words.begin() + 1, {.text = "-r"});
   }
   const Touched touched = touched_by(plain).value_or(Touched());
-  if (command.gets_more && touched.shows_files) return kNobodyKnows;
+  if (command.gets_more && (touched.shows_files || asks_git)) {
+    const bool shows = !asks_git || git->may_show_text();
+    const auto whole = shows ? walk.with_more(command, directory) : std::nullopt;
+    if (whole) return kept_in(*whole, directory, walk, kept, around);
+    if (shows) return kNobodyKnows;
+  }
   Found found = asks_git ? kept_in_git(*git, command.gets_more, kept, around) : std::nullopt;
   if (found && !found->empty()) return found;
   ShownSearch search(touched, from, around);
   for (const auto& [word, is_searched, is_copied] : words_shown(command, touched)) {
-    const auto meant = walk.files_of(word, from);
-    if (!meant) found = kNobodyKnows;
-    for (const auto& place : places_of(meant.value_or(std::vector<path>()), from, kept, around)) {
+    std::vector<path> meant;
+    const auto values = walk.values_of(word, from);
+    if (!values) found = kNobodyKnows;
+    for (const ShellWord& value : values.value_or(std::vector<ShellWord>())) {
+      auto files = walk.files_of(value, from);
+      if (!files) found = kNobodyKnows;
+      std::ranges::move(files.value_or(std::vector<path>()), std::back_inserter(meant));
+    }
+    for (const auto& place : places_of(meant, from, kept, around)) {
       if (place.is_of_process) found = kNobodyKnows;
       // A directory that isn't searched shows nothing.
       if (place.is_directory && !is_copied) {

@@ -67,8 +67,11 @@ TEST(KeptFiles, AreFoundWhereverTheyAreRead) {
            {"cat $FILE", "?"},
            {"cd deep && grep x *", "?"},
            {"grep {-r,x} src", "?"},
-           {"find . -name '*.ts' -exec cat {} +", "?"},
-           {"ls | xargs -n 1 cat", "?"},
+           {"find . -name 'a.*' -exec cat {} +", "src/a.key"},
+           {"ls | xargs -n 1 cat", "Löhne.key"},
+           {"for f in src/*; do cat $f; done", "src/a.key"},
+           {"ls > new; xargs cat < new", "?"},
+           {"python3 names.py | xargs cat", "?"},
            {"cd \"$HERE\" && cat x", "?"},
 
            {"grep -rn x --include='*.txt' .", ""},
@@ -77,6 +80,9 @@ TEST(KeptFiles, AreFoundWhereverTheyAreRead) {
            {"grep -r --exclude=.env x . --exclude='*.key'", ""},
            {"ls -a; find . -name .env", ""},
            {"cat src/*.txt | sort | head -n 3", ""},
+           {"find . -name '*.ts' -exec cat {} +", ""},
+           {"find . -name '*.txt' | xargs grep x", ""},
+           {"for f in src/*.txt; do cat \"$f\"; done", ""},
            {"cat >notes <<'END'\ncat .env\nEND\necho $?", ""},
            {"npm test 2>&1 | tail -20 # cat .env", ""},
            {"echo 'cat .env' >> notes && touch .env", ""}}) {

@@ -170,13 +170,17 @@ class SurroundingsHere : public Surroundings {
                     .directory = directory,
                     .environment = std::move(environment),
                     .inherit_environment = false,
-                    .pipe_output = true};
+                    .pipe_output = true,
+                    .pipe_errors = true};
     only_let_look(command, directory);
     try {
       const Output output =
           run(std::move(command),
               {.time = std::chrono::seconds(10), .output = 4 << 20, .kill_beyond_output = true});
-      return output.status.code <= 1 ? std::optional(output.text) : std::nullopt;
+      // Searches that find nothing end with 1 as well.
+      const bool has_told =
+          output.status.success() || (output.status.code == 1 && output.errors.empty());
+      return has_told ? std::optional(output.text) : std::nullopt;
     } catch (const Failure&) {
       return std::nullopt;
     }

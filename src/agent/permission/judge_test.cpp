@@ -73,6 +73,17 @@ TEST_F(JudgeTest, SaysTheSameOfAllWaysToDoOneThing) {
   project.git({"config", "core.fsmonitor", "./run"});
   EXPECT_EQ(run("git status"), "y?y");
 
+  project.git({"config", "--unset", "core.fsmonitor"});
+
+  // Keys stay keys where there are no rules.
+  const auto all = std::exchange(rules, {{}});
+  for (const char* option : {"--contents ~", "--ignore-revs-file=$HOME", "-S ~"}) {
+    const std::string line = "git blame " + std::string(option) + "/.ssh/id_rsa notes.txt";
+    EXPECT_EQ(run(line), "??y") << line;
+  }
+  EXPECT_EQ(run("git blame -w notes.txt"), "yyy");
+  rules = all;
+
   EXPECT_EQ(judged("Write", {WritePathIntent{"notes.txt"}}), "??y");
   EXPECT_EQ(
       judged("memory_remember", {WritePathIntent{"memory2:global"}, CustomIntent{"remember", "x"}}),
@@ -562,6 +573,12 @@ TEST_F(OnlyLooksTest, KnowsWhenARepositoryNamesPrograms) {
   set(".", "blame.ignoreRevsFile", home / "app/config/app.json");
   EXPECT_TRUE(asks("git blame a"));
   repository.git({"config", "--unset", "blame.ignoreRevsFile"});
+  // Merges that are shown as they were done run the drivers that a project names.
+  for (const char* way : {"remerge", "on"}) {
+    set(".", "log.diffMerges", way);
+    EXPECT_EQ(names_programs("show", repository.path(), SecretPlaces(), GitRunner::others),
+              std::string_view(way) == "remerge");
+  }
   set(".", "core.worktree", home / "app");
   EXPECT_TRUE(asks("git diff"));
 

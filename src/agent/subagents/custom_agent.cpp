@@ -164,7 +164,7 @@ std::vector<CustomAgentDetail> scan_custom_agents(const fs::path& user_root,
   }
   std::vector<CustomAgentDetail> agents;
   std::set<std::string> ids;
-  const ProjectFiles files;
+  const ProjectFiles files(project);
   for (const auto& [level, directory] : places) {
     for (const fs::path& path : ProjectFiles::list(directory)) {
       auto agent = read_agent(path, files);

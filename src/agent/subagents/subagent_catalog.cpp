@@ -164,7 +164,7 @@ std::map<std::string, SubagentSpec> load_subagent_catalog(
   if (workspace) places.push_back(project_agents(*workspace));
   if (const char* home = std::getenv("HOME"); home && *home) places.push_back(project_agents(home));
   std::set<std::string> known;
-  const ProjectFiles files;
+  const ProjectFiles files(workspace);
   for (const fs::path& place : places) {
     for (SubagentSpec& spec : plain_agents_in(place, files)) {
       if (std::ranges::count(described, spec.source, &CustomAgentDetail::path) > 0) continue;

@@ -41,13 +41,6 @@ void prepend_to_path(Environment& environment, const std::string& path) {
   variable = variable.empty() ? path : path + ":" + variable;
 }
 
-// A PATH without "./node_modules/.bin" and the like: what lies there comes from the project.
-std::string only_whole_places(std::string_view path) {
-  Directories directories = split_search_path(path);
-  std::erase_if(directories, [](const auto& directory) { return !directory.is_absolute(); });
-  return join_search_path(directories);
-}
-
 // The whole outputs of commands are kept for the agent to read on. Even a command that runs unasked
 // can write much, and again and again, so the oldest ones go before the disk is full.
 void make_room(const std::filesystem::path& outputs) {

@@ -75,6 +75,18 @@ std::optional<GitDirectories> git_directories(const fs::path& directory) {
   return GitDirectories{top, own, shared_directory(own)};
 }
 
+std::vector<fs::path> linked_trees(const fs::path& shared) {
+  std::vector<fs::path> tops;
+  std::error_code error;
+  for (fs::directory_iterator at(shared / "worktrees", error), end; !error && at != end;
+       at.increment(error)) {
+    // The file ".git" there.
+    const auto mark = path_in(at->path() / "gitdir");
+    if (mark) tops.push_back((at->path() / *mark).lexically_normal().parent_path());
+  }
+  return tops;
+}
+
 std::optional<LinkedTree> linked_tree_around(const fs::path& directory) {
   const auto found = git_directories(directory);
   if (!found || found->is_first()) return std::nullopt;

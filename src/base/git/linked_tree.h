@@ -6,6 +6,7 @@
 #include <optional>
 #include <set>
 #include <string_view>
+#include <vector>
 
 namespace brask {
 
@@ -31,6 +32,9 @@ std::optional<GitDirectories> git_directories(const std::filesystem::path& direc
 // The top of the first working tree: beside `shared`, or where "core.worktree" says, as in a
 // submodule. Nothing in a repository without one.
 std::optional<std::filesystem::path> first_tree(const std::filesystem::path& shared);
+
+// The tops of all others that git has linked to a repository, by its `shared`.
+std::vector<std::filesystem::path> linked_trees(const std::filesystem::path& shared);
 
 struct LinkedTree {
   std::filesystem::path top;

@@ -471,7 +471,7 @@ CheckpointSnapshot capture_workspace(const fs::path& path, const fs::path& repos
     const FileLock writing = lock_texts(store);
     if (last && last->store != store) last = nullptr;
     auto known = spawn([&] { return last ? KnownTexts(store, *last) : KnownTexts(); });
-    const WorkingTreeStatus status = changes.join();
+    WorkingTreeStatus status = changes.join();
     auto head_tree = spawn([&]() -> std::optional<std::string> {
       if (last && last->git_head == status.head) return last->head_tree;
       if (!status.head) return std::nullopt;
@@ -493,7 +493,7 @@ CheckpointSnapshot capture_workspace(const fs::path& path, const fs::path& repos
           is_behind_link(workspace, path)) {
         continue;
       }
-      capture.add({.path = path, .untracked = true});
+      if (capture.add({.path = path, .untracked = true})) std::erase(status.ignored, path);
     }
     const std::string ref = ref_name(session_id, checkpoint_id);
     if (last && keeps_last && capture.is_like(*last, status)) return *last;
@@ -536,18 +536,22 @@ void note_branch(CheckpointSnapshot& snapshot) {
   if (snapshot.git_branch == "HEAD") snapshot.git_branch.reset();
 }
 
-std::set<fs::path> left_out_of_checkpoints(const fs::path& top, bool is_whole) {
+LeftOut left_out_of_checkpoints(const fs::path& top, bool is_whole,
+                                const std::vector<std::string>& hidden) {
   const CaptureLimits limits;
   const WorkingTreeStatus status = working_tree_status(
       top, limits.files, {.foreign_filters = false, .time = std::chrono::seconds(5)});
-  std::set<fs::path> left_out;
+  LeftOut left_out;
   Capture capture(top, limits, UINT64_MAX, {});
   for (const auto& change : status.changes) {
     const bool is_kept = is_whole && is_for_checkpoints(change.path) && capture.add(change);
-    if (!is_kept) left_out.insert(top / change.path);
+    if (!is_kept) left_out.places.insert(top / change.path);
+  }
+  for (const std::string& path : hidden) {
+    if (is_whole && capture.add({.path = path, .untracked = true})) left_out.but.insert(top / path);
   }
   for (const auto* const ignored : {&status.ignored, &status.ignored_directories}) {
-    for (const std::string& path : *ignored) left_out.insert(top / path);
+    for (const std::string& path : *ignored) left_out.places.insert(top / path);
   }
   return left_out;
 }

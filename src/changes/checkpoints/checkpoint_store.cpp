@@ -163,9 +163,10 @@ TurnCheckpointRecord CheckpointStore::create(const CheckpointMoment& moment,
   const fs::path directory = path.parent_path();
   const auto last = find_last(known, directory);
   const auto tree = lock_tree(workspace, FileLockMode::shared, kBeingReplaced);
-  std::vector<std::string> hidden;
   const bool is_before = moment.boundary == TurnCheckpointBoundary::before_turn;
+  std::vector<std::string> hidden;
   if (!is_before) hidden = new_files(known, moment, directory);
+  if (is_before && also_keeps) hidden = also_keeps(workspace);
   const TurnCheckpointRecord record = TurnCheckpointRecord::of(
       id, moment,
       capture_workspace(workspace, repositories_, moment.session_id, id, {.permissions = is_before},

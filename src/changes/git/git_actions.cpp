@@ -6,6 +6,7 @@
 
 #include "base/files/directory_tree.h"
 #include "base/git/linked_tree.h"
+#include "base/json/certain_boolean.h"
 #include "base/json/first_member.h"
 #include "base/json/texts_in.h"
 #include "base/text/lines.h"
@@ -307,7 +308,7 @@ std::string pass_over_memory(Texts& paths) {
 GitAction reset_files(const PanelGit& git, const Json& params) {
   Texts files = texts_in(params["files"]);
   if (files.empty()) throw Failure("No files specified to reset");
-  if (params["staged"].boolean() != true) {
+  if (!certain_boolean(params, "staged").value_or(false)) {
     std::string note = pass_over_submodules(git, files, false) + pass_over_memory(files);
     return {.arguments = {"restore"}, .paths = std::move(files), .note = std::move(note)};
   }

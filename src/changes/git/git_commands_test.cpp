@@ -7,6 +7,7 @@
 
 #include "base/async/task.h"
 #include "base/files/other_process.h"
+#include "base/files/read_file.h"
 #include "base/git/test_repository.h"
 #include "base/git/tree_lock.h"
 #include "changes/git/commit_graph.h"
@@ -337,6 +338,18 @@ TEST_F(GitCommandsTest, TakeEveryPathToAFile) {
     call("git_reset_files", {{"files", JsonArray{path}}, {"staged", true}});
     EXPECT_EQ(paths_in(call("git_get_status")["staged"]), "") << path;
   }
+}
+
+// Whoever means what is staged keeps his text, however he says so.
+TEST_F(GitCommandsTest, DiscardNothingForAYesOfTheWrongType) {
+  repository_.write("a", "1\n");
+  repository_.commit();
+  repository_.write("a", "mine\n");
+  for (const Json& staged : {Json("true"), Json(1)}) {
+    EXPECT_EQ(failure("git_reset_files", {{"files", JsonArray{"a"}}, {"staged", staged}}),
+              "'staged' has to be true or false");
+  }
+  EXPECT_EQ(read_file(repository_ / "a"), "mine\n");
 }
 
 TEST_F(GitCommandsTest, WorkBeforeTheFirstCommit) {

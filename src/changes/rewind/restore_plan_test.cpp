@@ -457,6 +457,11 @@ TEST_F(Restore, BringsBackOrNamesWhatCommandsHaveDone) {
            {"echo 1 > $'\\377'; git add .; git commit -qm 1", "echo 2 > $'\\377'", "\xFF=2",
             "\xEF\xBF\xBD"},
            {"ln -s nowhere link; git add .; git commit -qm 1", "rm link", "", "link"},
+           // Git ignores it, and a rule of the user's protects it.
+           {"echo data/ > .git/info/exclude; mkdir data; echo 1 | tee data/a > data/kept.db",
+            "rm -r data", "data/kept.db=1"},
+           {"echo '*.db' > .git/info/exclude; mkdir data; echo 1 > data/kept.db",
+            "echo 2 > data/kept.db", "data/kept.db=1"},
            {"mkdir a b; echo 1 > a/f; echo 1 > b/f; git add .; git commit -qm 1; echo 2 > b/f; "
             "git commit -qam 2; git reset -q --hard HEAD~; git sparse-checkout set a",
             "git merge -q ORIG_HEAD", "a/f=1"},
@@ -474,6 +479,9 @@ TEST_F(Restore, BringsBackOrNamesWhatCommandsHaveDone) {
     in_shell("rm -rf * .git; git init -q; git config user.name A; git config user.email a@b; " +
              it.before);
     CheckpointStore checkpoints(StorageRoots::from_user_root(data.path()));
+    checkpoints.also_keeps = [](const fs::path&) {
+      return std::vector<std::string>{"data/kept.db"};
+    };
     CheckpointMoment moment{.session_id = "s", .turn_id = "t", .workspace_id = "w"};
     sleep_for(std::chrono::milliseconds(20));
     const auto then = checkpoints.create(moment, work.path());

@@ -129,7 +129,7 @@ Json save_rules(Call& call, ProjectPermissions& permissions) {
     throw Failure("Invalid 'rules' payload: " + std::string(error.what()));
   }
   for (const ProjectPermissionRuleRecord& rule : rules) {
-    check_ruled_tool(rule.action);
+    check_rule(rule.action, rule.resource);
     if (effect_of(rule)) continue;
     throw Failure(
         fill_in("A permission rule can't say `{}`, only `allow`, `ask` or `deny`", rule.effect));

@@ -17,6 +17,7 @@ namespace fs = std::filesystem;
 using testing::AllOf;
 using testing::Contains;
 using testing::HasSubstr;
+using testing::IsSupersetOf;
 using testing::Not;
 
 class AgentsTest : public ExtensionsTest {
@@ -189,6 +190,10 @@ TEST_F(AgentsTest, AreSeenByThoseThatTheyAreFor) {
   settings_.set("ai.agent_profiles.Standard", {{"enabled_tools", JsonArray{"Read", "Grep"}}},
                 events_);
   EXPECT_THAT(off(), AllOf(Contains("Write"), Not(Contains("AskUserQuestion"))));
+  // But for those that do the same.
+  EXPECT_THAT(off(), Not(Contains("read_files")));
+  settings_.set("ai.agent_profiles.Standard", {{"enabled_tools", JsonArray()}}, events_);
+  EXPECT_THAT(off(), IsSupersetOf({"Read", "read_files", "ReadPdf", "InspectImage"}));
   profile = call("get_agent_profile_config", {{"agentId", "Standard"}});
   EXPECT_THAT(write_json(profile["enabled_tools"]), HasSubstr("AskUserQuestion"));
   profile.set("enabled_tools", JsonArray{"Read", "Grep"});

@@ -12,6 +12,7 @@
 #include "agent/tools/shell_command.h"
 #include "agent/tools/tool_arguments.h"
 #include "base/crypto/random.h"
+#include "base/git/hide_no_texts.h"
 #include "base/json/record_code.h"
 #include "base/json/texts_in.h"
 #include "base/text/ascii.h"
@@ -50,26 +51,6 @@ std::string shell_word(const std::string& argument) {
   }
   return is_plain_word(word, "-_./:@%^=,+") ? word : "'" + word + "'";
 }
-
-// Has git show how texts have changed also where a ".gitattributes" says that they are none:
-// whoever has made the changes may have written that. Only "info/attributes" goes before it, so git
-// is given the same repository with another one, in which the user's own lines stay true.
-constexpr std::string_view kWithAllTexts = R"sh(
-hide_nothing() {
-  repository=$(git rev-parse --git-common-dir 2>/dev/null) &&
-    repository=$(cd "$repository" && pwd) && view=$(mktemp -d) || return
-  trap 'rm -rf "$view"' EXIT
-  mkdir "$view/info"
-  { echo '* !diff'; cat "$repository/info/attributes" 2>/dev/null; } >"$view/info/attributes"
-  for part in "$repository"/* "$repository"/info/*; do
-    place=$view${part#"$repository"}
-    [ -e "$place" ] || ln -s "$part" "$place"
-  done
-  GIT_COMMON_DIR=$view
-  export GIT_COMMON_DIR
-}
-hide_nothing
-)sh";
 
 class GitInspectTool final : public KernelTool {
  public:
@@ -120,7 +101,7 @@ class GitInspectTool final : public KernelTool {
         EngineSession(context.session_directory).outputs() / ("git_" + new_hex_id() + ".txt");
     const ExecResult result = in_workspace("GitInspect `" + command + "` failed", [&] {
       return context.workspace.exec_command(
-          {.command = "sh -c " + shell_quote(std::string(kWithAllTexts) + prepared.line),
+          {.command = "sh -c " + shell_quote(std::string(kHideNoTexts) + prepared.line),
            .output_path = whole,
            .shell = context.config.shell_executable,
            .env = prepared.environment,

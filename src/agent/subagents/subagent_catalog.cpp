@@ -169,21 +169,15 @@ std::map<std::string, SubagentSpec> load_subagent_catalog(
   for (SubagentSpec& spec : builtin_subagent_specs()) catalog.emplace(spec.id, spec);
   const auto described = scan_custom_agents(StorageRoots::from_env().user_root, workspace);
 
-  struct Place {
-    fs::path directory;
-    bool is_projects;
-  };
-  std::vector<Place> places;
-  if (workspace) places.push_back({project_agents(*workspace), true});
-  if (const char* home = std::getenv("HOME"); home && *home) {
-    places.push_back({project_agents(home), false});
-  }
+  std::vector<fs::path> places;
+  if (workspace) places.push_back(project_agents(*workspace));
+  if (const char* home = std::getenv("HOME"); home && *home) places.push_back(project_agents(home));
   std::set<std::string> known;
   const ProjectFiles files;
-  for (const auto& [directory, is_projects] : places) {
-    for (SubagentSpec& spec : plain_agents_in(directory, files)) {
+  for (const fs::path& place : places) {
+    for (SubagentSpec& spec : plain_agents_in(place, files)) {
       if (std::ranges::count(described, spec.source, &CustomAgentDetail::path) > 0) continue;
-      if (is_projects && is_judge(spec.id)) continue;
+      if (workspace && &place == &places.front() && is_judge(spec.id)) continue;
       if (known.insert(spec.id).second) catalog.insert_or_assign(spec.id, std::move(spec));
     }
   }

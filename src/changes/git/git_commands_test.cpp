@@ -750,6 +750,18 @@ TEST(CommitGraph, GivesEachLineALane) {
   }
 }
 
+// Whoever has made the changes may have written that they are no text.
+TEST_F(GitCommandsTest, HideNothingFromAReview) {
+  repository_.write("below/.gitattributes", "* -diff\n");
+  repository_.write("below/code", "a\n");
+  repository_.git({"add", "below"});
+  for (const char* path : {"", "below"}) {
+    const Json whole = {
+        {"path", (repository_ / path).string()}, {"staged", true}, {"reviewSafe", true}};
+    EXPECT_THAT(failure("git_get_diff", whole), HasSubstr("+++ b/below/code\n@@ -0,0 +1 @@\n+a\n"));
+  }
+}
+
 // An unpacked archive may bring settings of its own.
 TEST_F(GitCommandsTest, StartsNothingThatTheRepositoryNamesToLook) {
   repository_.write("file", "a\n");

@@ -174,8 +174,8 @@ Texts remote_target(const PanelGit& git, const std::optional<std::string>& remot
   return {"--", *remote, source + ":" + full_name(branch->substr(colon + 1), true)};
 }
 
-// Whether `ssh` can have the user asked for the passphrase of his key.
-bool can_ask_for_passphrase() {
+// Whether `ssh` can have the user asked for a password.
+bool can_ask_for_password() {
   const auto value = [](const char* name) {
     const char* const text = std::getenv(name);
     return std::string(text ? text : "");
@@ -201,8 +201,10 @@ Texts with_others(const PanelGit& git, const char* command) {
     std::string ssh =
         "core.sshCommand=ssh -o StrictHostKeyChecking=accept-new -o "
         "ConnectTimeout=30 -o ServerAliveInterval=15 -o ServerAliveCountMax=4";
-    // Else it would try empty passwords, and servers lock out whoever fails too often.
-    if (!can_ask_for_passphrase()) ssh += " -o BatchMode=yes";
+    // Else it would send empty passwords, and servers lock out whoever fails too often.
+    if (!can_ask_for_password()) {
+      ssh += " -o PasswordAuthentication=no -o KbdInteractiveAuthentication=no";
+    }
     append(arguments, {"-c", std::move(ssh)});
   }
   arguments.emplace_back(command);

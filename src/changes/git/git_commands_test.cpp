@@ -474,7 +474,8 @@ TEST_F(GitCommandsTest, LetSshAskOnlyWhereSomebodyAnswers) {
     failure("git_push", {{"remote", "origin"}, {"branch", "main"}});
     const std::string ran = read_file(trace).value_or("");
     EXPECT_THAT(ran, HasSubstr("StrictHostKeyChecking"));
-    EXPECT_EQ(ran.find("BatchMode=yes") != ran.npos, program == std::string("/no/such"));
+    EXPECT_EQ(ran.find("PasswordAuthentication=no") != ran.npos,
+              program == std::string("/no/such"));
   }
   for (const char* name : {"GIT_TRACE", "SSH_ASKPASS", "SSH_ASKPASS_REQUIRE"}) ::unsetenv(name);
 }

@@ -12,11 +12,13 @@
 #include "agent/tools/shell_command.h"
 #include "agent/tools/tool_arguments.h"
 #include "base/crypto/random.h"
+#include "base/git/hide_no_texts.h"
 #include "base/json/record_code.h"
 #include "base/json/texts_in.h"
 #include "base/text/ascii.h"
 #include "base/text/fill_in.h"
 #include "base/text/letters.h"
+#include "base/text/shell_quote.h"
 #include "base/text/trim.h"
 #include "models/engine_settings.h"
 
@@ -99,7 +101,7 @@ class GitInspectTool final : public KernelTool {
         EngineSession(context.session_directory).outputs() / ("git_" + new_hex_id() + ".txt");
     const ExecResult result = in_workspace("GitInspect `" + command + "` failed", [&] {
       return context.workspace.exec_command(
-          {.command = prepared.line,
+          {.command = "sh -c " + shell_quote(std::string(kHideNoTexts) + prepared.line),
            .output_path = whole,
            .shell = context.config.shell_executable,
            .env = prepared.environment,

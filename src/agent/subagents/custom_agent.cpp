@@ -71,7 +71,7 @@ void complete(CustomAgentDetail& agent, const std::optional<std::string>& kind,
           agent.left_out.push_back(std::move(tool));
       }
     } else if (!agent.tools.empty()) {
-      agent.left_out = tools_without(formerly_offered_tools(), agent.tools);
+      agent.left_out = formerly_left_out(agent.tools);
     }
     return show_tools(agent);
   }
@@ -227,6 +227,15 @@ Texts formerly_offered_tools() {
 Texts default_user_context_policy(std::string_view kind) {
   if (kind == "mode") return {"workspace_context", kInstructions};
   return {"workspace_context"};
+}
+
+Texts formerly_left_out(const Texts& chosen) {
+  Texts left_out = tools_without(formerly_offered_tools(), chosen);
+  if (lists_tool(left_out, "Read")) {
+    const Texts newer = tools_without({"read_files", "ReadPdf", "InspectImage"}, chosen);
+    left_out.insert(left_out.end(), newer.begin(), newer.end());
+  }
+  return left_out;
 }
 
 std::string default_model_for_kind(std::string_view kind) {

@@ -304,6 +304,10 @@ void add_settings(Environment& environment, const GitSettings& settings) {
 std::string git_complaint(const Output& output) {
   const std::string errors = to_utf8(output.errors), text = to_utf8(output.text);
   if (is_blank(errors)) return std::string(trim(text));
+  // Before a push only a hook of the user's says anything there, such as why it refuses.
+  if (errors.find("failed to push some refs") != errors.npos) {
+    return std::string(trim(text + "\n" + errors));
+  }
   // Git tells of conflicts where it tells of success.
   std::string complaint;
   for (const std::string_view line : split_lines(text)) {

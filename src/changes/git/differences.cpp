@@ -1,6 +1,7 @@
 #include "changes/git/differences.h"
 
 #include "base/containers/add_once.h"
+#include "base/git/hide_no_texts.h"
 #include "base/json/first_member.h"
 #include "base/json/path_text.h"
 #include "base/json/record_code.h"
@@ -25,6 +26,8 @@ std::string run_diff(const PanelGit& git, const char* failure, const Json& optio
   std::vector<std::string> arguments = kPlainDiff;
   if (first_boolean(options, {"reviewSafe", "review_safe"}) == true) {
     arguments.emplace_back("--find-renames");
+    const std::string whole = "alias.whole=!" + std::string(kHideNoTexts) + "git";
+    arguments.insert(arguments.begin(), {"-c", whole, "whole"});
   }
   arguments.insert(arguments.end(), form.begin(), form.end());
   if (options["staged"].boolean() == true) arguments.emplace_back("--cached");

@@ -540,6 +540,31 @@ TEST_F(SessionStoreTest, StaysWithTheDirectoriesOfOlderVersions) {
   }
 }
 
+// Those wrote down only the workspace of some chats on other machines, and that has the connection.
+TEST_F(SessionStoreTest, FindsAChatOnAnotherMachineByItsWorkspace) {
+  {
+    CatalogUpdate update = workspaces.begin_catalog_update();
+    update.catalog.workspaces["remote_1f"] = {
+        .id = "remote_1f",
+        .root_path = "/srv/app",
+        .workspace_kind = "remote",
+        .metadata = Json{{"sshHost", "devbox"}, {"connectionId", "c1"}}};
+    update.commit();
+  }
+  const fs::path there = remote_workspace_sessions_dir(roots, "devbox", "/srv/app");
+  atomic_write_json(there / "old/metadata.json", {{"sessionId", "old"},
+                                                  {"sessionName", "Old"},
+                                                  {"workspaceId", "remote_1f"},
+                                                  {"workspacePath", "/srv/app"}});
+  const SessionScope by_id{.workspace_id = "remote_1f"};
+  const SessionScope by_place{
+      .workspace_path = "/srv/app", .remote_connection_id = "c1", .remote_ssh_host = "devbox"};
+  for (const SessionScope& asked : {by_id, by_place}) {
+    EXPECT_THAT(names(store.list_sessions(asked)), ElementsAre("Old"));
+    EXPECT_TRUE(store.find_metadata("old", asked));
+  }
+}
+
 // "a/b" and "a-b" had one directory, and an older version may still put sessions there.
 TEST_F(SessionStoreTest, LeavesAnOlderDirectoryWhenAnotherProjectComesThere) {
   const fs::path older = legacy_local_workspace_sessions_dir(roots, files / "a/b");

@@ -54,7 +54,7 @@ DaemonBackgroundJobView BackgroundJobs::start(const NewJob& wanted) {
   const auto log_path = store_.log_of(view.id);
   view.log_path = to_utf8(log_path.native());
   view.on_complete_prompt = wanted.on_complete_prompt;
-  view.wake_on_complete = wanted.wake_on_complete;
+  view.wake_on_complete = view.wakes_late = wanted.wake_on_complete;
   view.shell = wanted.shell;
   // A job that is to wake another session is that one's, with the rights that it has.
   if (wanted.caller == wanted.session_id) {

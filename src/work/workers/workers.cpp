@@ -331,7 +331,6 @@ void Workers::end() {
     if (worker.it.view.is_over()) continue;
     worker.is_stopping = true;
     worker.it.view.status = "interrupted";
-    worker.it.view.last_report = "Brask was closed";
     stopped.push_back(worker.it);
   }
   for (const Task<>& run : runs) run.cancel();
@@ -369,9 +368,9 @@ void Workers::settle_left() const {
       for (StoredWorker& it : file.workers) {
         if (!is_left(it)) continue;
         const auto reason = unwanted.find(it.view.id);
+        // What it was to do, or has told last, stays with one that may go on.
         it.view.status = reason == unwanted.end() ? "interrupted" : "stopped";
-        it.view.last_report =
-            reason == unwanted.end() ? "Brask has ended while it worked" : reason->second;
+        if (reason != unwanted.end()) it.view.last_report = reason->second;
         if (const auto tree = it.worktree(); tree && reason != unwanted.end()) {
           *it.view.last_report += "\nWhat was done lies in " + tree->path;
         }

@@ -20,6 +20,7 @@
 #include "base/files/change_time.h"
 #include "base/files/half_written.h"
 #include "base/git/git_error.h"
+#include "base/git/linked_tree.h"
 #include "base/git/run_git.h"
 #include "base/log/log.h"
 #include "base/text/lines.h"
@@ -82,7 +83,7 @@ Place find_place(const fs::path& workspace) {
   }
   std::string_view rest = text;
   take_until('\n', rest);
-  Place place{.repository = std::string(take_until('\n', rest)),
+  Place place{.repository = shared_by_all(take_until('\n', rest)),
               .format = std::string(take_until('\n', rest))};
   if (rest.ends_with('\n')) rest.remove_suffix(1);
   std::error_code error;

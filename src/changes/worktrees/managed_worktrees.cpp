@@ -7,6 +7,7 @@
 
 #include "base/async/parallel.h"
 #include "base/crypto/random.h"
+#include "base/git/linked_tree.h"
 #include "base/git/worktree_list.h"
 #include "base/log/log.h"
 #include "base/text/fill_in.h"
@@ -269,7 +270,7 @@ void ManagedWorktrees::remove(const std::string& root, const std::string& id, Se
     throw worktree_failure("worktree_in_use", "A worker is at work in " + path + "; stop it first");
   }
   if (is_missing(path)) {
-    project_git(root, {"worktree", "prune"}, true);
+    forget_worktree(root, path);
   } else {
     if (!force && has_unsaved_work(path)) {
       throw worktree_failure(
@@ -290,7 +291,7 @@ WorktreeSummary ManagedWorktrees::recreate(const std::string& root, const std::s
   const auto turn = lock_repository(root);
   const RegisteredWorktree entry = registered(root, id);
   if (is_missing(entry.path)) {
-    project_git(root, {"worktree", "prune"}, true);
+    forget_worktree(root, entry.path);
     const bool has_branch = entry.branch && branch_exists(root, *entry.branch);
     const auto reason = has_branch
                             ? add_worktree(root, entry.path, *entry.branch)
@@ -383,6 +384,11 @@ std::optional<std::string> ManagedWorktrees::unbind(const std::string& root,
   return retained;
 }
 
+void ManagedWorktrees::keep_all_apart() const {
+  const auto registry = registry_.get();
+  for (const RegisteredWorktree& entry : registry->entries) keep_apart(entry.path);
+}
+
 std::vector<std::string> ManagedWorktrees::forget(const std::string& session) {
   std::set<std::string> projects;
   const auto registry = registry_.get();
@@ -405,7 +411,8 @@ ManagedWorktrees::Repositories::Held ManagedWorktrees::lock_repository(const std
   // All working trees of a repository have this directory in common.
   const Output common =
       project_git(root, {"rev-parse", "--path-format=absolute", "--git-common-dir"});
-  auto turn = repositories_.lock(canonical_workspace_root_norm(trim(common.text)));
+  auto turn =
+      repositories_.lock(canonical_workspace_root_norm(shared_by_all(trim(common.text)).native()));
   follow_project(root);
   return turn;
 }

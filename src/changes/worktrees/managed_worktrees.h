@@ -74,6 +74,8 @@ class ManagedWorktrees {
   // `hold` there is none.
   std::optional<std::string> unbind(const std::string& root, const std::string& session,
                                     SessionHold* hold);
+  // Sets those apart that earlier versions have made.
+  void keep_all_apart() const;
   // Brings up to date what is known of a project whose folder was renamed.
   void follow(const ProjectMove& move) { move.follow_in(registry_.path()); }
   // The same in all projects, for a session that is deleted. Gives the projects. Where git fails

@@ -17,6 +17,7 @@
 #include "base/text/shortened.h"
 #include "base/text/trim.h"
 #include "base/time/rfc3339.h"
+#include "changes/worktrees/project_git.h"
 #include "models/engine_settings.h"
 #include "sessions/records/session_id.h"
 #include "work/workers/item_notes.h"
@@ -518,6 +519,8 @@ void Workers::run(const std::string& id) {
 // meanwhile.
 WatchedResult Workers::take_turn(const std::string& id, ConversationPrompt turn) {
   std::string session;
+  const auto tree = StoredWorker(workers_.lock()->at(id).it).worktree();
+  if (tree) keep_apart(tree->path);
   turn.terms.permission = DaemonPermissionMode::full_access;
   turn.metadata = Json{{"sessionRelationship", {{"kind", "subagent"}}}};
   {

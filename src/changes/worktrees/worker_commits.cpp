@@ -16,6 +16,7 @@
 #include "base/text/lines.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
+#include "changes/worktrees/merge_preview.h"
 #include "changes/worktrees/unsaved_work.h"
 #include "changes/worktrees/worker_git.h"
 #include "changes/worktrees/worker_worktrees.h"
@@ -81,6 +82,10 @@ void finish_rebase(const std::string& worktree) {
   throw Failure(git_failure("rebase", output));
 }
 
+bool wants_signatures(const std::string& project) {
+  return try_git(project, {"config", "--type=bool", "--get", "commit.gpgSign"}).text == "true\n";
+}
+
 bool has_message_hook(const std::string& project) {
   return ::access(git_path(project, "hooks/commit-msg").c_str(), X_OK) == 0;
 }
@@ -130,9 +135,11 @@ std::string make_commit(const std::string& project, const CommitFacts& it, bool 
   if (is_signed) arguments.emplace_back("-S");
   Command command = git_command(project, with_identity(project, std::move(arguments)),
                                 {.changes = true, .input = it.message + "\n"});
-  command.environment["GIT_AUTHOR_NAME"] = it.author;
-  command.environment["GIT_AUTHOR_EMAIL"] = it.email;
-  command.environment["GIT_AUTHOR_DATE"] = it.date;
+  if (!it.author.empty()) {
+    command.environment["GIT_AUTHOR_NAME"] = it.author;
+    command.environment["GIT_AUTHOR_EMAIL"] = it.email;
+    command.environment["GIT_AUTHOR_DATE"] = it.date;
+  }
   const Output output = run(std::move(command), {.time = std::chrono::minutes(10)});
   if (!output.status.success()) throw Failure(git_failure("commit", output));
   return std::string(trim(output.text));
@@ -199,10 +206,43 @@ std::string tell_about_note(const std::string& project, const std::string& refus
   return refusal + "\nA note that is given with the approval becomes the message of the commit.";
 }
 
+MovedCommits move_commits(const std::string& project, const std::string& source,
+                          const std::string& start, const std::string& onto) {
+  const std::string listed = git(project, {"rev-list", "--reverse", "--topo-order", "--no-merges",
+                                           source, "--not", start, onto});
+  std::string tip = onto;
+  for (const std::string_view line : split_lines(listed)) {
+    const std::string commit(line);
+    CommitFacts facts = facts_of(project, commit);
+    if (facts.parents.empty()) throw Failure("The worker's commit rests on nothing: " + commit);
+    const std::string tree = facts_of(project, tip).tree;
+    // Beside it, so that both sides have nothing in common but what the commit rests on.
+    const std::string beside = make_commit(
+        project, {.parents = {facts.parents[0]}, .tree = tree, .message = "Beside"}, false);
+    const MergePreview merge = preview_merge(project, beside, commit);
+    if (!merge.conflicts.empty()) return {{}, merge.conflicts};
+    if (merge.after == commit) throw Failure("This takes git 2.38 or later");
+    if (merge.after == tree) continue;
+    facts.tree = merge.after;
+    facts.parents = {tip};
+    tip = make_commit(project, facts, false);
+  }
+  return {tip, {}};
+}
+
+std::string make_merge(const std::string& project, const std::string& tree,
+                       const std::vector<std::string>& parents, const std::string& message) {
+  return make_commit(
+      project,
+      {.parents = parents,
+       .tree = tree,
+       .message = has_message_hook(project) ? checked_message(project, message) : message},
+      wants_signatures(project));
+}
+
 std::string sign_off(const std::string& project, const std::string& source,
                      const std::string& target, const std::optional<std::string>& note) {
-  const bool is_signed =
-      try_git(project, {"config", "--type=bool", "--get", "commit.gpgSign"}).text == "true\n";
+  const bool is_signed = wants_signatures(project);
   const bool is_checked = has_message_hook(project);
   if (!filled(note) && !is_signed && !is_checked) return source;
   const std::string listed =

@@ -62,6 +62,9 @@ struct MergeOutcome {
   std::string message;
   std::string commit = {};  // what the target is now
   std::vector<std::string> conflicting_files = {};
+  // The commit where the worker began, if the user has removed that since: who brings the branch up
+  // to date has to leave it out.
+  std::string removed_start = {};
 };
 
 // What the history says of a merge.

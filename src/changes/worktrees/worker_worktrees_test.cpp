@@ -346,6 +346,33 @@ TEST(WorkerMerges, BringNoUnfinishedBranchAlong) {
   EXPECT_FALSE(fs::exists(it.work / "half"));
 }
 
+// The user has committed a key by mistake, and a worker begins there.
+TEST(WorkerMerges, BringNoRemovedCommitBack) {
+  for (const char* const removed :
+       {"git rm -q --cached key; git commit -q --amend -m Mended",
+        "git reset -q --hard HEAD~1; echo 4 >> c; git commit -qam Other",
+        "git reset -q --soft HEAD~2; git rm -q --cached key; git commit -qm Squashed",
+        "git reset -q --hard HEAD~1"}) {
+    MergedProject it;
+    it.shell("echo 1 > c; git add c; git commit -qm C");
+    it.shell("echo secret > key; echo 2 > c; git add key c; git commit -qm Key");
+    const auto early = it.work_on("a", "mine\n2\n3\n"), idle = it.work_on("b", "2\n");
+    it.work.git({"-C", *idle.path, "reset", "-q", "--hard", "HEAD~1"});
+    const auto seen = it.worktrees.review(early);
+    it.shell(std::string(removed) + "; rm -f key");
+    const std::string before = it.work.git({"ls-files"});
+    // One has delivered his work before, the other does so now.
+    EXPECT_THAT(worker_differences(early).files, ElementsAre("a"));
+    EXPECT_TRUE(it.worktrees.is_untouched(idle, it.worktrees.review(idle)));
+    const MergeOutcome merged = it.merge(early, seen);
+    EXPECT_EQ(merged.kind, MergeOutcome::Kind::merged) << removed << ": " << merged.message;
+    EXPECT_EQ(read_file(it.work / "a"), "mine\n2\n3\n");
+    EXPECT_EQ(it.work.git({"ls-files"}), before);
+    EXPECT_EQ(it.work.git({"log", "--format=%s", "--", "key"}), "") << removed;
+    EXPECT_EQ(it.worktrees.release(early, seen.target_ref), "");
+  }
+}
+
 TEST(WorkerMerges, LeaveConflictsToThoseWhoCanResolveThem) {
   MergedProject it;
   const auto noted = it.work_on("a", "mine\n");
@@ -395,6 +422,15 @@ TEST(WorkerMerges, WriteOverNothingOfTheUser) {
   EXPECT_EQ(it.status(), "M b\n M c");
   EXPECT_EQ(it.work.git({"log", "-1", "--format=%B"}),
             "Merge branch '" + noted.branch.value() + "'\n\nShout");
+
+  // Neither is what he has staged, or a file that was only touched.
+  const auto next = it.work_on("d", "mine\n"), last = it.work_on("a", "touched\n");
+  it.shell("git add b; touch -d yesterday a; git commit -qm Meanwhile --allow-empty -o");
+  for (const NotedWorktree& each : {next, last}) {
+    const MergeOutcome merged = it.merge(each);
+    EXPECT_EQ(merged.kind, MergeOutcome::Kind::merged) << merged.message;
+    EXPECT_EQ(it.status(), "M  b\n M c");
+  }
 }
 
 // A company wants a number in each message, and the user signs his commits.

@@ -295,6 +295,12 @@ void ChiefCoordinator::return_conflict(Resolution& it, const MergeOutcome& confl
       fill_in("The branch was made for: {}\n{}", wanted.goal, wanted.summary) +
       tell_other_side(*it.tree, *it.approval().merge_review, conflict.conflicting_files) +
       "\nBoth have to hold when you are done.";
+  if (const std::string& start = conflict.removed_start; !start.empty()) {
+    mandate.summary += fill_in(
+        "\nThe user has removed commits on which the branch rests, up to {}. Leave them out: git "
+        "rebase --onto {} {}",
+        start, branch_name(it.approval().merge_review->target_ref), start);
+  }
   mandate.done_means = "Conflict resolved cleanly and tests pass";
   const auto may_resolve = [&] {
     try {

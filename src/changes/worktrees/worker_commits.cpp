@@ -145,6 +145,46 @@ std::string make_commit(const std::string& project, const CommitFacts& it, bool 
   return std::string(trim(output.text));
 }
 
+// Who has written a commit, and when: a rebase or an amendment leaves that as it is.
+constexpr const char* kOrigin = "%an%x00%ae%x00%at%x00%s";
+std::string origin_of(const std::string& project, const std::string& commit) {
+  return git(project, {"-c", "log.showSignature=false", "log", "-1",
+                       std::string("--format=") + kOrigin, commit});
+}
+std::map<std::string, std::string> by_origin(const std::string& project,
+                                             const std::vector<std::string>& range) {
+  std::vector<std::string> arguments = {"rev-list", "--no-merges"};
+  arguments.insert(arguments.end(), range.begin(), range.end());
+  std::map<std::string, std::string> commits;
+  const std::string listed = git(project, std::move(arguments));
+  for (const std::string_view line : split_lines(listed)) {
+    commits.emplace(origin_of(project, std::string(line)), line);
+  }
+  return commits;
+}
+
+// The tree that a commit has changed.
+std::string tree_before(const std::string& project, const CommitFacts& commit) {
+  if (!commit.parents.empty()) return facts_of(project, commit.parents[0]).tree;
+  return git(project, {"hash-object", "-t", "tree", "-w", "/dev/null"}, true);
+}
+
+struct TreeMerge {
+  std::string tree;
+  std::vector<std::string> conflicts;
+};
+TreeMerge merge_trees(const std::string& project, const std::string& base, const std::string& ours,
+                      const std::string& theirs) {
+  const auto commit = [&](const std::string& tree, std::vector<std::string> parents) {
+    return make_commit(project, {.parents = std::move(parents), .tree = tree, .message = "Merge"},
+                       false);
+  };
+  const std::string common = commit(base, {}), source = commit(theirs, {common});
+  const MergePreview merge = preview_merge(project, commit(ours, {common}), source);
+  if (merge.after == source) throw Failure("This takes git 2.38 or later");
+  return {merge.after, merge.conflicts};
+}
+
 }  // namespace
 
 std::vector<std::string> empty_links(const std::string& worktree) {
@@ -206,26 +246,44 @@ std::string tell_about_note(const std::string& project, const std::string& refus
   return refusal + "\nA note that is given with the approval becomes the message of the commit.";
 }
 
+std::string last_removed(const std::string& project, const std::string& source,
+                         const std::string& start, const std::string& target) {
+  if (has_commit(project, source, start)) return start;
+  const auto removed = by_origin(project, {start, "--not", target});
+  const std::string own =
+      git(project, {"rev-list", "--topo-order", "--no-merges", source, "--not", target});
+  for (const std::string_view line : split_lines(own)) {
+    if (removed.contains(origin_of(project, std::string(line)))) return std::string(line);
+  }
+  return "";
+}
+
 MovedCommits move_commits(const std::string& project, const std::string& source,
                           const std::string& start, const std::string& onto) {
+  const auto removed = by_origin(project, {start, "--not", onto});
   const std::string listed = git(project, {"rev-list", "--reverse", "--topo-order", "--no-merges",
                                            source, "--not", start, onto});
   std::string tip = onto;
   for (const std::string_view line : split_lines(listed)) {
     const std::string commit(line);
     CommitFacts facts = facts_of(project, commit);
-    if (facts.parents.empty()) throw Failure("The worker's commit rests on nothing: " + commit);
-    const std::string tree = facts_of(project, tip).tree;
-    // Beside it, so that both sides have nothing in common but what the commit rests on.
-    const std::string beside = make_commit(
-        project, {.parents = {facts.parents[0]}, .tree = tree, .message = "Beside"}, false);
-    const MergePreview merge = preview_merge(project, beside, commit);
+    std::string before = tree_before(project, facts);
+    if (const auto found = removed.find(origin_of(project, commit)); found != removed.end()) {
+      // All that differs from a mere copy is the worker's.
+      const CommitFacts former = facts_of(project, found->second);
+      const TreeMerge copy =
+          merge_trees(project, tree_before(project, former), before, former.tree);
+      if (!copy.conflicts.empty()) continue;
+      before = copy.tree;
+    }
+    const std::string here = facts_of(project, tip).tree;
+    const TreeMerge merge = merge_trees(project, before, here, facts.tree);
     if (!merge.conflicts.empty()) return {{}, merge.conflicts};
-    if (merge.after == commit) throw Failure("This takes git 2.38 or later");
-    if (merge.after == tree) continue;
-    facts.tree = merge.after;
+    if (merge.tree == here) continue;
+    const bool is_there = merge.tree == facts.tree && facts.parents == std::vector{tip};
+    facts.tree = merge.tree;
     facts.parents = {tip};
-    tip = make_commit(project, facts, false);
+    tip = is_there ? commit : make_commit(project, facts, false);
   }
   return {tip, {}};
 }

@@ -49,20 +49,20 @@ std::optional<std::string> foreign_start(const std::string& project, const std::
   return ref;
 }
 
-// Where the worker's own commits begin, if the target lacks that commit: the user has removed it,
-// such as by an amendment or a rebase, and nobody brings it back. Empty otherwise.
+// Where a worker has begun, if the target lacks that commit: the user has removed it, such as by an
+// amendment or a rebase, and nobody brings it back. Empty otherwise.
 std::string removed_start(const std::string& project, const std::string& branch,
                           const std::string& source, const std::string& target) {
   if (!branch_exists(project, branch_name(target))) return "";
-  std::string start = start_of(project, branch).commit;
-  if (!start.empty() && !has_commit(project, source, start)) start.clear();
+  const std::string start = start_of(project, branch).commit;
   // He may have taken over later ones, which git knows by the log of the target.
   const Output known = try_git(project, {"merge-base", "--fork-point", target, source});
-  const std::string later(trim(known.text));
-  if (!later.empty() && later != source && (start.empty() || has_commit(project, later, start))) {
-    start = later;
+  std::string later(trim(known.text));
+  if (later == source) later.clear();  // an approval that he has undone, and wants again
+  for (const std::string& commit : {later, start}) {
+    if (!commit.empty() && !has_commit(project, target, commit)) return commit;
   }
-  return start.empty() || has_commit(project, target, start) ? "" : start;
+  return "";
 }
 
 // Empty when the project is on no branch.
@@ -439,6 +439,21 @@ MergeOutcome WorkerWorktrees::merge(const NotedWorktree& noted,
   return {Kind::blocked, failure.what()};
 }
 
+std::vector<std::string> WorkerWorktrees::published(const NotedWorktree& noted) {
+  const auto project = filled(noted.project), branch = filled(noted.branch);
+  if (!project || !branch || !branch_exists(*project, *branch)) return {};
+  const std::string start = start_of(*project, *branch).commit;
+  const std::string own = git(*project, {"rev-list", "--reverse", "--no-merges", *branch, "--not",
+                                         "HEAD", start.empty() ? "HEAD" : start});
+  if (own.empty()) return {};
+  const std::string remotes =
+      git(*project, {"for-each-ref", "--format=%(refname:short)",
+                     "--contains=" + own.substr(0, own.find('\n')), "refs/remotes"});
+  std::vector<std::string> names;
+  for (const std::string_view name : split_lines(remotes)) names.push_back(to_utf8(name));
+  return names;
+}
+
 bool WorkerWorktrees::has_merged(const NotedWorktree& noted, const WorktreeReview& reviewed) {
   const auto project = filled(noted.project), branch = filled(noted.branch),
              path = filled(noted.path);
@@ -522,7 +537,8 @@ WorktreeDifferences worker_differences(const NotedWorktree& noted) {
   if (!project || !path) throw Failure(kUnverified);
   const std::string branch = filled(noted.branch).value_or(""), source = commit_of(*path, "HEAD"),
                     target = target_of(*project, branch, source),
-                    start = removed_start(*project, branch, source, target);
+                    removed = removed_start(*project, branch, source, target),
+                    start = removed.empty() ? "" : last_removed(*project, source, removed, target);
   auto all = worktree_differences(*path, !start.empty()   ? start
                                          : target.empty() ? commit_of(*project, "HEAD")
                                                           : target);

@@ -105,6 +105,9 @@ class WorkerWorktrees {
   // message then.
   MergeOutcome merge(const NotedWorktree& noted, const std::optional<WorktreeReview>& reviewed,
                      const MergeWords& words);
+  // The branches of remotes, such as "origin/main", that have a worker's commits already, as far as
+  // git has noted it.
+  static std::vector<std::string> published(const NotedWorktree& noted);
   // Whether what was reviewed is there already, and no more has come since.
   static bool has_merged(const NotedWorktree& noted, const WorktreeReview& reviewed);
   // Whether a worker has changed nothing, and has left nothing in his working tree.

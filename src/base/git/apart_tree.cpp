@@ -3,6 +3,7 @@
 #include <fcntl.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <array>
 #include <optional>
 #include <set>
@@ -240,6 +241,17 @@ void set_apart(const fs::path& top) {
                    static_cast<ssize_t>(kOwnCommon.size())) {
     throw std::system_error(errno, std::generic_category(), "Can't write " + common.string());
   }
+}
+
+std::size_t count_parked(const fs::path& top) {
+  const auto git = git_directories(top);
+  if (!git || !is_apart(*git)) return 0;
+  const std::string log = read_file(Places{git->own, git->shared}.stash_log).value_or("");
+  return static_cast<std::size_t>(
+      std::ranges::count_if(split_lines(log), [](std::string_view line) {
+        take_until(' ', line);
+        return line.find_first_not_of('0') != line.find(' ');
+      }));
 }
 
 void look_after_apart_tree(const fs::path& inside) try {

@@ -3,6 +3,7 @@
 // has parked in another, and a name that is set there signs the commits of all.
 #pragma once
 
+#include <cstddef>
 #include <filesystem>
 
 namespace brask {
@@ -12,7 +13,11 @@ namespace brask {
 // already is looked after. Throws std::system_error and Failure; the tree is as it was then.
 void set_apart(const std::filesystem::path& top);
 
-// For before and after somebody works in a directory, and before its tree goes. A tree that is set
+// How much is parked in the stash of a working tree that is set apart: all of it goes with the
+// tree.
+std::size_t count_parked(const std::filesystem::path& top);
+
+// For before and after somebody works in a directory. A tree that is set
 // apart gets what has changed in the settings of the repository. Few commands reach the stash of
 // the others even from there, such as "git stash clear" when git has packed it: it comes back.
 // Does nothing in any other tree. Never fails.

@@ -73,8 +73,10 @@ TEST_F(ApartTree, KeepsWhatIsParkedThere) {
   project.git({"checkout", "a"});
   in(project.path(), "git gc --prune=now");
   for (const fs::path& it : {tree, other}) {
+    EXPECT_EQ(count_parked(it), 2u);
     EXPECT_EQ(in(it, "(git stash pop; git stash pop) > /dev/null; git stash list; cat b c"),
               it.filename().string() + "\nnew\n");
+    EXPECT_EQ(count_parked(it), 0u);
   }
   // All else is in common, also after that.
   in(tree, "git add -A; git commit -qm More; git tag there");

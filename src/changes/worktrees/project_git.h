@@ -46,8 +46,7 @@ void keep_apart(const std::string& worktree);
 // user that git doesn't find, since they were moved or their disk is out.
 void forget_worktree(const std::string& root, const std::string& path);
 
-// For a command that moves a working tree to another branch and changes no file: no hook has a say
-// in that.
+// For a command that moves a working tree to another branch or commit: no hook has a say in that.
 Output move_head(const std::string& worktree, std::vector<std::string> arguments);
 
 // The name, or else with the first number from 2 on with which it isn't taken.

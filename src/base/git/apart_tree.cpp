@@ -208,8 +208,20 @@ void mend_shared_stash(const Places& at) {
   });
 }
 
+// Trees that somebody has linked from this one would be lost with it.
+void straighten_trees(const Places& at) {
+  for (const fs::path& name : folders_in(at.shared / "worktrees")) {
+    const fs::path own = at.shared / "worktrees" / name, tree = first_line(own / "gitdir");
+    const fs::path through = at.apart / "worktrees" / name;
+    if (first_line(tree) == "gitdir: " + through.native()) {
+      replace_file(tree, "gitdir: " + own.native() + "\n");
+    }
+  }
+}
+
 void look_after(const Places& at, const fs::path& top) {
   add_links(at);
+  straighten_trees(at);
   follow_settings(at);
   keep_empty_stash(at, top);
   mend_shared_stash(at);

@@ -78,10 +78,15 @@ TEST_F(ApartTree, KeepsWhatIsParkedThere) {
               it.filename().string() + "\nnew\n");
     EXPECT_EQ(count_parked(it), 0u);
   }
-  // All else is in common, also after that.
+  // All else is in common, also after that, and trees that were linked from there.
+  const fs::path inner = project.path().parent_path() / "inner";
+  in(tree, "git worktree add -q ../inner");
+  EXPECT_EQ(git_directories(inner)->shared, project / ".git");
+  look_after_apart_tree(tree);
   in(tree, "git add -A; git commit -qm More; git tag there");
   EXPECT_EQ(project.git({"rev-parse", "tree"}), project.git({"rev-parse", "there"}));
   project.git({"worktree", "remove", "--force", tree});
+  EXPECT_EQ(in(inner, "git branch --show-current"), "inner\n");
   EXPECT_EQ(in(project.path(), "git fsck --no-dangling 2>&1; git show tree:b"), "tree\n");
 }
 

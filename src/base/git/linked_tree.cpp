@@ -79,6 +79,8 @@ std::optional<GitDirectories> git_directories(const fs::path& directory) {
     const auto link = path_in(own);
     if (!link || !link->starts_with(kNamed)) return std::nullopt;
     own = top / link->substr(kNamed.size());
+    // A tree that somebody has linked from one that is set apart is known by a link.
+    if (own.parent_path().parent_path().filename() == kApart) own = fs::weakly_canonical(own, error);
   }
   return GitDirectories{top, own, shared_directory(own)};
 }

@@ -222,8 +222,12 @@ TEST(WorkerMerges, TakeWhatWasReviewedAndNothingElse) {
 
 TEST(WorkerMerges, TakeBranchesThatAgentsHaveMadeForThemselves) {
   MergedProject it;
+  it.shell("git init -q --bare ../remote; git remote add r \"$PWD/../remote\"");
   const auto one = it.work_on("a", "1\n"), two = it.work_on("b", "2\n"),
              three = it.work_on("c", "");
+  it.work.git({"-C", *one.path, "push", "-q", "r", "HEAD:seen"});
+  EXPECT_THAT(it.worktrees.published(one), ElementsAre("r/seen"));
+  EXPECT_THAT(it.worktrees.published(two), ElementsAre());
   it.work.git({"-C", *one.path, "switch", "-qc", "feature"});
   it.work.git({"-C", *two.path, "branch", "-qm", "renamed"});
   for (const auto& noted : {one, two}) {

@@ -172,15 +172,17 @@ std::string first_line(const fs::path& file) {
 
 // With nothing parked git still has to find a commit there, and one that nobody removes.
 void keep_empty_stash(const Places& at, const fs::path& top) {
-  const auto entries = [&] { return split_lines(read_file(at.stash_log).value_or("")).size(); };
-  if (entries() > 1) return;
+  const auto log = [&] { return read_file(at.stash_log).value_or(""); };
   const std::string head(trim(run_git(top, {"rev-parse", "--verify", "HEAD"}).text));
-  if (head.empty() || (first_line(at.stash) == head && entries() == 1)) return;
+  const std::string none = no_entry(head), now = log();
+  const bool has_entries = now.size() > none.size();
+  if (head.empty() || (now.starts_with(none) && (has_entries || first_line(at.stash) == head))) {
+    return;
+  }
   write_reference(at.stash, [&]() -> std::optional<std::string> {
-    const std::string log = read_file(at.stash_log).value_or("");
-    if (!log.empty() && log != no_entry(head)) return std::nullopt;
-    replace_file(at.stash_log, no_entry(head));
-    return head;
+    const std::string entries = log();
+    if (!entries.starts_with(none)) replace_file(at.stash_log, none + entries);
+    return entries.empty() || entries == none ? std::optional(head) : std::nullopt;
   });
 }
 

@@ -63,6 +63,12 @@ TEST_F(ApartTree, LeavesTheStashAndTheSettingsOfOthersAlone) {
     }
   }
   EXPECT_EQ(project.git({"config", "--local", "--list"}), settings);
+  // Nobody looks after the tree between these lines and the end of a turn.
+  in(tree, "git stash clear; echo 2 > b; git stash");
+  look_after_apart_tree(tree);
+  in(project.path(), "git pack-refs --all");
+  in(tree, "git stash pop; git checkout b");
+  EXPECT_EQ(project.git({"rev-parse", "stash"}), commit);
 }
 
 TEST_F(ApartTree, KeepsWhatIsParkedThere) {

@@ -181,7 +181,9 @@ TreeMerge merge_trees(const std::string& project, const std::string& base, const
   };
   const std::string common = commit(base, {}), source = commit(theirs, {common});
   const MergePreview merge = preview_merge(project, commit(ours, {common}), source);
-  if (merge.after == source) throw Failure("This takes git 2.38 or later");
+  if (merge.conflicts.empty() && merge.after == source) {
+    throw Failure("This takes git 2.38 or later");
+  }
   return {merge.after, merge.conflicts};
 }
 
@@ -258,6 +260,26 @@ std::string last_removed(const std::string& project, const std::string& source,
   return "";
 }
 
+namespace {
+
+// For a branch into which somebody has merged `onto` to resolve conflicts: all that it has beyond
+// that and beyond what `start` would bring back, as one commit.
+MovedCommits move_merged(const std::string& project, const std::string& source,
+                         const std::string& start, const std::string& onto) {
+  const auto tree = [&](const std::string& commit) { return facts_of(project, commit).tree; };
+  const std::string fork = git(project, {"merge-base", onto, start});
+  const TreeMerge back = merge_trees(project, tree(fork), tree(onto), tree(start));
+  if (!back.conflicts.empty()) return {{}, back.conflicts};
+  const TreeMerge own = merge_trees(project, back.tree, tree(onto), tree(source));
+  if (!own.conflicts.empty()) return {{}, own.conflicts};
+  CommitFacts facts = facts_of(project, source);
+  facts.tree = own.tree;
+  facts.parents = {onto};
+  return {make_commit(project, facts, false), {}};
+}
+
+}  // namespace
+
 MovedCommits move_commits(const std::string& project, const std::string& source,
                           const std::string& start, const std::string& onto) {
   const auto removed = by_origin(project, {start, "--not", onto});
@@ -278,7 +300,10 @@ MovedCommits move_commits(const std::string& project, const std::string& source,
     }
     const std::string here = facts_of(project, tip).tree;
     const TreeMerge merge = merge_trees(project, before, here, facts.tree);
-    if (!merge.conflicts.empty()) return {{}, merge.conflicts};
+    if (!merge.conflicts.empty()) {
+      return has_commit(project, source, onto) ? move_merged(project, source, start, onto)
+                                               : MovedCommits{{}, merge.conflicts};
+    }
     if (merge.tree == here) continue;
     const bool is_there = merge.tree == facts.tree && facts.parents == std::vector{tip};
     facts.tree = merge.tree;

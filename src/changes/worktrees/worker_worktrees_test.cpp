@@ -387,6 +387,19 @@ TEST(WorkerMerges, BringNoRemovedCommitBack) {
   EXPECT_THAT(worker_differences(noted).files, ElementsAre("a"));
   EXPECT_EQ(it.merge(noted).kind, MergeOutcome::Kind::merged);
   EXPECT_EQ(it.work.git({"log", "--format=%s"}).find("Key"), std::string::npos);
+
+  // Somebody resolves a conflict by a merge, which has the removed commit as well.
+  it.shell("echo secret > key; git add key; git commit -qm Key");
+  const auto torn = it.work_on("b", "theirs\n");
+  it.shell("git reset -q --hard HEAD~1; echo user > b; git commit -qam Mine");
+  EXPECT_EQ(it.merge(torn).kind, MergeOutcome::Kind::conflict);
+  EXPECT_ANY_THROW(it.work.git({"-C", *torn.path, "merge", "-q", "main"}));
+  std::ofstream(*torn.path + "/b") << "of both\n";
+  it.worktrees.commit_all(*torn.path, "Merge");
+  const MergeOutcome merged = it.merge(torn);
+  EXPECT_EQ(merged.kind, MergeOutcome::Kind::merged) << merged.message;
+  EXPECT_EQ(read_file(it.work / "b"), "of both\n");
+  EXPECT_FALSE(fs::exists(it.work / "key"));
 }
 
 TEST(WorkerMerges, LeaveConflictsToThoseWhoCanResolveThem) {

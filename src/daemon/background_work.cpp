@@ -1,8 +1,11 @@
 #include "daemon/background_work.h"
 
 #include <algorithm>
+#include <set>
 
 #include "agent/turn/kernel_ports.h"
+#include "base/files/is_within.h"
+#include "changes/review/turn_steps.h"
 #include "models/engine_settings.h"
 #include "orchestration/loopback_access.h"
 #include "orchestration/tool_families.h"
@@ -17,6 +20,7 @@ namespace brask {
 
 BackgroundWork::BackgroundWork(Services& services)
     : worktrees(services.worktrees),
+      reviews(services.reviews),
       follow_project(services.follow_project),
       items(services.roots.user_data_dir / "brask_items.db"),
       jobs(services.roots.user_data_dir / "bg_jobs", services.sessions, services.errands,
@@ -44,6 +48,26 @@ BackgroundWork::BackgroundWork(Services& services)
       });
 }
 
+// Whatever the user has decided on the edits since.
+WorktreeDifferences changes_of(ReviewStore& reviews, const std::string& session,
+                               const std::string& directory) {
+  const ReviewScope scope = reviews.scope_of({.workspace_path = directory}, session);
+  const OpenReview review = reviews.open(scope);
+  const TurnSteps all = TurnSteps::read(reviews.directory_of(scope), session);
+  std::set<std::string> files;
+  bool has_run_commands = false;
+  for (const TurnStep& step : all.steps) {
+    if (!step.file_path) has_run_commands = true;
+    if (!step.file_path) continue;
+    const std::filesystem::path file = *step.file_path;
+    files.insert(is_within(file, directory) ? file.lexically_relative(directory) : file);
+  }
+  return {{files.begin(), files.end()},
+          has_run_commands ? "Commands of this worker may have changed more files. Others work in "
+                             "the same directory, so git can't tell which."
+                           : ""};
+}
+
 void BackgroundWork::connect(Router& router, Lifecycle& lifecycle) {
   worktrees.connect_workers([this](const std::string& path) {
     const auto views = workers.list({.all = false});
@@ -51,6 +75,7 @@ void BackgroundWork::connect(Router& router, Lifecycle& lifecycle) {
       return it.worktree_path == path && it.status != "interrupted";
     });
   });
+  workers.connect_files(std::bind_front(changes_of, std::ref(reviews)));
   follow_project.add(items);
   follow_project.add(jobs);
   follow_project.add(cron_jobs);

@@ -170,6 +170,8 @@ void connect_services(Lifecycle& lifecycle, Services& services) {
                              }});
   lifecycle.later.push_back(
       {"The catalogue of models", [&] { services.known_models.refresh_soon(services.events); }});
+  lifecycle.later.push_back(
+      {"Working trees of chats", [&] { services.worktrees.keep_all_apart(); }});
   lifecycle.later.push_back({"Old checkpoints", [&] {
                                services.checkpoints.start_upkeep([&](const std::string& session) {
                                  return services.sessions.was_deleted(session) &&

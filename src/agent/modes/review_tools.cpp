@@ -13,8 +13,11 @@
 #include "agent/tools/tool_arguments.h"
 #include "base/crypto/random.h"
 #include "base/git/hide_no_texts.h"
+#include "base/git/ignore_line.h"
+#include "base/git/linked_tree.h"
 #include "base/json/record_code.h"
 #include "base/json/texts_in.h"
+#include "base/log/log.h"
 #include "base/text/ascii.h"
 #include "base/text/fill_in.h"
 #include "base/text/letters.h"
@@ -29,6 +32,18 @@ namespace {
 constexpr std::string_view kReviews = ".brask/reviews";
 
 std::string path_of(std::string_view slug) { return fill_in("{}/{}.md", kReviews, slug); }
+
+// What is reviewed may be somebody else's: a verdict isn't to get onto his branch.
+void keep_out_of_git(const std::filesystem::path& workspace) {
+  const auto git = git_directories(workspace);
+  if (!git) return;
+  try {
+    ignore_folder(git->top,
+                  "/" + (workspace / kReviews).lexically_relative(git->top).native() + "/");
+  } catch (const std::exception& failure) {
+    log_warning("review", std::string("Git will show the verdict: ") + failure.what());
+  }
+}
 
 // An argument as the shell has to read it. Quotes around the format of a log are the model's own.
 std::string shell_word(const std::string& argument) {
@@ -277,6 +292,7 @@ class SaveReviewVerdictTool final : public KernelTool {
     const std::string scope = given.empty() ? "static_only" : given;
 
     const std::string path = path_of(slug);
+    if (const auto here = context.config.workdir.here()) keep_out_of_git(*here);
     const std::string text = fill_in(
         "# {}\n\n- **Review ID**: `{}`\n- **Verdict**: `{}` (P0: {}, P1: {}, P2: {}, Nit: {})\n"
         "- **Verification Scope**: `{}`\n\n## Summary\n\n{}\n\n## Findings\n\n{}",

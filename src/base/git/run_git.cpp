@@ -88,8 +88,9 @@ void refuse_pipes(const std::filesystem::path& directory) {
     if (std::filesystem::exists(at / ".git", error)) {
       const auto git = git_directories(at);
       if (!git) return;
-      // Only a linked working tree has two directories.
-      for (const auto& place : std::set<std::filesystem::path>{git->own, git->shared}) {
+      // Only a linked working tree has more than one directory.
+      for (const auto& place :
+           std::set<std::filesystem::path>{git->own, git->shared, settings_directory(git->own)}) {
         for (const char* name : {"HEAD", "config", "config.worktree", "index", "packed-refs",
                                  "commondir", "info/exclude", "info/attributes"}) {
           refuse_pipe(place / name, true);
@@ -119,7 +120,7 @@ bool settings_say(const std::filesystem::path& own, std::initializer_list<std::s
     const std::string lower = to_lower(text);
     return contains_any(lower, words) || lower.find("[include") != lower.npos;
   };
-  return may_say(shared_directory(own) / "config", kLargest, says) ||
+  return may_say(settings_directory(own) / "config", kLargest, says) ||
          may_say(own / "config.worktree", kLargest, says);
 }
 

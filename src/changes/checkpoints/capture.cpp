@@ -20,6 +20,7 @@
 #include "base/files/change_time.h"
 #include "base/files/half_written.h"
 #include "base/git/git_error.h"
+#include "base/git/linked_tree.h"
 #include "base/git/run_git.h"
 #include "base/log/log.h"
 #include "base/text/lines.h"
@@ -88,7 +89,7 @@ Place find_place(const fs::path& workspace) {
   std::string_view rest = text;
   take_until('\n', rest);
   // Git names it as seen from the workspace.
-  Place place{.repository = (workspace / take_until('\n', rest)).lexically_normal(),
+  Place place{.repository = shared_by_all((workspace / take_until('\n', rest)).lexically_normal()),
               .format = std::string(take_until('\n', rest))};
   if (rest.ends_with('\n')) rest.remove_suffix(1);
   std::error_code error;

@@ -792,6 +792,7 @@ TEST_F(GitCommandsTest, HideNothingFromAReview) {
 TEST_F(GitCommandsTest, StartsNothingThatTheRepositoryNamesToLook) {
   repository_.write("file", "a\n");
   repository_.write(".gitattributes", "file filter=x diff=x\n");
+  repository_.write("touched", "");
   repository_.commit();
   repository_.write("file", "b\n");
   const std::string ran = files_ / "ran";
@@ -799,6 +800,7 @@ TEST_F(GitCommandsTest, StartsNothingThatTheRepositoryNamesToLook) {
        {"filter.x.clean", "diff.x.textconv", "diff.x.command", "diff.external", "core.fsmonitor"}) {
     repository_.git({"config", setting, "touch '" + ran + "'; cat"});
   }
+  std::filesystem::last_write_time(repository_ / "touched", std::filesystem::file_time_type());
   EXPECT_EQ(paths_in(call("git_get_changed_files")), "file ");
   EXPECT_THAT(failure("git_get_diff"), HasSubstr("-a\n+b\n"));
   EXPECT_EQ(paths_in(call("git_get_status")["unstaged"]), "file ");

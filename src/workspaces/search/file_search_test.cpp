@@ -40,7 +40,8 @@ class FileSearchTest : public testing::Test {
 };
 
 TEST_F(FileSearchTest, FindsNamesInTheirOrder) {
-  for (const char* name : {"b/one.txt", "B.txt", "a/ONE", "node_modules/one", "dist/one", "one"}) {
+  for (const char* name : {"b/one.txt", "B.txt", "a/ONE", "node_modules/one",
+                           ".brask-worktrees/w/one", "dist/one", "one"}) {
     write(name, "");
   }
   fs::create_directory_symlink("a", files_ / "one-link");

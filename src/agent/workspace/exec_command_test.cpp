@@ -6,6 +6,7 @@
 
 #include <fstream>
 
+#include "agent/workspace/running_commands.h"
 #include "base/async/task.h"
 #include "base/files/other_process.h"
 #include "base/files/read_file.h"
@@ -216,14 +217,17 @@ TEST_F(ExecCommandTest, SaysThatItWasCancelledAndLeavesNothing) {
   EXPECT_FALSE(std::filesystem::exists(root / "not"));
 }
 
-// Whoever looks at the files after the call finds all that it has done.
-TEST_F(ExecCommandTest, LastsUntilAStoppedCommandHasTidiedUp) {
-  Task<void> task = spawn([&] {
-    run(request("trap 'sleep 0.2; touch saved; exit' TERM; echo $$ >id; sleep 1000 & wait"));
-  });
+// Nobody is kept waiting for that, but who looks at the files may wait.
+TEST_F(ExecCommandTest, LetsAStoppedCommandTidyUp) {
+  ExecRequest slow =
+      request("trap 'sleep 1; touch saved; exit' TERM; echo $$ >id; sleep 1000 & wait");
+  slow.env[kCommandMark] = root.path();
+  Task<void> task = spawn([&] { run(slow); });
   written_id();
   task.cancel();
   wait_for(task.end());
+  EXPECT_FALSE(std::filesystem::exists(root / "saved"));
+  await_end_of_command(root.path());
   EXPECT_TRUE(std::filesystem::exists(root / "saved"));
 }
 

@@ -36,6 +36,16 @@ std::string command_mark(std::uint32_t id, const std::string& session_id) {
   return std::to_string(id) + " " + session_id;
 }
 
+void await_end_of_command(const std::string& mark) {
+  constexpr auto kNextLook = std::chrono::milliseconds(20);
+  // Some programs aren't ours to end, such as "sudo".
+  for (const Deadline latest = after(kTidyUp + std::chrono::seconds(1)); Clock::now() < latest;) {
+    const auto running = processes_with(kCommandMark);
+    if (std::ranges::count(running, mark, &MarkedProcess::value) == 0) return;
+    sleep_for(kNextLook);
+  }
+}
+
 std::vector<RunningCommand> running_commands() {
   std::vector<RunningCommand> all;
   for (const auto& [process, value, started_at] : processes_with(kCommandMark)) {

@@ -32,6 +32,10 @@ struct RunningCommand {
   // unless it was only interrupted.
   void end(bool only_interrupt) const;
 };
+// Waits until nothing runs that has this mark. A command that was stopped may still tidy up, for
+// `kTidyUp` at most.
+void await_end_of_command(const std::string& mark);
+
 // The oldest first.
 std::vector<RunningCommand> running_commands();
 std::optional<RunningCommand> find_running_command(std::uint64_t id);

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "agent/turn/kernel_ports.h"
+#include "base/time/rfc3339.h"
 #include "models/engine_settings.h"
 #include "orchestration/loopback_access.h"
 #include "orchestration/tool_families.h"
@@ -35,7 +36,20 @@ BackgroundWork::BackgroundWork(Services& services)
     });
   });
   services.sessions.when_deleted([this](const std::string& session) { jobs.forget(session); });
-  services.hold.when_turns_go(std::bind_front(&BackgroundJobs::end_turns, &jobs));
+  services.hold.when_turns_go([this](const std::string& session, const SessionHold::Turns& turns) {
+    jobs.end_turns(session, turns);
+    const auto milliseconds = [](const std::string& time) -> std::uint64_t {
+      const Moment moment = from_rfc3339(time).value_or(Moment());
+      return std::chrono::floor<std::chrono::milliseconds>(moment.time_since_epoch()).count();
+    };
+    std::vector<SessionHold::Span> spans;
+    for (const auto& job : jobs.all()) {
+      if (job->session_id != session || !turns.contains(job->turn)) continue;
+      spans.push_back({.begin_ms = milliseconds(job->started_at),
+                       .end_ms = milliseconds(job->finished_at.value_or(job->updated_at))});
+    }
+    return spans;
+  });
   services.session_parts.ports.push_back(
       [this](const EngineSettings&, const EventBus&, KernelPorts& ports) {
         ports.will_be_woken = [this](const std::string& session) {

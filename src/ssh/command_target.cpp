@@ -481,11 +481,23 @@ std::optional<std::string> CommandTarget::run_user_command(
 
 // The script leads a group of its own, wherever it runs, and takes that along.
 Command CommandTarget::program(const std::string& line, const std::string& directory) const {
+  // How the program has ended is told by shells that outlive the rest: who hears nothing of that
+  // takes the machine for lost, as by status 255.
   Command command =
       start(std::string(kReadLine) + "cd -- " + shell_quote(directory) + " || exit" + R"sh(
-end_all() { pkill -KILL -s 0 2>/dev/null; kill -KILL 0; }
+end_all() { pkill "-$1" -s 0 2>/dev/null; kill "-$1" 0; }
 exec 3<&0
-{ cat <&3; sleep 2; end_all; } | { exec 3<&-; (eval "$line"); end_all; }
+trap : TERM
+{ cat <&3; sleep 2; end_all KILL; } | {
+  exec 3<&-
+  (eval "$line")
+  status=$?
+  [ $status -ne 255 ] || status=254
+  trap '' TERM
+  { sleep 2; end_all KILL; } </dev/null >/dev/null 2>&1 &
+  end_all TERM
+  exit $status
+}
 )sh",
             false);
   command.pipe_input = true;

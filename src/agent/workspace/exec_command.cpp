@@ -182,7 +182,9 @@ ExecResult run_to_end(Command command, bool is_here, const ExecRequest& request)
   if (end != End::by_itself) {
     stop(child, end == End::too_much ? Duration::zero() : kTidyUp, file, is_here);
   } else if (!result.cancelled) {
-    result.exit_code = child.wait().code;
+    const ExitStatus exit = child.wait();
+    result.exit_code = exit.code;
+    if (exit.signal != 0) write_all(file.get(), "[" + exit.describe() + "]\n");
     child.spare_the_rest();
     if (is_here && has_living_member(child.id())) left_running = child.id();
   }

@@ -3,7 +3,9 @@
 #include <algorithm>
 
 #include "agent/turn/kernel_ports.h"
+#include "agent/workspace/running_commands.h"
 #include "base/time/rfc3339.h"
+#include "base/time/wall_clock.h"
 #include "models/engine_settings.h"
 #include "orchestration/loopback_access.h"
 #include "orchestration/tool_families.h"
@@ -35,14 +37,21 @@ BackgroundWork::BackgroundWork(Services& services)
       return job_caller(sessions, canonical_root(workspace.native()).value_or(workspace), session);
     });
   });
-  services.sessions.when_deleted([this](const std::string& session) { jobs.forget(session); });
+  services.sessions.when_deleted([this](const std::string& session) {
+    jobs.forget(session);
+    end_left_running(session);
+  });
   services.hold.when_turns_go([this](const std::string& session, const SessionHold::Turns& turns) {
-    jobs.end_turns(session, turns);
     const auto milliseconds = [](const std::string& time) -> std::uint64_t {
       const Moment moment = from_rfc3339(time).value_or(Moment());
       return std::chrono::floor<std::chrono::milliseconds>(moment.time_since_epoch()).count();
     };
     std::vector<SessionHold::Span> spans;
+    if (const auto since = end_left_running(session, turns)) {
+      spans.push_back({.begin_ms = static_cast<std::uint64_t>(*since) * 1000,
+                       .end_ms = static_cast<std::uint64_t>(unix_milliseconds())});
+    }
+    jobs.end_turns(session, turns);
     for (const auto& job : jobs.all()) {
       if (job->session_id != session || !turns.contains(job->turn)) continue;
       spans.push_back({.begin_ms = milliseconds(job->started_at),

@@ -180,9 +180,14 @@ constexpr const char* kMark = "BRASK_SSH_CONNECTION";
 // waits for that. Programs such as "timeout" make a group of their own in the session; not every
 // machine can kill a session. Some shells take "--" for a process.
 //
+// Whose command it is stands in the environment of the line alone, and not of what carries its
+// output.
+//
 // On a busy machine each program takes long to start, so there are as few as possible.
 constexpr std::string_view kRunLine = R"sh(
 exec 3<&0 </dev/null
+of=$BRASK_COMMAND
+unset BRASK_COMMAND
 own=${SHELL##*/}
 case "${chosen:-${own:-none}}" in
   "$chosen") shell=$chosen ;;
@@ -203,7 +208,7 @@ else
 fi
 apart=$(command -v setsid)
 attempt() {
-  $apart "$@" 3<&- 4<&- 5<&- &
+  { [ -z "$of" ] || export BRASK_COMMAND="$of"; exec $apart "$@" 3<&- 4<&- 5<&-; } &
   child=$!
   {
     while read -r nothing; do :; done

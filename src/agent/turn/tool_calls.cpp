@@ -250,8 +250,8 @@ class ToolCall {
     }
     std::shared_ptr<void> rest;
     if (output.structured && (*output.structured)["cancelled"].boolean() == true) {
-      const auto id = command_id(session_.id, turn_.id, call_.id);
-      rest = std::make_shared<Rest>(command_mark(id, session_.id), std::move(watch));
+      rest =
+          std::make_shared<Rest>(command_mark(session_.id, turn_.id, call_.id), std::move(watch));
     }
     // The user needn't wait for what he has stopped, but a turn that goes on does.
     if (!CancelToken::current().cancelled()) rest.reset();

@@ -113,7 +113,8 @@ std::vector<MarkedProcess> processes_with(const std::string& variable) {
     const auto status = at == all.npos ? std::nullopt : status_of(entry.path());
     if (!status || !status->alive()) continue;
     const double started = now - since_start + static_cast<double>(status->started) / ticks;
-    found.push_back({id, all.c_str() + at + wanted.size(), static_cast<std::int64_t>(started)});
+    found.push_back({id, status->session, all.c_str() + at + wanted.size(),
+                     static_cast<std::int64_t>(started)});
   }
   std::ranges::stable_sort(found, {}, &MarkedProcess::started_at);
   return found;

@@ -28,6 +28,7 @@ void kill_writers_to(int file, int signal = SIGKILL);
 // Every process that has that variable in the environment it was started with, the oldest first.
 struct MarkedProcess {
   pid_t id = 0;
+  pid_t session = 0;
   std::string value;
   std::int64_t started_at = 0;  // Unix time in seconds
 };

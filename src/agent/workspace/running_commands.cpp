@@ -94,13 +94,14 @@ std::optional<std::int64_t> end_left_running(const std::string& session_id,
     return all;
   };
   const auto begun = left();
+  if (begun.empty()) return std::nullopt;
   for (const int signal : {SIGTERM, SIGKILL}) {
     for (const MarkedProcess& it : left()) ::kill(it.id, signal);
     for (const Deadline latest = after(kTidyUp); !left().empty() && Clock::now() < latest;) {
       sleep_for(kNextLook);
     }
   }
-  return begun.empty() ? std::nullopt : std::optional(begun.front().started_at);
+  return begun.front().started_at;
 }
 
 void RunningCommand::end(bool only_interrupt) const {

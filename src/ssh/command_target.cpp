@@ -493,7 +493,7 @@ Command CommandTarget::program(const std::string& line, const std::string& direc
 end_all() { pkill "-$1" -s 0 2>/dev/null; kill "-$1" 0; }
 exec 3<&0
 trap : TERM
-{ cat <&3; sleep 2; end_all KILL; } | {
+{ cat <&3; trap '' TERM; sleep 1; end_all TERM; sleep 2; end_all KILL; } | {
   exec 3<&-
   (eval "$line")
   status=$?

@@ -4,7 +4,10 @@
 #include <set>
 
 #include "agent/turn/kernel_ports.h"
+#include "agent/workspace/running_commands.h"
 #include "base/files/is_within.h"
+#include "base/time/rfc3339.h"
+#include "base/time/wall_clock.h"
 #include "changes/review/turn_steps.h"
 #include "models/engine_settings.h"
 #include "orchestration/loopback_access.h"
@@ -38,8 +41,28 @@ BackgroundWork::BackgroundWork(Services& services)
       return job_caller(sessions, canonical_root(workspace.native()).value_or(workspace), session);
     });
   });
-  services.sessions.when_deleted([this](const std::string& session) { jobs.forget(session); });
-  services.hold.when_turns_go(std::bind_front(&BackgroundJobs::end_turns, &jobs));
+  services.sessions.when_deleted([this](const std::string& session) {
+    jobs.forget(session);
+    end_left_running(session);
+  });
+  services.hold.when_turns_go([this](const std::string& session, const SessionHold::Turns& turns) {
+    const auto milliseconds = [](const std::string& time) -> std::uint64_t {
+      const Moment moment = from_rfc3339(time).value_or(Moment());
+      return std::chrono::floor<std::chrono::milliseconds>(moment.time_since_epoch()).count();
+    };
+    std::vector<SessionHold::Span> spans;
+    if (const auto since = end_left_running(session, turns)) {
+      spans.push_back({.begin_ms = static_cast<std::uint64_t>(*since) * 1000,
+                       .end_ms = static_cast<std::uint64_t>(unix_milliseconds())});
+    }
+    jobs.end_turns(session, turns);
+    for (const auto& job : jobs.all()) {
+      if (job->session_id != session || !turns.contains(job->turn)) continue;
+      spans.push_back({.begin_ms = milliseconds(job->started_at),
+                       .end_ms = milliseconds(job->finished_at.value_or(job->updated_at))});
+    }
+    return spans;
+  });
   services.session_parts.ports.push_back(
       [this](const EngineSettings&, const EventBus&, KernelPorts& ports) {
         ports.will_be_woken = [this](const std::string& session) {

@@ -148,10 +148,7 @@ ToolOutput run_shell_command(const Json& arguments, const ToolCtx& context, std:
   request.command = std::move(prepared.line);
   request.env = std::move(prepared.environment);
   request.login = prepared.login;
-  if (!context.workspace.is_remote()) {
-    request.env[kCommandMark] = command_mark(
-        command_id(context.session_id, context.turn_id, context.call_id), context.session_id);
-  }
+  request.env[kCommandMark] = command_mark(context.session_id, context.turn_id, context.call_id);
   // Another machine has programs of its own.
   const std::string programs =
       context.workspace.is_remote() ? "" : session_programs(context.config);

@@ -7,6 +7,7 @@
 #include <memory>
 #include <string>
 #include <utility>
+#include <vector>
 
 #include "agent/history/session_tree.h"
 #include "agent/turn/accepted_inputs.h"
@@ -49,6 +50,8 @@ struct SessionCore {
   std::string refused_seals = {};  // the last entry when the service refused what it had sealed
   PromptCacheWatch prompt_cache;
   CallTrace trace{CallTrace::directory_of(directory)};
+  // What the turn's stopped commands still do. Dropping one waits for its end.
+  std::vector<std::shared_ptr<void>> rests = {};
   // After summaries that failed or didn't help there is none for a while.
   struct {
     Deadline end{};

@@ -152,6 +152,17 @@ std::string charset_of(const Environment& environment) {
   return "";
 }
 
+// What a command writes while it tidies up is its work as well, so this lasts until then.
+void stop(Child& child, Duration grace, const Descriptor& output, bool is_here) {
+  const CancelShield shield;
+  try {
+    child.terminate(grace);
+  } catch (const std::system_error&) {
+    // It isn't ours to end, such as "sudo".
+  }
+  if (is_here) kill_writers_to(output.get());
+}
+
 // `is_here` says that what writes to the file is the command itself.
 ExecResult run_to_end(Command command, bool is_here, const ExecRequest& request) {
   OutputPlace place(request);
@@ -172,28 +183,21 @@ ExecResult run_to_end(Command command, bool is_here, const ExecRequest& request)
   End end = End::by_itself;
   std::optional<pid_t> left_running;  // in that session
   const Deadline start = Clock::now();
-  {
-    write_all(file.get(), first_line);
-    Child child(command);  // and its end is that of the rest
-    try {
-      end = wait_for_end(child, file, start + limit);
-    } catch (const Cancelled&) {
-      result.cancelled = true;
-    }
-    if (result.cancelled || end != End::by_itself) {
-      // What it writes while it tidies up is its work as well, so the call lasts until then.
-      const CancelShield shield;
-      try {
-        child.terminate(end == End::too_much ? Duration::zero() : kTidyUp);
-      } catch (const std::system_error&) {
-        // It isn't ours to end, such as "sudo".
-      }
-      if (is_here) kill_writers_to(file.get());
-    } else {
-      result.exit_code = child.wait().code;
-      child.spare_the_rest();
-      if (is_here && has_living_member(child.id())) left_running = child.id();
-    }
+  write_all(file.get(), first_line);
+  Child child(command);  // and its end is that of the rest
+  try {
+    end = wait_for_end(child, file, start + limit);
+  } catch (const Cancelled&) {
+    result.cancelled = true;
+  }
+  if (end != End::by_itself) {
+    stop(child, end == End::too_much ? Duration::zero() : kTidyUp, file, is_here);
+  } else if (!result.cancelled) {
+    const ExitStatus exit = child.wait();
+    result.exit_code = exit.code;
+    if (exit.signal != 0) write_all(file.get(), "[" + exit.describe() + "]\n");
+    child.spare_the_rest();
+    if (is_here && has_living_member(child.id())) left_running = child.id();
   }
   result.elapsed_secs = std::chrono::duration<double>(Clock::now() - start).count();
   result.timed_out = end == End::too_late;
@@ -216,6 +220,12 @@ ExecResult run_to_end(Command command, bool is_here, const ExecRequest& request)
   if (text.find(shown_path) != text.npos) place.stay();
   result.output = text + last_line(result, end, request, is_here ? 1 : 2);
   if (left_running) keep_small(std::move(file), *left_running);
+  if (result.cancelled) {
+    const CancelShield shield;
+    spawn([child = std::move(child), file = std::move(file), is_here]() mutable {
+      stop(child, kTidyUp, file, is_here);
+    }).abandon();
+  }
   return result;
 }
 

@@ -210,14 +210,23 @@ void check_branch(const CheckpointSnapshot& then, const CheckpointSnapshot& now)
               name(then), name(now)));
 }
 
-// The files that differ between the last moments of both.
-FilePaths changed_between(const RetiredWork& before, const RetiredWork& now) {
+// The files that have changed while one of these ran, but for what others have on record. The user
+// may have written them as well, without a word: a server runs for hours.
+FilePaths changed_during(const std::vector<SessionHold::Span>& spans, const RetiredWork& work) {
   FilePaths names;
-  if (before.moments.empty()) return names;
-  const RetiredWork both{.workspace = now.workspace,
-                         .moments = {before.moments.back(), now.moments.back()}};
-  BetweenMoments between(both);
-  for (const auto& [path, change] : between.differences(0, 1)) names.insert(path);
+  if (work.moments.empty()) return names;
+  BetweenMoments between(work);
+  for (std::size_t at = 0; at < between.last(); ++at) {
+    const std::uint64_t begin = between.begin(at), end = between.time(at + 1);
+    for (const auto& [path, change] : between.differences(at, at + 1)) {
+      const auto changed = between.changed_at(path, at + 1);
+      const bool ran = std::ranges::any_of(spans, [&](const SessionHold::Span& it) {
+        return it.begin_ms <= changed.value_or(end) + kClockTick &&
+               changed.value_or(begin) <= it.end_ms + kClockTick;
+      });
+      if (ran && !work.is_on_others_record(path, begin, end)) names.insert(path);
+    }
+  }
   return names;
 }
 
@@ -372,9 +381,14 @@ GoneBack SessionRewind::go_back(const RewindSessionToTurnRequest& request, const
   Files files;
   if (takes_files(request)) files = plan_work();
   // Only now, since a refusal must cost nothing.
-  if (hold_.end_turns(id, cut.gone) && takes_files(request)) {
-    const Files before = std::exchange(files, plan_work());
-    leave(changed_between(before.work, files.work), "A background job wrote it to its end",
+  const auto left_running = hold_.end_turns(id, cut.gone);
+  if (!left_running.empty() && takes_files(request)) {
+    const auto& moments = files.work.moments;
+    const std::uint64_t seen = moments.empty() ? 0 : moments.back().captured_at_ms;
+    if (std::ranges::any_of(left_running, [&](const auto& it) { return it.end_ms >= seen; })) {
+      files = plan_work();
+    }
+    leave(changed_during(left_running, files.work), "A background job wrote it to its end",
           files.plan);
   }
   if (takes_files(request)) {

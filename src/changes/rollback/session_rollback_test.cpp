@@ -7,6 +7,7 @@
 #include "base/async/wait.h"
 #include "base/files/read_file.h"
 #include "base/git/test_repository.h"
+#include "base/time/wall_clock.h"
 #include "changes/checkpoints/own_repository.h"
 #include "changes/review/change_recorder.h"
 #include "changes/review/review_decisions.h"
@@ -60,11 +61,12 @@ class RollbackTest : public testing::Test, public SessionHold {
   }
 
   std::unique_ptr<Held> try_hold(const std::string&) override { return std::make_unique<Held>(); }
-  bool end_turns(const std::string&, const Turns&) override {
+  std::vector<Span> end_turns(const std::string&, const Turns&) override {
     if (last_words) last_words();
-    return last_words != nullptr;
+    return jobs;
   }
-  std::function<void()> last_words;  // of a job that runs
+  std::vector<Span> jobs;
+  std::function<void()> last_words = {};  // of a job that runs
 
   const TestRepository work;
   const fs::path place;  // the workspace
@@ -141,16 +143,27 @@ TEST_F(RollbackTest, GoesByTheIdsOfTurnsAndNotByTheirNumbers) {
   EXPECT_THAT(left(), testing::Pair(2, 1));
 }
 
-TEST_F(RollbackTest, NamesWhatAJobWritesToItsEnd) {
-  last_words = [&] { work.write("log", "Bye"); };
+// One has ended by itself, and the other ends now.
+TEST_F(RollbackTest, NamesWhatJobsHaveWritten) {
+  const auto now = [] { return static_cast<std::uint64_t>(unix_milliseconds()); };
+  last_words = [&] {
+    const std::uint64_t begin = now();
+    work.write("log", "Bye");
+    jobs.push_back({begin, now()});
+  };
   capture(0, TurnCheckpointBoundary::before_turn);
   work.write("part/file", "1");
   record(0, {"part/file", {true, false, "0"}, {true, false, "1"}});
   capture(0, TurnCheckpointBoundary::after_turn);
   save(0);
+  jobs = {{now(), 0}};
+  work.write("built", "1");
+  jobs[0].end_ms = now();
+  sleep_for(std::chrono::milliseconds(50));
+  work.write("users", "1");
   const Json done = roll_back("t0");
   EXPECT_EQ(done["restoredFiles"], JsonArray{"part/file"});
-  EXPECT_EQ(done["unrestoredFiles"], JsonArray{"log"});
+  EXPECT_EQ(done["unrestoredFiles"], (JsonArray{"built", "log"}));
 }
 
 TEST_F(RollbackTest, LeavesItToTheUserWhoMayRunAFile) {

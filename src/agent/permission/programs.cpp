@@ -623,6 +623,7 @@ class WordsReader {
         return;
       case '@': {
         const bool is_local = word.text.starts_with("file://");
+        if (!is_local) touched.reached.push_back(word);
         const std::size_t begin =
             is_local ? word.text.find_first_of("/$", 7) : word.text.find_first_of("@<") + 1;
         if (begin == 0 || begin == word.text.npos) return;

@@ -12,6 +12,7 @@
 #include "base/rpc/router.h"
 #include "settings/config/permission_config.h"
 #include "settings/storage_roots.h"
+#include "workspaces/catalog/workspace_store.h"
 
 namespace brask {
 
@@ -91,7 +92,8 @@ inline std::filesystem::path project_permissions_path(const StorageRoots& roots)
 std::vector<PermissionRule> strict_rules(const ProjectPermissions& permissions,
                                          const std::string& workspace_id);
 
-// `permissions` has to outlive the router.
-void add_project_permission_commands(Router& router, ProjectPermissions& permissions);
+// Both have to outlive the router.
+void add_project_permission_commands(Router& router, ProjectPermissions& permissions,
+                                     const WorkspaceStore& workspaces);
 
 }  // namespace brask

@@ -102,15 +102,10 @@ TEST_F(Continuity, RulesAreSavedByThoseWhoHaveSeenTheLatest) {
   permissions.change([](ProjectPermissionsFile& all) {
     all.projects["w"].grants = {{"w", "edit", "a"}, {"w", "edit", "a"}, {"w", "edit", "b"}};
   });
-  WorkspaceStore workspaces(StorageRoots::from_user_root(files.path()));
-  add_project_permission_commands(router, permissions, workspaces);
+  add_project_permission_commands(router, permissions);
   const auto save = [&](const std::string& more) {
     return answer("save_project_permission_rules", R"({"workspaceId":"w","rules":)" + more + "}");
   };
-  EXPECT_THAT(save("[]"), HasSubstr("There is no project `w`"));
-  auto opened = workspaces.begin_catalog_update();
-  opened.catalog.workspaces["w"] = {.id = "w", .name = "w", .root_path = "/project"};
-  opened.commit();
   EXPECT_THAT(save(R"([["edit","*","allow"]],"revision":"0")"), HasSubstr(R"("revision":"1")"));
   EXPECT_EQ(save(R"([],"revision":"0")"),
             "Permission rules revision conflict: expected '0', current '1'");

@@ -118,11 +118,8 @@ Json rules_and_revision(const ProjectPermissionBucket& bucket) {
   return {{"rules", to_json(bucket.rules)}, {"revision", revision_of(bucket)}};
 }
 
-Json save_rules(Call& call, ProjectPermissions& permissions, const WorkspaceStore& workspaces) {
+Json save_rules(Call& call, ProjectPermissions& permissions) {
   const std::string project = project_of(call);
-  if (!workspaces.find_workspace_any(project)) {
-    throw Failure("There is no project `" + project + "` for which permission rules could hold");
-  }
   const Json* given = call.params().find("rules");
   if (!given) throw Failure("Missing 'rules' parameter");
   std::vector<ProjectPermissionRuleRecord> rules;
@@ -175,8 +172,7 @@ std::vector<PermissionRule> strict_rules(const ProjectPermissions& permissions,
   return strict;
 }
 
-void add_project_permission_commands(Router& router, ProjectPermissions& permissions,
-                                     const WorkspaceStore& workspaces) {
+void add_project_permission_commands(Router& router, ProjectPermissions& permissions) {
   router.add("list_project_permission_grants",
              [&](Call& call) { return to_json(find(permissions, project_of(call)).grants); });
   router.add("remove_project_permission_grant", kSavesPermissions,
@@ -188,7 +184,7 @@ void add_project_permission_commands(Router& router, ProjectPermissions& permiss
   router.add("get_project_permission_rules",
              [&](Call& call) { return rules_and_revision(find(permissions, project_of(call))); });
   router.add("save_project_permission_rules", kSavesPermissions,
-             [&](Call& call) { return save_rules(call, permissions, workspaces); });
+             [&](Call& call) { return save_rules(call, permissions); });
 }
 
 }  // namespace brask

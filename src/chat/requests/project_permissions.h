@@ -12,7 +12,6 @@
 #include "base/rpc/router.h"
 #include "settings/config/permission_config.h"
 #include "settings/storage_roots.h"
-#include "workspaces/catalog/workspace_store.h"
 
 namespace brask {
 
@@ -92,8 +91,7 @@ inline std::filesystem::path project_permissions_path(const StorageRoots& roots)
 std::vector<PermissionRule> strict_rules(const ProjectPermissions& permissions,
                                          const std::string& workspace_id);
 
-// Both have to outlive the router.
-void add_project_permission_commands(Router& router, ProjectPermissions& permissions,
-                                     const WorkspaceStore& workspaces);
+// `permissions` has to outlive the router.
+void add_project_permission_commands(Router& router, ProjectPermissions& permissions);
 
 }  // namespace brask

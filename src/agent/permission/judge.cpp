@@ -5,6 +5,7 @@
 
 #include "agent/permission/dangerous_command.h"
 #include "agent/permission/git_call.h"
+#include "agent/permission/programs.h"
 #include "agent/permission/shown_files.h"
 #include "agent/permission/surroundings.h"
 #include "agent/tool_effects.h"
@@ -50,6 +51,31 @@ path directory_of(const std::string& workdir, const WorkingDirectory& root,
   if (workdir.empty()) return root.text;
   if (!begins_at_home(workdir)) return path(root.text) / workdir;
   return around.environment()["HOME"] + workdir.substr(1);
+}
+
+// What rules about certain sites say of a line, and of which: an agent that gets no page by
+// "WebFetch" tries "curl" next.
+std::pair<std::optional<PermissionEffect>, std::string> said_of_sites(const ShellLine& line,
+                                                                      PermissionRuleLists rules,
+                                                                      RealPaths& paths) {
+  for (auto& list : rules) {
+    std::erase_if(list, [](const PermissionRule& rule) { return means_all(rule.resource); });
+  }
+  std::pair<std::optional<PermissionEffect>, std::string> strictest;
+  if (!has_rules_about(rules, "WebFetch", NetworkIntent(), true)) return strictest;
+  for (const ShellCommand& command : line.commands) {
+    const auto touched = touched_by(command);
+    if (!touched) continue;
+    for (const ShellWord& word : touched->reached) {
+      const bool is_whole = word.text.find("://") != std::string::npos;
+      const NetworkIntent site{(is_whole ? "" : "https://") + word.text};
+      const auto said = effect_of(rules, "WebFetch", {site}, paths);
+      if (said == PermissionEffect::deny || (said == PermissionEffect::ask && !strictest.first)) {
+        strictest = {said, word.text};
+      }
+    }
+  }
+  return strictest;
 }
 
 Seen look_at(const ExecShellIntent& shell, const Standing& standing, RealPaths& paths) {
@@ -114,6 +140,13 @@ Seen look_at(const ExecShellIntent& shell, const Standing& standing, RealPaths& 
   const bool keeps_changes = has_rules_about(certain, "Write", write({}), true) ||
                              has_rules_about(certain, "Edit", write({}), true) ||
                              has_rules_about(certain, "Delete", remove({}), true);
+  const auto [said, site] = said_of_sites(line, rules, paths);
+  if (said == PermissionEffect::deny) {
+    seen.forbidden = "it would reach " + site + ", which a permission rule forbids";
+    return seen;
+  }
+  is_asked |= said == PermissionEffect::ask;
+  seen.shows_kept = is_asked;
   // Another machine is asked nothing that doesn't matter.
   if (!root && !may_look && !is_kept_by_rules && !keeps_changes) return seen;
 

@@ -70,6 +70,8 @@ struct JudgedProject {
         {"rg WORD src/", "yyy"},
         // What is denied stays so by whatever means.
         {"cat secret.txt", "nnn"},
+        {"pdfinfo secret.txt", "nnn"},
+        {"pdfinfo notes.txt && sleep 1", "yyy"},
         {"less -N secret.txt", "nnn"},
         {"more -5 secret.txt", "nnn"},
         {"sed -n '1,20{p}' secret.txt", "nnn"},
@@ -99,6 +101,8 @@ struct JudgedProject {
         {"git show HEAD:secret.txt", "nnn"},
         {"npm test && cat secret.txt", "nnn"},
         {"cp secret.txt copy", "nnn"},
+        {"cd src && git mv ../secret.txt copy", "nnn"},
+        {"git mv notes.txt copy", "??y"},
         {"tar cf - secret.txt | strings", "nnn"},
         {"tar c . | strings", "nnn"},
         {"tar czf - .", "nnn"},

@@ -166,7 +166,7 @@ bool allows_command(std::string_view pattern, std::string_view text) {
   if (text == pattern) return true;
   if (pattern.find('*') == pattern.npos) return false;
   const ShellLine line = read_line(text);
-  return line.is_plain && std::ranges::all_of(line.commands, [&](const ShellCommand& command) {
+  return line.is_clear && std::ranges::all_of(line.commands, [&](const ShellCommand& command) {
            return command.inputs.empty() && matches_wildcard(pattern, text_of(command));
          });
 }
@@ -312,7 +312,7 @@ std::vector<PermissionIntent> parts_of(const PermissionIntent& intent) {
   const ShellLine line = read_line(shell->command);
   const bool has_inputs = std::ranges::any_of(
       line.commands, [](const ShellCommand& command) { return !command.inputs.empty(); });
-  if (!line.is_plain || has_inputs || line.commands.size() < 2) return {};
+  if (!line.is_clear || has_inputs || line.commands.size() < 2) return {};
   std::vector<PermissionIntent> parts;
   for (const ShellCommand& command : line.commands) {
     ExecShellIntent part = *shell;

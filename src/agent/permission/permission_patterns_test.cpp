@@ -149,13 +149,17 @@ TEST_F(PermissionPatternsTest, AListOfAllowedCommandsLetsThemRunTogether) {
            {"git commit -m 'a; rm b | c'", ""},
            {"git add -A && git commit -m 'a; rm b && c'", ""},
            {"id | wc", ""},
+           {"cd src; make || git status\ngit diff | tail -3", ""},
 
            {"make && id -u", "id -u"},
            {"make | sh", "sh"},
            {"make && git -C . push", "git -C . push"},
            {"make && git commit -m \"$(id)\"", "?"},
            {"make > ../x", "?"},
-           {"make; id", "?"},
+           {"make; id", "id"},
+           {"make\nid", "id"},
+           {"make; if make; then id; fi", "?"},
+           {"git() { id; }; git status", "?"},
            {"id", "?"}}) {
     const ExecShellIntent intent{line, ""};
     EXPECT_EQ(effect_of(lists[0], "ExecCommand", {intent}, paths), refused.empty() ? allow : deny)

@@ -176,7 +176,8 @@ constexpr ProgramRow kPrograms[] = {
     {"ps", "x",
      "A a d e H j l L m N T w y C:t G:t g:t p:t q:t s:t t:t U:t u:t forest no-headers headers "
      "sort:t pid:t ppid:t user:t version"},
-    {"uptime free nproc groups", "t", "*"},
+    {"uptime free nproc groups seq sleep", "t", "*"},
+    {"pdfinfo pdffonts", "f", "*"},
     {"arch", "C", ""},  // which starts others on Macs
     {"hostname", "x", "A d f i I s"},
     {"pgrep pidof", "t", "c f i l n o s v w x d:t g:t G:t P:t t:t u:t U:t"},
@@ -623,6 +624,7 @@ class WordsReader {
         return;
       case '@': {
         const bool is_local = word.text.starts_with("file://");
+        if (!is_local) touched.reached.push_back(word);
         const std::size_t begin =
             is_local ? word.text.find_first_of("/$", 7) : word.text.find_first_of("@<") + 1;
         if (begin == 0 || begin == word.text.npos) return;

@@ -19,6 +19,7 @@ struct Touched {
   std::vector<ShellWord> copied;   // files and directories of which it makes another
   std::vector<ShellWord> changed;  // files that it writes
   std::vector<ShellWord> removed;  // and those that it deletes, also by moving them
+  std::vector<ShellWord> reached;  // addresses of sites, and texts that are none
 
   bool searches = false;         // in directories; where it runs, unless
   bool names_place = false;      // its words say where

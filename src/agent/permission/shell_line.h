@@ -46,6 +46,8 @@ struct ShellLine {
   // that are thrown away or go where the output goes. Other lines are taken for what they most
   // likely mean.
   bool is_plain = true;
+  // The same, but ";", "||" and ends of lines may stand between its commands as well.
+  bool is_clear = true;
   // What it puts into variables. In a loop one of them gets many values.
   std::vector<ShellVariable> variables = {};
 };

@@ -168,6 +168,11 @@ bool compares_any_files(const GitCall& git, const LineWalk& walk, const Surround
 Found kept_in(const ShellCommand& command, const path& directory, const LineWalk& walk,
               const KeptFiles& kept, const Surroundings& around) {
   auto git = walk.git_call(command, directory);
+  if (git && git->subcommand() == "mv") {  // as without "git"
+    ShellCommand plain = command;
+    plain.words.assign(git->command.words.begin() + 1, git->command.words.end());
+    return kept_in(plain, git->directory, walk, kept, around);
+  }
   const bool compares_files = git && compares_any_files(*git, walk, around);
   const bool asks_git = git && !compares_files;
   const path& from = compares_files ? git->directory : directory;

@@ -45,9 +45,12 @@ bool Compaction::run(CompactionTrigger trigger, std::uint64_t tokens_before) {
   for (const Json& item : context.items) all += estimate_item_tokens(item, config.provider);
   std::uint64_t keep = recent_tokens_to_keep(config);
   std::uint64_t most = available_input_tokens(config);
-  if (trigger != CompactionTrigger::threshold) keep = std::min(keep, all / 2);
-  // The service knows better what fits.
-  if (trigger == CompactionTrigger::overflow) most = std::min(most, all - all / 4);
+  if (trigger != CompactionTrigger::threshold) {
+    keep = std::min(keep, all / 2);
+    // The service knows better what fits, and the user wants to win something: a pasted log that
+    // is most of the chat doesn't stay.
+    most = std::min(most, all - all / 4);
+  }
   const auto end = find_cut(context, config.provider, keep, most);
   if (!end && trigger != CompactionTrigger::manual) return false;
   if (trigger == CompactionTrigger::threshold) {

@@ -306,6 +306,19 @@ TEST_F(CompactionTest, HelpsWhereOldOutputsWereShortened) {
   EXPECT_LT(size(), before * 3 / 4);
 }
 
+TEST_F(CompactionTest, DoesNotKeepAPasteThatIsMostOfTheChat) {
+  config.context_window = 40'000;
+  auto session = open();
+  for (const std::string& text : {std::string("one"), std::string(60'000, 'Z'), long_text("two")}) {
+    run(session, text);
+  }
+  EXPECT_EQ(session.compact("c", 0).text, "");
+  run(session, "on");
+  const std::string sent = write_json(requests.lock()->back()["messages"]);
+  EXPECT_THAT(sent, testing::Not(testing::HasSubstr(std::string(30'000, 'Z'))));
+  EXPECT_THAT(sent, testing::HasSubstr(long_text("two")));
+}
+
 TEST_F(CompactionTest, EndsInOrderWhenItIsCancelledOrPointless) {
   auto session = open();
   EXPECT_EQ(session.compact("c", 0).text, "Not enough compressible history");

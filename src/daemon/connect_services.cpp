@@ -158,8 +158,15 @@ void connect_services(Lifecycle& lifecycle, Services& services) {
   services.turns.add_liveness(
       [&queue = services.turn_queue](const auto&, const auto& turn) { return queue.holds(turn); });
   // No chat starts when the hooks can't be read, and none that is misspelt ever runs.
-  services.config.add_reader([](const Json& document) { check_hooks(ChosenSettings(document)); });
-  services.config.add_reader(check_written_rules);
+  services.config.add_reader([](const Json& document) -> std::vector<std::string> {
+    try {
+      check_hooks(ChosenSettings(document));
+      return {};
+    } catch (const Failure& failure) {
+      return {failure.what()};
+    }
+  });
+  services.config.add_reader(faults_in_rules);
 
   lifecycle.start.push_back(
       {"Data that were moved",

@@ -134,7 +134,7 @@ void register_commands(Router& router, Watched<bool>& ending, Services& services
   add_control_conversation_commands(router, services.control_conversation,
                                     services.roots.user_root / "control-conversation",
                                     services.activity);
-  add_project_permission_commands(router, services.project_permissions);
+  add_project_permission_commands(router, services.project_permissions, services.file_routing);
   add_session_upkeep_commands(router, services.sessions, services.memory_modes,
                               services.roots.product_home_dir / "memory");
   add_review_team_commands(router);

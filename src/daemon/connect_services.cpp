@@ -4,6 +4,7 @@
 #include "agent/permission/written_rules.h"
 #include "agent/subagents/subagents.h"
 #include "base/json/elements.h"
+#include "base/json/first_member.h"
 #include "base/log/log.h"
 #include "changes/checkpoints/checkpoint_port.h"
 #include "changes/review/change_recorder.h"
@@ -24,6 +25,7 @@
 #include "settings/config/global_config.h"
 #include "settings/config/installer_handoff.h"
 #include "workspaces/catalog/assistants.h"
+#include "workspaces/files/attachments.h"
 
 namespace brask {
 
@@ -35,6 +37,35 @@ void forget_session(SavedDocument<Document>& saved, Members Document::*members,
                     const std::string& session) {
   if (!(saved.get().get()->*members).contains(session)) return;
   saved.change([&](Document& all) { (all.*members).erase(session); });
+}
+
+// The pictures that the user has pasted into a session go when that has been deleted. Its turns
+// have them until then.
+std::shared_ptr<void> take_pictures(Services& services, const std::string& session) {
+  const std::filesystem::path directory = pictures_directory(services.roots);
+  std::error_code error;
+  std::vector<std::filesystem::path> pictures;
+  if (std::filesystem::directory_iterator(directory, error) ==
+      std::filesystem::directory_iterator()) {
+    return nullptr;
+  }
+  try {
+    for (const DialogTurnData& turn : services.turns.load_whole(session, {})) {
+      const Json said = turn.user_message.metadata.value_or(Json());
+      for (const Json& image : elements(said["images"])) {
+        const auto url = first_text(image, {"data_url", "dataUrl"});
+        const auto found = url ? find_picture(directory, *url, turn.timestamp) : std::nullopt;
+        if (found) pictures.push_back(*found);
+      }
+    }
+  } catch (const Failure& failure) {
+    log_warning("sessions", "Its pictures stay: " + std::string(failure.what()));
+  }
+  return std::shared_ptr<void>(nullptr, [&services, session, pictures](void*) {
+    std::error_code ignored;
+    if (!services.sessions.was_deleted(session)) return;
+    for (const auto& picture : pictures) std::filesystem::remove(picture, ignored);
+  });
 }
 
 // What conversations have of the other services.
@@ -119,6 +150,7 @@ void connect_conversations(Services& services) {
   parts.extensions.push_back([&config = services.config] { return subagent_switches(config); });
   parts.extensions.push_back([&hub = services.mcp] { return mcp_tools(hub); });
 
+  services.sessions.add_closer(std::bind_front(take_pictures, std::ref(services)));
   // The last, so that it comes first: nothing that waits starts when the turn before it ends.
   services.sessions.add_closer(std::bind_front(&TurnQueue::hold, &services.turn_queue));
   services.sessions.when_deleted([&](const std::string& session) {
@@ -158,8 +190,15 @@ void connect_services(Lifecycle& lifecycle, Services& services) {
   services.turns.add_liveness(
       [&queue = services.turn_queue](const auto&, const auto& turn) { return queue.holds(turn); });
   // No chat starts when the hooks can't be read, and none that is misspelt ever runs.
-  services.config.add_reader([](const Json& document) { check_hooks(ChosenSettings(document)); });
-  services.config.add_reader(check_written_rules);
+  services.config.add_reader([](const Json& document) -> std::vector<std::string> {
+    try {
+      check_hooks(ChosenSettings(document));
+      return {};
+    } catch (const Failure& failure) {
+      return {failure.what()};
+    }
+  });
+  services.config.add_reader(faults_in_rules);
 
   lifecycle.start.push_back(
       {"Data that were moved",

@@ -103,7 +103,7 @@ void register_commands(Router& router, Watched<bool>& ending, Services& services
   add_explorer_commands(router, services.file_routing, services.workspaces);
   add_html_preview_commands(router, services.file_routing, services.workspaces,
                             services.workspace_ext_state);
-  add_attachment_commands(router, services.roots.user_root / "temp/attachments/images",
+  add_attachment_commands(router, pictures_directory(services.roots),
                           services.activity);
   add_arrangement_commands(router, services.workspaces, services.workspace_ext_state,
                            services.file_routing);
@@ -135,7 +135,7 @@ void register_commands(Router& router, Watched<bool>& ending, Services& services
   add_control_conversation_commands(router, services.control_conversation,
                                     services.roots.user_root / "control-conversation",
                                     services.activity);
-  add_project_permission_commands(router, services.project_permissions);
+  add_project_permission_commands(router, services.project_permissions, services.file_routing);
   add_session_upkeep_commands(router, services.sessions, services.memory_modes,
                               services.roots.product_home_dir / "memory");
   add_review_team_commands(router);

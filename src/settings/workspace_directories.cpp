@@ -253,6 +253,24 @@ void follow_in_sessions(const fs::path& sessions, const ProjectMove& move) {
   if (has_changed) fs::remove(sessions / "index.json", ignored);  // which is made anew
 }
 
+// The path after which the data of a project are named. Their chats have it, beside others.
+std::optional<std::string> place_in_chats(const StorageRoots& roots, const fs::path& data) {
+  std::error_code error;
+  for (fs::directory_iterator at(data / "sessions", error), end; !error && at != end;
+       at.increment(error)) {
+    try {
+      const Json metadata = read_json_file(at->path() / "metadata.json").value_or(Json());
+      for (const auto& [name, value] : metadata.object() ? *metadata.object() : JsonObject()) {
+        const std::string place(value.text().value_or(""));
+        if (place.starts_with('/') && data_named_after(roots, place) == data) return place;
+      }
+    } catch (const Failure&) {
+      // Damaged: others may tell.
+    }
+  }
+  return std::nullopt;
+}
+
 // What there is to move of a remote workspace. Its older directory also holds those of
 // the workspaces below it, which stay.
 std::vector<std::string> parts_in(const fs::path& directory) {
@@ -362,6 +380,22 @@ std::optional<std::string> renamed_project(const StorageRoots& roots,
     }
   }
   return noted_identity(data_of(roots, now)) ? std::nullopt : marked;
+}
+
+std::vector<std::string> places_in_chats(const StorageRoots& roots, const fs::path& now) {
+  std::vector<std::string> places;
+  const auto found = identity_of(now);
+  std::error_code error;
+  for (fs::directory_iterator at(projects_root(roots), error), end; found && !error && at != end;
+       at.increment(error)) {
+    const fs::path data = at->path();
+    const auto noted = noted_identity(data);
+    const bool may_be = noted && (noted->is_same(*found) ||
+                                  (!noted->mark.empty() && noted->mark == found->mark));
+    if (!may_be || data == data_of(roots, now)) continue;
+    if (const auto place = place_in_chats(roots, data)) places.push_back(*place);
+  }
+  return places;
 }
 
 bool is_in_its_place(const StorageRoots& roots, const fs::path& project) {

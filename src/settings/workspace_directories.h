@@ -43,6 +43,10 @@ void follow_project(const StorageRoots& roots, const std::filesystem::path& befo
 std::optional<std::string> renamed_project(const StorageRoots& roots,
                                            const std::vector<std::string>& projects,
                                            const std::filesystem::path& now);
+// Where projects were that may be the directory `now`, by what their chats say. Somebody may have
+// worked there and never have opened the folder.
+std::vector<std::string> places_in_chats(const StorageRoots& roots,
+                                         const std::filesystem::path& now);
 // Whether the directory at that path is known to be the project that was there before.
 bool is_in_its_place(const StorageRoots& roots, const std::filesystem::path& project);
 // Where the directory of a project is that has another name beside its old place, whatever there is

@@ -526,6 +526,10 @@ GitCall::Shown GitCall::files_shown(const Surroundings& around) const {
 
 GitCall::Changed GitCall::files_changed() const {
   Changed changed;
+  const bool only_tells =
+      has_option(command.words, "", {"check", "stat", "numstat", "summary", "cached"}) &&
+      !has_option(command.words, "", {"apply"});
+  if (subcommand() == "apply" && !only_tells) changed.filled = {{.text = "."}};
   const bool removes = subcommand() == "rm", moves = subcommand() == "mv";
   const bool restores = subcommand() == "restore" || subcommand() == "checkout";
   if ((!removes && !moves && !restores) || has_option(command.words, "", {"cached"}) ||

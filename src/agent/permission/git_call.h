@@ -37,9 +37,10 @@ struct GitCall {
   };
   Shown files_shown(const Surroundings& around) const;
 
-  // The files that it deletes or writes over, as far as its words name them.
+  // The files that it deletes or writes over, as far as its words name them. Of directories that it
+  // fills only a patch says which files it writes there.
   struct Changed {
-    std::vector<ShellWord> removed = {}, written = {};
+    std::vector<ShellWord> removed = {}, written = {}, filled = {};
   };
   Changed files_changed() const;
   // Those that go unnamed, or by a folder: untracked ones, and what nobody has committed of others.

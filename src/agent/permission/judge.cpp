@@ -333,11 +333,14 @@ std::optional<path> lost_by(const ExecShellIntent& command, const WorkingDirecto
     }
     return true;
   };
-  const KeptFiles all{.hold = [&](const path& file) {
-    std::error_code error;
-    return std::filesystem::exists(std::filesystem::symlink_status(file, error)) &&
-           !is_within(file, "/dev") && !is_kept(file.lexically_normal());
-  }};
+  const KeptFiles all{
+      .hold =
+          [&](const path& file) {
+            std::error_code error;
+            return std::filesystem::exists(std::filesystem::symlink_status(file, error)) &&
+                   !is_within(file, "/dev") && !is_kept(file.lexically_normal());
+          },
+      .hold_unnamed = false};
   const Surroundings& around = surroundings_here();
   const ShellLine line = read_line(command.command);
   const auto lost =

@@ -108,7 +108,7 @@ struct JudgedProject {
         {"tar czf - .", "nnn"},
         {"zip -r - . | strings", "nnn"},
         {"tar czf all.tgz .", "??y"},
-        {"tar c src | tar x -C /tmp", "??y"},
+        {"tar c src | tar x -C /tmp/copy", "??y"},
         {"find -- -files0-from secret.txt", "nnn"},
         {"find -- . -fprint fixed.txt", "nnn"},
         {"head notes.txt -n secret.txt", "nnn"},

@@ -33,6 +33,7 @@ namespace {
 //   C  the command that it starts       L  a line for a shell
 //   @  an address or a text, which can name a file as "file:///FILE" and "@FILE"
 //   !  in front: it never passes for one that only reads
+//   +  behind that: it writes files that only an archive or a folder names
 //
 // An option takes what stands behind it or in the next word ("name:letters", one letter for each),
 // or only what is joined to it ("name=letter"). Besides those above it can be
@@ -40,6 +41,7 @@ namespace {
 //   F  a file with patterns                          which directories not
 //   I  names in any case, so that it may look into all
 //   #  a number; less takes letters behind it, and what follows a "$", for more options
+//   U  the directory where it unpacks
 //   S  a script for sed in place of the word  y Y a  types of files in the same way, and new ones
 //   X  the same for one that may do anything
 // or change what the program does ("name!letter"):
@@ -50,6 +52,9 @@ namespace {
 //   D  removes the files that it would name  n  means other files than those as well
 //   k  removes none, though it mostly does  q  runs a program for each, which may remove it
 //   T  removes what is where it writes
+//   B  writes files that only an archive or a folder names
+//   O  makes the target what it copies, not something in there
+//   Z  writes no such files after all, or none that are there
 // "#" is a number for an option, and "*" any other option. Where that is missing, an option that
 // isn't listed may do anything.
 struct ProgramRow {
@@ -204,10 +209,11 @@ constexpr ProgramRow kPrograms[] = {
 
     // They write files.
     {"cp", "!c>",
-     "a b d f H i l L n p P r R s u v x S:t t:> Z backup=t archive force interactive link "
-     "dereference no-clobber no-dereference preserve=t no-preserve:t parents recursive reflink=t "
-     "remove-destination sparse:t strip-trailing-slashes symbolic-link suffix:t target-directory:> "
-     "no-target-directory T update=t verbose one-file-system"},
+     "a!B b d f H i l L n!Z p P r!B R!B s u v x S:t t:> Z backup=t archive!B force interactive "
+     "link "
+     "dereference no-clobber!Z no-dereference preserve=t no-preserve:t parents recursive!B "
+     "reflink=t remove-destination sparse:t strip-trailing-slashes symbolic-link suffix:t "
+     "target-directory:> no-target-directory!O T!O update=t verbose one-file-system"},
     {"mv", "!v>",
      "b f i n u v S:t t:> T Z backup=t force interactive no-clobber strip-trailing-slashes "
      "suffix:t "
@@ -217,8 +223,9 @@ constexpr ProgramRow kPrograms[] = {
      "no-dereference physical relative symbolic suffix:t target-directory:> no-target-directory "
      "verbose"},
     {"install", "!c>", "* g:t m:t o:t S:t t:> group:t mode:t owner:t suffix:t target-directory:>"},
-    {"rsync", "!c>",
-     "* e:L rsh:L f:t filter:t B:t T:t exclude:t exclude-from:t include:t include-from:t "
+    {"rsync", "!+c>",
+     "* n!Z dry-run!Z list-only!Z ignore-existing!Z e:L rsh:L f:t filter:t B:t T:t exclude:t "
+     "exclude-from:t include:t include-from:t "
      "files-from:f password-file:t remove-source-files!D del!T delete!T delete-before!T "
      "delete-during!T delete-delay!T delete-after!T delete-excluded!T"},
     {"scp", "!c>", "* c:t D:t F:t i:t J:t l:t o:t P:t S:L X:t"},
@@ -232,11 +239,16 @@ constexpr ProgramRow kPrograms[] = {
      "* c!k stdout!k to-stdout!k k!k keep!k l!k list!k t!k test!k S:t suffix:t"},
     {"zstd unzstd lz4 unlz4 brotli", "!c", "* rm!D o:w"},
     {"tar gtar bsdtar", "!c",
-     "* f:c file:c C:t directory:t T:f files-from:f X:t exclude-from:t exclude:t transform:t "
+     "* x!B extract!B get!B t!Z list!Z O!Z to-stdout!Z k!Z keep-old-files!Z skip-old-files!Z "
+     "f:c file:c C:U directory:U T:f files-from:f X:t exclude-from:t exclude:t transform:t "
      "to-command:L I:L use-compress-program:L F:L info-script:L new-volume-script:L "
      "checkpoint-action:L rsh-command:L remove-files!D"},
     {"zip", "!wc", "* b:t i:t n:t P:t t:t x:t exclude:t include:t m!D move!D unzip-command:L"},
-    {"unzip 7z 7za 7zr 7zz", "!c", "* d:t P:t x:t"},
+    {"unzip", "!+c", "* d:U P:t x:t c!Z l!Z n!Z p!Z t!Z v!Z z!Z Z!Z"},
+    {"7z 7za 7zr 7zz", "!c", "*"},
+    {"patch", "!+bt",
+     "* i:f input:f o:w output:w d:U directory:U r:t reject-file:t B:t prefix:t D:t ifdef:t F:t "
+     "fuzz:t p:t strip:t V:t Y:t z:t suffix:t dry-run!Z"},
     {"split csplit", "!ct", "* a:t b:t C:t f:t l:t n:t t:t filter:L"},
     {"rm", "!D",
      "r!r R!r d f i I v W x recursive!r dir force interactive=t one-file-system no-preserve-root "
@@ -373,13 +385,16 @@ bool only_prints_texts(const std::string& format) {
 class WordsReader {
  public:
   explicit WordsReader(const ProgramRow& program)
-      : letters_(program.words.substr(program.words.starts_with('!'))),
+      : letters_(program.words.substr(program.words.find_first_not_of("!+"))),
         options_(program.options),
         is_find_(program.names == "find"),
         has_long_options_(is_find_ || program.names == "openssl"),
         may_have_long_options_(program.names == "xxd"),
         is_rg_(program.names == "rg"),
+        is_tar_(program.names.starts_with("tar ")),
+        is_7z_(program.names.starts_with("7z ")),
         can_do_more_(can_do_more(program)) {
+    fills_ = program.words.starts_with("!+");
     touched.only_reads = letters_ == program.words;
     touched.searches = is_rg_ || program.names == "diff";
     touched.follows = program.names == "diff";
@@ -394,8 +409,9 @@ class WordsReader {
       return word.may_be_more || word.is_unknown;
     });
     const std::size_t others_begin = letters_.find('C');
-    while (!rest_.empty()) {
-      const ShellWord word = take();
+    for (bool is_first = true; !rest_.empty(); is_first = false) {
+      ShellWord word = take();
+      if (is_tar_ && is_first && !word.text.starts_with('-')) word.text.insert(0, "-");
       const bool is_option = word.text.size() > 1 && word.text[0] == '-' && !is_behind_options_;
       if (word.text == "--" && !is_behind_options_) {
         is_behind_options_ = !is_find_;  // for which it ends nothing
@@ -451,6 +467,11 @@ class WordsReader {
 
   void read_option(const ShellWord& word) {
     const std::string_view text = word.text;
+    if (is_7z_) {  // which joins all values
+      if (text.starts_with("-o")) place('U', part_of(word, 2));
+      touched.only_reads = false;
+      return;
+    }
     // What stands behind "=" is nothing to xxd: it takes the next word.
     if (may_have_long_options_ && text.find('=') != text.npos) {
       touched.shown.insert(touched.shown.end(), rest_.begin(), rest_.end());
@@ -538,6 +559,15 @@ class WordsReader {
         return;
       case 'T':
         empties_target_ = true;
+        break;
+      case 'B':
+        fills_ = true;
+        break;
+      case 'O':
+        is_target_itself_ = true;
+        break;
+      case 'Z':
+        fills_none_ = true;
         break;
       default:
         break;
@@ -643,6 +673,9 @@ class WordsReader {
       case '>':
         target_ = word;
         return;
+      case 'U':
+        unpacks_in_ = word;
+        return;
       case 'g':
         if (!word.is_unknown) touched.shown.push_back(word);
         break;
@@ -729,24 +762,33 @@ class WordsReader {
       touched.changed.insert(touched.changed.end(), touched.shown.begin(), touched.shown.end());
     if (removes_) touched.removed = words_.empty() ? std::vector{ShellWord{.text = "."}} : words_;
     if (keeps_) touched.removed.clear();
+    if (is_7z_ && !words_.empty()) fills_ = words_[0].text == "x" || words_[0].text == "e";
+    const bool names_file = letters.starts_with('b') && !words_.empty();
+    fills_ &= !fills_none_ && !names_file;
+    if (fills_ && !has_target) touched.filled = {unpacks_in_.value_or(ShellWord{.text = "."})};
     if (!target_) return;
     if (empties_target_) touched.removed.push_back(*target_);
     touched.removes_below |= empties_target_;
     touched.changed.push_back(*target_);
     for (const ShellWord& copied : touched.copied) {
       ShellWord inside = *target_;
-      inside.text += "/" + copied.text.substr(copied.text.rfind('/') + 1);
+      if (!is_target_itself_) {
+        inside.text += "/" + copied.text.substr(copied.text.rfind('/') + 1);
+      }
+      if (fills_) touched.filled.push_back(inside);
       touched.changed.push_back(std::move(inside));
     }
   }
 
   const std::string_view letters_, options_;
-  const bool is_find_, has_long_options_, may_have_long_options_, is_rg_, can_do_more_;
+  const bool is_find_, has_long_options_, may_have_long_options_, is_rg_, is_tar_, is_7z_,
+      can_do_more_;
   std::span<const ShellWord> rest_;
   std::vector<ShellWord> words_;
-  std::optional<ShellWord> target_;
+  std::optional<ShellWord> target_, unpacks_in_;
   bool is_behind_options_ = false, has_pattern_ = false, only_names_ = false, edits_ = false,
-       removes_ = false, keeps_ = false, empties_target_ = false, names_others_ = false;
+       removes_ = false, keeps_ = false, empties_target_ = false, names_others_ = false,
+       fills_ = false, fills_none_ = false, is_target_itself_ = false;
 };
 
 std::span<const ShellWord> arguments_of(const ShellCommand& command) {

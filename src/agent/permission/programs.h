@@ -20,6 +20,8 @@ struct Touched {
   std::vector<ShellWord> changed;  // files that it writes
   std::vector<ShellWord> removed;  // and those that it deletes, also by moving them
   std::vector<ShellWord> reached;  // addresses of sites, and texts that are none
+  // Directories in which it may write any file: only an archive or another folder names them.
+  std::vector<ShellWord> filled;
 
   bool searches = false;         // in directories; where it runs, unless
   bool names_place = false;      // its words say where

@@ -341,13 +341,23 @@ Found kept_file_changed(const ShellLine& line, const path& directory, const Kept
         if (found && found->empty()) found.reset();
       }
     };
+    const auto fill = [&](const std::vector<ShellWord>& words, const path& from) {
+      if (!from_writing.hold_unnamed) return;
+      for (const auto& it : places(words, from, from_writing, false)) {
+        if (found || !it.is_directory) continue;
+        found = ShownSearch(touched, place, around).find(it.file, from_writing);
+        if (found && found->empty()) found.reset();
+      }
+    };
     write(command.outputs, place);
     write(touched.changed, place);
     remove(touched.removed, place);
+    fill(touched.filled, place);
     if (git && git->is_there) {
       const auto changed = git->files_changed();
       write(changed.written, git->directory);
       remove(changed.removed, git->directory);
+      fill(changed.filled, git->directory);
       const auto cleared = git->files_cleared(around);
       is_unsure |= !cleared.is_all;
       for (const path& file : cleared.written) {

@@ -31,6 +31,9 @@ struct KeptFiles {
   // Hears where files are at the end of all links, before it's asked about them.
   std::function<void(const std::filesystem::path& file, const std::filesystem::path& real)>
       note_real = nullptr;
+  // Whether it counts when a command may write such a file, and only an archive or a folder says
+  // so.
+  bool hold_unnamed = true;
 };
 
 // Such a file, or a blank path when the line may show one and nobody can tell. It's about programs

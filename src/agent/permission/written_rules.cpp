@@ -34,18 +34,23 @@ bool may_mean_tool(std::string_view pattern) {
                     NetworkIntent, SubagentIntent, CustomIntent>(pattern);
 }
 
-void check_rules(const Json& rules) {
+void note_rules(const Json& rules, std::vector<std::string>& faults) {
   for (const Json& rule : elements(rules)) {
-    check_rule(rule["action"].text().value_or(""), rule["resource"].text().value_or(""));
+    try {
+      check_rule(rule["action"].text().value_or(""), rule["resource"].text().value_or(""));
+    } catch (const Failure& failure) {
+      faults.push_back(failure.what());
+    }
   }
 }
 
-void check_members(const Json& part, std::string_view place,
-                   std::initializer_list<std::string_view> read) {
+void note_members(const Json& part, std::string_view place,
+                  std::initializer_list<std::string_view> read, std::vector<std::string>& faults) {
   if (!part.object()) return;
   for (const auto& [name, value] : *part.object()) {
     if (std::ranges::find(read, std::string_view(name)) != read.end()) continue;
-    throw Failure(fill_in("Nobody reads `{}.{}` in the settings", place, std::string_view(name)));
+    faults.push_back(
+        fill_in("Nobody reads `{}.{}` in the settings", place, std::string_view(name)));
   }
 }
 
@@ -69,14 +74,18 @@ void check_rule(std::string_view action, std::string_view resource) {
   }
 }
 
-void check_written_rules(const Json& document) {
+std::vector<std::string> faults_in_rules(const Json& document) {
+  std::vector<std::string> faults;
   const Json& permissions = document["tool_permissions"];
-  check_members(permissions, "tool_permissions", {"policy", "interaction", "approval"});
-  check_members(permissions["policy"], "tool_permissions.policy", {"preset", "rules"});
-  check_rules(permissions["policy"]["rules"]);
+  note_members(permissions, "tool_permissions", {"policy", "interaction", "approval"}, faults);
+  note_members(permissions["policy"], "tool_permissions.policy", {"preset", "rules"}, faults);
+  note_rules(permissions["policy"]["rules"], faults);
   if (const JsonObject* profiles = document["ai"]["agent_profiles"].object()) {
-    for (const auto& [name, profile] : *profiles) check_rules(profile["tool_permission_rules"]);
+    for (const auto& [name, profile] : *profiles) {
+      note_rules(profile["tool_permission_rules"], faults);
+    }
   }
+  return faults;
 }
 
 }  // namespace brask

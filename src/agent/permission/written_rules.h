@@ -1,7 +1,9 @@
-// check_written_rules: permission rules as somebody is about to save them.
+// check_rule: permission rules as somebody is about to save them.
 #pragma once
 
+#include <string>
 #include <string_view>
+#include <vector>
 
 #include "base/json/json.h"
 
@@ -12,8 +14,8 @@ namespace brask {
 // MCP servers come and go.
 void check_rule(std::string_view action, std::string_view resource);
 
-// The same for all rules in the settings, and for those beside the lists in which rules stand.
-// `document` is the whole of the settings.
-void check_written_rules(const Json& document);
+// What check_rule() says of the rules in the settings, and what stands beside the lists of rules,
+// where nobody reads it. `document` is the whole of the settings.
+std::vector<std::string> faults_in_rules(const Json& document);
 
 }  // namespace brask

@@ -3,13 +3,14 @@
 #include <gtest/gtest.h>
 
 #include "base/failure_of.h"
+#include "base/text/joined.h"
 
 namespace brask {
 namespace {
 
 TEST(WrittenRules, AreRefusedWhereNobodyWouldObeyThem) {
   const auto fault = [](const char* text) {
-    return failure_of([&] { check_written_rules(parse_json(text)); });
+    return joined(faults_in_rules(parse_json(text)), ", ");
   };
   const auto fault_of_rule = [&](const std::string& action) {
     const std::string rule =

@@ -163,7 +163,7 @@ FileState look(const RemoteHost* machine, const fs::path& place) {
 }
 
 fs::path resolved_path(const fs::path& root, const fs::path& told) {
-  const fs::path path = named_on_disk((root / told).lexically_normal());
+  const fs::path path = spelled_on_disk(root, named_on_disk((root / told).lexically_normal()));
   std::error_code error;
   const fs::path real = fs::weakly_canonical(path, error);
   if (error || real == path) return path;

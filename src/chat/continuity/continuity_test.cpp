@@ -13,6 +13,7 @@
 #include "chat/requests/project_permissions.h"
 #include "sessions/store/session_store.h"
 #include "workspaces/catalog/workspace_store.h"
+#include "workspaces/files/file_routing.h"
 
 namespace brask {
 namespace {
@@ -102,7 +103,12 @@ TEST_F(Continuity, RulesAreSavedByThoseWhoHaveSeenTheLatest) {
   permissions.change([](ProjectPermissionsFile& all) {
     all.projects["w"].grants = {{"w", "edit", "a"}, {"w", "edit", "a"}, {"w", "edit", "b"}};
   });
-  add_project_permission_commands(router, permissions);
+  const WorkspaceStore workspaces(StorageRoots::from_user_root(files.path()));
+  const WorkspaceExtState remote(files / "remote.json");
+  const FileRouting projects(workspaces, remote);
+  add_project_permission_commands(router, permissions, projects);
+  EXPECT_EQ(answer("save_project_permission_rules", R"({"workspaceId":"none","rules":[]})"),
+            "Workspace not found: 'none'");
   const auto save = [&](const std::string& more) {
     return answer("save_project_permission_rules", R"({"workspaceId":"w","rules":)" + more + "}");
   };

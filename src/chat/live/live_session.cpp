@@ -34,7 +34,8 @@ TurnResult::End end_of(TerminalStatus status) {
 
 LiveSession::LiveSession(std::unique_ptr<KernelSession> kernel,
                          std::shared_ptr<DaemonEventBridge> bridge, std::function<void()> idle)
-    : queue_(kernel->queue()),
+    : directory_(kernel->directory()),
+      queue_(kernel->queue()),
       accepted_(kernel->accepted()),
       late_limit_(kernel->late_limit()),
       kernel_(std::move(kernel)),
@@ -87,7 +88,8 @@ void LiveSession::end() {
 void LiveSession::submit(Turn turn) {
   const CancelShield shield;  // the turn outlives the request that brings it
   std::string id = turn.input.turn_id;
-  const bool is_behind_others = turn.is_behind_others;
+  // Who asks at once hears it, too.
+  const bool is_behind_others = is_idle() && has_others_first(directory_);
   auto limit = turn.mode.only_reads ? read_only_guard(turn.mode.id) : nullptr;
   accepted_.add(turn.input);
   const auto report = std::make_shared<TurnReport>(std::move(turn.result));
@@ -198,7 +200,7 @@ void LiveSession::run(const Waiting& next, const CancelToken& token) {
     return kernel_.lock();
   }();
   try {
-    if (has_others_first((*kernel)->directory())) state_.lock()->behind_others = next.turn_id;
+    if (has_others_first(directory_)) state_.lock()->behind_others = next.turn_id;
     const UseToken use(token);
     TurnOutcome outcome = next.run(**kernel);
     if (next.report) next.report->tell({end_of(outcome.status), std::move(outcome.text)});

@@ -32,7 +32,6 @@ class LiveSession {
     EngineSettings config;
     std::shared_ptr<WatchedTurn> result = {};  // for who waits for its end, if anybody does
     std::shared_ptr<void> belongings = {};     // go when it's over, or is dropped
-    bool is_behind_others = false;             // another process has a turn there
   };
 
   // `idle` is called when nothing is left to do, on the task that has done it.
@@ -109,6 +108,7 @@ class LiveSession {
   void work();
   void run(const Waiting& next, const CancelToken& token);
 
+  const std::filesystem::path directory_;
   const std::shared_ptr<DualInputQueue> queue_;
   AcceptedInputs& accepted_;
   const std::shared_ptr<LateLimit> late_limit_;

@@ -162,8 +162,6 @@ std::string LiveSessions::start_turn(OpenSessionRequest request, NewTurn turn,
     const auto end = [permissions = permissions_, session = request.session_id, id](void*) {
       permissions->end_turn(session, id);
     };
-    const bool is_behind_others = entry.session->is_idle() &&
-                                  !try_lock_turns(store_.engine_sessions().of(request.session_id));
     entry.session->submit({.input = {.text = std::move(turn.input.text),
                                      .images = std::move(turn.input.images),
                                      .turn_id = id,
@@ -173,8 +171,7 @@ std::string LiveSessions::start_turn(OpenSessionRequest request, NewTurn turn,
                            .mode = std::move(ready.mode),
                            .config = std::move(ready.config),
                            .result = std::move(turn.result),
-                           .belongings = std::shared_ptr<void>(nullptr, end),
-                           .is_behind_others = is_behind_others});
+                           .belongings = std::shared_ptr<void>(nullptr, end)});
     if (arriving.is_cancelled()) entry.session->cancel_turn(id);
   }
   close_idle(request.session_id);

@@ -11,6 +11,7 @@
 #include "base/text/numbers.h"
 #include "base/text/trim.h"
 #include "base/time/wall_clock.h"
+#include "workspaces/files/file_routing.h"
 
 namespace brask {
 
@@ -118,8 +119,13 @@ Json rules_and_revision(const ProjectPermissionBucket& bucket) {
   return {{"rules", to_json(bucket.rules)}, {"revision", revision_of(bucket)}};
 }
 
-Json save_rules(Call& call, ProjectPermissions& permissions) {
+Json save_rules(Call& call, ProjectPermissions& permissions, const FileRouting& files) {
   const std::string project = project_of(call);
+  // They would bind nobody. Those of a project that is known no more can still be changed.
+  refuse_damaged(permissions, *permissions.get());
+  if (!permissions.get()->projects.contains(project) && !files.find_workspace(project)) {
+    throw Failure(fill_in("Workspace not found: '{}'", project));
+  }
   const Json* given = call.params().find("rules");
   if (!given) throw Failure("Missing 'rules' parameter");
   std::vector<ProjectPermissionRuleRecord> rules;
@@ -172,7 +178,8 @@ std::vector<PermissionRule> strict_rules(const ProjectPermissions& permissions,
   return strict;
 }
 
-void add_project_permission_commands(Router& router, ProjectPermissions& permissions) {
+void add_project_permission_commands(Router& router, ProjectPermissions& permissions,
+                                     const FileRouting& files) {
   router.add("list_project_permission_grants",
              [&](Call& call) { return to_json(find(permissions, project_of(call)).grants); });
   router.add("remove_project_permission_grant", kSavesPermissions,
@@ -184,7 +191,7 @@ void add_project_permission_commands(Router& router, ProjectPermissions& permiss
   router.add("get_project_permission_rules",
              [&](Call& call) { return rules_and_revision(find(permissions, project_of(call))); });
   router.add("save_project_permission_rules", kSavesPermissions,
-             [&](Call& call) { return save_rules(call, permissions); });
+             [&](Call& call) { return save_rules(call, permissions, files); });
 }
 
 }  // namespace brask

@@ -15,6 +15,8 @@
 
 namespace brask {
 
+class FileRouting;
+
 struct ProjectPermissionGrantRecord {
   std::string project_id;
   std::string action;
@@ -92,6 +94,7 @@ std::vector<PermissionRule> strict_rules(const ProjectPermissions& permissions,
                                          const std::string& workspace_id);
 
 // `permissions` has to outlive the router.
-void add_project_permission_commands(Router& router, ProjectPermissions& permissions);
+void add_project_permission_commands(Router& router, ProjectPermissions& permissions,
+                                     const FileRouting& files);
 
 }  // namespace brask

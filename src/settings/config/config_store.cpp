@@ -255,10 +255,26 @@ std::shared_ptr<const GlobalConfig> ConfigStore::config() const {
       typed.fault = failure.what();
       log_warning("config", "The settings can't be used: " + typed.fault);
     }
+    const auto known = std::exchange(typed.faults_of_readers, faults_in(*current.document));
+    for (const std::string& why : typed.faults_of_readers) {
+      if (std::ranges::find(known, why) == known.end()) log_warning("config", why);
+    }
     *typed_.lock() = typed;
   }
   if (!typed.config) throw Failure("Configuration error: " + typed.fault);
   return typed.config;
+}
+
+void ConfigStore::add_reader(Reader reader) {
+  for (const std::string& fault : reader(*document())) log_warning("config", fault);
+  readers_.push_back(std::move(reader));
+}
+
+std::vector<std::string> ConfigStore::faults_in(const Json& document) const {
+  std::vector<std::string> faults;
+  for (const Reader& reader : readers_)
+    std::ranges::move(reader(document), std::back_inserter(faults));
+  return faults;
 }
 
 void ConfigStore::set(std::string_view path, Json value, const EventBus& events) {
@@ -426,18 +442,10 @@ bool ConfigStore::take(File file, const Json* instead_of) const {
 ConfigStore::Turn ConfigStore::take_turn() { return {writers_.lock(), lock_json_file(path_)}; }
 
 void ConfigStore::check_readers(const Json& before, const Json& after) const {
-  for (const auto& reader : readers_) {
-    const auto fault = [&](const Json& document) -> std::string {
-      try {
-        reader(document);
-        return "";
-      } catch (const Failure& failure) {
-        return failure.what();
-      }
-    };
-    // What was wrong before is no reason to refuse something else.
-    const std::string why = fault(after);
-    if (!why.empty() && why != fault(before)) throw Failure(why);
+  // What was wrong before is no reason to refuse something else.
+  const auto known = faults_in(before);
+  for (const std::string& why : faults_in(after)) {
+    if (std::ranges::find(known, why) == known.end()) throw Failure(why);
   }
 }
 

@@ -33,11 +33,13 @@ class ConfigStore {
   // Reads the file. One that is missing or broken makes an empty document.
   explicit ConfigStore(std::filesystem::path path);
 
-  // Somebody who reads a part of the document with records of his own, and throws Failure when he
-  // can't: then what set() or import() would write is refused. To be called before these.
-  void add_reader(std::function<void(const Json& document)> reader) {
-    readers_.push_back(std::move(reader));
-  }
+  // Somebody who reads a part of the document with records of his own, and gives a sentence for
+  // each thing there that he can't read. What set() or import() would add of these is refused; what
+  // was written by hand gets into the log. To be called before these.
+  using Reader = std::function<std::vector<std::string>(const Json& document)>;
+  void add_reader(Reader reader);
+  // What the readers can't read.
+  std::vector<std::string> faults_in(const Json& document) const;
 
   const std::filesystem::path& path() const { return path_; }
 
@@ -96,6 +98,7 @@ class ConfigStore {
     std::shared_ptr<const Json> document;  // what the rest was made from
     std::shared_ptr<const GlobalConfig> config;
     std::string fault;
+    std::vector<std::string> faults_of_readers;
   };
 
   File read() const;
@@ -109,7 +112,7 @@ class ConfigStore {
   void save(Json document);
 
   const std::filesystem::path path_;
-  std::vector<std::function<void(const Json& document)>> readers_;
+  std::vector<Reader> readers_;
   FairMutex writers_;
   mutable Guarded<Current> current_;
   mutable Guarded<Typed> typed_;

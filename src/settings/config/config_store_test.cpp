@@ -10,6 +10,7 @@
 #include "base/failure_of.h"
 #include "base/files/read_file.h"
 #include "base/files/temporary_directory.h"
+#include "base/json/elements.h"
 #include "base/log/log.h"
 #include "base/net/http_client.h"
 #include "base/net/test_server.h"
@@ -140,13 +141,23 @@ TEST_F(ConfigStoreTest, RefusesWhatAReaderCantRead) {
   write(R"({"hooks": "broken before"})");
   ConfigStore store(path);
   store.add_reader([](const Json& document) {
-    if (!document["hooks"].array()) throw Failure("no list: " + write_json(document["hooks"]));
+    std::vector<std::string> faults;
+    if (!document["hooks"].array()) faults.push_back("no list: " + write_json(document["hooks"]));
+    for (const Json& hook : elements(document["hooks"])) {
+      if (!hook.text()) faults.push_back("no text: " + write_json(hook));
+    }
+    return faults;
   });
   store.set("other", 1, events);
   EXPECT_EQ(failure_of([&] { store.set("hooks", 7, events); }), "no list: 7");
   EXPECT_EQ(failure_of([&] { store.import({{"hooks", 7}}, true, events); }), "no list: 7");
   store.set("hooks", JsonArray(), events);
   EXPECT_EQ(failure_of([&] { store.set("hooks", 7, events); }), "no list: 7");
+  // Two were written by hand, and can be mended one after the other.
+  write(R"({"hooks": [1, 2]})");
+  EXPECT_EQ(failure_of([&] { store.set("hooks", JsonArray{2, 3}, events); }), "no text: 3");
+  store.set("hooks", JsonArray{2}, events);
+  EXPECT_EQ(store.faults_in(*store.document()), std::vector<std::string>{"no text: 2"});
 }
 
 // Older applications write it elsewhere.

@@ -132,46 +132,9 @@ Json import_config(Call& call, ConfigStore& store) {
   return report;
 }
 
-// The file as it is now, which somebody may have edited.
-Json health_of(const std::filesystem::path& path) {
-  const auto unhealthy = [&](std::string_view code, const std::string& message) {
-    return Json{
-        {"healthy", false},
-        {"path", path.string()},
-        {"diagnostics", JsonArray{{{"code", code}, {"severity", "error"}, {"message", message}}}}};
-  };
-  const auto unread = [&](std::string_view code, const std::error_code& error) {
-    return unhealthy(code, "Cannot read the global configuration: " + os_error(error));
-  };
-  Json document;
-  try {
-    const auto text = read_file(path);
-    if (!text) return unread("missing_file", {ENOENT, std::generic_category()});
-    document = parse_json(without_byte_order_mark(*text));
-  } catch (const std::system_error& error) {
-    return unread("unreadable_file", error.code());
-  } catch (const JsonError& error) {
-    return unhealthy("invalid_json",
-                     fill_in("Invalid JSON at line {}, column {}", error.line, error.column));
-  }
-  if (const auto why = why_foreign(document)) return unhealthy("invalid_schema", *why);
-  const Json report = validate_config_value(document);
-  if (report["valid"] == Json(true)) {
-    try {
-      restore_account_models(document);
-      load_config(document);
-    } catch (const Failure&) {
-      return unhealthy("invalid_schema", "A configuration field has the wrong type or is missing");
-    }
-  }
-  return {{"healthy", report["valid"]},
-          {"path", path.string()},
-          {"diagnostics", report["diagnostics"]}};
-}
-
-}  // namespace
-
-Json validate_config_value(const Json& document) {
+// What is wrong with a settings document, for the application. Who can't read a part of it doesn't
+// keep the others from using theirs.
+Json validate_config_value(const ConfigStore& store, const Json& document) {
   Findings findings;
   if (!document.object()) {
     findings.add_error("", "Configuration root must be a JSON object", "invalid_root");
@@ -196,8 +159,51 @@ Json validate_config_value(const Json& document) {
     }
     break;
   }
+  for (const std::string& fault : store.faults_in(document)) {
+    findings.add_warning("", fault, "unreadable_part");
+  }
   return findings.report();
 }
+
+// The file as it is now, which somebody may have edited.
+Json health_of(const ConfigStore& store) {
+  const std::filesystem::path& path = store.path();
+  const auto unhealthy = [&](std::string_view code, const std::string& message) {
+    return Json{
+        {"healthy", false},
+        {"path", path.string()},
+        {"diagnostics", JsonArray{{{"code", code}, {"severity", "error"}, {"message", message}}}}};
+  };
+  const auto unread = [&](std::string_view code, const std::error_code& error) {
+    return unhealthy(code, "Cannot read the global configuration: " + os_error(error));
+  };
+  Json document;
+  try {
+    const auto text = read_file(path);
+    if (!text) return unread("missing_file", {ENOENT, std::generic_category()});
+    document = parse_json(without_byte_order_mark(*text));
+  } catch (const std::system_error& error) {
+    return unread("unreadable_file", error.code());
+  } catch (const JsonError& error) {
+    return unhealthy("invalid_json",
+                     fill_in("Invalid JSON at line {}, column {}", error.line, error.column));
+  }
+  if (const auto why = why_foreign(document)) return unhealthy("invalid_schema", *why);
+  const Json report = validate_config_value(store, document);
+  if (report["valid"] == Json(true)) {
+    try {
+      restore_account_models(document);
+      load_config(document);
+    } catch (const Failure&) {
+      return unhealthy("invalid_schema", "A configuration field has the wrong type or is missing");
+    }
+  }
+  return {{"healthy", report["valid"]},
+          {"path", path.string()},
+          {"diagnostics", report["diagnostics"]}};
+}
+
+}  // namespace
 
 constexpr Taking kSavesSettings = saves("settings");
 
@@ -216,13 +222,13 @@ void add_config_transfer_commands(Router& router, ConfigStore& store, const std:
              [&](Call& call) { return import_config(call, store); });
   router.add("validate_config", [&](Call&) {
     const auto fault = store.fault();
-    if (!fault) return validate_config_value(*store.document());
+    if (!fault) return validate_config_value(store, *store.document());
     Findings findings;
     findings.add_error("", *fault, "unreadable_file");
     return findings.report();
   });
   router.add("get_global_config_health", [&](Call& call) {
-    const Json health = health_of(store.path());
+    const Json health = health_of(store);
     return call.value("includeDiagnostics") == Json(true) ? health : health["healthy"];
   });
 }

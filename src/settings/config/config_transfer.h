@@ -15,10 +15,6 @@ inline constexpr const char* kSavedMcpServers = "mcp_servers_saved";
 // Stands there when the user has imported others: then those of the file don't count.
 inline constexpr const char* kImportedMcpServers = "imported";
 
-// What is wrong with the form of a settings document, for the application:
-// {"valid", "errors", "warnings", "diagnostics"}.
-Json validate_config_value(const Json& document);
-
 // `mcp_servers` gives the document of the user's MCP servers, wherever it stands.
 void add_config_transfer_commands(Router& router, ConfigStore& store, const std::string& version,
                                   std::function<Json()> mcp_servers);

@@ -158,7 +158,11 @@ TEST_F(ConfigTransferTest, HealthIsThatOfTheFile) {
       {R"({"schema_version": 9})", false, "invalid_schema"},
       {R"({"ai": "x"})", false, "invalid_type"},
       {R"({"editor": 5})", false, "invalid_schema"},
-      {R"({"logging": {"level": "loud"}})", true, "unknown_log_level"}};
+      {R"({"logging": {"level": "loud"}})", true, "unknown_log_level"},
+      {R"({"hooks": "mine"})", true, "unreadable_part"}};
+  store_.add_reader([](const Json& document) {
+    return std::vector<std::string>(document.find("hooks") ? 1 : 0, "Nobody reads hooks");
+  });
   for (const auto& [text, healthy, code] : cases) {
     std::ofstream(files_ / "app.json") << text;
     EXPECT_EQ(ask("get_global_config_health"), Json(healthy)) << text;

@@ -165,6 +165,16 @@ WorkspaceInfoDto open_workspace_path(WorkspaceStore& store, const std::string& t
   return opened;
 }
 
+void list_renamed_project(WorkspaceStore& store, const std::string& before, const path& now) {
+  CatalogUpdate update = store.begin_catalog_update();
+  WorkspaceInfoDto& record = record_of(update.catalog, {before, {}});
+  if (is_blank(record.name)) {
+    record.name = path(before).filename();
+    record.workspace_type = detect_workspace_type(now);
+  }
+  update.commit();
+}
+
 WorkspaceInfoDto open_workspace_by_id(WorkspaceStore& store, const std::string& id) {
   const auto known = store.find_workspace_any(id);
   const auto place = known && known->is_available && !known->has_remote_identity()

@@ -2,6 +2,7 @@
 // when it can't be done.
 #pragma once
 
+#include <filesystem>
 #include <optional>
 #include <string>
 #include <vector>
@@ -15,6 +16,11 @@ namespace brask {
 WorkspaceInfoDto open_workspace_path(WorkspaceStore& store, const std::string& path);
 // The same for a known workspace, which may be on another machine.
 WorkspaceInfoDto open_workspace_by_id(WorkspaceStore& store, const std::string& id);
+
+// Gives a project a record that only chats have named so far, for who is about to follow its folder
+// from `before` to `now`. By that it is neither opened nor among the recent ones.
+void list_renamed_project(WorkspaceStore& store, const std::string& before,
+                          const std::filesystem::path& now);
 
 // Brings the data of all workspaces to where links lead from their directories today. That goes on
 // behind the caller's back, since a disk may not answer.

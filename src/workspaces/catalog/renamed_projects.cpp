@@ -10,6 +10,7 @@
 #include "base/log/log.h"
 #include "base/text/fill_in.h"
 #include "settings/workspace_directories.h"
+#include "workspaces/catalog/opened_workspaces.h"
 
 namespace brask {
 
@@ -152,10 +153,18 @@ std::string free_place_beside(const WorkspaceStore& store, const std::string& ro
   }
 }
 
+// A project that only chats have named gets a record when its folder has another name beside its old
+// place. So it is followed as any other.
+void list_if_renamed(WorkspaceStore& store, const std::string& root) {
+  if (project_at(*store.catalog_snapshot(), root)) return;
+  if (const auto now = renamed_beside(store.roots(), root)) list_renamed_project(store, root, *now);
+}
+
 // Has the project that was there go along with its folder, and before it the one whose name that
 // has now. Whether none is left.
 bool make_room(WorkspaceStore& store, const std::string& root, const FollowProject& follow,
                std::vector<std::string> asked = {}) {
+  list_if_renamed(store, root);
   const auto catalog = store.catalog_snapshot();
   const WorkspaceInfoDto* const project = project_at(*catalog, root);
   if (!project) return true;
@@ -190,8 +199,10 @@ void follow_renamed_projects(WorkspaceStore& store, const fs::path& directory,
     if (project_at(*store.catalog_snapshot(), before))
       return follow_all(store, {{before, root}}, follow);
   }
-  const auto projects = roots_of_projects(*store.catalog_snapshot());
+  auto projects = roots_of_projects(*store.catalog_snapshot());
+  std::ranges::move(places_in_chats(store.roots(), root), std::back_inserter(projects));
   if (const auto before = renamed_project(store.roots(), projects, root)) {
+    list_renamed_project(store, *before, root);
     follow_all(store, with_neighbours(store.roots(), {*before, root}, projects), follow);
   }
 }
@@ -210,6 +221,7 @@ std::optional<ProjectMove> follow_missing_project(WorkspaceStore& store, const f
                                                   const FollowProject& follow) {
   std::error_code error;
   if (fs::status(directory, error).type() != fs::file_type::not_found) return std::nullopt;
+  list_if_renamed(store, directory);
   const auto catalog = store.catalog_snapshot();
   for (const auto& [id, record] : catalog->workspaces) {
     if (!is_project(record) || !is_within(directory, record.root_path)) continue;

@@ -53,6 +53,9 @@ constexpr Row kRows[] = {
     {"the folder around several, and one within another",
      "mkdir -p x/a x/b/in; open x/a 1; open x/b 2; open x/b/in 3; mv x y; open y/b/in 3; "
      "known y/a 1; known y/b 2; mv y/b y/c; open y/c 2; known y/c/in 3"},
+    {"never opened, but worked in",
+     "mkdir a b x; chat a 1; chat b 2; chat x 3; mkdir y; mv x y/z; open y/z 3; mv a c; mv b a; "
+     "open a 2; open c 1"},
 };
 
 TEST(RenamedProjects, GoOn) {
@@ -64,14 +67,19 @@ TEST(RenamedProjects, GoOn) {
     WorkspaceStore store(StorageRoots::from_user_root(files / "data"));
     std::map<std::string, std::string> ids;  // by the number of the project
 
+    const auto chat = [&](const fs::path& place, const std::string& project) {
+      write_json_file(
+          local_workspace_sessions_dir(store.roots(), place) / project / "metadata.json",
+          Json{{"workspacePath", place.native()}});
+      note_directory(store.roots(), place);
+      ids[project];
+    };
     const auto open = [&](const fs::path& place, const std::string& project) {
       follow_renamed_projects(store, place, {});
       const WorkspaceInfoDto opened = open_workspace_path(store, place);
       prepare_runtime_layout(store.roots(), opened);
-      const fs::path chat = local_workspace_sessions_dir(store.roots(), place) / project;
-      if (ids.try_emplace(project, opened.id).second) {
-        write_json_file(chat / "metadata.json", Json{{"workspacePath", place.native()}});
-      }
+      if (!ids.contains(project)) chat(place, project);
+      if (ids[project].empty()) ids[project] = opened.id;
     };
     const auto expect = [&](const fs::path& place, const std::string& project) {
       const auto known = store.find_workspace_any(ids[project]);
@@ -97,6 +105,8 @@ TEST(RenamedProjects, GoOn) {
       if (what == "open" || what == "known") {
         if (what == "open") open(home / place, project);
         expect(home / place, project);
+      } else if (what == "chat") {
+        chat(home / place, project);
       } else {
         const Output done = run({.program = "sh", .arguments = {"-c", step}, .directory = home});
         ASSERT_TRUE(done.status.success()) << done.errors;

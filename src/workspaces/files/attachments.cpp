@@ -9,6 +9,8 @@
 
 #include "base/crypto/lenient_base64.h"
 #include "base/crypto/random.h"
+#include "base/files/change_time.h"
+#include "base/files/read_file.h"
 #include "base/files/replace_file.h"
 #include "base/json/first_member.h"
 #include "base/json/path_text.h"
@@ -127,6 +129,34 @@ void set_drop_preview(const Call& call) {
 }
 
 }  // namespace
+
+fs::path pictures_directory(const StorageRoots& roots) {
+  return roots.user_root / "temp/attachments/images";
+}
+
+std::optional<fs::path> find_picture(const fs::path& directory, std::string_view url,
+                                     std::uint64_t sent_at_ms) {
+  std::optional<std::string> bytes;
+  std::optional<fs::path> found;
+  std::uint64_t latest = 0;
+  std::error_code error;
+  for (fs::directory_iterator at(directory, error), end; !error && at != end; at.increment(error)) {
+    try {
+      if (!bytes) bytes = read_data_url(url).bytes;
+      const std::uint64_t written = change_time(at->path());
+      // The same one may be pasted into another chat, where it waits to be sent.
+      if (written < latest || written > sent_at_ms || at->file_size() != bytes->size() ||
+          read_file(at->path()) != bytes) {
+        continue;
+      }
+      found = at->path();
+      latest = written;
+    } catch (const std::exception&) {
+      // Somebody has removed it, or the URL has no picture.
+    }
+  }
+  return found;
+}
 
 void add_attachment_commands(Router& router, const fs::path& directory, Activity& activity) {
   router.add("upload_image_contexts", [directory, &activity](Call& call) {

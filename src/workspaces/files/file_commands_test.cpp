@@ -13,6 +13,7 @@
 #include "base/async/task.h"
 #include "base/crypto/encoding.h"
 #include "base/crypto/hash.h"
+#include "base/files/change_time.h"
 #include "base/files/read_file.h"
 #include "base/files/replace_file.h"
 #include "base/files/temporary_directory.h"
@@ -571,6 +572,17 @@ TEST_F(FileCommandsTest, KeepsPicturesAsFiles) {
   EXPECT_EQ(file.extension(), ".jpg");
   std::string name = names_in("images");
   EXPECT_EQ(read_file(files_ / "images" / name.substr(0, name.size() - 1)), "ab~");
+  const path there = files_ / "images" / file.filename();
+  const std::uint64_t written = change_time(there);
+  for (const auto& [url, sent_at, is_from_there] :
+       std::vector<std::tuple<const char*, std::uint64_t, bool>>{
+           {"data:image/jpeg;base64,YWJ+", written, true},
+           {"data:image/jpeg;base64,YWJ+", written - 1, false},
+           {"data:image/jpeg;base64,YWJj", written, false}}) {
+    EXPECT_EQ(find_picture(files_ / "images", url, sent_at),
+              is_from_there ? std::optional(there) : std::nullopt)
+        << url << sent_at;
+  }
   EXPECT_EQ((*stored.array())[1]["image_path"], "/x");
   EXPECT_EQ((*stored.array())[2]["id"], "image");
   const char* bounds =

@@ -71,13 +71,13 @@ Moved moved_files(const OpenReview& review, const std::vector<const OperationRec
   std::erase_if(gone, [](const auto& it) { return it.second.empty(); });
   if (gone.empty()) return {};
   std::map<fs::path, std::map<fs::path, LostFile>> lost;  // by the trees that they were in
-  std::set<fs::path> made;
+  std::map<fs::path, std::string> found;  // what agents have found at each place, at first
   const std::string& session = edits.front()->session_id;
-  for (const TurnSteps& all : review.steps_since(since)) {
+  for (const TurnSteps& all : review.steps_since(since - std::min(since, kClockTick))) {
     for (const TurnStep& it : all.steps) {
       if (!it.file_path) continue;
       const fs::path place = review.place_of(*it.file_path).lexically_normal();
-      if (!all.session_id.empty() && it.before.empty()) made.insert(place);
+      if (!all.session_id.empty()) found.try_emplace(place, it.before);
       const auto known = gone.find(place);
       if (all.session_id != session || known == gone.end() || it.after.empty()) continue;
       fs::path top = top_of(place.parent_path());
@@ -87,6 +87,15 @@ Moved moved_files(const OpenReview& review, const std::vector<const OperationRec
       };
       lost[top].insert_or_assign(place, LostFile{it, known->second.back().after, are_in});
     }
+  }
+  // A file that was another one before is in its own right where it is.
+  std::set<std::string> texts;
+  for (const auto& [top, files] : lost) {
+    for (const auto& [place, file] : files) texts.insert(file.last.after);
+  }
+  std::set<fs::path> made;
+  for (const auto& [place, before] : found) {
+    if (!texts.contains(before)) made.insert(place);
   }
   Moved moved;
   for (auto& [top, files] : lost) {

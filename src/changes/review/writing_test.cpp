@@ -482,6 +482,21 @@ TEST_F(WritingTest, TakesAnEditBackWhereTheFileIsNow) {
   }
 }
 
+// An agent makes the same edit in several folders, and removes one of them.
+TEST_F(WritingTest, TakesNoOtherFileForOneThatIsGone) {
+  in_shell("mkdir a b c; for f in a b c; do echo 1 > $f/x; done");
+  sleep_for(std::chrono::milliseconds(3 * kClockTick));
+  for (const char* name : {"a/x", "b/x", "c/x"}) {
+    const auto watch = begin("Edit");
+    watch->name(name);
+    in_shell(std::string("echo 2 > new; mv new ") + name);
+  }
+  fs::remove(root / "b/x");
+  OpenReview review = reviews.open(scope);
+  EXPECT_TRUE(reject_session(review, "s", false).left.empty());
+  EXPECT_EQ(in_shell("cat a/x b/x c/x"), "1\n1\n1\n");
+}
+
 // It would come back with that branch, and nobody would look at it again.
 TEST_F(WritingTest, KeepsAnEditUpForReviewThatIsOnAnotherBranch) {
   for (const auto& [line, outcome] : std::map<std::string, std::string>{

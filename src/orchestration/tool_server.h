@@ -26,6 +26,8 @@ class ToolServer {
     std::function<bool(const std::string& session)> only_reads;
     // May ask him, and wait for that.
     std::function<ApprovalDecision(const std::string& session, const ToolQuestion&)> allows;
+    // As ToolCaller has it.
+    std::function<std::optional<std::string>(const std::string& session)> local_model;
   };
 
   // The host has to outlive it.

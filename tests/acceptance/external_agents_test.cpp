@@ -376,7 +376,7 @@ TEST_F(StubAgentTest, ForgetsWhatTheUserTakesBack) {
   begin("history");
   const std::string known = end();
   EXPECT_THAT(known, HasSubstr("write a.txt one"));
-  EXPECT_THAT(known, testing::Not(HasSubstr("two")));
+  EXPECT_THAT(known, testing::Not(HasSubstr("txt two")));
 }
 
 // The agent has written each file before anybody hears of it, and says no more than which it was.

@@ -139,12 +139,13 @@ std::shared_ptr<CheckpointPort> checkpoints(Services& services, const WorkPlace&
                                                 scope.workspace_id.value_or(""), *directory);
 }
 
-}  // namespace
-
+// Only our own small agent works with the models of the settings.
 Hearers hearers_in(const DaemonModelCatalog& models, const SessionMetadata& session) {
-  const bool is_ours = trim(session.agent_type) == "acp:corvale";
-  return is_ours ? models.hearers_in_chat(session.model_name) : Hearers::as_chosen();
+  const auto model = own_model_of(session);
+  return model ? models.hearers_in_chat(*model) : Hearers::as_chosen();
 }
+
+}  // namespace
 
 ExternalAgentServices::ExternalAgentServices(Services& all)
     : services(all),

@@ -14,10 +14,6 @@
 
 namespace brask {
 
-// Who may hear what is said in a chat with one of them. Only our own small agent works with the
-// models of the settings.
-Hearers hearers_in(const DaemonModelCatalog& models, const SessionMetadata& session);
-
 struct ExternalAgentServices {
   explicit ExternalAgentServices(Services& services);
 

@@ -76,7 +76,7 @@ void register_commands(Router& router, Watched<bool>& ending, Services& services
   const auto chat_model = [&services](const std::string& repository) -> std::optional<std::string> {
     const std::string project = project_of(services.workspaces, repository).root;
     for (const auto& chat : services.sessions.list_sessions({.workspace_path = project})) {
-      if (!is_external_session(chat.session_id, chat)) return chat.model_name;
+      if (auto model = own_model_of(chat)) return model;
     }
     return std::nullopt;
   };

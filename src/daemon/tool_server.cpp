@@ -42,12 +42,7 @@ AgentTools agent_tools(Services& services, BackgroundWork& work, ChiefServices& 
       {item_family(work.items, services.events), all},
       {chat_family(services.sessions, services.events), all},
       {board_family(), all},
-      {memory_family(services.workspaces, services.memory,
-                     [&services](const std::string& session) {
-                       const auto chat = services.sessions.find_metadata(session);
-                       return chat ? hearers_in(services.models, *chat) : Hearers::as_chosen();
-                     }),
-       others},
+      {memory_family(services.workspaces, services.memory), others},
       {chief_glance_family(chief.desk), sessions},
       {chief_family(chief.desk), all},
       {job_family(services.sessions, work.jobs), others},
@@ -80,6 +75,15 @@ ApprovalDecision allowed_by_rules(const BindingRules& rules, const std::filesyst
   }
 }
 
+// Corvale works for us with the user's models, so what is said to him may be for this machine only.
+std::optional<std::string> local_model(Services& services, const std::string& session) {
+  const auto chat = services.sessions.find_metadata(session);
+  const auto model = chat ? own_model_of(*chat) : std::nullopt;
+  if (!model || !services.models.hearers_in_chat(*model).are_here_only()) return std::nullopt;
+  const auto found = services.models.model_of_chat(*model);
+  return found && !found->fallback_from ? found->model.catalog_model_id : *model;
+}
+
 }  // namespace
 
 ToolServerServices::ToolServerServices(Services& services, BackgroundWork& work,
@@ -105,6 +109,10 @@ ToolServerServices::ToolServerServices(Services& services, BackgroundWork& work,
                   [&rules = services.rules](const std::filesystem::path& root,
                                             const ToolQuestion& question) {
                     return allowed_by_rules(rules, root, question);
+                  },
+              .local_model =
+                  [&services](const std::string& session) {
+                    return local_model(services, session);
                   }}) {
   services.session_parts.extensions.push_back(session_tools(tools.for_sessions));
   external_agents.tool_server = [this](const AgentLaunch& launch) {

@@ -118,7 +118,7 @@ constexpr Taking kSavesMemory = saves("memory", {"id"});
 
 void add_memory_commands(Router& router, MemoryEngine& engine, const WorkspaceStore& workspaces) {
   const auto memory = [&engine, &workspaces](const Call& call) {
-    return engine.view(engine.roots_for(place_of(call, workspaces)), Hearers::as_chosen());
+    return engine.whole(engine.roots_for(place_of(call, workspaces)));
   };
   const auto tell = [](const Call& call, std::string_view action, const MemoryEntry& entry) {
     call.events().emit("memory://updated",

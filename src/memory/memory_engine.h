@@ -68,8 +68,15 @@ class MemoryEngine {
     std::string session_id = {};
   };
   MemoryRoots roots_for(const Place& place) const;
-  // For who searches and remembers what these may hear.
-  MemoryView view(MemoryRoots roots, Hearers text) { return {*this, std::move(roots), text}; }
+  // For an agent of whose chat these hear. What was said to a model on this machine it sees only
+  // when nobody else does.
+  MemoryView view(MemoryRoots roots, Hearers text) {
+    return {*this, std::move(roots), text, text.are_here_only()};
+  }
+  // For the user himself, and for who keeps the memories in order.
+  MemoryView whole(MemoryRoots roots) {
+    return {*this, std::move(roots), Hearers::as_chosen(), true};
+  }
 
  private:
   friend class MemoryView;

@@ -53,13 +53,18 @@ MemorySnapshot MemoryView::read(const std::vector<MemoryScope>& scopes) const {
   return engine_.reader_.read(roots_, scopes);
 }
 
-MemorySnapshot MemoryView::snapshot(std::optional<MemoryScope> scope) const {
+MemorySnapshot MemoryView::read(std::optional<MemoryScope> scope) const {
   if (!scope) return read(roots_.scopes());
   if (!roots_.of(*scope)) {
     throw memory_unavailable("the " + std::string(to_word(*scope)) +
                              " memory scope is not configured");
   }
-  return read({*scope});
+  return read(std::vector{*scope});
+}
+
+MemorySnapshot MemoryView::snapshot(std::optional<MemoryScope> scope) const {
+  MemorySnapshot all = read(scope);
+  return shows_all_ ? all : without_local(all);
 }
 
 MemoryEntry MemoryView::remember(MemoryRememberRequest request) const {
@@ -88,7 +93,7 @@ MemoryEntry MemoryView::update(const std::string& id, const MemoryEntryPatch& pa
 
 void MemoryView::catch_up(std::function<void()> done) const {
   try {
-    engine_.use_index(snapshot(), [](MemoryIndex&) { return true; });
+    engine_.use_index(read(), [](MemoryIndex&) { return true; });
     if (engine_.embeddings.enabled()) engine_.embed_soon(std::move(done));
   } catch (const Failure& failure) {
     log_warning("memory", "changes are noted later, since the index can't be written: " +
@@ -98,7 +103,7 @@ void MemoryView::catch_up(std::function<void()> done) const {
 
 bool MemoryView::forget(const std::string& id) const {
   catch_up();
-  const auto all = snapshot();
+  const auto all = read();
   const auto* located = find_entry(all, id);
   const bool forgotten = files().forget(id);
   if (forgotten && located && located->entry.scope != MemoryScope::session) {
@@ -117,7 +122,7 @@ bool MemoryView::forget(const std::string& id) const {
 bool MemoryView::drop(const std::string& id) const {
   catch_up();
   const bool dropped = files().forget(id);
-  const auto all = snapshot();
+  const auto all = read();
   engine_.index_.use([&](MemoryIndex& index) {
     index.update(all);
     index.take_withdrawn();
@@ -132,7 +137,7 @@ void MemoryView::set_aside(const std::string& id, bool is_aside) const {
 }
 
 std::vector<WithdrawnFact> MemoryView::withdrawn(std::uint64_t since) const {
-  const auto all = snapshot();
+  const auto all = read();
   engine_.use_index(all, [](MemoryIndex&) { return true; });
   std::vector<WithdrawnFact> facts = engine_.withdrawn_.get()->facts;
   std::erase_if(facts, [&](const WithdrawnFact& fact) {
@@ -204,10 +209,11 @@ MemorySearchResponse MemoryView::search(const MemorySearchRequest& request, By b
   // Somebody may paste a whole file into a prompt.
   const std::string query(first_characters(response.query, kLongest));
   const auto limit = std::clamp<std::uint64_t>(request.limit.value_or(kUsual), 1, kMost);
-  const auto searched = snapshot(request.scope);
+  const auto searched = read(request.scope);
   MemoryFilter filter{.topics = topic_files(query, searched),
                       .durability = request.durability,
                       .include_superseded = request.include_superseded.value_or(false),
+                      .is_for_here = shows_all_,
                       .limit = std::max(4 * limit, kFewestCandidates)};
   for (const auto& scope : searched) filter.scopes.emplace_back(scope->scope, scope->key);
 
@@ -378,7 +384,7 @@ MemoryRollbackResult MemoryView::roll_back_consolidation(const std::string& comm
 }
 
 std::size_t MemoryView::reindex() const {
-  const auto all = snapshot();
+  const auto all = read();
   const auto count =
       engine_.index_.use([&](MemoryIndex& index) { return index.update(all, true); });
   engine_.embed_all();

@@ -70,18 +70,20 @@ class MemoryView {
 
  private:
   friend class MemoryEngine;
-  MemoryView(MemoryEngine& engine, MemoryRoots roots, Hearers text)
-      : engine_(engine), roots_(std::move(roots)), text_(text) {}
+  MemoryView(MemoryEngine& engine, MemoryRoots roots, Hearers text, bool shows_all)
+      : engine_(engine), roots_(std::move(roots)), text_(text), shows_all_(shows_all) {}
   enum class By { words, words_and_meaning };
   MemorySearchResponse search(const MemorySearchRequest& request, By by) const;
   MemoryFiles files() const;
   MemorySnapshot read(const std::vector<MemoryScope>& scopes) const;
+  MemorySnapshot read(std::optional<MemoryScope> scope = {}) const;
   // The scope whose history has that commit. Throws when none has.
   MemoryScope scope_of_commit(const std::string& commit) const;
 
   MemoryEngine& engine_;
   MemoryRoots roots_;
   Hearers text_;
+  bool shows_all_;
 };
 
 }  // namespace brask

@@ -117,7 +117,11 @@ Json distill(const ChiefDesk& desk, const ToolCaller& caller, const Json& argume
 
 Json search(const ChiefDesk& desk, const ToolCaller& caller, const Json& arguments) {
   const auto request = read<ChiefMemorySearchRequest>(arguments, "search");
-  return to_json(desk.search(request, caller.hearers()));
+  auto answer = desk.search(request, caller.hearers());
+  if (!caller.hearers().are_here_only()) {
+    std::erase_if(answer.hits, [](const ChiefMemoryHit& it) { return it.entry.stays_here; });
+  }
+  return to_json(answer);
 }
 
 Json patrol(const ChiefDesk& desk, const ToolCaller&, const Json&) {

@@ -33,7 +33,6 @@ Json shown(std::string_view tool, const Json& answer) {
 struct Memories {
   const WorkspaceStore& workspaces;
   MemoryEngine& engine;
-  HearersOfChat hearers;
 
   MemoryView of(const ToolCaller& caller) const;
 };
@@ -42,8 +41,7 @@ MemoryView Memories::of(const ToolCaller& caller) const {
   const WorkspaceScope scope = workspace_scope(workspaces, caller);
   MemoryEngine::Place place;
   (scope.is_assistant ? place.assistant : place.workspace) = scope.project;
-  return engine.view(engine.roots_for(place),
-                     caller.session ? hearers(*caller.session) : Hearers::as_chosen());
+  return engine.view(engine.roots_for(place), caller.hearers());
 }
 
 // Nobody is asked before these agents remember something of their project. So it isn't for others
@@ -72,11 +70,9 @@ Json call(const MemoryView& memory, const std::string& tool, Json arguments) {
 
 }  // namespace
 
-ToolFamily memory_family(const WorkspaceStore& workspaces, MemoryEngine& engine,
-                         HearersOfChat hearers) {
+ToolFamily memory_family(const WorkspaceStore& workspaces, MemoryEngine& engine) {
   using namespace schema;
-  const auto memories =
-      std::make_shared<const Memories>(Memories{workspaces, engine, std::move(hearers)});
+  const auto memories = std::make_shared<const Memories>(Memories{workspaces, engine});
   ToolFamily family{
       {"memory_search", "Search Memory 2.0 records relevant to the task.",
        members({{"query", kFilledText}, {"limit", kCount}, {"scope", kText}}, {"query"})},

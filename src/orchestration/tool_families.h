@@ -23,10 +23,7 @@ ToolFamily item_family(const ItemLedger& items, const EventBus& events);
 ToolFamily chat_family(SessionStore& sessions, const EventBus& events);
 // Posts, by which agents also take resources for themselves until the daemon ends.
 ToolFamily board_family();
-// `hearers` are those who may hear what is said in a chat.
-using HearersOfChat = std::function<Hearers(const std::string& session)>;
-ToolFamily memory_family(const WorkspaceStore& workspaces, MemoryEngine& memory,
-                         HearersOfChat hearers);
+ToolFamily memory_family(const WorkspaceStore& workspaces, MemoryEngine& memory);
 // The Chief and his missions; and one more tool, for a quick look at both.
 ToolFamily chief_family(const ChiefDesk& desk);
 ToolFamily chief_glance_family(const ChiefDesk& desk);

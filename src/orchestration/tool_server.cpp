@@ -71,6 +71,7 @@ HttpAnswer ToolServer::answer(const HttpCall& call) const {
   if (!is_post) return json_answer(204);
   if (caller->session) {
     caller->only_reads = rights_.only_reads(*caller->session);
+    caller->model = rights_.local_model(*caller->session);
     // A question ends when the agent doesn't wait for the answer any more.
     caller->allows = [&](const ToolQuestion& question) {
       auto asking = spawn([&] { return rights_.allows(*caller->session, question); });

@@ -29,6 +29,8 @@ class ToolServer {
     // The same of an agent that works for a folder, where nobody can be asked.
     std::function<ApprovalDecision(const std::filesystem::path& root, const ToolQuestion&)>
         allows_in;
+    // As ToolCaller has it.
+    std::function<std::optional<std::string>(const std::string& session)> local_model;
   };
 
   // The host has to outlive it.

@@ -196,7 +196,7 @@ Json generate_session_title(Call& call, SessionStore& store, const ConfigStore& 
   }
   try {
     const auto chat = store.find_metadata(id, SessionScope::of(call));
-    if (chat && !is_external_session(id, chat)) request.chat_model = chat->model_name;
+    if (chat) request.chat_model = own_model_of(*chat).value_or("");
   } catch (const Failure&) {
     // As below.
   }

@@ -67,8 +67,7 @@ WantedModel wanted_model(const Json& request, const std::optional<SessionMetadat
   if (chosen["kind"] == "model") reference = text(chosen, {"model_ref", "modelRef"});
   if (!reference) reference = text(selection, {"modelId", "model_id"});
   if (!reference) reference = text(request, {"modelId", "model_id"});
-  const bool is_ours = session && !is_external_session(session->session_id, session);
-  const std::string chat = is_ours ? session->model_name : "";
+  const std::string chat = session ? own_model_of(*session).value_or("") : "";
   if (!reference) wanted.model = models.side_question_model();
   const Hearers hearers = models.hearers_in_chat(chat);
   if (wanted.model && hearers.include(wanted.model->address())) {

@@ -142,6 +142,15 @@ EngineModel SessionModels::for_turn(const std::string& session_id,
   const auto configured = catalog_.configured();
   const bool has_heard = before && before->model_id == id && before->missing == fallback_from &&
                          before->configured.lock() == configured;
+  // Who looks on hears that another service gets all of the chat. Of a turn that comes by itself he
+  // would hear too late.
+  const bool is_by_itself = wish.takes_stored_model || !wish.part_of.empty();
+  if (fallback_from && !has_heard && is_by_itself && catalog_.may_be_here(*fallback_from) &&
+      !Hearers::here_only().include(resolved.address())) {
+    throw Failure("The model `" + *fallback_from +
+                  "` of this chat can't be used, and what was said to it isn't told to `" + id +
+                  "` while nobody looks on. Switch it on, or choose another one for the chat.");
+  }
   if (fallback_from && !has_heard) tell_model_fallback(session_id, *fallback_from, id, events);
 
   auto preset = wish.reasoning_preset;

@@ -97,6 +97,35 @@ TEST_F(SessionModelsTest, AServiceTierHoldsAndAMissingModelIsToldOfOnce) {
   EXPECT_EQ(tier(after_restart, {}), "flex");
 }
 
+TEST_F(SessionModelsTest, NoOtherServiceHearsAChatWhileNobodyLooksOn) {
+  const auto put = [&](const char* address_of_b, bool is_there) {
+    const auto entry = [](const char* name, const char* address, bool is_on) -> Json {
+      return {{"id", name}, {"model_name", name}, {"base_url", address}, {"enabled", is_on}};
+    };
+    JsonArray all{entry("a", "https://a.example/v1", true)};
+    if (is_there) all.push_back(entry("b", address_of_b, false));
+    settings.set("ai.models", std::move(all), events);
+  };
+  const auto model_for = [&](const TurnTerms& terms) -> std::string {
+    try {
+      return models.for_turn(id, store.find_metadata(id), terms, events).model->model;
+    } catch (const Failure&) {
+      return "refused";
+    }
+  };
+  store.change_native(id, {}, [](SessionMetadata& chat) { chat.model_name = "b"; });
+  const TurnTerms scheduled = {.part_of = {"run"}}, waited = {.takes_stored_model = true};
+  for (const bool is_there : {true, false}) {
+    put("http://localhost/v1", is_there);
+    EXPECT_EQ(model_for(scheduled), "refused") << is_there;
+    EXPECT_EQ(model_for(waited), "refused") << is_there;
+    EXPECT_EQ(model_for({}), "a") << is_there;
+    EXPECT_EQ(model_for(waited), "a") << "he has heard of it";
+  }
+  put("https://b.example/v1", true);
+  EXPECT_EQ(model_for(scheduled), "a") << "it never was on this machine";
+}
+
 // What a chat works with while the user changes his settings, and what he hears of that.
 TEST_F(SessionModelsTest, AnotherModelStandsInOnlyWhileTheChosenOneIsGone) {
   const auto told = [](const std::string& from, const std::string& to) {

@@ -138,8 +138,8 @@ std::vector<MemoryUpkeep::Place> MemoryUpkeep::places() const {
     MemoryEngine::Place place;
     (assistant ? place.assistant : place.workspace) = workspace.root_path;
     const auto scope = assistant ? MemoryScope::assistant : MemoryScope::project;
-    places.push_back({workspace.root_path, scope,
-                      engine_.view(engine_.roots_for(place), Hearers::as_chosen()), has_sessions});
+    places.push_back(
+        {workspace.root_path, scope, engine_.whole(engine_.roots_for(place)), has_sessions});
   };
   const WorkspaceStore& workspaces = sessions_.workspaces();
   const auto catalog = workspaces.catalog_snapshot();
@@ -301,8 +301,7 @@ std::optional<std::size_t> MemoryUpkeep::digest(const Candidate& candidate,
     instructions.replace(at, 5, scope);
   }
   const SessionMetadata& session = candidate.session;
-  const std::string model =
-      is_external_session(session.session_id, session) ? "" : session.model_name;
+  const std::string model = own_model_of(session).value_or("");
   const auto answer =
       within(kPatience, [&] { return ask_(instructions, batch.transcript, model); });
   if (!answer) throw Failure("model timeout");

@@ -108,7 +108,7 @@ class MemoryUpkeep {
 };
 
 // Asks the fastest model that the user has chosen. Nothing is remembered of conversations that stay
-// on this machine, unless all do: every model hears of memories.
+// on this machine, unless all do.
 MemoryUpkeep::Ask digest_model(const DaemonModelCatalog& models);
 
 }  // namespace brask

@@ -256,6 +256,24 @@ const LocatedEntry* find_entry(const MemorySnapshot& snapshot, std::string_view 
   return nullptr;
 }
 
+MemorySnapshot without_local(MemorySnapshot snapshot) {
+  const auto is_local = [](const LocatedEntry& it) { return it.entry.stays_here; };
+  for (auto& scope : snapshot) {
+    ScopeFiles rest = *scope;
+    bool is_less = false;
+    for (auto& [name, file] : rest.files) {
+      if (std::ranges::none_of(file->entries, is_local)) continue;
+      MemoryFile told = *file;
+      std::erase_if(told.entries, is_local);
+      file = std::make_shared<const MemoryFile>(std::move(told));
+      is_less = true;
+    }
+    // Who compares snapshots takes the same one for no change.
+    if (is_less) scope = std::make_shared<const ScopeFiles>(std::move(rest));
+  }
+  return snapshot;
+}
+
 bool is_notice(std::string_view id) { return id.starts_with(kNotice); }
 
 std::string id_of_copy(const MemoryEntry& line) {

@@ -56,6 +56,8 @@ using MemorySnapshot = std::vector<std::shared_ptr<const ScopeFiles>>;
 // All entries, in the order of their files.
 std::vector<const LocatedEntry*> entries_of(const MemorySnapshot& snapshot);
 const LocatedEntry* find_entry(const MemorySnapshot& snapshot, std::string_view id);
+// The same without what only models on this machine may hear.
+MemorySnapshot without_local(MemorySnapshot snapshot);
 
 class ScopeReader {
  public:

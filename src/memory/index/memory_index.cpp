@@ -195,6 +195,7 @@ std::string condition(const MemoryFilter& filter) {
   std::string where = "(" + joined(each, " OR ") + ")";
   if (!filter.include_superseded)
     where += " AND e.superseded_by IS NULL AND e.superseded_at IS NULL";
+  if (!filter.is_for_here) where += " AND NOT e.stays_here";
   if (filter.durability) where += " AND e.durability = ?";
   return where;
 }

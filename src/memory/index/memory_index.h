@@ -23,6 +23,7 @@ struct MemoryFilter {
   std::set<std::string> topics;                             // files that have to do with the query
   std::optional<MemoryDurability> durability;
   bool include_superseded = false;
+  bool is_for_here = true;  // else without what no other service may hear
   std::size_t limit = 20;
 };
 

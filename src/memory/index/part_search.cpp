@@ -54,6 +54,7 @@ struct Pools {
 
 bool passes(const MemoryEntry& entry, const MemoryFilter& filter) {
   return (filter.include_superseded || !entry.superseded()) &&
+         (filter.is_for_here || !entry.stays_here) &&
          (!filter.durability || entry.durability == *filter.durability);
 }
 

@@ -46,14 +46,18 @@ std::optional<std::string> missing_choice(std::string_view reference,
   return is_missing ? std::optional(chosen->second) : std::nullopt;
 }
 
-// A member of the pool that can't be used and comes before all that can, where it is on this
-// machine. Of one that is gone nobody can tell any more.
+bool may_be_here(std::string_view missing, const ConfiguredModels& configured) {
+  const ParsedModel* const off = configured.find_off(missing);
+  return !off || Hearers(address_of(*off)).are_here_only();
+}
+
+// A member of the pool that can't be used and comes before all that can, where it may be on this
+// machine.
 std::optional<std::string> missing_here(const ModelPoolDefinition& pool,
                                         const ConfiguredModels& configured) {
   for (const std::string& id : pool.member_model_ids) {
     if (configured.find(id)) break;
-    const ParsedModel* const off = configured.find_off(id);
-    if (!off || Hearers(address_of(*off)).are_here_only()) return id;
+    if (may_be_here(id, configured)) return id;
   }
   return std::nullopt;
 }
@@ -198,6 +202,10 @@ Hearers DaemonModelCatalog::hearers_in_chat(std::string_view reference) const {
   const auto chat = default_model_id() ? model_of_chat(reference) : std::nullopt;
   if (!chat) return Hearers::as_chosen();
   return chat->fallback_from ? Hearers::here_only() : Hearers(chat->model.address());
+}
+
+bool DaemonModelCatalog::may_be_here(std::string_view missing) const {
+  return brask::may_be_here(missing, *configured());
 }
 
 std::optional<EngineSettings> DaemonModelCatalog::for_small_work(

@@ -76,6 +76,10 @@ class DaemonModelCatalog {
   // it. Where the chat's model can't be used it is taken to have been on this machine.
   Hearers hearers_in_chat(std::string_view reference) const;
 
+  // Whether a model that can't be used may be on this machine: of one that is gone nobody can tell
+  // any more.
+  bool may_be_here(std::string_view missing) const;
+
   // How a text is worked on beside the chats: by the model that he has chosen for it, unless that
   // is "fast"; else by the fast model, the economical one, the primary one, or `otherwise`. Nothing
   // when none of them may hear it.

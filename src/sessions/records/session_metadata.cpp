@@ -191,4 +191,10 @@ bool is_external_session(std::string_view id, const std::optional<SessionMetadat
          trimmed_text(first_member(custom, {"acpClientId", "acp_client_id"}));
 }
 
+std::optional<std::string> own_model_of(const SessionMetadata& session) {
+  const bool is_ours = trim(session.agent_type) == "acp:corvale" ||
+                       !is_external_session(session.session_id, session);
+  return is_ours ? std::optional(session.model_name) : std::nullopt;
+}
+
 }  // namespace brask

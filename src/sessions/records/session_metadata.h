@@ -213,4 +213,8 @@ using SessionRecord = std::shared_ptr<const SessionMetadata>;
 // of it tell.
 bool is_external_session(std::string_view id, const std::optional<SessionMetadata>& session);
 
+// Which of the user's models hears what is said in the session, as its record names it. Nothing
+// where the agent of another program has a service of its own; Corvale is none of these.
+std::optional<std::string> own_model_of(const SessionMetadata& session);
+
 }  // namespace brask

@@ -243,9 +243,8 @@ DistillCooldownResult ChiefMemory::distill(const DistillCooldownRequest& request
 }
 
 DistillCooldownResult ChiefMemory::distill_memories_of(const KnownAssistant& assistant) {
-  const auto snapshot =
-      memories_.view(memories_.roots_for({.assistant = assistant.root}), Hearers::as_chosen())
-          .snapshot(MemoryScope::assistant);
+  const auto snapshot = memories_.whole(memories_.roots_for({.assistant = assistant.root}))
+                            .snapshot(MemoryScope::assistant);
   const std::int64_t before =
       store_.read(ledger::find_distill_watermark, assistant.id, kMemorySync);
   DistillCooldownRequest request{
@@ -281,8 +280,7 @@ DistillCooldownResult ChiefMemory::distill_memories_of(const KnownAssistant& ass
 }
 
 void ChiefMemory::forget_handoff(const std::string& assistant_root, const std::string& worker_id) {
-  const MemoryView memories =
-      memories_.view(memories_.roots_for({.assistant = assistant_root}), Hearers::as_chosen());
+  const MemoryView memories = memories_.whole(memories_.roots_for({.assistant = assistant_root}));
   const MemorySnapshot snapshot = memories.snapshot(MemoryScope::assistant);
   for (const LocatedEntry* const it : entries_of(snapshot)) {
     if (it->entry.source == source_of(worker_id)) memories.drop(it->entry.id);

@@ -7,6 +7,7 @@
 
 #include "base/async/parallel.h"
 #include "base/crypto/random.h"
+#include "base/git/apart_tree.h"
 #include "base/git/linked_tree.h"
 #include "base/git/worktree_list.h"
 #include "base/log/log.h"
@@ -287,6 +288,7 @@ void ManagedWorktrees::remove(const std::string& root, const std::string& id, Se
     if (!removed.status.success()) {
       throw worktree_failure("git_failed", "Failed to remove worktree: " + git_complaint(removed));
     }
+    forget_apart_trees(root);
   }
   registry_.change([&](WorktreeRegistry& now) { now.forget({id}); });
 }

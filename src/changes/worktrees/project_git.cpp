@@ -115,6 +115,7 @@ std::optional<std::string> add_worktree(const std::string& root, const std::stri
 void forget_worktree(const std::string& root, const std::string& path) {
   // It fails where git knows of none.
   project_git(root, {"worktree", "remove", "--force", "--", path}, true);
+  forget_apart_trees(root);
 }
 
 Output move_head(const std::string& worktree, std::vector<std::string> arguments) {

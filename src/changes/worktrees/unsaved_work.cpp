@@ -179,7 +179,9 @@ bool has_unsaved_work(const std::string& worktree) {
 Output remove_unused_worktree(const std::string& root, const std::string& worktree) {
   std::vector<std::string> arguments = {"worktree", "remove", "--", worktree};
   if (!submodules_of(worktree).empty()) arguments.insert(arguments.begin() + 2, "--force");
-  return project_git(root, std::move(arguments), true);
+  Output removed = project_git(root, std::move(arguments), true);
+  forget_apart_trees(root);
+  return removed;
 }
 
 }  // namespace brask

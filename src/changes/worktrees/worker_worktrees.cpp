@@ -7,6 +7,7 @@
 #include "base/crypto/random.h"
 #include "base/files/canonical_text.h"
 #include "base/files/confined.h"
+#include "base/git/apart_tree.h"
 #include "base/git/ignore_line.h"
 #include "base/git/run_git.h"
 #include "base/git/worktree_list.h"
@@ -196,6 +197,7 @@ void WorkerWorktrees::remove_held(const WorkerWorktree& worktree) {
     // What git refuses to remove is there for somebody.
     git_for(fill_in("The working tree {} stays", worktree.path), worktree.root,
             {"worktree", "remove", "--force", "--", worktree.path}, true);
+    forget_apart_trees(worktree.root);
   } else {
     forget_worktree(worktree.root, worktree.path);
   }

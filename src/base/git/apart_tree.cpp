@@ -105,6 +105,31 @@ void follow_renamed_branch(const Places& at) {
   fs::remove(head);
 }
 
+// A backup that has followed the links brings back copies of all, and what is committed there would
+// be nowhere else. The files of the tree have what its branch lacks then.
+void replace_copies(const Places& at) {
+  const fs::path objects = at.apart / "objects";
+  if (!fs::is_directory(fs::symlink_status(objects))) return;
+  for (const auto& entry : fs::recursive_directory_iterator(objects)) {
+    const fs::path kept = at.shared / "objects" / entry.path().lexically_relative(objects);
+    if (entry.is_directory()) {
+      fs::create_directories(kept);
+    } else if (!fs::exists(kept)) {
+      fs::create_hard_link(entry.path(), kept);
+    }
+  }
+  for (const char* name : {"HEAD", "packed-refs", "shallow", "logs"}) {
+    fs::remove_all(at.apart / name);
+  }
+  auto copies = folders_in(at.apart);
+  for (const char* name : {"refs", "objects"}) copies.erase(name);
+  for (const fs::path& name : copies) fs::remove_all(at.apart / name);
+  for (const fs::path& place : {at.apart / "refs", at.logs}) {
+    for (const fs::path& name : folders_in(place)) fs::remove_all(place / name);
+  }
+  fs::remove_all(objects);  // last, since a crash may come
+}
+
 // All that git looks for there and that isn't set apart. What is made later, for instance by the
 // first "git fetch", is linked when somebody looks after the tree.
 void add_links(const Places& at) {
@@ -254,6 +279,7 @@ void straighten_trees(const Places& at) {
 }
 
 void look_after(const Places& at, const fs::path& top) {
+  replace_copies(at);
   follow_renamed_branch(at);
   add_links(at);
   straighten_trees(at);

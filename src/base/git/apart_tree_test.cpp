@@ -114,6 +114,15 @@ TEST_F(ApartTree, IsNoConcernOfTheUsers) {
   in(project.path(), "git gc --prune=now");
   EXPECT_EQ(in(tree, "git stash pop -q; cat b; git checkout -q b"), "old\n");
 
+  // He restores a backup that has followed the links.
+  in(tree, "echo parked > b; git stash");
+  in(project.path(),
+     "cp -rL .git copy; rm -rf .git; mv copy .git; git branch gone; git branch -d gone");
+  for (const fs::path& it : {tree, other}) look_after_apart_tree(it);
+  EXPECT_EQ(in(tree, "git stash pop -q; cat b; git commit -qam More"), "parked\n");
+  EXPECT_EQ(project.git({"show", "tree:b"}), "parked");
+  EXPECT_EQ(project.git({"stash", "list", "--format=%s"}).find("WIP on main"), 0u);
+
   for (const fs::path& it : {tree, other}) {
     project.git({"worktree", "remove", it});
     forget_apart_trees(project.path());

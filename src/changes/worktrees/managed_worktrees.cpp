@@ -7,6 +7,7 @@
 
 #include "base/async/parallel.h"
 #include "base/crypto/random.h"
+#include "base/git/apart_tree.h"
 #include "base/git/linked_tree.h"
 #include "base/git/worktree_list.h"
 #include "base/log/log.h"
@@ -279,7 +280,9 @@ void ManagedWorktrees::remove(const std::string& root, const std::string& id, Se
     if (!force && has_unsaved_work(path)) {
       throw worktree_failure(
           "dirty_worktree",
-          fill_in("Worktree '{}' has uncommitted changes", id) + named(ignored_files(path)));
+          fill_in("Worktree '{}' has uncommitted changes", id) +
+              (count_parked(path) > 0 ? "; some are parked by \"git stash\" there" : "") +
+              named(ignored_files(path)));
     }
     const Output removed = force ? remove_worktree(root, path) : remove_unused_worktree(root, path);
     if (!removed.status.success()) {

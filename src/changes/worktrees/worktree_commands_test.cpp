@@ -152,6 +152,10 @@ TEST_F(WorktreeCommandsTest, KeepWhatIsNowhereElse) {
   EXPECT_EQ(named["worktree"]["dirty"], false);
   std::ofstream(path + "/new") << "x";
   EXPECT_EQ(call("worktree_remove", {{"worktreeId", id}}), refusal);
+  git_in(path, {"stash", "-u"});
+  EXPECT_EQ(call("worktree_remove", {{"worktreeId", id}}),
+            refusal + "; some are parked by \"git stash\" there");
+  git_in(path, {"stash", "pop"});
 
   // By hand, and back again.
   std::filesystem::remove_all(path);

@@ -128,16 +128,15 @@ std::vector<std::filesystem::path> git_settings_with_logins(
   // has put more than anybody wants to wait for, all of them are kept.
   constexpr int kMostPlaces = 2'000;
   int seen = 0;
-  std::vector<std::filesystem::path> places = {repository->shared,
-                                               repository->shared / "worktrees"};
+  std::vector<std::filesystem::path> places = {repository->shared, repository->shared / "worktrees",
+                                               repository->shared / kApart};
   while (!places.empty()) {
     if (++seen > kMostPlaces) return {repository->shared};
     std::filesystem::path place = std::move(places.back());
     places.pop_back();
     std::error_code error;
     if (std::filesystem::exists(place / "HEAD", error)) {
-      for (const auto& settings :
-           {place / "config", place / kApart / "config", place / kApart / "config.shared"}) {
+      for (const auto& settings : {place / "config", place / "config.shared"}) {
         if (are_git_settings_with_login(settings.native())) all.push_back(settings);
       }
       place /= "modules";

@@ -203,9 +203,13 @@ TEST_F(RewindTest, LosesNothingThatNoTurnHasMade) {
               testing::HasSubstr("on the branch 'main' then, and is on the branch 'other' now"));
   EXPECT_EQ(on_disk(), "3mineagent's23");
 
+  // The same branch, which has another name by now.
   work.git({"switch", "-q", "main"});
+  work.git({"branch", "-m", "trunk"});
+  work.git(
+      {"-c", "user.name=A", "-c", "user.email=a@b", "commit", "-q", "--allow-empty", "-m", "C"});
   const Json done = daemon->result("rewind_session_to_turn", rewind_to_2());
-  EXPECT_EQ(done["restoredFiles"], (JsonArray{"notes", "new/2", "new/3"}));
+  EXPECT_EQ(done["restoredFiles"], (JsonArray{"notes", "new/2", "new/3"})) << write_json(done);
   EXPECT_EQ(on_disk(), "1mineagent's--");
   EXPECT_EQ(read_file(work / "mine"), "user's");
   EXPECT_EQ(read_file(work / ".gitignore"), "ignored\nnew/1\n");

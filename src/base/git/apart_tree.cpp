@@ -28,19 +28,29 @@ namespace {
 
 namespace fs = std::filesystem;
 
-// What git writes into "commondir" of a linked tree, and what makes one apart. They are equally
-// long, so one can take the place of the other while somebody reads or locks the file.
-constexpr std::string_view kCommon = "../..\n", kOwnCommon = "brask\n";
-static_assert(kCommon.size() == kOwnCommon.size());
+// What git writes into "commondir" of a linked tree.
+constexpr std::string_view kCommon = "../..\n";
 
 constexpr std::size_t kLargest = 1 << 20;
 
 // When the last entry goes from the log of a stash, git removes that stash, and the shared one with
 // it if that is packed. This entry stays: it names no commit, so git neither shows nor drops it.
-// Its time is far away, since git forgets what is old.
 std::string no_entry(const std::string& commit) {
   const std::string none(commit.size(), '0');
-  return none + " " + none + " nobody <nobody> 4102444800 +0000\tNothing\n";
+  return none + " " + none + " nobody <nobody> 0 +0000\tNothing\n";
+}
+
+// With the time of all entries far away: elsewhere than in the usual place git forgets what was
+// parked a month ago.
+std::string lasting(const std::string& entries) {
+  std::string all;
+  for (const std::string_view line : split_lines(entries)) {
+    const std::size_t name = line.find("> "), time = line.find(' ', name + 2);
+    const bool is_whole = name != line.npos && time != line.npos;
+    if (is_whole) all.append(line.substr(0, name)).append("> 4102444800");
+    all.append(is_whole ? line.substr(time) : line).append("\n");
+  }
+  return all;
 }
 
 // Without a "gc" in this tree: it would take the stash of the others for garbage.
@@ -49,7 +59,9 @@ constexpr std::string_view kOwnSettings =
 
 struct Places {
   fs::path own, shared;
-  fs::path apart = own / kApart;
+  // Not in `own`: with its links it would contain itself, and whoever follows links, such as "zip",
+  // would copy the repository without end.
+  fs::path apart = shared / kApart / own.filename();
   fs::path settings = apart / "config";
   fs::path known_settings = apart / "config.shared";  // what `settings` has of the shared ones
   fs::path stash = apart / "refs/stash";
@@ -58,6 +70,11 @@ struct Places {
   fs::path logs = own / "logs/refs/worktree";
   fs::path stash_log = logs / "stash";
 };
+
+std::string first_line(const fs::path& file) {
+  const auto text = read_file(file, kLargest);
+  return text ? std::string(trim(*text)) : "";
+}
 
 void add_link(const fs::path& at, const fs::path& target) {
   if (fs::exists(fs::symlink_status(at))) return;
@@ -72,6 +89,47 @@ std::set<fs::path> folders_in(const fs::path& directory) {
   return names;
 }
 
+// When the branch of the first tree gets another name from here, git writes that into the HEAD of
+// the first tree, but takes the link for it.
+void follow_renamed_branch(const Places& at) {
+  const fs::path head = at.apart / "HEAD";
+  if (!fs::is_regular_file(fs::symlink_status(head))) return;
+  std::string branch = first_line(head);
+  const bool is_gone =
+      !run_git(at.shared, {"rev-parse", "--verify", "--quiet", "HEAD"}).status.success();
+  if (is_gone && branch.starts_with("ref: ")) {
+    const GitOptions changes{.changes = true};
+    const Output moved = run_git(at.shared, {"symbolic-ref", "HEAD", branch.substr(5)}, changes);
+    if (!moved.status.success()) throw Failure(git_complaint(moved));
+  }
+  fs::remove(head);
+}
+
+// A backup that has followed the links brings back copies of all, and what is committed there would
+// be nowhere else. The files of the tree have what its branch lacks then.
+void replace_copies(const Places& at) {
+  const fs::path objects = at.apart / "objects";
+  if (!fs::is_directory(fs::symlink_status(objects))) return;
+  for (const auto& entry : fs::recursive_directory_iterator(objects)) {
+    const fs::path kept = at.shared / "objects" / entry.path().lexically_relative(objects);
+    if (entry.is_directory()) {
+      fs::create_directories(kept);
+    } else if (!fs::exists(kept)) {
+      fs::create_hard_link(entry.path(), kept);
+    }
+  }
+  for (const char* name : {"HEAD", "packed-refs", "shallow", "logs"}) {
+    fs::remove_all(at.apart / name);
+  }
+  auto copies = folders_in(at.apart);
+  for (const char* name : {"refs", "objects"}) copies.erase(name);
+  for (const fs::path& name : copies) fs::remove_all(at.apart / name);
+  for (const fs::path& place : {at.apart / "refs", at.logs}) {
+    for (const fs::path& name : folders_in(place)) fs::remove_all(place / name);
+  }
+  fs::remove_all(objects);  // last, since a crash may come
+}
+
 // All that git looks for there and that isn't set apart. What is made later, for instance by the
 // first "git fetch", is linked when somebody looks after the tree.
 void add_links(const Places& at) {
@@ -81,8 +139,7 @@ void add_links(const Places& at) {
     add_link(at.apart / name, at.shared / name);
   }
   auto folders = folders_in(at.shared);
-  folders.erase("refs");
-  folders.erase("logs");
+  for (const char* name : {"refs", "logs", kApart}) folders.erase(name);
   for (const fs::path& name : folders) add_link(at.apart / name, at.shared / name);
 
   fs::create_directories(at.apart / "refs");
@@ -165,23 +222,23 @@ void write_reference(const fs::path& file, const auto& find_commit) {
   fs::remove(lock);
 }
 
-std::string first_line(const fs::path& file) {
-  const auto text = read_file(file, kLargest);
-  return text ? std::string(trim(*text)) : "";
-}
-
 // With nothing parked git still has to find a commit there, and one that nobody removes.
 void keep_empty_stash(const Places& at, const fs::path& top) {
   const auto log = [&] { return read_file(at.stash_log).value_or(""); };
   const std::string head(trim(run_git(top, {"rev-parse", "--verify", "HEAD"}).text));
-  const std::string none = no_entry(head), now = log();
+  const std::string none = lasting(no_entry(head)), now = log();
+  const auto as_kept = [&](const std::string& entries) {
+    return lasting(entries.starts_with(none) ? entries : none + entries);
+  };
   const bool has_entries = now.size() > none.size();
-  if (head.empty() || (now.starts_with(none) && (has_entries || first_line(at.stash) == head))) {
+  if (head.empty() || (now == as_kept(now) && (has_entries || first_line(at.stash) == head))) {
     return;
   }
   write_reference(at.stash, [&]() -> std::optional<std::string> {
     const std::string entries = log();
-    if (!entries.starts_with(none)) replace_file(at.stash_log, none + entries);
+    if (const std::string kept = as_kept(entries); kept != entries) {
+      replace_file(at.stash_log, kept);
+    }
     return entries.empty() || entries == none ? std::optional(head) : std::nullopt;
   });
 }
@@ -222,6 +279,8 @@ void straighten_trees(const Places& at) {
 }
 
 void look_after(const Places& at, const fs::path& top) {
+  replace_copies(at);
+  follow_renamed_branch(at);
   add_links(at);
   straighten_trees(at);
   follow_settings(at);
@@ -243,17 +302,32 @@ void set_apart(const fs::path& top) {
   const fs::path common = at.own / "commondir";
   if (read_file(common) != kCommon)
     throw Failure("Git has linked it in another way: " + top.string());
-  fs::remove_all(at.apart);  // what a crash has left
-  fs::create_directory(at.apart);
+  fs::remove_all(at.apart);  // what an earlier tree of that name has left
+  fs::create_directories(at.apart);
   add_links(at);
   const std::string settings = shared_settings(at.shared);
   replace_settings(at.known_settings, settings, at);
   replace_settings(at.settings, std::string(kOwnSettings) + settings, at);
   keep_empty_stash(at, top);
   const Descriptor file(::open(common.c_str(), O_WRONLY | O_CLOEXEC));
-  if (!file || ::pwrite(file.get(), kOwnCommon.data(), kOwnCommon.size(), 0) !=
-                   static_cast<ssize_t>(kOwnCommon.size())) {
+  // In place, since others lock this file. Who reads only its former length gets the former path.
+  const std::string own_common = at.apart.lexically_relative(at.own).native() + "\n";
+  if (!file || ::pwrite(file.get(), own_common.data(), own_common.size(), 0) !=
+                   static_cast<ssize_t>(own_common.size())) {
     throw std::system_error(errno, std::generic_category(), "Can't write " + common.string());
+  }
+}
+
+void forget_apart_trees(const fs::path& inside) {
+  std::error_code error;
+  const auto git = git_directories(fs::canonical(inside, error));
+  if (error || !git) return;
+  for (fs::directory_iterator at(git->shared / kApart, error), end; !error && at != end;
+       at.increment(error)) {
+    std::error_code ignored;
+    if (!fs::exists(git->shared / "worktrees" / at->path().filename(), ignored) && !ignored) {
+      fs::remove_all(at->path(), ignored);
+    }
   }
 }
 

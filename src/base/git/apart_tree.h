@@ -13,6 +13,10 @@ namespace brask {
 // already is looked after. Throws std::system_error and Failure; the tree is as it was then.
 void set_apart(const std::filesystem::path& top);
 
+// Git doesn't know what trees that are set apart have had beside its own files: for after it has
+// removed some of a repository, by a directory inside. Never fails.
+void forget_apart_trees(const std::filesystem::path& inside);
+
 // How much is parked in the stash of a working tree that is set apart: all of it goes with the
 // tree.
 std::size_t count_parked(const std::filesystem::path& top);

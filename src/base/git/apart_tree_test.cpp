@@ -96,6 +96,41 @@ TEST_F(ApartTree, KeepsWhatIsParkedThere) {
   EXPECT_EQ(in(project.path(), "git fsck --no-dangling 2>&1; git show tree:b"), "tree\n");
 }
 
+// As the user's own git, and his other programs, go on with the repository.
+TEST_F(ApartTree, IsNoConcernOfTheUsers) {
+  // Whoever follows links gets each file once more for each tree, and no more.
+  EXPECT_EQ(in(project.path(), "find -L . -name index.lock"), "");
+
+  in(tree, "git branch -m main trunk");
+  look_after_apart_tree(tree);
+  EXPECT_EQ(in(project.path(), "git branch --show-current; git status --short"), "trunk\n");
+  in(other, "git branch -m trunk main");
+  look_after_apart_tree(other);
+  EXPECT_EQ(in(project.path(), "git branch --show-current; git status --short"), "main\n");
+
+  // Git forgets what is old, but never what is parked.
+  in(tree, "echo old > b; GIT_COMMITTER_DATE='2020-01-01 00:00 +0000' git stash");
+  look_after_apart_tree(tree);
+  in(project.path(), "git gc --prune=now");
+  EXPECT_EQ(in(tree, "git stash pop -q; cat b; git checkout -q b"), "old\n");
+
+  // He restores a backup that has followed the links.
+  in(tree, "echo parked > b; git stash");
+  in(project.path(),
+     "cp -rL .git copy; rm -rf .git; mv copy .git; git branch gone; git branch -d gone");
+  for (const fs::path& it : {tree, other}) look_after_apart_tree(it);
+  EXPECT_EQ(in(tree, "git stash pop -q; cat b; git commit -qam More"), "parked\n");
+  EXPECT_EQ(project.git({"show", "tree:b"}), "parked");
+  EXPECT_EQ(project.git({"stash", "list", "--format=%s"}).find("WIP on main"), 0u);
+
+  for (const fs::path& it : {tree, other}) {
+    project.git({"worktree", "remove", it});
+    forget_apart_trees(project.path());
+  }
+  EXPECT_TRUE(fs::is_empty(project / ".git" / kApart));
+  EXPECT_THAT(project.git({"stash", "show", "-p"}), HasSubstr("+parked"));
+}
+
 TEST_F(ApartTree, FollowsTheSettingsOfTheRepository) {
   project.write("more", "[alias]\n\tthere = rev-parse --is-inside-work-tree\n");
   in(tree, "git config user.name Agent");

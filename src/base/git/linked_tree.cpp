@@ -59,9 +59,8 @@ fs::path settings_directory(const fs::path& own) {
 }
 
 fs::path shared_by_all(const fs::path& common) {
-  const fs::path trees = common.parent_path().parent_path();
-  return common.filename() == kApart && trees.filename() == "worktrees" ? trees.parent_path()
-                                                                        : common;
+  const fs::path trees = common.parent_path();
+  return trees.filename() == kApart ? trees.parent_path() : common;
 }
 
 fs::path shared_directory(const fs::path& own) { return shared_by_all(settings_directory(own)); }
@@ -80,7 +79,7 @@ std::optional<GitDirectories> git_directories(const fs::path& directory) {
     if (!link || !link->starts_with(kNamed)) return std::nullopt;
     own = top / link->substr(kNamed.size());
     // A tree that somebody has linked from one that is set apart is known by a link.
-    if (own.parent_path().parent_path().filename() == kApart)
+    if (own.parent_path().parent_path().parent_path().filename() == kApart)
       own = fs::weakly_canonical(own, error);
   }
   return GitDirectories{top, own, shared_directory(own)};

@@ -28,8 +28,9 @@ std::filesystem::path shared_directory(const std::filesystem::path& own);
 // Where git finds the settings of that working tree, which may be set apart (apart_tree.h).
 std::filesystem::path settings_directory(const std::filesystem::path& own);
 
-// A tree that is set apart has this in its `own` directory, and git takes it for the `shared` one.
-inline constexpr const char* kApart = "brask";
+// In the `shared` directory; a tree that is set apart has a folder there, and git takes that for
+// the `shared` one.
+inline constexpr const char* kApart = "brask-apart";
 // What all working trees share, by what git calls the common directory of one.
 std::filesystem::path shared_by_all(const std::filesystem::path& common);
 

@@ -86,6 +86,7 @@ std::string DaemonCheckpointPort::workspace_of(const std::string& root) const {
 }
 
 void DaemonCheckpointPort::capture_beside_tool(const TurnOfTool& tool, bool has_ended) {
+  if (has_ended) look_after_apart_tree(root_);
   const auto after_tool = after_tool_.lock();
   if (*after_tool) after_tool->join();
   if (begun_ != tool.turn_id || Clock::now() < next_beside_tool_) return;

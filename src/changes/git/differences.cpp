@@ -81,8 +81,12 @@ std::vector<GitChangedFile> changed_files(const PanelGit& git, const Json& param
   const TemporaryDirectory copy;
   std::error_code error;
   const auto here = git_directories(std::filesystem::canonical(git.directory(), error));
+  const auto written = here ? std::filesystem::last_write_time(here->own / "index", error)
+                            : std::filesystem::file_time_type();
   if (!output.empty() && here &&
       std::filesystem::copy_file(here->own / "index", copy / "index", error)) {
+    // Git looks closer at a file that is as new as its index.
+    std::filesystem::last_write_time(copy / "index", written, error);
     output = ask(copy / "index");
   }
   std::vector<GitChangedFile> files;

@@ -413,7 +413,8 @@ GitAction remove_worktree(const PanelGit&, const Json& params) {
   const std::string path = needed_text(params, {"worktreePath", "worktree_path"});
   check_operand(path);
   const bool force = params["force"].boolean().value_or(false);
-  Texts arguments = {"worktree", "remove"};
+  // Its branch may bring hooks, and that may be a stranger's.
+  Texts arguments = {"-c", "core.hooksPath=/dev/null", "worktree", "remove"};
   if (force) arguments.emplace_back("--force");
   append(arguments, {"--", path});
   return {.arguments = std::move(arguments), .data = {{"force", force}, {"worktree_path", path}}};

@@ -10,6 +10,7 @@
 #include "base/files/change_time.h"
 #include "base/files/copy_file.h"
 #include "base/files/is_within.h"
+#include "base/git/linked_tree.h"
 #include "base/json/first_member.h"
 #include "base/json/path_text.h"
 #include "base/log/log.h"
@@ -245,6 +246,17 @@ OpenReview ReviewStore::open(const ReviewScope& scope, std::shared_ptr<const Hol
   return {*this, scope, std::move(held)};
 }
 
+namespace {
+
+// The records are for all working trees of a project, and that of the first worker soon goes.
+std::string lasting_place(const ReviewScope& scope) {
+  const fs::path place = scope.workspace_path;
+  const bool is_linked = !scope.is_remote && place.is_absolute() && linked_tree_around(place);
+  return is_linked ? main_directory(place).native() : scope.workspace_path;
+}
+
+}  // namespace
+
 OpenReview::OpenReview(ReviewStore& store, const ReviewScope& scope,
                        std::shared_ptr<const ReviewStore::Hold> held)
     : store_(store), hold_(std::move(held)), scope_(scope), directory_(store.directory_of(scope)) {
@@ -263,7 +275,7 @@ OpenReview::OpenReview(ReviewStore& store, const ReviewScope& scope,
   }
   ReviewIndex& index = files_->index;
   if (index.workspace_id.empty()) index.workspace_id = scope.workspace_id;
-  if (index.workspace_path.empty()) index.workspace_path = scope.workspace_path;
+  if (index.workspace_path.empty()) index.workspace_path = lasting_place(scope);
   // Whoever asks may know no more than the id.
   if (scope.connection_id) index.connection_id = scope.connection_id;
   if (index.connection_id) scope_.is_remote = true;

@@ -130,6 +130,24 @@ TEST_F(ReviewTest, FindsAFileInTheWorkingTreeThatIsNamed) {
   EXPECT_FALSE(fs::exists(tree / "new"));
 }
 
+// As when a worker was the first to edit anything there.
+TEST_F(ReviewTest, OutlivesTheWorkingTreeOfTheFirstEdit) {
+  const TestRepository project;
+  project.write("a", "1\n");
+  project.commit();
+  const fs::path tree = files / "worker";
+  project.git({"worktree", "add", "-q", tree});
+  const auto open = [&](const fs::path& place) {
+    OpenReview review = daemon.reviews.open(daemon.reviews.scope_of({.workspace_path = place}));
+    review.set_baseline(place / "a", {});
+    review.save_and_clean();
+    return review.index().workspace_path;
+  };
+  open(tree);
+  project.git({"worktree", "remove", tree});
+  EXPECT_EQ(open(project.path()), project.path());
+}
+
 TEST_F(ReviewTest, TakesNothingBackWhileTheFolderIsElsewhere) {
   std::ofstream(daemon.root / "edited") << "user";
   daemon.change("edited", "agent");

@@ -11,7 +11,9 @@
 #include "base/crypto/encoding.h"
 #include "base/crypto/hash.h"
 #include "base/files/change_time.h"
+#include "base/files/read_file.h"
 #include "base/git/linked_tree.h"
+#include "base/git/run_git.h"
 #include "base/json/record_code.h"
 #include "base/log/log.h"
 #include "base/text/fill_in.h"
@@ -191,6 +193,14 @@ bool is_on_record(const DialogTurnData& turn, const std::vector<OperationRecord>
          });
 }
 
+// Whether that is the same branch, which has got another name.
+bool is_renamed(const GitDirectories& git, const std::string& before, const std::string& now) {
+  const std::string log = read_file(git.shared / "logs/refs/heads" / now).value_or("");
+  return log.find("renamed refs/heads/" + before + " to ") != log.npos &&
+         !run_git(git.top, {"show-ref", "--verify", "--quiet", "refs/heads/" + before})
+              .status.success();
+}
+
 // The files of another branch aren't what turns have done.
 void check_branch(const CheckpointSnapshot& then, const CheckpointSnapshot& now) {
   // A new branch at the same commit has the same files.
@@ -199,6 +209,10 @@ void check_branch(const CheckpointSnapshot& then, const CheckpointSnapshot& now)
     return snapshot.git_branch ? "the branch '" + *snapshot.git_branch + "'" : "no branch";
   };
   const auto git = git_directories(now.workspace_path);
+  if (git && then.git_branch && now.git_branch &&
+      is_renamed(*git, *then.git_branch, *now.git_branch)) {
+    return;
+  }
   if (git && git->under_way().contains("rebase")) {
     throw Failure(
         "The project is in the middle of a rebase. End it first, by \"git rebase --continue\" or "

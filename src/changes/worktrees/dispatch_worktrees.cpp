@@ -188,7 +188,9 @@ class UnfinishedWorktree {
     if (is_kept_) return;
     const CancelShield shield;
     try {
-      git_text(project_, {"worktree", "remove", "--force", "--", path_}, {.changes = true});
+      if (const Output removed = remove_worktree(project_, path_); !removed.status.success()) {
+        throw Failure(git_complaint(removed));
+      }
       if (!branch_.empty()) {
         git_text(project_, {"branch", "-D", "--", branch_}, {.changes = true});
       }
@@ -226,8 +228,7 @@ std::vector<std::string> remove_unfinished(const std::string& project,
       return !error;
     }
     // Git has locked it as long as it wasn't whole.
-    const Output removed =
-        project_git(project, {"worktree", "remove", "--force", "--force", "--", path}, true);
+    const Output removed = remove_worktree(project, path, Force::also_locked);
     if (!removed.status.success()) {
       log_warning("changes", "The working tree " + path + " stays: " + git_complaint(removed));
       return false;

@@ -7,6 +7,7 @@
 
 #include "base/async/parallel.h"
 #include "base/crypto/random.h"
+#include "base/git/apart_tree.h"
 #include "base/git/linked_tree.h"
 #include "base/git/worktree_list.h"
 #include "base/log/log.h"
@@ -270,7 +271,7 @@ void ManagedWorktrees::remove(const std::string& root, const std::string& id, Se
     throw worktree_failure("worktree_in_use", "A worker is at work in " + path + "; stop it first");
   }
   if (is_missing(path)) {
-    forget_worktree(root, path);
+    remove_worktree(root, path);
   } else {
     if (!force && has_loose_commits(path) && !has_changes(path)) {
       throw worktree_failure("unpublished_commits",
@@ -279,11 +280,11 @@ void ManagedWorktrees::remove(const std::string& root, const std::string& id, Se
     if (!force && has_unsaved_work(path)) {
       throw worktree_failure(
           "dirty_worktree",
-          fill_in("Worktree '{}' has uncommitted changes", id) + named(ignored_files(path)));
+          fill_in("Worktree '{}' has uncommitted changes", id) +
+              (count_parked(path) > 0 ? "; some are parked by \"git stash\" there" : "") +
+              named(ignored_files(path)));
     }
-    const Output removed =
-        force ? project_git(root, {"worktree", "remove", "--force", "--", path}, true)
-              : remove_unused_worktree(root, path);
+    const Output removed = force ? remove_worktree(root, path) : remove_unused_worktree(root, path);
     if (!removed.status.success()) {
       throw worktree_failure("git_failed", "Failed to remove worktree: " + git_complaint(removed));
     }
@@ -295,7 +296,7 @@ WorktreeSummary ManagedWorktrees::recreate(const std::string& root, const std::s
   const auto turn = lock_repository(root);
   const RegisteredWorktree entry = registered(root, id);
   if (is_missing(entry.path)) {
-    forget_worktree(root, entry.path);
+    remove_worktree(root, entry.path);
     const bool has_branch = entry.branch && branch_exists(root, *entry.branch);
     const auto reason = has_branch
                             ? add_worktree(root, entry.path, *entry.branch)

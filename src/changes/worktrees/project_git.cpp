@@ -104,7 +104,7 @@ std::optional<std::string> add_worktree(const std::string& root, const std::stri
       keep_apart(path);
       return std::nullopt;
     }
-    project_git(root, {"worktree", "remove", "--force", "--", path}, true);
+    remove_worktree(root, path);
   }
   if (new_branch && !had_branch && branch_exists(root, *new_branch)) {
     project_git(root, {"branch", "-D", "--", *new_branch}, true);
@@ -112,9 +112,13 @@ std::optional<std::string> add_worktree(const std::string& root, const std::stri
   return reason.empty() ? added.status.describe() : reason;
 }
 
-void forget_worktree(const std::string& root, const std::string& path) {
-  // It fails where git knows of none.
-  project_git(root, {"worktree", "remove", "--force", "--", path}, true);
+Output remove_worktree(const std::string& root, const std::string& path, Force force) {
+  std::vector<std::string> arguments = {"-c", "core.hooksPath=/dev/null", "worktree", "remove"};
+  arguments.insert(arguments.end(), static_cast<std::size_t>(force), "--force");
+  arguments.insert(arguments.end(), {"--", path});
+  Output removed = project_git(root, std::move(arguments), true);
+  forget_apart_trees(root);
+  return removed;
 }
 
 Output move_head(const std::string& worktree, std::vector<std::string> arguments) {

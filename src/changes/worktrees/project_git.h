@@ -42,9 +42,12 @@ std::optional<std::string> add_worktree(const std::string& root, const std::stri
 // Sets a working tree of ours apart that an earlier version has made. Never fails.
 void keep_apart(const std::string& worktree);
 
-// Has git forget a working tree whose directory is gone. All others stay known, also those of the
-// user that git doesn't find, since they were moved or their disk is out.
-void forget_worktree(const std::string& root, const std::string& path);
+// Removes a working tree, also with work in it if `force` says so, and more than once one that
+// somebody has locked. Where its directory is gone, git forgets that one alone: all others stay
+// known, also those of the user that git doesn't find, since they were moved or their disk is out.
+// None of its hooks runs: where the settings name a folder of the tree, they are its branch's.
+enum class Force { no, yes, also_locked };
+Output remove_worktree(const std::string& root, const std::string& path, Force force = Force::yes);
 
 // For a command that moves a working tree to another branch or commit: no hook has a say in that.
 Output move_head(const std::string& worktree, std::vector<std::string> arguments);

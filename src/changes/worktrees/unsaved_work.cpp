@@ -177,9 +177,7 @@ bool has_unsaved_work(const std::string& worktree) {
 }
 
 Output remove_unused_worktree(const std::string& root, const std::string& worktree) {
-  std::vector<std::string> arguments = {"worktree", "remove", "--", worktree};
-  if (!submodules_of(worktree).empty()) arguments.insert(arguments.begin() + 2, "--force");
-  return project_git(root, std::move(arguments), true);
+  return remove_worktree(root, worktree, submodules_of(worktree).empty() ? Force::no : Force::yes);
 }
 
 }  // namespace brask

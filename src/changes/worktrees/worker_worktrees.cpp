@@ -192,12 +192,11 @@ void WorkerWorktrees::remove(const WorkerWorktree& worktree) {
 }
 
 void WorkerWorktrees::remove_held(const WorkerWorktree& worktree) {
-  if (fs::exists(fs::symlink_status(worktree.path))) {
-    // What git refuses to remove is there for somebody.
-    git_for(fill_in("The working tree {} stays", worktree.path), worktree.root,
-            {"worktree", "remove", "--force", "--", worktree.path}, true);
-  } else {
-    forget_worktree(worktree.root, worktree.path);
+  const bool is_there = fs::exists(fs::symlink_status(worktree.path));
+  const Output removed = remove_worktree(worktree.root, worktree.path);
+  // What git refuses to remove is there for somebody.
+  if (is_there && !removed.status.success()) {
+    throw Failure(fill_in("The working tree {} stays: {}", worktree.path, git_complaint(removed)));
   }
   std::error_code ignored;
   fs::remove(fs::path(worktree.path).parent_path(), ignored);  // unless others are in it

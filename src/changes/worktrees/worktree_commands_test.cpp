@@ -152,6 +152,10 @@ TEST_F(WorktreeCommandsTest, KeepWhatIsNowhereElse) {
   EXPECT_EQ(named["worktree"]["dirty"], false);
   std::ofstream(path + "/new") << "x";
   EXPECT_EQ(call("worktree_remove", {{"worktreeId", id}}), refusal);
+  git_in(path, {"stash", "-u"});
+  EXPECT_EQ(call("worktree_remove", {{"worktreeId", id}}),
+            refusal + "; some are parked by \"git stash\" there");
+  git_in(path, {"stash", "pop"});
 
   // By hand, and back again.
   std::filesystem::remove_all(path);
@@ -212,7 +216,10 @@ TEST_F(WorktreeCommandsTest, ShowAContributionAsItIs) {
   EXPECT_THAT(write_json(kept["notice"]), HasSubstr("still works on " + next.substr(0, 12)));
   EXPECT_EQ(git_in(path, {"rev-parse", "HEAD"}), next);
   std::filesystem::remove(path + "/new");
+  // Git refreshes its index on the way.
+  std::filesystem::last_write_time(path + "/.githooks/post-checkout", {});
   call("worktree_bind_session", {{"sessionId", "s"}, {"enabled", false}});
+  EXPECT_FALSE(std::filesystem::exists(files_ / "theirs"));
   EXPECT_FALSE(std::filesystem::exists(path));
 }
 

@@ -64,6 +64,10 @@ AttemptError unreachable(const HttpError& error) {
   }
 }
 
+bool is_web_page(const HttpHead& head) {
+  return to_lower(head.header("content-type").value_or("")).find("html") != std::string::npos;
+}
+
 // What a service says that doesn't give the reply.
 AttemptError refusal(const HttpReply& reply, const HttpHead& head, const std::string& endpoint,
                      Seconds limit) {
@@ -75,6 +79,7 @@ AttemptError refusal(const HttpReply& reply, const HttpHead& head, const std::st
     text = error.kind == HttpError::Kind::too_large ? "oversized HTTP error body omitted"
                                                     : "could not read HTTP error body";
   }
+  if (is_web_page(head)) text = "the answer is a web page";
   const int status = head.status;
   const Json said = json_or_null(text);
   // Most often the base address is wrong. A service that knows the address has a word of its own.
@@ -84,7 +89,8 @@ AttemptError refusal(const HttpReply& reply, const HttpHead& head, const std::st
                              !error_code(described_error(said));
   if (status == 404 && (lacks_version || said["error"].is_null())) {
     text = "there is nothing at " + public_url(endpoint).value_or(endpoint) +
-           (lacks_version ? R"( (does the base URL lack "/v1" at its end?): )" : ": ") + text;
+           (lacks_version ? R"( (does the base URL lack "/v1" at its end?): )" : ": ") +
+           readable_refusal(text);
   }
   if (status == 407) text = "The proxy refuses the login";
   const bool passing = status == 408 || status == 409 || status == 429 || status / 100 == 5;
@@ -105,10 +111,6 @@ bool is_event_stream(const HttpHead& head, bool wanted) {
   const std::string type = to_lower(head.header("content-type").value_or(""));
   if (type.find("event-stream") != std::string::npos) return true;
   return wanted && type.find("json") == std::string::npos;
-}
-
-bool is_web_page(const HttpHead& head) {
-  return to_lower(head.header("content-type").value_or("")).find("html") != std::string::npos;
 }
 
 // Most often the base address is wrong, and the page is the same each time.

@@ -2,9 +2,11 @@
 
 #include <filesystem>
 
+#include "base/files/drive_answers.h"
 #include "base/json/first_member.h"
 #include "base/json/path_text.h"
 #include "base/log/log.h"
+#include "base/rpc/named_places.h"
 #include "base/text/trim.h"
 #include "base/time/wall_clock.h"
 #include "sessions/propose_title.h"
@@ -57,6 +59,7 @@ Json reasoning_choice(const std::string& preset, const std::optional<std::string
 }
 
 Json create_session(Call& call, SessionStore& store, const DaemonModelCatalog& models) {
+  require_answers(named_places(call.params()));
   const Call config(call.value("config"), call.events());  // is read like parameters
   SessionScope scope = SessionScope::of(call);
   if (!scope.remote_connection_id) {

@@ -144,11 +144,13 @@ class FileMutationPort {
   // Right after the change. Calls of one turn may come at once.
   virtual void record(const TurnOfTool& by, FileMutation mutation) = 0;
 
-  // Right before a file changes, or is removed: keeps what it holds, for as long as the result is
-  // there. Null where there is nothing to lose. `read` gives the content of a file that isn't on
-  // this machine. Throws Failure or std::system_error when it can't be kept.
+  // Right before a file changes: keeps what it holds, for as long as the result is there. Null
+  // where there is nothing to lose. `content` is what it is about to hold, nothing when it is
+  // removed; `read` gives what a file holds that isn't on this machine. Throws Failure or
+  // std::system_error when it can't be kept.
   using Kept = std::shared_ptr<const std::filesystem::path>;
-  virtual Kept keep(const TurnOfTool& /*by*/, const std::string& /*path*/, bool /*is_removed*/,
+  virtual Kept keep(const TurnOfTool& /*by*/, const std::string& /*path*/,
+                    const std::optional<std::string_view>& /*content*/,
                     const std::function<std::string()>& /*read*/) {
     return nullptr;
   }

@@ -23,5 +23,20 @@ TEST(TruncateMiddleSmart, PrefersWholeLines) {
             "truncated]…\n192\n193\n194\n195\n196\n197\n198\n199\n");
 }
 
+// Else the model takes a small part for nearly all.
+TEST(TruncateMiddleSmart, TellsAllThatIsMissingSinceTheFirstCut) {
+  const std::string whole(1000, 'x');
+  const std::string once = truncate_middle(whole, 100, "/f") + "[exit 0]";
+  EXPECT_EQ(truncate_middle_smart(once, 60, "/f"),
+            std::string(21, 'x') + "\n…[948 chars truncated; full output: /f]…\n" +
+                std::string(31, 'x') + "[exit 0]");
+  // As outputs are folded.
+  EXPECT_EQ(truncate_middle_smart(once, 60), truncate_middle_smart(once, 60, "/f"));
+  // What the text only quotes says nothing of it.
+  const std::string quoted = truncate_middle_smart(once, 60, "/g");
+  EXPECT_NE(quoted.find("truncated; full output: /g]"), quoted.npos);
+  EXPECT_EQ(quoted.find("[948 "), quoted.npos);
+}
+
 }  // namespace
 }  // namespace brask

@@ -90,7 +90,8 @@ struct GrepResult {
   std::vector<GrepMatch> matches;
   bool line_truncated = false;  // a line was too long to show it whole
   bool has_given_up = false;    // there were too many files to look at all of them
-  // Texts that weren't searched, since they are too large or no UTF-8, in their order.
+  // Texts and documents that weren't searched, since they are too large or no UTF-8, in their
+  // order.
   std::vector<std::string> passed_over;
 };
 

@@ -132,8 +132,9 @@ Json cancel_dialog_turn(Call& call, const FindConversation& find, const Errands&
     errands.leave_to_user(session);
     // Who edits what he has said goes back next, which needs an idle session.
     constexpr std::chrono::seconds kLongestEnd(3);
-    for (const Deadline end = after(kLongestEnd);
-         conversation->active_turn() == *turn && Clock::now() < end;) {
+    for (const Deadline end = after(kLongestEnd); conversation->is_at_work() &&
+                                                  conversation->active_turn() == *turn &&
+                                                  Clock::now() < end;) {
       sleep_for(std::chrono::milliseconds(10));
     }
   }

@@ -6,6 +6,7 @@
 
 namespace brask {
 
+class AgentCommands;
 class Errands;
 class FindConversation;
 class LiveSessions;
@@ -24,8 +25,8 @@ void add_dialog_commands(Router& router, LiveSessions& sessions, const FindConve
 // well.
 void add_history_commands(Router& router, LiveSessions& sessions, SessionStore& store);
 
-// Showing the tools that agents have, and refusing a call of one.
-void add_tool_commands(Router& router, LiveSessions& sessions);
+// Showing the tools that agents have and the commands that they run, and ending one.
+void add_tool_commands(Router& router, LiveSessions& sessions, const AgentCommands& commands);
 
 // Answering what agents ask for: permissions and questions.
 void add_interaction_commands(Router& router, LiveSessions& sessions);

@@ -11,6 +11,7 @@
 #include "chat/kernel_requests.h"
 #include "chat/live/live_sessions.h"
 #include "sessions/records/session_id.h"
+#include "sessions/store/catalog_events.h"
 #include "sessions/store/session_store.h"
 
 namespace brask {
@@ -37,6 +38,7 @@ Json switch_branch(Call& call, LiveSessions& sessions, SessionStore& store) {
                        {"updatedAtMs", unix_milliseconds()}});
   } catch (const Failure&) {  // only tells others, the switch itself is in the history
   }
+  emit_session_changed(call.events(), id);
   call.events().emit("agentic://session-state-changed", {{"sessionId", id}, {"newState", "Idle"}});
   return to_json(summary);
 }

@@ -1,3 +1,4 @@
+#include "base/json/certain_boolean.h"
 #include "base/json/first_member.h"
 #include "base/text/trim.h"
 #include "chat/dialog_commands.h"
@@ -168,7 +169,7 @@ void add_interaction_commands(Router& router, LiveSessions& sessions) {
     const std::string tool = tool_of(request);
     return to_json(permissions.grant(call.filled_text("sessionId", "session_id"),
                                      tool.empty() ? "*" : tool, pattern_of(request),
-                                     request["allow"].boolean() != false));
+                                     certain_boolean(request, "allow").value_or(true)));
   });
   router.add("revoke_session_permission", kSavesGrants, [&](Call& call) -> Json {
     const Json& request = call.params();

@@ -5,12 +5,12 @@
 #include <utility>
 
 #include "agent/modes/tool_list.h"
-#include "agent/workspace/running_commands.h"
 #include "base/json/first_member.h"
 #include "base/text/utf8.h"
 #include "base/time/wall_clock.h"
 #include "chat/dialog_commands.h"
 #include "chat/live/live_sessions.h"
+#include "chat/remote/agent_commands.h"
 
 namespace brask {
 
@@ -49,13 +49,14 @@ std::size_t size_of(const std::filesystem::path& output) {
   return is_none ? 0 : size;
 }
 
-Json describe(const RunningCommand& command) {
+Json describe(const AgentCommand& found) {
+  const RunningCommand& command = found.command;
   const std::size_t bytes = size_of(command.output);
   return {{"agentSessionId", command.session_id},
           {"execSessionId", command.id},
           {"command", command.line},
           {"workdir", command.directory},
-          {"remote", false},
+          {"remote", found.machine.has_value()},
           {"tty", false},
           {"terminalSize", nullptr},
           {"status", "running"},
@@ -65,12 +66,12 @@ Json describe(const RunningCommand& command) {
           {"truncatedFromStart", bytes > kMostOutput}};
 }
 
-Json list_commands(Call& call) {
+Json list_commands(Call& call, const AgentCommands& commands) {
   const auto session =
       trimmed_text(first_member(call.params(), {"agentSessionId", "agent_session_id"}));
   JsonArray activities;
-  for (const RunningCommand& it : running_commands()) {
-    if (!session || it.session_id == *session) activities.push_back(describe(it));
+  for (const AgentCommand& it : commands.all()) {
+    if (!session || it.command.session_id == *session) activities.push_back(describe(it));
   }
   return {{"activities", std::move(activities)}};
 }
@@ -88,10 +89,10 @@ std::pair<std::string, std::size_t> end_of(const std::filesystem::path& output) 
 }
 
 // Whoever has read all gets nothing more, and anybody else the end of it.
-Json read_output(Call& call) {
+Json read_output(Call& call, const AgentCommands& commands) {
   const std::uint64_t id = execution_of(call);
-  const auto command = find_running_command(id);
-  if (!command) {
+  const auto found = commands.find(id);
+  if (!found) {
     const std::int64_t now = unix_seconds();
     return {{"metadata",
              {{"execSessionId", id},
@@ -110,55 +111,58 @@ Json read_output(Call& call) {
             {"snapshot", ""},
             {"chunks", JsonArray()}};
   }
-  const auto [text, size] = end_of(command->output);
+  const auto [text, size] = end_of(found->command.output);
   const bool is_new = first_natural(call.params(), {"cursor"}).value_or(0) != size;
-  return {{"metadata", describe(*command)},
+  return {{"metadata", describe(*found)},
           {"cursor", size},
           {"reset", is_new},
           {"snapshot", is_new ? Json(to_utf8(text)) : Json()},
           {"chunks", JsonArray()}};
 }
 
-void control(Call& call) {
+void control(Call& call, const AgentCommands& commands) {
   const std::uint64_t id = execution_of(call);
   const std::string action = call.optional_deciding_text("action").value_or("interrupt");
   if (action != "interrupt" && action != "kill") {
     throw Failure("Unsupported background command action: '" + action + "'");
   }
-  const auto command = find_running_command(id);
-  if (!command) return;
-  command->end(action == "interrupt");
+  const auto found = commands.find(id);
+  if (!found) return;
+  found->end(action == "interrupt");
+  const RunningCommand& command = found->command;
   const std::int64_t now = unix_seconds();
   call.events().emit("backend-event-backgroundcommandlifecycle",
-                     {{"agent_session_id", command->session_id},
+                     {{"agent_session_id", command.session_id},
                       {"exec_session_id", id},
-                      {"command", command->line},
-                      {"workdir", command->directory},
-                      {"remote", false},
+                      {"command", command.line},
+                      {"workdir", command.directory},
+                      {"remote", found->machine.has_value()},
                       {"tty", false},
                       {"status", action == "kill" ? "killed" : "interrupted"},
                       {"exit_code", nullptr},
-                      {"started_at", command->started_at},
+                      {"started_at", command.started_at},
                       {"ended_at", now},
                       {"timestamp", now}});
 }
 
-void add_background_command_commands(Router& router) {
-  router.add("list_background_command_activities", list_commands);
-  router.add("read_background_command_output", read_output);
-  router.add("send_background_command_input", [](Call& call) -> Json {
-    if (!find_running_command(execution_of(call))) return nullptr;
+void add_background_command_commands(Router& router, const AgentCommands& commands) {
+  router.add("list_background_command_activities",
+             [=](Call& call) { return list_commands(call, commands); });
+  router.add("read_background_command_output",
+             [=](Call& call) { return read_output(call, commands); });
+  router.add("send_background_command_input", [=](Call& call) -> Json {
+    if (!commands.find(execution_of(call))) return nullptr;
     throw Failure("This command reads nothing that is typed");
   });
-  router.add("control_background_command", urgent(), [](Call& call) -> Json {
-    control(call);
+  router.add("control_background_command", urgent(), [=](Call& call) -> Json {
+    control(call, commands);
     return nullptr;
   });
 }
 
 }  // namespace
 
-void add_tool_commands(Router& router, LiveSessions& sessions) {
+void add_tool_commands(Router& router, LiveSessions& sessions, const AgentCommands& commands) {
   router.add("get_all_tools_info",
              [](Call&) { return describe_tools([](const KernelTool&) { return true; }); });
   router.add("get_readonly_tools_info", [](Call&) { return describe_tools(is_read_only_tool); });
@@ -167,7 +171,7 @@ void add_tool_commands(Router& router, LiveSessions& sessions) {
     const Json found = describe_tools([&](const KernelTool& tool) { return tool.name() == name; });
     return found.array()->empty() ? Json() : found.array()->front();
   });
-  add_background_command_commands(router);
+  add_background_command_commands(router, commands);
   router.add("cancel_tool", urgent(),
              [&](Call& call) { return cancel_tool(call, sessions.permissions()); });
 }

@@ -3,6 +3,7 @@
 #include "base/rpc/answer_of.h"
 #include "chat/dialog_commands.h"
 #include "chat/live/test_sessions.h"
+#include "chat/remote/agent_commands.h"
 
 namespace brask {
 namespace {
@@ -11,7 +12,8 @@ struct ToolCommands : testing::Test, TestSessions {};
 
 TEST_F(ToolCommands, ShowWhatAgentsCanDo) {
   Router router;
-  add_tool_commands(router, sessions);
+  const SshConnections nowhere(workspaces.roots());
+  add_tool_commands(router, sessions, AgentCommands(nowhere, store.engine_sessions()));
   const auto names = [&](const std::string& method) {
     std::string names;
     const Json answer = parse_json(answer_of(router, method, "{}", events));

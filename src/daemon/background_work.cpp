@@ -1,8 +1,14 @@
 #include "daemon/background_work.h"
 
 #include <algorithm>
+#include <set>
 
 #include "agent/turn/kernel_ports.h"
+#include "agent/workspace/running_commands.h"
+#include "base/files/is_within.h"
+#include "base/time/rfc3339.h"
+#include "base/time/wall_clock.h"
+#include "changes/review/turn_steps.h"
 #include "models/engine_settings.h"
 #include "orchestration/loopback_access.h"
 #include "orchestration/tool_families.h"
@@ -17,6 +23,7 @@ namespace brask {
 
 BackgroundWork::BackgroundWork(Services& services)
     : worktrees(services.worktrees),
+      reviews(services.reviews),
       follow_project(services.follow_project),
       items(services.roots.user_data_dir / "brask_items.db"),
       jobs(services.roots.user_data_dir / "bg_jobs", services.sessions, services.errands,
@@ -34,14 +41,54 @@ BackgroundWork::BackgroundWork(Services& services)
       return job_caller(sessions, canonical_root(workspace.native()).value_or(workspace), session);
     });
   });
-  services.sessions.when_deleted([this](const std::string& session) { jobs.forget(session); });
-  services.hold.when_turns_go(std::bind_front(&BackgroundJobs::end_turns, &jobs));
+  services.sessions.when_deleted([this](const std::string& session) {
+    jobs.forget(session);
+    end_left_running(session);
+  });
+  services.hold.when_turns_go([this](const std::string& session, const SessionHold::Turns& turns) {
+    const auto milliseconds = [](const std::string& time) -> std::uint64_t {
+      const Moment moment = from_rfc3339(time).value_or(Moment());
+      return std::chrono::floor<std::chrono::milliseconds>(moment.time_since_epoch()).count();
+    };
+    std::vector<SessionHold::Span> spans;
+    if (const auto since = end_left_running(session, turns)) {
+      spans.push_back({.begin_ms = static_cast<std::uint64_t>(*since) * 1000,
+                       .end_ms = static_cast<std::uint64_t>(unix_milliseconds())});
+    }
+    jobs.end_turns(session, turns);
+    for (const auto& job : jobs.all()) {
+      if (job->session_id != session || !turns.contains(job->turn)) continue;
+      spans.push_back({.begin_ms = milliseconds(job->started_at),
+                       .end_ms = milliseconds(job->finished_at.value_or(job->updated_at))});
+    }
+    return spans;
+  });
   services.session_parts.ports.push_back(
       [this](const EngineSettings&, const EventBus&, KernelPorts& ports) {
         ports.will_be_woken = [this](const std::string& session) {
           return !jobs.active_wake_jobs(session).empty();
         };
       });
+}
+
+// Whatever the user has decided on the edits since.
+WorktreeDifferences changes_of(ReviewStore& reviews, const std::string& session,
+                               const std::string& directory) {
+  const ReviewScope scope = reviews.scope_of({.workspace_path = directory}, session);
+  const OpenReview review = reviews.open(scope);
+  const TurnSteps all = TurnSteps::read(reviews.directory_of(scope), session);
+  std::set<std::string> files;
+  bool has_run_commands = false;
+  for (const TurnStep& step : all.steps) {
+    if (!step.file_path) has_run_commands = true;
+    if (!step.file_path) continue;
+    const std::filesystem::path file = *step.file_path;
+    files.insert(is_within(file, directory) ? file.lexically_relative(directory) : file);
+  }
+  return {{files.begin(), files.end()},
+          has_run_commands ? "Commands of this worker may have changed more files. Others work in "
+                             "the same directory, so git can't tell which."
+                           : ""};
 }
 
 void BackgroundWork::connect(Router& router, Lifecycle& lifecycle) {
@@ -51,6 +98,7 @@ void BackgroundWork::connect(Router& router, Lifecycle& lifecycle) {
       return it.worktree_path == path && it.status != "interrupted";
     });
   });
+  workers.connect_files(std::bind_front(changes_of, std::ref(reviews)));
   follow_project.add(items);
   follow_project.add(jobs);
   follow_project.add(cron_jobs);

@@ -17,6 +17,7 @@ struct BackgroundWork {
   void connect(Router& router, Lifecycle& lifecycle);
 
   ManagedWorktrees& worktrees;
+  ReviewStore& reviews;
   ProjectFollowers& follow_project;
   const ItemLedger items;
   BackgroundJobs jobs;

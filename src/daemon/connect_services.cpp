@@ -1,5 +1,6 @@
 #include "daemon/connect_services.h"
 
+#include "agent/permission/protected_files.h"
 #include "agent/permission/written_rules.h"
 #include "agent/subagents/subagents.h"
 #include "base/json/elements.h"
@@ -145,6 +146,9 @@ void connect_services(Lifecycle& lifecycle, Services& services) {
     events.emit("workspace-catalog-changed", {{"workspaceId", id}, {"reason", reason}});
   });
   services.follow_project.add(services.checkpoints);
+  services.checkpoints.also_keeps = [&rules = services.rules](const std::filesystem::path& top) {
+    return protected_files(rules.of("", top), top);
+  };
   services.follow_project.add(services.reviews);
   services.follow_project.add(services.worktrees);
   services.follow_project.add(services.turn_queue);
@@ -166,6 +170,8 @@ void connect_services(Lifecycle& lifecycle, Services& services) {
                              }});
   lifecycle.later.push_back(
       {"The catalogue of models", [&] { services.known_models.refresh_soon(services.events); }});
+  lifecycle.later.push_back(
+      {"Working trees of chats", [&] { services.worktrees.keep_all_apart(); }});
   lifecycle.later.push_back({"Old checkpoints", [&] {
                                services.checkpoints.start_upkeep([&](const std::string& session) {
                                  return services.sessions.was_deleted(session) &&

@@ -269,9 +269,8 @@ void connect_other_daemons(Router& router, Lifecycle& lifecycle, Services& servi
   });
   all.work.jobs.reach_others_with([&](const std::string& session, const auto& turns) {
     const JsonArray ids(turns.begin(), turns.end());
-    bool ran = false;
-    while (others.ask(kEndJobs, {{"sessionId", session}, {"turnIds", ids}})) ran = true;
-    return ran;
+    while (others.ask(kEndJobs, {{"sessionId", session}, {"turnIds", ids}})) {
+    }
   });
   for (const char* name :
        {"brask_kernel_resolve_permission", "confirm_tool_execution", "reject_tool_execution",

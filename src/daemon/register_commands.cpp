@@ -16,6 +16,7 @@
 #include "chat/direct_tool_commands.h"
 #include "chat/model_target_commands.h"
 #include "chat/queues/queue_commands.h"
+#include "chat/remote/agent_commands.h"
 #include "daemon/bootstrap_commands.h"
 #include "extensions/agents/agent_commands.h"
 #include "extensions/hooks/hook_commands.h"
@@ -109,7 +110,7 @@ void register_commands(Router& router, Watched<bool>& ending, Services& services
   remove_indexes_with_workspaces(router, services.workspaces);
   add_workspace_icon_commands(router, services.roots.user_root / "workspace_icons");
   add_session_commands(router, services.sessions, services.turns, services.config, services.models,
-                       services.usage);
+                       services.usage, services.file_routing);
   add_session_catalog_commands(router, services.sessions, services.turns, services.usage,
                                active_turn);
   add_usage_commands(router, services.usage, services.models);
@@ -146,7 +147,8 @@ void register_commands(Router& router, Watched<bool>& ending, Services& services
   add_queue_commands(router, services.dialog_queue, services.turn_queue, services.sessions);
   add_history_commands(router, services.chats, services.sessions);
   add_interaction_commands(router, services.chats);
-  add_tool_commands(router, services.chats);
+  add_tool_commands(router, services.chats,
+                    AgentCommands(services.ssh, services.sessions.engine_sessions()));
   add_direct_tool_commands(router, services.workspaces, services.activity);
   add_permission_mode_commands(router, services.chats, services.conversations);
   add_session_view_commands(router, services.chats, services.conversations, services.sessions,

@@ -15,6 +15,7 @@
 #include "base/async/task.h"
 #include "base/files/drive_answers.h"
 #include "base/json/first_member.h"
+#include "base/rpc/json_rpc.h"
 #include "base/rpc/named_places.h"
 #include "daemon/frames.h"
 
@@ -186,7 +187,9 @@ class RequestLoop {
     if (const auto* text = std::get_if<std::string>(&line)) {
       take(*text);
     } else {
-      refuse("", kFrameTooLong,
+      // Whoever waits for an answer has to get one.
+      const Json id = id_before_params(std::get<LineReader::TooLong>(line).beginning);
+      refuse(id.text().value_or(""), kFrameTooLong,
              "JSON-RPC request frame exceeds " + std::to_string(kMostRequestBytes) + " bytes");
     }
     return true;

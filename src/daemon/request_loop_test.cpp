@@ -137,6 +137,12 @@ TEST_F(RequestLoopTest, AnswersEveryKindOfLine) {
   }
 }
 
+// Such as a message with a huge picture, for whose answer a window waits.
+TEST_F(RequestLoopTest, AnswersALineThatIsTooLong) {
+  call("7", "echo", '"' + std::string(kMostRequestBytes, 'x') + '"');
+  EXPECT_THAT(answer(), testing::StartsWith(R"({"jsonrpc":"2.0","id":"7","error":{"code":-32002)"));
+}
+
 TEST_F(RequestLoopTest, LetsUrgentRequestsThroughWhileThereIsAnyPlace) {
   constexpr int kUrgentOnes = kMostUrgentRequests + 2;
   for (int i = 0; i < kUrgentOnes; ++i) call("urgent" + std::to_string(i), "urgent");

@@ -3,6 +3,8 @@
 #include <utility>
 #include <vector>
 
+#include "agent/permission/judge.h"
+#include "agent/workspace/local_workspace.h"
 #include "base/text/utf8.h"
 #include "orchestration/agent_injection.h"
 #include "orchestration/orchestration_commands.h"
@@ -61,6 +63,23 @@ AgentTools agent_tools(Services& services, BackgroundWork& work, ChiefServices& 
   return {.for_others = tools_for(others), .for_sessions = tools_for(sessions)};
 }
 
+// As the rules of the user have it: what they forbid, or would ask about, an agent doesn't do that
+// has no chat.
+ApprovalDecision allowed_by_rules(const BindingRules& rules, const std::filesystem::path& root,
+                                  const ToolQuestion& question) {
+  try {
+    const PermissionRuleLists lists = rules.of("", root);
+    RealPaths paths(std::make_shared<LocalWorkspacePort>(root));
+    const Standing standing{
+        .mode = DaemonPermissionMode::full_access, .rules = lists, .is_other_program = true};
+    const Verdict verdict = judge(standing, question.tool, question.intents, {}, paths);
+    if (verdict.effect == PermissionEffect::allow) return ApprovalDecision::approve();
+    return ApprovalDecision::deny(verdict.why);
+  } catch (const Failure& failure) {
+    return ApprovalDecision::deny(failure.what());
+  }
+}
+
 }  // namespace
 
 ToolServerServices::ToolServerServices(Services& services, BackgroundWork& work,
@@ -81,6 +100,11 @@ ToolServerServices::ToolServerServices(Services& services, BackgroundWork& work,
                                                        .arguments = it.arguments,
                                                        .intents = it.intents,
                                                        .is_own_work = it.is_own_work});
+                  },
+              .allows_in =
+                  [&rules = services.rules](const std::filesystem::path& root,
+                                            const ToolQuestion& question) {
+                    return allowed_by_rules(rules, root, question);
                   }}) {
   services.session_parts.extensions.push_back(session_tools(tools.for_sessions));
   external_agents.tool_server = [this](const AgentLaunch& launch) {

@@ -91,6 +91,8 @@ std::vector<std::string> path_patterns(const std::string& text) {
 
 class Catalog {
  public:
+  explicit Catalog(const std::optional<fs::path>& project) : files_(project) {}
+
   void add(const char* ecosystem, std::string name, const fs::path& file, const char* scope) {
     std::error_code error;
     if (!fs::is_regular_file(file, error)) return;
@@ -126,7 +128,7 @@ void add_instruction_commands(Router& router, const UserPlaces& places,
                               const ProjectRoots& projects) {
   router.add("get_instruction_source_catalog", [&](Call& call) {
     const auto project = projects.of(call);
-    Catalog catalog;
+    Catalog catalog(project);
     catalog.add("brask", "AGENTS.md", places.user_root / "AGENTS.md", "user");
     for (const auto& [path, ecosystem] : kInHome) {
       if (!places.home) break;

@@ -3,15 +3,17 @@
 
 #include <string>
 
+#include "settings/config/agent_identity.h"
+
 namespace brask {
 
 inline std::string mode_word(const std::string& mode) {
   return mode == "standard" ? "Standard" : mode;
 }
 
-// Either word will do.
+// Any word will do, also one that the mode once had.
 inline std::string mode_settings_path(const std::string& mode) {
-  return "ai.agent_profiles." + mode_word(mode);
+  return "ai.agent_profiles." + canonical_agent_config_id(mode);
 }
 
 }  // namespace brask

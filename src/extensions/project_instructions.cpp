@@ -44,12 +44,11 @@ std::string in_other_encoding(const std::string& file) {
 }
 
 std::string read_here(const std::filesystem::path& directory) {
-  const ProjectFiles files;
   // A working tree may lack a file that nobody has committed.
   for (const auto& place : {directory, main_directory(directory)}) {
     const auto file = place / kFile;
     bool is_in_other_encoding = false;
-    const auto text = files.read(file, &is_in_other_encoding);
+    const auto text = ProjectFiles(place).read(file, &is_in_other_encoding);
     if (is_in_other_encoding) return in_other_encoding(file.native());
     if (text && !is_blank(*text)) return shortened(std::string(trim(*text)), file.native());
   }

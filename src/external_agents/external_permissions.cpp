@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "agent/permission/judge.h"
+#include "agent/permission/protected_files.h"
 #include "agent/tool_effects.h"
 #include "base/crypto/random.h"
 #include "base/text/fill_in.h"
@@ -28,12 +29,16 @@ namespace {
 
 // Says which files a deletion or a command takes for good, if there are any: nobody keeps them.
 std::optional<std::string> loss_by(const acp::ToolCallUpdate& call,
-                                   const std::filesystem::path& root) {
+                                   const std::filesystem::path& root,
+                                   const PermissionRuleLists& rules) {
+  const auto left_out = [&](const std::filesystem::path& top, bool is_whole) {
+    return left_out_of_checkpoints(top, is_whole, protected_files(rules, top));
+  };
   std::set<std::filesystem::path> lost;
   for (const AskedPart& part : asked_parts(call)) {
     for (const PermissionIntent& intent : part.intents) {
       if (const auto* shell = intent.as<ExecShellIntent>()) {
-        if (auto file = lost_by(*shell, {root}, left_out_of_checkpoints)) lost.insert(*file);
+        if (auto file = lost_by(*shell, {root}, left_out)) lost.insert(*file);
       }
       const auto* deletes = intent.as<DeletePathIntent>();
       if (!deletes) continue;
@@ -42,6 +47,9 @@ std::optional<std::string> loss_by(const acp::ToolCallUpdate& call,
     }
   }
   if (lost.empty()) return std::nullopt;
+  // Where nothing is kept nobody can tell which files these are.
+  if (lost.begin()->empty() && lost.size() == 1) return "What it does can't be undone";
+  lost.erase("");
   constexpr std::size_t kMostNamed = 5;
   std::vector<std::string> names;
   for (const std::filesystem::path& file : lost | std::views::take(kMostNamed)) {
@@ -184,8 +192,13 @@ acp::PermissionResponse ExternalSessions::ask(const std::string& session_id, con
   const auto watches = running ? *running->watches.lock() : nullptr;
   const auto pause = watches ? watches->pause(request.tool_call.id) : nullptr;
   acp::PermissionRequest shown = request;
-  const auto root = chat ? place_of(session_id, {}).at.root.here() : std::nullopt;
-  if (const auto loss = root ? loss_by(request.tool_call, *root) : std::nullopt) {
+  std::optional<std::string> loss;
+  if (chat) {
+    const AgentPlace place = place_of(session_id, {});
+    const auto root = place.at.root.here();
+    if (root) loss = loss_by(request.tool_call, *root, parts_.rules(session_id, place).lists);
+  }
+  if (loss) {
     for (acp::PermissionOption& option : shown.options) {
       const bool allows = option.kind == acp::PermissionKind::allow_once ||
                           option.kind == acp::PermissionKind::allow_always;

@@ -78,6 +78,10 @@ HttpAnswer ToolServer::answer(const HttpCall& call) const {
                  ? asking.join()
                  : ApprovalDecision::deny("nobody waits for the answer");
     };
+  } else {
+    caller->allows = [&](const ToolQuestion& question) {
+      return rights_.allows_in(caller->root, question);
+    };
   }
   auto said = answer_mcp(host_, *caller, call.body);
   return said ? json_answer(200, *std::move(said)) : json_answer(202);

@@ -26,6 +26,9 @@ class ToolServer {
     std::function<bool(const std::string& session)> only_reads;
     // May ask him, and wait for that.
     std::function<ApprovalDecision(const std::string& session, const ToolQuestion&)> allows;
+    // The same of an agent that works for a folder, where nobody can be asked.
+    std::function<ApprovalDecision(const std::filesystem::path& root, const ToolQuestion&)>
+        allows_in;
   };
 
   // The host has to outlive it.

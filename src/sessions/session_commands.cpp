@@ -9,8 +9,11 @@
 #include "base/rpc/named_places.h"
 #include "base/text/trim.h"
 #include "base/time/wall_clock.h"
+#include "sessions/place/work_place.h"
 #include "sessions/propose_title.h"
 #include "sessions/store/session_branch.h"
+#include "workspaces/files/file_catalog.h"
+#include "workspaces/files/file_routing.h"
 
 namespace brask {
 
@@ -58,7 +61,16 @@ Json reasoning_choice(const std::string& preset, const std::optional<std::string
   return {{"reasoningPreset", preset}, {"reasoningModelId", id}};
 }
 
-Json create_session(Call& call, SessionStore& store, const DaemonModelCatalog& models) {
+// Several machines may have a directory of that path. Who names no other thing is told now, and not
+// by each message that he writes.
+void require_one_machine(const SessionScope& scope, const FileRouting& files) {
+  const auto path = path_text(scope.workspace_path);
+  if (!path || !path->starts_with('/') || scope.workspace_id || leads_elsewhere(scope)) return;
+  files.ownership({{"path", ownership_key(*path)}});
+}
+
+Json create_session(Call& call, SessionStore& store, const DaemonModelCatalog& models,
+                    const FileRouting& files) {
   require_answers(named_places(call.params()));
   const Call config(call.value("config"), call.events());  // is read like parameters
   SessionScope scope = SessionScope::of(call);
@@ -69,6 +81,8 @@ Json create_session(Call& call, SessionStore& store, const DaemonModelCatalog& m
   if (!scope.remote_ssh_host) {
     scope.remote_ssh_host = config.optional_deciding_text("remoteSshHost", "remote_ssh_host");
   }
+
+  require_one_machine(scope, files);
 
   SessionMetadata wanted{
       .session_id = call.optional_deciding_text("sessionId", "session_id").value_or(""),
@@ -293,7 +307,7 @@ constexpr Taking kSavesMetadata = saves("session", {"metadata.sessionId", "metad
 
 void add_session_commands(Router& router, SessionStore& store, SessionTurns& turns,
                           const ConfigStore& settings, const DaemonModelCatalog& models,
-                          TokenUsage& usage) {
+                          TokenUsage& usage, const FileRouting& files) {
   router.add("list_sessions", [&](Call& call) { return list_sessions(call, store, usage); });
   const struct {
     const char* name;
@@ -327,7 +341,8 @@ void add_session_commands(Router& router, SessionStore& store, SessionTurns& tur
   router.add("copy_session", [&](Call& call) { return branch(call, store, turns, std::nullopt); });
   router.add("generate_session_title",
              [&](Call& call) { return generate_session_title(call, store, settings, models); });
-  router.add("create_session", [&](Call& call) { return create_session(call, store, models); });
+  router.add("create_session",
+             [&](Call& call) { return create_session(call, store, models, files); });
 }
 
 }  // namespace brask

@@ -10,9 +10,11 @@
 
 namespace brask {
 
+class FileRouting;
+
 // They all have to outlive the router.
 void add_session_commands(Router& router, SessionStore& store, SessionTurns& turns,
                           const ConfigStore& settings, const DaemonModelCatalog& models,
-                          TokenUsage& usage);
+                          TokenUsage& usage, const FileRouting& files);
 
 }  // namespace brask

@@ -2,8 +2,11 @@
 
 #include <gtest/gtest.h>
 
+#include "base/files/json_file.h"
 #include "base/files/temporary_directory.h"
 #include "base/rpc/answer_of.h"
+#include "workspaces/catalog/workspace_ext_state.h"
+#include "workspaces/files/file_routing.h"
 
 namespace brask {
 namespace {
@@ -13,7 +16,7 @@ class SessionCommands : public testing::Test {
   SessionCommands() {
     settings.set("ai.models", JsonArray{{{"id", "m1"}}}, events);
     settings.set("app.ai_experience.enable_session_title_generation", false, events);
-    add_session_commands(router, store, turns, settings, models, usage);
+    add_session_commands(router, store, turns, settings, models, usage, routing);
   }
 
   std::string answer(const std::string& method, const std::string& params) {
@@ -29,6 +32,8 @@ class SessionCommands : public testing::Test {
   SessionStore store{workspaces};
   SessionTurns turns{store};
   TokenUsage usage{StorageRoots::from_user_root(files.path())};
+  const WorkspaceExtState elsewhere{workspace_ext_state_path(workspaces.roots())};
+  const FileRouting routing{workspaces, elsewhere};
   Router router;
 };
 
@@ -78,6 +83,21 @@ TEST_F(SessionCommands, MakeASessionAndShowItEverywhere) {
             R"("New")");  // the user's own
   EXPECT_EQ(answer("delete_session", R"({"sessionId":"s1"})"), "null");
   EXPECT_EQ(answer("list_sessions", R"({"workspacePath":"/project"})"), "[]");
+}
+
+TEST_F(SessionCommands, MakeNoSessionOfWhichNobodyKnowsTheMachine) {
+  write_json_file(elsewhere.path(),
+                  Json{{"remoteWorkspaces",
+                        {{"a", {{"rootPath", "/srv/app"}, {"connectionId", "c1"}}},
+                         {"b", {{"rootPath", "/srv/app"}, {"connectionId", "c2"}}},
+                         {"c", {{"rootPath", "/srv/one"}, {"connectionId", "c2"}}}}}});
+  const auto made = [&](const char* more) {
+    return answer("create_session", std::string(R"({"sessionName":"Far",)") + more + "}")
+               .find("\"sessionId\"") != std::string::npos;
+  };
+  EXPECT_FALSE(made(R"("workspacePath":"/srv/app")"));
+  EXPECT_TRUE(made(R"("workspacePath":"/srv/app","remoteConnectionId":"c2")"));
+  EXPECT_TRUE(made(R"("workspacePath":"/srv/one")"));
 }
 
 TEST_F(SessionCommands, SayWhatIsWrongWithTheirParameters) {

@@ -1,8 +1,10 @@
 #include "settings/project_files.h"
 
 #include <algorithm>
+#include <cstdlib>
 #include <system_error>
 
+#include "base/files/is_within.h"
 #include "base/files/read_file.h"
 #include "base/log/log.h"
 #include "base/text/fill_in.h"
@@ -37,8 +39,30 @@ std::optional<std::string> read_text(const std::filesystem::path& path, const Se
 
 }  // namespace
 
+bool ProjectFiles::leads_to_hidden(const std::filesystem::path& path) const {
+  const char* const home_variable = std::getenv("HOME");
+  if (!project_ || !home_variable ||
+      !is_within(path.lexically_normal(), project_->lexically_normal())) {
+    return false;
+  }
+  std::error_code error;
+  const auto real = [&](const std::filesystem::path& it) {
+    return std::filesystem::canonical(it, error).native();
+  };
+  const std::string home = real(home_variable), project = real(*project_), file = real(path);
+  const std::filesystem::path written =
+      project / path.lexically_normal().lexically_relative(project_->lexically_normal());
+  return is_hidden_at_home(file, home, project) &&
+         !is_hidden_at_home(written.native(), home, project);
+}
+
 std::optional<std::string> ProjectFiles::read(const std::filesystem::path& path,
                                               bool* is_in_other_encoding) const {
+  if (leads_to_hidden(path)) {
+    log_warning("settings",
+                fill_in("{} isn't read: it leads to what is hidden at home", path.string()));
+    return std::nullopt;
+  }
   return read_text(path, &secrets_, is_in_other_encoding);
 }
 

@@ -1,7 +1,10 @@
 #include "settings/secret_places.h"
 
+#include <unistd.h>
+
 #include <algorithm>
 #include <cstdlib>
+#include <iterator>
 #include <system_error>
 
 #include "base/files/directory_tree.h"
@@ -84,7 +87,7 @@ bool SecretPlaces::lie_below(const std::filesystem::path& path) const {
 bool SecretPlaces::lie_below_real(std::string_view real) const {
   return may_be_anywhere() || is_at_or_below(kProcesses, real) ||
          is_at_or_below(real, kProcesses) || hide(real) ||
-         (!home_.empty() && is_at_or_below(home_, real) && !is_at_or_below(home_, workspace_)) ||
+         (!home_.empty() && is_at_or_below(home_, real)) ||
          std::ranges::any_of(places_,
                              [&](const auto& place) { return is_at_or_below(place, real); });
 }
@@ -125,15 +128,18 @@ std::vector<std::filesystem::path> git_settings_with_logins(
   // has put more than anybody wants to wait for, all of them are kept.
   constexpr int kMostPlaces = 2'000;
   int seen = 0;
-  std::vector<std::filesystem::path> places = {repository->shared};
+  std::vector<std::filesystem::path> places = {repository->shared,
+                                               repository->shared / "worktrees"};
   while (!places.empty()) {
     if (++seen > kMostPlaces) return {repository->shared};
     std::filesystem::path place = std::move(places.back());
     places.pop_back();
     std::error_code error;
     if (std::filesystem::exists(place / "HEAD", error)) {
-      const std::filesystem::path settings = place / "config";
-      if (are_git_settings_with_login(settings.native())) all.push_back(settings);
+      for (const auto& settings :
+           {place / "config", place / kApart / "config", place / kApart / "config.shared"}) {
+        if (are_git_settings_with_login(settings.native())) all.push_back(settings);
+      }
       place /= "modules";
     }
     for (std::filesystem::directory_iterator at(place, error), end; !error && at != end;
@@ -172,14 +178,30 @@ std::span<const std::string_view> usual_key_places() {
       ".omp/agent/models.yml",
       // Of the machine, which whoever works as root can read.
       "/etc/shadow", "/etc/gshadow", "/etc/ssl/private", "/etc/ssh/ssh_host_rsa_key",
-      "/etc/ssh/ssh_host_ecdsa_key", "/etc/ssh/ssh_host_ed25519_key",
-      // Of a container.
-      "/run/secrets"};
-  return kPlaces;
+      "/etc/ssh/ssh_host_ecdsa_key", "/etc/ssh/ssh_host_ed25519_key", "/etc/letsencrypt/live",
+      "/etc/letsencrypt/archive", "/etc/letsencrypt/accounts", "/etc/wireguard", "/etc/openvpn",
+      "/etc/NetworkManager/system-connections", "/etc/ppp/chap-secrets", "/etc/ppp/pap-secrets",
+      "/etc/ipsec.secrets", "/etc/kubernetes/pki", "/etc/kubernetes/admin.conf",
+      "/etc/kubernetes/super-admin.conf", "/etc/kubernetes/kubelet.conf",
+      "/etc/rancher/k3s/k3s.yaml", "/etc/krb5.keytab", "/etc/mysql/debian.cnf",
+      // Of a container, and what a login to fetch them leaves. On other machines the user mostly
+      // has one of these two numbers.
+      "/run/secrets", "/run/containers/0/auth.json", "/run/user/0/containers/auth.json",
+      "/run/user/1000/containers/auth.json"};
+  static const std::string kOfThisUser =
+      "/run/user/" + std::to_string(::getuid()) + "/containers/auth.json";
+  static const auto kAll = [] {
+    std::vector<std::string_view> all(std::begin(kPlaces), std::end(kPlaces));
+    all.push_back(kOfThisUser);
+    return all;
+  }();
+  return kAll;
 }
 
 bool is_hidden_at_home(std::string_view file, std::string_view home, std::string_view workspace) {
-  if (!is_below(home, file) || is_at_or_below(file, workspace)) return false;
+  // Who opens the whole home directory doesn't mean what is hidden there.
+  const bool is_meant = is_below(home, workspace) && is_at_or_below(file, workspace);
+  if (!is_below(home, file) || is_meant) return false;
   const std::string_view hidden = file.substr(home.size() + 1);
   // Snaps have their hidden files in there, and macOS doesn't begin their names with a dot.
   if (!hidden.starts_with('.') && !is_at_or_below(hidden, "snap") &&
@@ -193,6 +215,9 @@ bool is_hidden_at_home(std::string_view file, std::string_view home, std::string
   const auto is_ours = [&](const std::filesystem::path& root) {
     return is_below(home, root.native()) && is_at_or_below(file, root.native());
   };
+  // Git reads these for every command, where the home directory is a working tree.
+  constexpr std::string_view kForGit[] = {".gitignore", ".gitattributes", ".gitmodules"};
+  if (std::ranges::find(kForGit, hidden) != std::end(kForGit)) return false;
   return std::ranges::none_of(kSkillPlaces,
                               [&](auto place) { return is_at_or_below(hidden, place); }) &&
          !is_at_or_below(hidden, ".brask") && !is_ours(ours.user_root) &&

@@ -19,7 +19,7 @@ class SecretPlaces {
 
   // `also` tells of other files that are to be treated like them, wherever they may lie. `keys` may
   // add the usual places of the user's own, and whoever knows the workspace adds all that is hidden
-  // in the home directory outside of it.
+  // in the home directory, but for a workspace that lies there.
   explicit SecretPlaces(std::function<bool(const std::filesystem::path&)> also = {},
                         Keys keys = Keys::ours, const std::filesystem::path& workspace = {});
 
@@ -57,9 +57,9 @@ std::span<const std::string_view> usual_key_places();
 inline constexpr std::array<std::string_view, 7> kSkillPlaces = {
     ".claude/skills", ".codex/skills",    ".cursor/skills",  ".agents/skills",
     ".dsh/skills",    ".pi/agent/skills", ".opencode/skills"};
-// Whether a file is hidden in the home directory, and outside of the workspace. Whatever programs
-// keep there is as private as keys: cookies, sign-ins, what the user has typed. All paths are
-// absolute.
+// Whether a file is hidden in the home directory, and outside of a workspace that lies there.
+// Whatever programs keep there is as private as keys: cookies, sign-ins, what the user has typed.
+// All paths are absolute.
 bool is_hidden_at_home(std::string_view file, std::string_view home, std::string_view workspace);
 
 }  // namespace brask

@@ -17,6 +17,11 @@ TEST(SecretPlaces, AreWhereProgramsHideThingsAtHome) {
            {"/h/.work/project/.env", false},
            {"/etc/.hidden", false}}) {
     EXPECT_EQ(is_hidden_at_home(file, "/h", "/h/.work/project"), is_hidden) << file;
+    // With all of the home open nothing hidden is meant.
+    const bool is_in_project = std::string_view(file).starts_with("/h/.work/");
+    for (const char* workspace : {"/h", "/"}) {
+      EXPECT_EQ(is_hidden_at_home(file, "/h", workspace), is_hidden || is_in_project) << file;
+    }
   }
 }
 

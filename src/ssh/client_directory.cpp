@@ -7,6 +7,7 @@
 
 #include "base/crypto/encoding.h"
 #include "base/crypto/hash.h"
+#include "base/files/place_for_programs.h"
 #include "base/files/replace_file.h"
 #include "base/process/tools.h"
 #include "base/text/lines.h"
@@ -24,9 +25,9 @@ constexpr std::string_view kPrivate = "brask-ssh-";
 std::filesystem::path parent_of_private() {
   // A path to a socket may have 107 bytes. The client puts a name of 40 letters and, for a moment,
   // one of 17 more behind that of our directory.
+  // The client runs a program of ours there, to be told a password.
   constexpr std::size_t kLongest = 20;
-  std::filesystem::path parent = std::filesystem::temp_directory_path();
-  return parent.native().size() > kLongest ? "/tmp" : parent;
+  return place_for_programs(kLongest);
 }
 
 std::filesystem::path private_directory() {

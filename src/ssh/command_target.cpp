@@ -180,9 +180,14 @@ constexpr const char* kMark = "BRASK_SSH_CONNECTION";
 // waits for that. Programs such as "timeout" make a group of their own in the session; not every
 // machine can kill a session. Some shells take "--" for a process.
 //
+// Whose command it is stands in the environment of the line alone, and not of what carries its
+// output.
+//
 // On a busy machine each program takes long to start, so there are as few as possible.
 constexpr std::string_view kRunLine = R"sh(
 exec 3<&0 </dev/null
+of=$BRASK_COMMAND
+unset BRASK_COMMAND
 own=${SHELL##*/}
 case "${chosen:-${own:-none}}" in
   "$chosen") shell=$chosen ;;
@@ -203,7 +208,7 @@ else
 fi
 apart=$(command -v setsid)
 attempt() {
-  $apart "$@" 3<&- 4<&- 5<&- &
+  { [ -z "$of" ] || export BRASK_COMMAND="$of"; exec $apart "$@" 3<&- 4<&- 5<&-; } &
   child=$!
   {
     while read -r nothing; do :; done
@@ -481,11 +486,23 @@ std::optional<std::string> CommandTarget::run_user_command(
 
 // The script leads a group of its own, wherever it runs, and takes that along.
 Command CommandTarget::program(const std::string& line, const std::string& directory) const {
+  // How the program has ended is told by shells that outlive the rest: who hears nothing of that
+  // takes the machine for lost, as by status 255.
   Command command =
       start(std::string(kReadLine) + "cd -- " + shell_quote(directory) + " || exit" + R"sh(
-end_all() { pkill -KILL -s 0 2>/dev/null; kill -KILL 0; }
+end_all() { pkill "-$1" -s 0 2>/dev/null; kill "-$1" 0; }
 exec 3<&0
-{ cat <&3; sleep 2; end_all; } | { exec 3<&-; (eval "$line"); end_all; }
+trap : TERM
+{ cat <&3; trap '' TERM; sleep 1; end_all TERM; sleep 2; end_all KILL; } | {
+  exec 3<&-
+  (eval "$line")
+  status=$?
+  [ $status -ne 255 ] || status=254
+  trap '' TERM
+  { sleep 2; end_all KILL; } </dev/null >/dev/null 2>&1 &
+  end_all TERM
+  exit $status
+}
 )sh",
             false);
   command.pipe_input = true;

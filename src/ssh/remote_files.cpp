@@ -17,6 +17,12 @@ namespace brask {
 
 namespace {
 
+// The shell there knows what "~" is.
+std::string in_shell(const std::string& path) {
+  if (path == "~") return path;
+  return path.starts_with("~/") ? "~/" + shell_quote(path.substr(2)) : shell_quote(path);
+}
+
 std::string said(const Output& output) { return complaint_in(output.status.code, output.errors); }
 
 std::string about(const char* what, const std::string& path) {
@@ -79,7 +85,7 @@ constexpr int kRemoved = 65, kExists = 66, kChanged = 67;
 }  // namespace
 
 std::string RemoteFiles::read(const std::string& path) const {
-  return target_.read(about("read remote file", path), "exec cat -- " + shell_quote(path));
+  return target_.read(about("read remote file", path), "exec cat -- " + in_shell(path));
 }
 
 std::string write_script(const std::string& path, const WriteRules& rules) {
@@ -88,7 +94,7 @@ std::string write_script(const std::string& path, const WriteRules& rules) {
   // own again when that fails. Who speaks to somebody who has gone is killed, so that comes last.
   // Every window has a daemon that writes there, so the directory is locked meanwhile, as by
   // lock_directory(). Not every machine can do that.
-  return "p=" + shell_quote(path) + "\nn=" + std::to_string(rules.size) +
+  return "p=" + in_shell(path) + "\nn=" + std::to_string(rules.size) +
          "\nh=" + shell_quote(rules.expected_hash.value_or("any")) +
          "\nm=" + (rules.make_parents ? "y" : "n") + "\no=" + (rules.owner_only ? "y" : "n") + R"sh(
 case "$p" in */*) ;; *) p="./$p" ;; esac
@@ -189,7 +195,7 @@ void RemoteFiles::set_mode(const std::string& path, std::uint32_t mode) const {
   std::ostringstream octal;
   octal << std::oct << mode;
   target_.read(about("change the permissions of", path),
-               "chmod " + octal.str() + " -- " + shell_quote(path));
+               "chmod " + octal.str() + " -- " + in_shell(path));
 }
 
 void RemoteFiles::create(const std::string& path, const std::string& content) const {
@@ -204,7 +210,7 @@ void RemoteFiles::create(const std::string& path, const std::string& content) co
 std::vector<std::string> RemoteFiles::real_paths(const std::vector<std::string>& paths) const {
   constexpr const char* kFailure = "Failed to follow links there";
   std::string script = "set --";
-  for (const std::string& path : paths) script += " " + shell_quote(path);
+  for (const std::string& path : paths) script += " " + in_shell(path);
   script += R"sh(
 for rest; do
   real= links=0
@@ -235,13 +241,13 @@ done)sh";
 }
 
 bool RemoteFiles::exists(const std::string& path) const {
-  const std::string answer = target_.read(about("look for", path),
-                                          "test -e " + shell_quote(path) + " && echo y || echo n");
+  const std::string answer =
+      target_.read(about("look for", path), "test -e " + in_shell(path) + " && echo y || echo n");
   return answer == "y\n";
 }
 
 std::optional<RemoteFileEntry> RemoteFiles::look_at(const std::string& path) const {
-  const Output output = target_.run("p=" + shell_quote(path) + R"sh(
+  const Output output = target_.run("p=" + in_shell(path) + R"sh(
 case "$p" in -*) p="./$p" ;; esac
 [ -e "$p" ] || [ -L "$p" ] || exit 44)sh" +
                                     std::string(kPrint) +
@@ -254,8 +260,8 @@ case "$p" in -*) p="./$p" ;; esac
 }
 
 std::vector<RemoteFileEntry> RemoteFiles::list(const std::string& path) const {
-  const Output output = target_.run("cd -- " + shell_quote(path) + " || exit" +
-                                    std::string(kPrint) + R"sh(
+  const Output output = target_.run("cd -- " + in_shell(path) + " || exit" + std::string(kPrint) +
+                                    R"sh(
 if gnu; then
   print . -mindepth 1 -maxdepth 1
 else
@@ -280,11 +286,11 @@ printf )sh" + std::string(kWhole) + "\nexit $status");
 
 void RemoteFiles::make_directory(const std::string& path, bool parents) const {
   target_.read(about("create remote dir", path),
-               "mkdir " + std::string(parents ? "-p " : "") + "-- " + shell_quote(path));
+               "mkdir " + std::string(parents ? "-p " : "") + "-- " + in_shell(path));
 }
 
 void RemoteFiles::remove_file(const std::string& path) const {
-  target_.read(about("remove file", path), "p=" + shell_quote(path) + R"sh(
+  target_.read(about("remove file", path), "p=" + in_shell(path) + R"sh(
 if [ -d "$p" ] && [ ! -L "$p" ]; then echo 'Is a directory' >&2; exit 1; fi
 rm -- "$p" < /dev/null)sh");
 }
@@ -292,23 +298,25 @@ rm -- "$p" < /dev/null)sh");
 void RemoteFiles::remove_directory(const std::string& path, bool recursive) const {
   const std::string there(without_slashes_at_end(path));
   if (!recursive) {
-    return void(target_.read(about("remove directory", path), "rmdir -- " + shell_quote(there)));
+    return void(target_.read(about("remove directory", path), "rmdir -- " + in_shell(there)));
   }
   const std::string name = there.substr(there.rfind('/') + 1);
   if (!there.starts_with('/') || name == "." || name == "..") {
     throw Failure("Recursive deletion requires an absolute non-root directory path");
   }
-  target_.read(about("remove remote directory", there), "p=" + shell_quote(there) + R"sh(
+  target_.read(about("remove remote directory", there), "p=" + in_shell(there) + R"sh(
 if [ -L "$p" ] || [ -d "$p" ]; then exec rm -rf -- "$p"; fi
 if [ -e "$p" ]; then echo 'Not a directory'; else echo 'No such directory'; fi >&2
 exit 1)sh");
 }
 
 void RemoteFiles::remove(const std::string& path, bool recursive) const {
-  if (recursive && std::string_view(path).find_first_not_of('/') == std::string_view::npos) {
-    throw Failure(about("remove", path) + ": it is the root of the machine");
+  const bool is_at_home = path.starts_with('~');
+  if (recursive && path.find_first_not_of('/', is_at_home) == path.npos) {
+    throw Failure(about("remove", path) + ": it is " +
+                  (is_at_home ? "the user's home" : "the root of the machine"));
   }
-  const std::string there = shell_quote(path);
+  const std::string there = in_shell(path);
   // A name that isn't UTF-8 was shown with replacements. Such a path leads nowhere, and the file is
   // still there.
   const std::string remove = path.find("\uFFFD") == path.npos ? "rm -f " : "rm ";
@@ -322,7 +330,7 @@ void RemoteFiles::remove(const std::string& path, bool recursive) const {
 // "-n" is for who makes the new name in between. Two names of one file, as where case doesn't
 // count, are no obstacle.
 void RemoteFiles::rename(const std::string& from, const std::string& to) const {
-  target_.read(about("rename", from), "f=" + shell_quote(from) + "\nt=" + shell_quote(to) + R"sh(
+  target_.read(about("rename", from), "f=" + in_shell(from) + "\nt=" + in_shell(to) + R"sh(
 if [ "$f" -ef "$t" ] && [ ! -L "$f" ] && [ ! -L "$t" ]; then exec mv -f -- "$f" "$t"; fi
 if [ -d "$t" ]; then echo 'The target is a directory' >&2; exit 1; fi
 if [ ! -e "$t" ] && [ ! -L "$t" ]; then

@@ -49,18 +49,26 @@ ServerInfo probe(const CommandTarget& target, const SshConnectionConfig& config,
           line(2, "/"), sha256_hex(machine)};
 }
 
-// The same for the first time.
+// The same for the first time, when somebody waits for it: the machine may be busy for a moment.
 ServerInfo first_probe(const CommandTarget& target, const SshConnectionConfig& config) {
-  try {
-    return probe(target, config);
-  } catch (const Failure& failure) {
-    const std::string why = reason_in(failure.what());
-    const bool knows_password = config.auth.as<PasswordAuth>() && target.sign_in;
-    if (!knows_password || target.sign_in->is_wrong() || !is_refusal(why)) throw Failure(why);
-    throw Failure(why +
-                  "\nHosts on the way aren't given the password. They need an IdentityFile in "
-                  "~/.ssh/config, or a key in the SSH agent.");
-  }
+  std::optional<ServerInfo> found;
+  std::string said;
+  try_patiently([&] {
+    try {
+      found = probe(target, config);
+    } catch (const Failure& failure) {
+      said = failure.what();
+    }
+    // Without shells that wait there, each command tries patiently by itself.
+    return found || !target.shells || !was_turned_away(said);
+  });
+  if (found) return *std::move(found);
+  const std::string why = reason_in(said);
+  const bool knows_password = config.auth.as<PasswordAuth>() && target.sign_in;
+  if (!knows_password || target.sign_in->is_wrong() || !is_refusal(why)) throw Failure(why);
+  throw Failure(why +
+                "\nHosts on the way aren't given the password. They need an IdentityFile in "
+                "~/.ssh/config, or a key in the SSH agent.");
 }
 
 // Whether the user has told another window of a new password.

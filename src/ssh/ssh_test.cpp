@@ -162,6 +162,11 @@ TEST_F(SshTest, ReachesFilesOfTheOtherSide) {
   std::ofstream(files / "caf\xE9").flush();
   EXPECT_THAT(failure_of([&] { there.remove(files / "caf\uFFFD", false); }), HasSubstr("No such"));
   EXPECT_THAT(failure_of([&] { there.remove("//", true); }), HasSubstr("root of the machine"));
+  there.write("~/at home", "mine");
+  EXPECT_EQ(read_file(files / "at home"), "mine");
+  there.remove("~/at home", false);
+  EXPECT_FALSE(there.exists(files / "at home"));
+  EXPECT_THAT(failure_of([&] { there.remove("~/", true); }), HasSubstr("the user's home"));
 }
 
 TEST_F(SshTest, SavedConnectionsHaveNoSecretsAndOthersStay) {
@@ -917,6 +922,18 @@ TEST_F(SshTest, TakesAlongWhatRunsThereWhenTheUserLeaves) {
       ASSERT_LT(Clock::now(), end);
       sleep_for(std::chrono::milliseconds(10));
     }
+  }
+}
+
+// Status 255 is for a lost connection.
+TEST_F(SshTest, AProgramTellsHowItHasEnded) {
+  for (const auto& [line, status] : std::vector<std::pair<const char*, int>>{
+           {"exit 3", 3},
+           {"exit 255", 254},
+           {"sh -c 'kill -SEGV $$'", 128 + SIGSEGV},
+           {"sleep 1000 & trap '' TERM; sleep 1000 & true", 0}}) {
+    Command program = connections.target("c1").program(line, "/");
+    EXPECT_EQ(run(program, {.time = std::chrono::seconds(20)}).status.code, status) << line;
   }
 }
 

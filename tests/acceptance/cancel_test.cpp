@@ -2,6 +2,8 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <set>
+
 #include "base/files/read_file.h"
 #include "base/process/run.h"
 #include "chat_fixture.h"
@@ -120,6 +122,27 @@ TEST_F(CancelTest, OfAHelperInTheBackground) {
     EXPECT_EQ(daemon->event("agentic://dialog-turn-cancelled")["sessionId"],
               helper["childSessionId"]);
   }
+}
+
+TEST_F(CancelTest, OfATurnWithItsHelpers) {
+  daemon->result("set_session_permission_mode", {{"sessionId", session}, {"mode", "full_access"}});
+  model.reply(stall(), "\"content\":\"Fetch milk\"");
+  model.reply(
+      tool_call("s", "CallDeferredTool",
+                {{"name", "AgentSpawn"},
+                 {"arguments",
+                  {{"agent", "GeneralPurpose"}, {"prompt", "Fetch milk"}, {"background", true}}}}));
+  model.reply(stall());
+  const std::string turn = ask("Send somebody and wait");
+  const Json helper = daemon->event("agentic://subagent-session-linked");
+  for (int request = 0; request < 3; ++request) model.request();
+  daemon->call("cancel_dialog_turn", {{"sessionId", session}, {"dialogTurnId", turn}});
+  std::set<std::string> cancelled;
+  for (int both = 0; both < 2; ++both) {
+    cancelled.emplace(*daemon->event("agentic://dialog-turn-cancelled")["sessionId"].text());
+  }
+  EXPECT_EQ(cancelled,
+            (std::set<std::string>{session, std::string(*helper["childSessionId"].text())}));
 }
 
 TEST_F(ChatTest, DeletingASessionEndsItFirst) {

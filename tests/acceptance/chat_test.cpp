@@ -385,6 +385,18 @@ TEST_F(ChatTest, WorksAsTheUserHasSetItUp) {
   EXPECT_THAT(first, HasSubstr("- tea: makes tea"));
   EXPECT_THAT(asked(), HasSubstr("You only look around."));
   EXPECT_THAT(asked(), HasSubstr("Boil water."));
+
+  // A rule against reading it holds for this way as well.
+  daemon->result(
+      "set_config",
+      {{"path", "tool_permissions.policy.rules"},
+       {"value", JsonArray{{{"action", "Read"}, {"resource", "*/tea/*"}, {"effect", "deny"}}}}});
+  model.reply(tool_calls({call("call_3", "LoadSkill", {{"name", "tea"}})}));
+  model.reply(text({"Without tea."}));
+  ask("Once more");
+  EXPECT_EQ(final_text(), "Without tea.");
+  model.request();
+  EXPECT_THAT(messages(model.request()).back(), HasSubstr("A permission rule keeps"));
 }
 
 TEST_F(ChatTest, ShowsWhatAgentsChangeAndTakesItBack) {

@@ -29,19 +29,28 @@ TEST_F(ChatTest, ObeysTheRulesOfItsProjectOnItsMachine) {
         {{"workspaceId", id},
          {"rules", JsonArray{{{"action", "Write"}, {"resource", pattern}, {"effect", "deny"}}}}});
   }
-  const Json chat = daemon->result("create_session", {{"workspacePath", workspace.string()},
-                                                      {"remoteConnectionId", "c1"},
-                                                      {"remoteSshHost", "127.0.0.1"}});
-  EXPECT_NE(chat["workspaceId"], here);
-  session = chat["sessionId"].text().value();
-  daemon->result("set_session_permission_mode", {{"sessionId", session}, {"mode", "full_access"}});
-  model.reply(tool_calls({{"1", "Write", {{"path", "secret.txt"}, {"content", "x"}}},
-                          {"2", "Write", {{"path", "notes.txt"}, {"content", "x"}}}}));
-  model.reply(text({"Done."}));
-  ask("Go");
-  EXPECT_EQ(final_text(), "Done.");
-  EXPECT_FALSE(std::filesystem::exists(theirs / "secret.txt"));
-  EXPECT_TRUE(std::filesystem::exists(theirs / "notes.txt"));
+  const auto link = files / "link";
+  std::filesystem::create_directory_symlink(workspace, link);
+  for (const auto& path : {workspace, link}) {
+    const Json chat = daemon->result("create_session", {{"workspacePath", path.string()},
+                                                        {"remoteConnectionId", "c1"},
+                                                        {"remoteSshHost", "127.0.0.1"}});
+    EXPECT_NE(chat["workspaceId"], here);
+    session = chat["sessionId"].text().value();
+    daemon->result("set_session_permission_mode",
+                   {{"sessionId", session}, {"mode", "full_access"}});
+    const std::string notes = path.filename().string() + ".txt";
+    model.reply(tool_calls({{"1", "Write", {{"path", "secret.txt"}, {"content", "x"}}},
+                            {"2", "Write", {{"path", notes}, {"content", "x"}}}}));
+    model.reply(text({"Done."}));
+    daemon->result("start_dialog_turn", {{"sessionId", session},
+                                         {"userInput", "Go"},
+                                         {"workspacePath", path.string()},
+                                         {"remoteConnectionId", "c1"}});
+    EXPECT_EQ(final_text(), "Done.");
+    EXPECT_FALSE(std::filesystem::exists(theirs / "secret.txt"));
+    EXPECT_TRUE(std::filesystem::exists(theirs / notes));
+  }
 }
 
 TEST_F(ChatTest, WorksOnAnotherMachineAndNeverHere) {

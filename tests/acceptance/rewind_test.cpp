@@ -172,6 +172,24 @@ TEST_F(RewindTest, TakesBackTurnsAndWhatTheyHaveDone) {
   EXPECT_EQ(work.git({"for-each-ref", "refs/brask"}), "");
 }
 
+// Nobody waits for the command, but what it does until it ends is the turn's.
+TEST_F(RewindTest, TakesBackWhatAStoppedCommandStillWrites) {
+  model.reply(tool_call(
+      "run", "ExecCommand",
+      {{"command",
+        "trap 'sleep 1; rm notes; echo late >late; exit' TERM; touch begun; sleep 1000 & wait"}}));
+  begin(session, "stopped");
+  while (!std::filesystem::exists(work / "begun")) sleep_for(std::chrono::milliseconds(5));
+  daemon->result("cancel_dialog_turn", {{"sessionId", session}, {"dialogTurnId", "stopped"}});
+  daemon->event("agentic://dialog-turn-cancelled");
+  EXPECT_FALSE(std::filesystem::exists(work / "late"));
+  Json request = rewind_to_2();
+  request.set("targetTurnId", "stopped");
+  EXPECT_EQ(daemon->result("rewind_session_to_turn", request)["restoredFiles"],
+            (JsonArray{"notes", "begun", "late"}));
+  EXPECT_EQ(on_disk(), "3mine123");
+}
+
 TEST_F(RewindTest, LosesNothingThatNoTurnHasMade) {
   work.write("mine", "user's");
   // Git doesn't tell of this one any more, so no usual checkpoint would have what it holds.

@@ -96,6 +96,9 @@ TEST_F(RulesTest, HoldWhoeverAsks) {
                                         {"toolName", "Read"},
                                         {"resourcePattern", "denied_in_chat"},
                                         {"allow", false}});
+  EXPECT_TRUE(ask_home("grant_session_permission",
+                       {{"sessionId", chat}, {"toolName", "Read"}, {"allow", "false"}})
+                  .is_null());
   std::vector<ScriptedCall> calls;
   for (const auto& [name, expected] : files) {
     std::ofstream(project / name) << "text of " << name << ".";

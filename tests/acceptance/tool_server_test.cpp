@@ -81,6 +81,26 @@ TEST_F(ToolServerTest, LetsOtherAgentsLeadWorkers) {
   EXPECT_EQ(stranger.call("worker_read", one)["code"], -32005);
 }
 
+TEST_F(ToolServerTest, KeepsToTheRulesOfTheFolder) {
+  std::ofstream(workspace / "kept.db") << "1";
+  const Json id = daemon->result("open_workspace", {{"path", workspace.string()}})["id"];
+  const auto rule = [](const char* action, const char* resource) -> Json {
+    return {{"action", action}, {"resource", resource}, {"effect", "deny"}};
+  };
+  daemon->result("save_project_permission_rules",
+                 {{"workspaceId", id},
+                  {"rules", JsonArray{rule("ExecCommand", "git push"), rule("Delete", "*.db")}}});
+  const OutsideAgent agent = agent_in(workspace);
+  const auto start = [&](const char* command) {
+    return agent.call("job_start",
+                      {{"sessionId", session}, {"title", "Work"}, {"command", command}});
+  };
+  for (const char* command : {"git push", "rm kept.db", "true && git -C . push"}) {
+    EXPECT_EQ(start(command)["code"], -32005) << command;
+  }
+  EXPECT_TRUE(start("git status")["id"].text());
+}
+
 TEST_F(ToolServerTest, ShowsAgentsTheirOwnWorkspaceOnly) {
   const auto other = files / "other";
   std::filesystem::create_directory(other);

@@ -19,7 +19,8 @@ namespace {
 bool is_directive(std::string_view line) {
   static const RE2 kDirective(
       R"((?i)\b(?:must(?:n't)?|never|cannot|can't|may\s+not|do\s+not|don't|only|always|shall|)"
-      R"(required|forbidden|prohibited|off[- ]limits)\b)"
+      R"(required|forbidden|prohibited|off[- ]limits|allowed|permitted|no\s+longer|)"
+      R"(you\s+may|feel\s+free|you\s+can\b.{0,80}\b(?:now|again))\b)"
       R"(|^\W*(?:no\s|keep\b|preserve\b|leave\b.{0,80}\bunchanged\b))"
       R"(|硬约束|必须|务必|禁止|严禁|不得|不要|不许|只能|仅限|只允许|只编辑|不准|保持不变)"
       R"(|不(?:运行|提交|推送|修改|写入|删除))");
@@ -49,6 +50,10 @@ std::optional<DecisionUpdate> decision_in(std::string_view line) {
 
 class CodeBlock {
  public:
+  static bool is_mark(std::string_view line) {
+    return line.starts_with("```") || line.starts_with("~~~");
+  }
+
   // Whether the line is part of one.
   bool take(std::string_view line) {
     for (const std::string_view mark : {"```", "~~~"}) {
@@ -83,12 +88,48 @@ std::string section(std::string_view heading, std::span<const std::string_view>&
   return text;
 }
 
+// Such as "src/a.c:3: error: cannot convert".
+bool is_of_log(std::string_view line) {
+  static const RE2 kLogged(
+      R"((?i)\b(?:errors?|warnings?|note|info|debug|fatal)\]?:|\.\w+[:(]\d|^\s*\[?\d+[/:%-])");
+  return RE2::PartialMatch(line, kLogged);
+}
+
+// Nobody writes so much by himself: what is in the middle of a long message was pasted, but for
+// lists that rule out or allow something.
+std::vector<std::string_view> written_by_hand(std::vector<std::string_view> lines) {
+  constexpr std::size_t kMostLines = 40, kParagraph = 12, kFirst = 20, kLast = 10;
+  if (lines.size() <= kMostLines) return lines;
+  std::ranges::replace_if(lines, is_of_log, ">");  // as if it was quoted
+  std::vector<std::string_view> written;
+  for (auto begin = lines.begin(), end = begin; begin != lines.end(); begin = end) {
+    const auto is_blank_line = [](std::string_view line) { return is_blank(line); };
+    end = std::find_if(begin, lines.end(), is_blank_line);
+    const std::size_t size = end - begin, rules = std::count_if(begin, end, is_directive);
+    end = std::find_if_not(end, lines.end(), is_blank_line);
+    const bool is_list = std::any_of(begin, end, is_heading) || rules * 2 >= size;
+    if (size <= kParagraph || is_list) {
+      written.insert(written.end(), begin, end);
+    } else {
+      // Words may stand right before and behind a paste, which counts as quoted.
+      written.insert(written.end(), {*begin, ">"});
+      std::copy_if(begin + 1, end, std::back_inserter(written), CodeBlock::is_mark);
+      if (end == lines.end()) written.push_back(lines.back());
+    }
+  }
+  if (written.size() <= kMostLines || std::ranges::any_of(written, is_heading)) return written;
+  const std::size_t rules = std::ranges::count_if(written, is_directive);
+  if (rules * 2 >= written.size()) return written;
+  written.erase(written.begin() + kFirst, written.end() - kLast);
+  return written;
+}
+
 }  // namespace
 
 UserFacts UserFacts::in(std::string_view text) {
   UserFacts facts;
   CodeBlock code;
-  const auto all = split_lines(text);
+  const auto all = written_by_hand(split_lines(text));
   for (std::span<const std::string_view> lines = all; !lines.empty();) {
     const std::string_view line = trim(lines.front());
     lines = lines.subspan(1);
@@ -113,7 +154,7 @@ void BranchFacts::add(const std::string& entry_id, const UserFacts& facts) {
     }
   }
   for (const std::string& constraint : facts.hard_constraints) {
-    hard_constraints.emplace(constraint, entry_id);
+    hard_constraints.insert_or_assign(constraint, entry_id);
   }
 }
 

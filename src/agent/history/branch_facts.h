@@ -49,8 +49,8 @@ struct UserFacts {
     f("decisions", it.decisions, omit_if(it.decisions.empty()));
   }
 
-  // Finds them by how people write such things, in English and Chinese. What is quoted, or
-  // code, is passed over.
+  // Finds them by how people write such things, in English and Chinese. What is quoted, code, or
+  // pasted, such as the log of a build, is passed over.
   static UserFacts in(std::string_view text);
   bool empty() const { return hard_constraints.empty() && decisions.empty(); }
 };
@@ -103,7 +103,7 @@ struct CheckOutcome {
 };
 
 struct BranchFacts {
-  std::map<std::string, std::string> hard_constraints;  // with the entry that has said so first
+  std::map<std::string, std::string> hard_constraints;  // with the entry that has said so last
   std::map<std::string, Sourced<FileVersion>> changed_files;
   std::map<std::string, Sourced<CheckOutcome>> failed_checks;  // by their commands
   std::optional<Sourced<std::vector<TodoItem>>> pending_items;

@@ -8,12 +8,26 @@ namespace {
 
 using testing::ElementsAre;
 
+// As a compiler writes it, in paragraphs of six lines.
+std::string log(int paragraphs, const char* between = "\n") {
+  std::string text;
+  for (int at = 0; at < paragraphs; ++at) {
+    text +=
+        "[12%] Building a.o\n[13%] Building b.o\na.c:3: error: must be const\n  int x;\n"
+        "      ^\nnote: only here" +
+        std::string(between);
+  }
+  return text;
+}
+
 TEST(UserFacts, AreFoundInWhatPeopleWrite) {
   struct Case {
     std::string text;
     std::vector<std::string> constraints;
     std::vector<DecisionUpdate> decisions = {};
   };
+  std::string errors;
+  for (int at = 0; at < 50; ++at) errors += "src/a.c:" + std::to_string(at) + ": cannot convert\n";
   const Case kCases[] = {
       {"Please only edit src/main.c", {"Please only edit src/main.c"}},
       {"Some mustard, commonly", {}},
@@ -29,6 +43,11 @@ TEST(UserFacts, AreFoundInWhatPeopleWrite) {
       {"* [X] choose the schema\n已完成：迁移", {}, {{"choose the schema", true}, {"迁移", true}}},
       {"TODO: we must ship", {"TODO: we must ship"}, {{"we must ship", false}}},
       {"-[ ] x", {}},
+      {"Never change api.h.\n\n" + log(70) + "Thanks", {"Never change api.h."}},
+      {"Never push. Look at this\n\n" + errors, {"Never push. Look at this"}},
+      {"Never change api.h:\n" + log(1), {"Never change api.h:\n" + log(1, "")}},
+      {"You may change api.h now. Look:\n" + log(700) + "\nand only then push",
+       {"You may change api.h now. Look:", "and only then push"}},
   };
   for (const Case& it : kCases) {
     const UserFacts facts = UserFacts::in(it.text);
@@ -45,7 +64,7 @@ TEST(BranchFacts, KeepWhatHoldsNow) {
   facts.add("e4", ToolFacts{{{"a.c", {"1", "2"}}}, std::nullopt});
   EXPECT_EQ(write_record(CompactionManifest{{"e0", "e4"}, facts}),
             R"({"archive_ref":{"after_entry_id":"e0","through_entry_id":"e4"},)"
-            R"("hard_constraints":{"never push":"e1"},)"
+            R"("hard_constraints":{"never push":"e2"},)"
             R"("changed_files":{"a.c":{"source_entry_id":"e4",)"
             R"("value":{"before_sha":"1","after_sha":"2"}}},"failed_checks":{},)"
             R"("pending_items":{"source_entry_id":"e3",)"

@@ -61,14 +61,12 @@ std::uint64_t tokens(std::uint64_t characters) { return (characters + 3) / 4; }
 
 }  // namespace
 
-void downgrade_historical_images(std::span<Json> earlier_turns, ProviderKind kind) {
-  for (Json& item : earlier_turns) {
-    for (Json* image : images_in(item)) {
-      replace(*image,
-              "[historical image already inspected in an earlier turn" + source_of(*image) +
-                  "; inline bytes omitted to save context]",
-              kind);
-    }
+void leave_out_refused_images(Json& item, ProviderKind kind) {
+  for (Json* image : images_in(item)) {
+    replace(
+        *image,
+        "[image that the model service has refused" + source_of(*image) + "; you have not seen it]",
+        kind);
   }
 }
 
@@ -76,7 +74,7 @@ std::uint64_t enforce_image_budget(WireItems& items, const EngineSettings& confi
                                    std::string_view instructions, const std::vector<Json>& tools,
                                    std::uint64_t left_out) {
   constexpr std::size_t kMost = 20, kFew = 4;
-  constexpr std::uint64_t kMostBytes = 8'000'000;  // each request carries them
+  constexpr std::uint64_t kMostBytes = 19'000'000;  // services take requests of 20 MB, or more
   std::vector<Json*> images;
   std::size_t seen = 0;  // how many of them the model has answered
   for (Json& item : items) {

@@ -11,9 +11,10 @@
 
 namespace brask {
 
-// Puts a remark in the place of every image. The remark depends on nothing but the image: a service
-// finds in its cache only what begins in the same way as before.
-void downgrade_historical_images(std::span<Json> earlier_turns, ProviderKind kind);
+// Puts a remark in the place of every image of an item that a service doesn't take. The remark
+// depends on nothing but the image: a service finds in its cache only what begins in the same way
+// as before.
+void leave_out_refused_images(Json& item, ProviderKind kind);
 
 // Puts remarks in the place of the oldest images: of the first `left_out`, which are missing
 // already, and when there is no room for the others, of half of them at once, so that the next

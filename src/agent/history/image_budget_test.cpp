@@ -9,17 +9,17 @@
 namespace brask {
 namespace {
 
-constexpr std::string_view kSeen =
-    "[historical image already inspected in an earlier turn; inline bytes omitted to save context]";
+constexpr std::string_view kRefused =
+    "[image that the model service has refused; you have not seen it]";
 constexpr std::string_view kOmitted =
     "[image omitted to fit context window budget; reattach or inspect in smaller batches if "
     "needed]";
 
-Json remark(std::string_view type, std::string_view text = kSeen) {
+Json remark(std::string_view type, std::string_view text = kRefused) {
   return {{"type", type}, {"text", text}};
 }
 
-TEST(DowngradeHistoricalImages, ReplacesThoseOfEarlierTurns) {
+TEST(LeaveOutRefusedImages, ReplacesThoseOfAnyFormat) {
   const Json input{{"type", "input_image"}, {"image_url", "data:image/png;base64,AAAA"}};
   const Json chat{{"type", "image_url"}, {"image_url", {{"url", "data:image/png;base64,AAAA"}}}};
   const Json block{{"type", "image"}, {"source", {{"type", "base64"}, {"data", "AAAA"}}}};
@@ -64,15 +64,15 @@ TEST(DowngradeHistoricalImages, ReplacesThoseOfEarlierTurns) {
       {ProviderKind::gemini,
        1,
        {contents("user", {blob, pdf}), contents("user", {blob})},
-       {contents("user", {{{"text", kSeen}}, pdf}), contents("user", {blob})}}};
+       {contents("user", {{{"text", kRefused}}, pdf}), contents("user", {blob})}}};
   for (const Case& it : kCases) {
     WireItems items = it.items;
-    downgrade_historical_images(std::span(items).first(it.earlier), it.kind);
+    for (Json& item : std::span(items).first(it.earlier)) leave_out_refused_images(item, it.kind);
     EXPECT_EQ(items, it.left) << to_word(it.kind);
   }
 }
 
-TEST(DowngradeHistoricalImages, SayWhereTheImageIs) {
+TEST(LeaveOutRefusedImages, SaysWhereTheImageIs) {
   struct Case {
     const char* image;
     const char* source;
@@ -89,10 +89,9 @@ TEST(DowngradeHistoricalImages, SayWhereTheImageIs) {
     Json image = parse_json(it.image);
     image.set("cache_control", "mark");
     WireItems items = {{{"role", "user"}, {"content", JsonArray{image}}}};
-    downgrade_historical_images(items, ProviderKind::anthropic);
-    Json left =
-        remark("text", "[historical image already inspected in an earlier turn" +
-                           std::string(it.source) + "; inline bytes omitted to save context]");
+    leave_out_refused_images(items[0], ProviderKind::anthropic);
+    Json left = remark("text", "[image that the model service has refused" +
+                                   std::string(it.source) + "; you have not seen it]");
     left.set("cache_control", "mark");
     EXPECT_EQ(std::as_const(items[0])["content"], JsonArray{left}) << it.image;
   }
@@ -156,12 +155,15 @@ TEST(EnforceImageBudget, LeavesOutTheOlderHalfWhenThereIsNoRoom) {
 
 // Each request carries them all. A large one is better than none.
 TEST(EnforceImageBudget, KeepsRequestsSmall) {
-  WireItems items;
-  for (int at = 0; at < 3; ++at) {
-    const std::string data = "data:image/png;base64," + std::string(9'000'000, 'A');
-    items.push_back({{"content", JsonArray{{{"type", "input_image"}, {"image_url", data}}}}});
+  for (const auto& [size, left_out] :
+       {std::pair(2'300'000, 0u), {9'000'000, 6u}, {20'000'000, 7u}}) {
+    WireItems items;
+    for (int at = 0; at < 8; ++at) {
+      const std::string data = "data:image/png;base64," + std::string(size, 'A');
+      items.push_back({{"content", JsonArray{{{"type", "input_image"}, {"image_url", data}}}}});
+    }
+    EXPECT_EQ(enforce_image_budget(items, {}, "", {}), left_out);
   }
-  EXPECT_EQ(enforce_image_budget(items, {}, "", {}), 2u);
 }
 
 }  // namespace

@@ -5,6 +5,7 @@
 #include <system_error>
 
 #include "agent/history/convert_items.h"
+#include "agent/history/image_budget.h"
 #include "agent/history/summary_text.h"
 #include "agent/history/user_words.h"
 #include "base/log/log.h"
@@ -269,15 +270,18 @@ std::vector<const SessionEntry*> SessionTree::active_branch() const {
 }
 
 Json SessionTree::summary_of(const CompactionCut& cut, ProviderKind provider,
-                             std::uint64_t most_fact_tokens) const {
-  return summary_item(provider, cut.summary, cut.compaction_manifest, most_fact_tokens,
-                      lasting_words(
-                          cut.lasting_entries.value_or(LastingEntries()),
-                          [this](const std::string& id) { return find(id); }, most_fact_tokens));
+                             std::uint64_t most_fact_tokens,
+                             const std::set<std::string>& without_images) const {
+  LastingEntries lasting = cut.lasting_entries.value_or(LastingEntries());
+  std::erase_if(lasting.images, [&](const auto& id) { return without_images.contains(id); });
+  return summary_item(
+      provider, cut.summary, cut.compaction_manifest, most_fact_tokens,
+      lasting_words(
+          lasting, [this](const std::string& id) { return find(id); }, most_fact_tokens));
 }
 
-ModelContext SessionTree::active_context(ProviderKind provider,
-                                         std::uint64_t most_fact_tokens) const {
+ModelContext SessionTree::active_context(ProviderKind provider, std::uint64_t most_fact_tokens,
+                                         const std::set<std::string>& without_images) const {
   const auto branch = active_branch();
   ModelContext context;
   const auto add = [&](Json item, const SessionEntry* origin) {
@@ -290,7 +294,7 @@ ModelContext SessionTree::active_context(ProviderKind provider,
       last != branch.rend()) {
     const auto* cut = (*last)->kind.as<CompactionCut>();
     context.summary = cut->summary;
-    add(summary_of(*cut, provider, most_fact_tokens), nullptr);
+    add(summary_of(*cut, provider, most_fact_tokens, without_images), nullptr);
     from = last.base();
     if (cut->kept_from_entry_id) {
       from = std::ranges::find(branch.begin(), from, *cut->kept_from_entry_id, &SessionEntry::id);
@@ -310,11 +314,13 @@ ModelContext SessionTree::active_context(ProviderKind provider,
     if (const auto* item = (*from)->kind.as<WireItem>()) {
       if (item->provider != spoken) end_run();
       spoken = item->provider;
+      Json wire = item->wire;
+      if (without_images.contains((*from)->id)) leave_out_refused_images(wire, spoken);
       if (spoken == provider) {
-        add(item->wire, *from);
+        add(std::move(wire), *from);
       } else {
         if (run.empty()) run_begin = *from;
-        run.push_back(item->wire);
+        run.push_back(std::move(wire));
       }
     } else if (const auto* left = (*from)->kind.as<BranchSummary>()) {
       end_run();

@@ -5,6 +5,7 @@
 #include <filesystem>
 #include <memory>
 #include <optional>
+#include <set>
 #include <span>
 #include <string>
 #include <string_view>
@@ -68,13 +69,14 @@ class SessionTree {
   std::vector<const SessionEntry*> active_branch() const;
 
   // What the model reads instead of all that the cut sums up.
-  Json summary_of(const CompactionCut& cut, ProviderKind provider,
-                  std::uint64_t most_fact_tokens) const;
+  Json summary_of(const CompactionCut& cut, ProviderKind provider, std::uint64_t most_fact_tokens,
+                  const std::set<std::string>& without_images = {}) const;
 
   // What was said since the last compaction, behind its summary, which repeats facts of up to
-  // `most_fact_tokens`. Throws Failure when some of it was said to a service whose format can't be
-  // converted.
-  ModelContext active_context(ProviderKind provider, std::uint64_t most_fact_tokens = 16'000) const;
+  // `most_fact_tokens`. Remarks stand for the images in entries `without_images`. Throws Failure
+  // when some of it was said to a service whose format can't be converted.
+  ModelContext active_context(ProviderKind provider, std::uint64_t most_fact_tokens = 16'000,
+                              const std::set<std::string>& without_images = {}) const;
 
  private:
   // How far the file has been read.

@@ -24,19 +24,23 @@ TEST(SerializeForSummary, TellsWhatWasSaidAndDone) {
             "[Tool result]: ");
 }
 
-// A pasted document may be full of what looks like a rule.
-TEST(SummaryItem, SaysWhenThereAreTooManyFacts) {
+// Short rules stay, and none is cut in two.
+TEST(SummaryItem, LeavesOutWholeFactsWhenThereAreTooMany) {
   CompactionManifest manifest;
+  manifest.facts.hard_constraints["Never change api.h"] = "e2";
   for (int at = 100; at < 1000; ++at) {
     manifest.facts.hard_constraints[std::to_string(at) + std::string(100, 'x')] = "e1";
+    manifest.facts.changed_files["src/" + std::to_string(at)] = {"e" + std::to_string(at), {}};
   }
   // For a large model, and for a small one.
   for (const auto& [tokens, most] : {std::pair(99'000, 41'000u), {1'000, 5'000u}}) {
     const Json item = summary_item(ProviderKind::openai_chat, "SUMMARY", manifest, tokens);
     const std::string_view text = item["content"].text().value();
     EXPECT_LT(text.size(), most);
-    EXPECT_GT(text.size(), most / 2);
-    EXPECT_NE(text.find(" chars truncated]"), text.npos);
+    EXPECT_NE(text.find(R"("Never change api.h":"e2")"), text.npos);
+    EXPECT_NE(text.find(R"("src/999")"), text.npos);
+    EXPECT_NE(text.find(" longer constraints are left out"), text.npos);
+    EXPECT_EQ(text.find("truncated"), text.npos);
   }
 }
 

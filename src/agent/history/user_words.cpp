@@ -52,25 +52,21 @@ std::optional<UserWords> words_of_user(const WireItem& item) {
   return words;
 }
 
-bool is_refusal_of_images(const SessionEntry* entry) {
-  const auto* state = entry->kind.as<ExtensionState>();
-  return state && state->extension_id == kRefusedImages;
-}
-
 LastingEntries lasting_entries(std::span<const SessionEntry* const> branch,
-                               const std::optional<std::string>& kept_from) {
+                               const std::optional<std::string>& kept_from,
+                               const std::set<std::string>& without_images) {
   LastingEntries lasting;
   const SessionEntry* last = nullptr;  // that says something of the user
   std::size_t images = 0;
-  bool is_summed_up = !kept_from, are_images_refused = false;
+  bool is_summed_up = !kept_from;
   for (const SessionEntry* entry : branch | std::views::reverse) {
-    are_images_refused = are_images_refused || is_refusal_of_images(entry);
     const auto* item = entry->kind.as<WireItem>();
     if (const auto words = item ? words_of_user(*item) : std::nullopt) {
       if (!last) last = entry;
       const bool is_of_turn = entry == last || (entry->turn_id && entry->turn_id == last->turn_id);
       if (is_summed_up && is_of_turn && !words->text.empty()) lasting.texts.push_back(entry->id);
-      if (is_summed_up && !are_images_refused && !words->images.empty() && images < kMostImages) {
+      if (is_summed_up && !words->images.empty() && !without_images.contains(entry->id) &&
+          images < kMostImages) {
         lasting.images.push_back(entry->id);
         images += words->images.size();
       }

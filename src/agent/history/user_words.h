@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <functional>
 #include <optional>
+#include <set>
 #include <span>
 #include <string>
 #include <vector>
@@ -22,17 +23,14 @@ std::optional<UserWords> words_of_user(const WireItem& item);
 
 // The entries whose words must stay when what stands before the entry `kept_from` is summed up: the
 // message to which the work answers, with all that the user has said since, and the last images
-// that he has shown. Those that a service has refused stay away.
+// that he has shown, but for those in entries `without_images`.
 LastingEntries lasting_entries(std::span<const SessionEntry* const> branch,
-                               const std::optional<std::string>& kept_from);
+                               const std::optional<std::string>& kept_from,
+                               const std::set<std::string>& without_images = {});
 
 // What the model reads of them. Only huge texts are shortened, to that many tokens together.
 UserWords lasting_words(const LastingEntries& entries,
                         const std::function<const SessionEntry*(const std::string&)>& find,
                         std::uint64_t most_tokens);
-
-// A service has refused the images that were sent until then.
-inline constexpr std::string_view kRefusedImages = "brask.refused_images";
-bool is_refusal_of_images(const SessionEntry* entry);
 
 }  // namespace brask

@@ -50,7 +50,7 @@ std::string validate_preset_id(std::string_view text) {
 
 std::vector<CustomPresetSpec> discover_custom_presets(const std::optional<fs::path>& workspace) {
   std::vector<CustomPresetSpec> found;
-  const ProjectFiles files;
+  const ProjectFiles files(workspace);
   for (const fs::path& root : preset_roots(workspace)) {
     for (const fs::path& path : ProjectFiles::list(root)) {
       const auto text = path.extension() == ".json" ? files.read(path) : std::nullopt;

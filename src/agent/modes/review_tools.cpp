@@ -12,11 +12,16 @@
 #include "agent/tools/shell_command.h"
 #include "agent/tools/tool_arguments.h"
 #include "base/crypto/random.h"
+#include "base/git/hide_no_texts.h"
+#include "base/git/ignore_line.h"
+#include "base/git/linked_tree.h"
 #include "base/json/record_code.h"
 #include "base/json/texts_in.h"
+#include "base/log/log.h"
 #include "base/text/ascii.h"
 #include "base/text/fill_in.h"
 #include "base/text/letters.h"
+#include "base/text/shell_quote.h"
 #include "base/text/trim.h"
 #include "models/engine_settings.h"
 
@@ -27,6 +32,18 @@ namespace {
 constexpr std::string_view kReviews = ".brask/reviews";
 
 std::string path_of(std::string_view slug) { return fill_in("{}/{}.md", kReviews, slug); }
+
+// What is reviewed may be somebody else's: a verdict isn't to get onto his branch.
+void keep_out_of_git(const std::filesystem::path& workspace) {
+  const auto git = git_directories(workspace);
+  if (!git) return;
+  try {
+    ignore_folder(git->top,
+                  "/" + (workspace / kReviews).lexically_relative(git->top).native() + "/");
+  } catch (const std::exception& failure) {
+    log_warning("review", std::string("Git will show the verdict: ") + failure.what());
+  }
+}
 
 // An argument as the shell has to read it. Quotes around the format of a log are the model's own.
 std::string shell_word(const std::string& argument) {
@@ -99,7 +116,7 @@ class GitInspectTool final : public KernelTool {
         EngineSession(context.session_directory).outputs() / ("git_" + new_hex_id() + ".txt");
     const ExecResult result = in_workspace("GitInspect `" + command + "` failed", [&] {
       return context.workspace.exec_command(
-          {.command = prepared.line,
+          {.command = "sh -c " + shell_quote(std::string(kHideNoTexts) + prepared.line),
            .output_path = whole,
            .shell = context.config.shell_executable,
            .env = prepared.environment,
@@ -108,15 +125,15 @@ class GitInspectTool final : public KernelTool {
            .max_output_chars = std::min(context.config.tool_output_max_chars, kMostCharacters)});
     });
     std::error_code ignored;
-    if (result.output.find(whole.native()) == std::string::npos) {
-      std::filesystem::remove(whole, ignored);  // the model has all of it
-    }
+    const bool is_cut = result.output.find(whole.native()) != std::string::npos;
+    if (!is_cut) std::filesystem::remove(whole, ignored);
     return {.text = is_blank(result.output) ? fill_in("(no output; exit_code={})", result.exit_code)
                                             : result.output,
+            .full_output_path = is_cut ? std::optional(whole.native()) : std::nullopt,
             .structured = Json{{"command", command},
                                {"exit_code", result.exit_code},
                                {"total_chars", result.output_chars},
-                               {"truncated", result.output.size() < result.output_chars}},
+                               {"truncated", is_cut}},
             .is_error = result.exit_code != 0};
   }
 };
@@ -275,6 +292,7 @@ class SaveReviewVerdictTool final : public KernelTool {
     const std::string scope = given.empty() ? "static_only" : given;
 
     const std::string path = path_of(slug);
+    if (const auto here = context.config.workdir.here()) keep_out_of_git(*here);
     const std::string text = fill_in(
         "# {}\n\n- **Review ID**: `{}`\n- **Verdict**: `{}` (P0: {}, P1: {}, P2: {}, Nit: {})\n"
         "- **Verification Scope**: `{}`\n\n## Summary\n\n{}\n\n## Findings\n\n{}",

@@ -107,11 +107,12 @@ struct GitSetting {
 std::optional<std::vector<GitSetting>> settings_of_repository(const path& directory,
                                                               const Surroundings& around) {
   const auto found = around.git(
-      directory, {"config", "-z", "--show-scope", "--get-regexp",
-                  "^(filter\\..*\\.(clean|process)|lfs\\.extension\\..*\\.clean|"
-                  "core\\.(worktree|fsmonitor|hookspath|pager|sshcommand)|blame\\.ignorerevsfile|"
-                  "pager\\..*|diff\\.external|diff\\..*\\.(textconv|command)|gpg\\..*program|"
-                  "extensions\\.partialclone|remote\\..*\\.(uploadpack|promisor))$"});
+      directory,
+      {"config", "-z", "--show-scope", "--get-regexp",
+       "^(filter\\..*\\.(clean|process)|lfs\\.extension\\..*\\.clean|"
+       "core\\.(worktree|fsmonitor|hookspath|pager|sshcommand)|blame\\.ignorerevsfile|"
+       "pager\\..*|log\\.diffmerges|diff\\.external|diff\\..*\\.(textconv|command)|gpg\\..*program|"
+       "extensions\\.partialclone|remote\\..*\\.(uploadpack|promisor))$"});
   if (!found) return std::nullopt;
   const auto records = split_records(*found);
   std::vector<GitSetting> settings;
@@ -171,6 +172,8 @@ bool hands_files_to_others(const path& directory, const std::vector<GitSetting>&
 bool runs_programs_of_its_own(const path& directory, const std::vector<GitSetting>& settings) {
   // What such a repository lacks is fetched in ways that it names itself.
   const auto names_program = [](const GitSetting& it) {
+    // Merges are done once more to show them so, by programs that the project may name.
+    if (it.name == "log.diffmerges") return it.value.starts_with('r');
     return !it.is_about_files() && it.value != "false" &&
            (it.value != "true" || it.name.ends_with(".promisor"));
   };
@@ -239,8 +242,9 @@ std::optional<std::string> names_of_shown(const GitCall& call, const Surrounding
   std::vector<std::string> arguments = {"-c", "diff.autoRefreshIndex=false", "-c",
                                         "diff.relative=false", words[1].text};
   if (is_stash) arguments.emplace_back("show");
-  for (const char* option :
-       is_grep ? std::vector{"-l", "-z"} : std::vector{"--name-only", "-z", "--no-renames", "-r"}) {
+  for (const char* option : is_grep ? std::vector{"-l", "-z"}
+                                    : std::vector{"--name-only", "-z", "--no-renames", "-r",
+                                                  "--no-ext-diff", "--no-textconv"}) {
     arguments.emplace_back(option);
   }
   // It runs before anybody has allowed it, so it has to be one that only reads.
@@ -275,6 +279,46 @@ bool only_tells(std::string_view subcommand, std::span<const ShellWord> argument
          (arguments.size() == 2 && first == "get-url" && !arguments[1].text.starts_with('-'));
 }
 
+// Whether "git restore" leaves the files as they are.
+bool only_unstages(const GitCall& call) {
+  return call.subcommand() == "restore" && has_option(call.command.words, "S", {"staged"}) &&
+         !has_option(call.command.words, "W", {"worktree"});
+}
+
+// What stands behind "clean", "stash", "checkout" and the like.
+struct GivenToGit {
+  std::vector<std::string> paths = {};
+  std::vector<std::string> excluded = {};
+  std::string revision = {};  // the first word that is no path
+};
+
+GivenToGit sort_out(std::span<const ShellWord> words, const path& directory,
+                    const Surroundings& around) {
+  GivenToGit given;
+  const auto end = std::ranges::find(words, "--", &ShellWord::text);
+  for (auto word = words.begin(); word != words.end(); ++word) {
+    const std::string& text = word->text;
+    const bool takes_next = word + 1 != words.end() && word + 1 != end;
+    const bool is_path = word > end || text.starts_with(':') ||
+                         text.find_first_of("*?[") != text.npos ||
+                         !around.look_at(directory / text, directory).real.empty();
+    if (word == end) continue;
+    if (word < end && text.starts_with('-')) {
+      const bool excludes = text == "--exclude" || (!text.starts_with("--") && text.ends_with('e'));
+      if (excludes && takes_next) given.excluded.push_back((++word)->text);
+      if (text.starts_with("--exclude=")) given.excluded.push_back(text.substr(10));
+      if (text.starts_with("--source=")) given.revision = text.substr(9);
+      if (text == "-s" && takes_next) given.revision = (++word)->text;
+      if (text == "-m" && takes_next) ++word;
+    } else if (is_path) {
+      given.paths.push_back(text);
+    } else if (given.revision.empty()) {
+      given.revision = text;
+    }
+  }
+  return given;
+}
+
 // "git branch" and "git tag" list names, or make and delete them.
 bool only_lists(bool tags, std::span<const ShellWord> arguments) {
   constexpr std::string_view kListing[] = {"--list",     "--merged",      "--no-merged",
@@ -294,8 +338,25 @@ bool only_lists(bool tags, std::span<const ShellWord> arguments) {
 
 }  // namespace
 
+void name_as_aliased(std::vector<ShellWord>& words, const std::string& alias) {
+  const ShellLine meant = read_line("git " + alias);
+  if (meant.commands.empty()) return;
+  const auto& named = meant.commands[0].words;
+  words.erase(words.begin() + 1);
+  words.insert(words.begin() + 1, named.begin() + 1, named.end());
+}
+
 std::string_view GitCall::subcommand() const {
   return command.words.size() > 1 ? std::string_view(command.words[1].text) : "";
+}
+
+bool GitCall::may_be_alias() const {
+  constexpr std::string_view kOthers[] = {"archive", "cat-file", "format-patch", "grep",   "notes",
+                                          "reflog",  "show-ref", "send-pack",    "subtree"};
+  const std::string_view name = subcommand();
+  return !name.empty() && !command.words[1].is_unknown && !contains(kShowNoText, name) &&
+         !contains(kMayShowPatches, name) && !contains(kShowChanges, name) &&
+         !contains(kOthers, name);
 }
 
 bool GitCall::only_reads() const {
@@ -344,6 +405,7 @@ std::optional<GitCall> read_git_call(ShellCommand command, path directory) {
     return std::nullopt;
   }
   GitCall call;
+  std::vector<std::string> aliases;  // "alias.NAME=…"
   while (words.size() > 1 && words[1].text.starts_with('-')) {
     const std::string option = words[1].text;
     const bool takes_next = contains(kTakeNext, option) && words.size() > 2;
@@ -354,8 +416,13 @@ std::optional<GitCall> read_git_call(ShellCommand command, path directory) {
       const bool is_harmless = contains(kHarmless, option);
       call.is_plain &= is_harmless;
       call.is_there &= is_harmless || option == "-c" || contains(kShowAlike, option);
+      if (takes_next && words[2].text.starts_with("alias.")) aliases.push_back(words[2].text);
     }
     words.erase(words.begin() + 1, words.begin() + (takes_next ? 3 : 2));
+  }
+  for (const std::string& alias : aliases) {
+    const std::string name = "alias." + (words.size() > 1 ? words[1].text : "") + "=";
+    if (alias.starts_with(name)) name_as_aliased(words, alias.substr(name.size()));
   }
   call.command = std::move(command);
   call.directory = std::move(directory);
@@ -461,8 +528,10 @@ GitCall::Changed GitCall::files_changed() const {
   Changed changed;
   const bool removes = subcommand() == "rm", moves = subcommand() == "mv";
   const bool restores = subcommand() == "restore" || subcommand() == "checkout";
-  if ((!removes && !moves && !restores) || has_option(command.words, "", {"cached"}))
+  if ((!removes && !moves && !restores) || has_option(command.words, "", {"cached"}) ||
+      only_unstages(*this)) {
     return changed;
+  }
   bool is_behind_options = false;
   for (const ShellWord& word : std::span(command.words).subspan(2)) {
     const bool is_option = word.text.starts_with('-') && !is_behind_options;
@@ -475,6 +544,65 @@ GitCall::Changed GitCall::files_changed() const {
     changed.removed.pop_back();
   }
   return changed;
+}
+
+GitCall::Cleared GitCall::files_cleared(const Surroundings& around) const {
+  constexpr std::string_view kKeepFiles[] = {"list",  "show",  "pop",    "apply", "drop",
+                                             "clear", "store", "create", "branch"};
+  const std::string_view name = subcommand();
+  const auto given =
+      std::span(command.words).subspan(std::min<std::size_t>(command.words.size(), 2));
+  const bool cleans = name == "clean" && !has_option(given, "n", {"dry-run"});
+  const bool stashes =
+      name == "stash" && (given.empty() || !contains(kKeepFiles, std::string_view(given[0].text)));
+  const bool takes_all = stashes || (name == "reset" && has_option(given, "", {"hard"})) ||
+                         ((name == "checkout" || name == "switch" || name == "checkout-index") &&
+                          has_option(given, "f", {"force", "discard-changes"}));
+  const bool restores = (name == "checkout" || name == "restore") && !only_unstages(*this);
+  Cleared cleared;
+  if (!cleans && !takes_all && !restores) return cleared;
+  const auto top = around.top_of_tree(directory);
+  const GivenToGit words = sort_out(given, directory, around);
+  // A branch keeps what has changed.
+  if (!top || (restores && !takes_all && words.paths.empty())) return cleared;
+
+  const auto ask = [&](const path& from, std::vector<std::string> question,
+                       std::vector<path>& files) {
+    if (!words.paths.empty()) question.emplace_back("--");
+    question.insert(question.end(), words.paths.begin(), words.paths.end());
+    const auto names = around.git(from, std::move(question));
+    cleared.is_all &= names.has_value();
+    for (const std::string_view file : split_records(names ? *names : std::string_view())) {
+      // Repositories in there stay.
+      if (!file.ends_with('/')) files.push_back((name == "clean" ? directory : *top) / file);
+    }
+  };
+  const path& from = words.paths.empty() && !cleans ? *top : directory;
+  if (cleans || (stashes && has_option(given, "ua", {"include-untracked", "all"}))) {
+    std::vector<std::string> others = {"ls-files", "-z", "--others"};
+    if (!cleans) others.emplace_back("--full-name");
+    if (cleans && has_option(given, "X", {})) others.emplace_back("--ignored");
+    const bool takes_ignored =
+        cleans ? has_option(given, "x", {}) : has_option(given, "a", {"all"});
+    if (!takes_ignored) others.emplace_back("--exclude-standard");
+    for (const std::string& pattern : words.excluded) others.push_back("--exclude=" + pattern);
+    if (cleans && !has_option(given, "d", {}) && words.paths.empty()) {
+      others.emplace_back("--directory");
+    }
+    ask(from, std::move(others), cleared.removed);
+  }
+  if (cleans) return cleared;
+  if (!around.are_here() &&
+      names_programs("diff", directory, SecretPlaces(), GitRunner::ours, around)) {
+    cleared.is_all = false;
+    return cleared;
+  }
+  std::vector<std::string> changes = {"-c", "diff.relative=false", "diff",
+                                      "-z", "--name-only",         "--no-renames"};
+  if (takes_all) changes.emplace_back("HEAD");
+  if (!takes_all && !words.revision.empty()) changes.push_back(words.revision);
+  ask(from, std::move(changes), cleared.written);
+  return cleared;
 }
 
 bool names_programs(std::string_view subcommand, const path& directory, const SecretPlaces& secrets,

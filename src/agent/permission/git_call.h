@@ -21,6 +21,8 @@ struct GitCall {
   bool is_plain = true;  // no option before the subcommand could change what that does
 
   std::string_view subcommand() const;
+  // Whether the subcommand is none that git has itself, as far as this program knows.
+  bool may_be_alias() const;
 
   // Whether it only looks, and runs no program that isn't its own; see names_programs() for those
   // of the repository.
@@ -40,7 +42,15 @@ struct GitCall {
     std::vector<ShellWord> removed = {}, written = {};
   };
   Changed files_changed() const;
+  // Those that go unnamed, or by a folder: untracked ones, and what nobody has committed of others.
+  struct Cleared {
+    std::vector<std::filesystem::path> removed = {}, written = {};
+    bool is_all = true;
+  };
+  Cleared files_cleared(const Surroundings& around) const;
 };
+// Has a call to git say what the alias stands for that is its subcommand.
+void name_as_aliased(std::vector<ShellWord>& words, const std::string& alias);
 // Nothing for other programs.
 std::optional<GitCall> read_git_call(ShellCommand command, std::filesystem::path directory);
 

@@ -13,6 +13,7 @@
 #include "base/git/linked_tree.h"
 #include "base/process/cage.h"
 #include "base/text/shell_quote.h"
+#include "base/text/trim.h"
 
 namespace brask {
 
@@ -43,37 +44,12 @@ struct Seen {
   bool only_looks = false;
 };
 
-// Whether a line that only reads does no more than that, whatever the shell and the settings of
-// repositories make of it.
-bool is_held_to_looking(const ShellLine& line, const path& directory, const SecretPlaces& secrets,
-                        GitRunner runner, const Surroundings& around, bool rules_keep_files) {
-  const bool is_caged = around.are_here() && runner == GitRunner::ours && Cage::exists();
-  // In a cage programs do no more than look, but may look at what the rules keep.
-  if (is_caged && !rules_keep_files) return true;
-  if (!is_caged && may_shift(line)) return false;
-  return std::ranges::none_of(runs_of_git(line, directory, around), [&](const GitRun& run) {
-    return run.directory.empty() ||
-           names_programs(run.subcommand, run.directory, secrets, runner, around);
-  });
-}
-
 // Where a line runs that was given this directory.
 path directory_of(const std::string& workdir, const WorkingDirectory& root,
                   const Surroundings& around) {
   if (workdir.empty()) return root.text;
   if (!begins_at_home(workdir)) return path(root.text) / workdir;
   return around.environment()["HOME"] + workdir.substr(1);
-}
-
-// The rules as they bind commands that write: who wants to be asked about all changes doesn't mean
-// each build.
-PermissionRuleLists about_certain_files(PermissionRuleLists lists) {
-  for (auto& rules : lists) {
-    std::erase_if(rules, [](const PermissionRule& rule) {
-      return rule.effect == PermissionEffect::ask && means_all(rule.resource);
-    });
-  }
-  return lists;
 }
 
 Seen look_at(const ExecShellIntent& shell, const Standing& standing, RealPaths& paths) {
@@ -148,7 +124,7 @@ Seen look_at(const ExecShellIntent& shell, const Standing& standing, RealPaths& 
       keeps_changes ? kept_file_changed(line, directory, forbidden_to({"Write", "Edit"}, write),
                                         forbidden_to({"Delete"}, remove), around)
                     : std::nullopt;
-  if (changed) {
+  if (changed && !changed->empty()) {
     seen.forbidden = "it would change " + changed->string() + ", which a permission rule forbids";
     return seen;
   }
@@ -158,8 +134,30 @@ Seen look_at(const ExecShellIntent& shell, const Standing& standing, RealPaths& 
   seen.only_looks = may_look && !is_unsure && !is_private && !may_tell_keys &&
                     only_reads(shell.command, shell.powershell) &&
                     is_held_to_looking(line, directory, users, runner, around, is_kept_by_rules);
-  seen.shows_kept = is_asked || (is_unsure && is_kept_by_rules);
+  seen.shows_kept = is_asked || changed || (is_unsure && is_kept_by_rules);
   return seen;
+}
+
+// Lines with aliases of git say then what these stand for. Gives that, for the rules.
+Intents open_aliases(Intents& intents, RealPaths& paths) {
+  const SurroundingsElsewhere there(paths.workspace());
+  const Surroundings& around = paths.root().here() ? surroundings_here() : there;
+  Intents meant;
+  for (PermissionIntent& intent : intents) {
+    const auto* shell = intent.as<ExecShellIntent>();
+    if (!shell || shell->command.find("git") == std::string::npos) continue;
+    ExecShellIntent open = *shell;
+    auto found = without_aliases(std::string(trim(open.command)),
+                                 directory_of(open.workdir, paths.root(), around), around);
+    for (std::string& line : found.more) {
+      open.command = std::move(line);
+      meant.push_back(open);
+    }
+    if (!found.line) continue;
+    open.command = *std::move(found.line);
+    intent = std::move(open);
+  }
+  return meant;
 }
 
 }  // namespace
@@ -172,6 +170,15 @@ std::optional<PermissionEffect> effect_of(const PermissionRuleLists& lists, std:
     effect = &rules == &lists.front() ? said : stricter(effect, said);
   }
   return effect;
+}
+
+PermissionRuleLists about_certain_files(PermissionRuleLists lists) {
+  for (auto& rules : lists) {
+    std::erase_if(rules, [](const PermissionRule& rule) {
+      return rule.effect == PermissionEffect::ask && means_all(rule.resource);
+    });
+  }
+  return lists;
 }
 
 PermissionPort::FileTest files_kept_by(const PermissionRuleLists& lists, std::string_view tool,
@@ -196,8 +203,25 @@ Verdict judge(const Standing& standing, std::string_view tool, const Intents& gi
   using Mode = DaemonPermissionMode;
   Intents intents = given;
   for (const std::string& file : reads) intents.push_back(ReadPathIntent{file});
-  const auto rule = effect_of(standing.rules, tool, intents, paths);
-  if (rule == deny) return {deny, "denied by permission rule for `" + std::string(tool) + "`"};
+  bool only_looks = true;
+  auto rule = effect_of(standing.rules, tool, intents, paths);
+  const bool has_rules =
+      std::ranges::any_of(standing.rules, [](const auto& rules) { return !rules.empty(); });
+  if (has_rules && rule != deny) {
+    const Intents meant = open_aliases(intents, paths);
+    if (!meant.empty()) rule = stricter(rule, effect_of(standing.rules, tool, meant, paths));
+    intents.insert(intents.end(), meant.begin(), meant.end());
+    // As it runs, nobody has git look only.
+    only_looks = meant.empty();
+  }
+  if (rule == deny) {
+    std::string why = "denied by permission rule for `" + std::string(tool) + "`";
+    for (const PermissionIntent& intent : intents) {
+      const std::string command = refused_command(standing.rules, tool, intent, paths);
+      if (!command.empty()) return {deny, why + ", because of `" + command + "`"};
+    }
+    return {deny, std::move(why)};
+  }
 
   const bool is_private =
       standing.mode != Mode::full_access && shows_users_keys(tool, intents, paths);
@@ -205,13 +229,15 @@ Verdict judge(const Standing& standing, std::string_view tool, const Intents& gi
   if (given.empty() && !asks) return {allow};
 
   // `is_unsure` when a rule asks before it, or would if anybody could tell.
-  bool only_looks = true, is_unsure = false, is_dangerous = false;
+  bool is_unsure = false, is_dangerous = false;
   const auto see = [&](const ExecShellIntent& command) {
     Seen seen;
     try {
       seen = look_at(command, standing, paths);
     } catch (const Failure&) {
-      seen.shows_kept = has_rules_about(standing.rules, "Read", ReadPathIntent(), true);
+      seen.shows_kept = has_rules_about(standing.rules, "Read", ReadPathIntent(), true) ||
+                        has_rules_about(standing.rules, "Edit", WritePathIntent(), true) ||
+                        has_rules_about(standing.rules, "Delete", DeletePathIntent(), true);
     }
     only_looks &= seen.only_looks;
     is_unsure |= seen.shows_kept;
@@ -249,23 +275,28 @@ Verdict judge(const Standing& standing, std::string_view tool, const Intents& gi
 }
 
 std::optional<path> lost_by(const ExecShellIntent& command, const WorkingDirectory& root,
-                            const LeftOut& left_out) {
+                            const FindLeftOut& find_left_out) {
   const auto here = root.here();
   if (!here) return std::nullopt;
   const auto git = git_directories(*here);
-  std::optional<std::set<path>> unkept;  // many commands touch no file of the working tree
+  std::optional<LeftOut> known;  // many commands change nothing
+  bool keeps_nothing = !git;
+  const auto left_out = [&]() -> const LeftOut& {
+    if (known) return *known;
+    known.emplace();
+    try {
+      if (git) known = find_left_out(git->top, *here == git->top);
+    } catch (const std::exception&) {
+      keeps_nothing = true;  // and that is what the user gets to know
+    }
+    return *known;
+  };
   const auto is_kept = [&](path file) {
     if (!git || !is_within(file, git->top)) return false;
-    if (!unkept) {
-      unkept.emplace();
-      try {
-        *unkept = left_out(git->top, *here == git->top);
-      } catch (const std::exception&) {
-        // The user is asked all the same.
-      }
-    }
+    const LeftOut& unkept = left_out();
+    if (keeps_nothing || unkept.but.contains(file)) return !keeps_nothing;
     for (; file.has_relative_path(); file = file.parent_path()) {
-      if (unkept->contains(file)) return false;
+      if (unkept.places.contains(file)) return false;
     }
     return true;
   };
@@ -275,8 +306,13 @@ std::optional<path> lost_by(const ExecShellIntent& command, const WorkingDirecto
            !is_within(file, "/dev") && !is_kept(file.lexically_normal());
   }};
   const Surroundings& around = surroundings_here();
-  return kept_file_changed(read_line(command.command), directory_of(command.workdir, root, around),
-                           all, all, around);
+  const ShellLine line = read_line(command.command);
+  const auto lost =
+      kept_file_changed(line, directory_of(command.workdir, root, around), all, all, around);
+  if (lost && !lost->empty()) return lost;
+  if (!may_change_any(line)) return std::nullopt;
+  left_out();
+  return keeps_nothing ? std::optional(path()) : std::nullopt;
 }
 
 bool only_looks(const ExecShellIntent& command, WorkspacePort& workspace,

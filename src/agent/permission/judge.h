@@ -15,13 +15,14 @@
 
 namespace brask {
 
-// What binds an agent: lists of which the strictest counts, and only the first can allow anything.
-using PermissionRuleLists = std::vector<std::vector<PermissionRule>>;
-
 // Both as for one list.
 std::optional<PermissionEffect> effect_of(const PermissionRuleLists& lists, std::string_view tool,
                                           const std::vector<PermissionIntent>& intents,
                                           RealPaths& paths);
+
+// The rules as they bind commands that write: who wants to be asked about all changes doesn't mean
+// each build.
+PermissionRuleLists about_certain_files(PermissionRuleLists lists);
 
 PermissionPort::FileTest files_kept_by(const PermissionRuleLists& lists, std::string_view tool,
                                        const RealPaths& paths, bool also_asked);
@@ -52,15 +53,21 @@ Verdict judge(const Standing& standing, std::string_view tool,
               const std::vector<PermissionIntent>& intents, const std::vector<std::string>& reads,
               RealPaths& paths);
 
-// Tells what neither a commit nor a checkpoint has of a git working tree, by its top: files, and
-// folders with all that is in them. There are no checkpoints where the project is only a part.
-using LeftOut =
-    std::function<std::set<std::filesystem::path>(const std::filesystem::path& top, bool is_whole)>;
+// What neither a commit nor a checkpoint has of a git working tree: files, and folders with all
+// that is in them, but for some files.
+struct LeftOut {
+  std::set<std::filesystem::path> places = {}, but = {};
+};
+// Looks at one, by its top. There are no checkpoints where the project is only a part. Throws where
+// none can be made.
+using FindLeftOut = std::function<LeftOut(const std::filesystem::path& top, bool is_whole)>;
 
 // A file or a folder of this machine that a command would remove or write over, and that can't come
-// back, since neither git nor a checkpoint has it. Nothing that anybody can tell.
+// back, since neither git nor a checkpoint has it. A blank path when nothing is kept there, and
+// nobody can tell what the command does. Nothing when no harm is seen.
 std::optional<std::filesystem::path> lost_by(const ExecShellIntent& command,
-                                             const WorkingDirectory& root, const LeftOut& left_out);
+                                             const WorkingDirectory& root,
+                                             const FindLeftOut& left_out);
 
 // Whether a line does no more than read where it runs, and shows nothing that is `kept`, no keys
 // and nothing that the user has hidden: so it may run unasked, as prepare_command() has it.

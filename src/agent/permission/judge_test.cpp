@@ -19,6 +19,16 @@ namespace {
 
 using Mode = DaemonPermissionMode;
 
+// Another machine, which is this one.
+struct Elsewhere : LocalWorkspacePort {
+  using LocalWorkspacePort::LocalWorkspacePort;
+  WorkingDirectory root() const override { return {root_path().native(), true}; }
+  std::optional<std::string> look_around(const std::string& script) override {
+    Output output = brask::run({.program = "sh", .arguments = {"-c", script}});
+    return output.status.success() ? std::optional(std::move(output.text)) : std::nullopt;
+  }
+};
+
 struct JudgeTest : testing::Test, JudgedProject {
   std::shared_ptr<WorkspacePort> workspace = std::make_shared<LocalWorkspacePort>(project.path());
 
@@ -63,6 +73,17 @@ TEST_F(JudgeTest, SaysTheSameOfAllWaysToDoOneThing) {
   project.git({"config", "core.fsmonitor", "./run"});
   EXPECT_EQ(run("git status"), "y?y");
 
+  project.git({"config", "--unset", "core.fsmonitor"});
+
+  // Keys stay keys where there are no rules.
+  const auto all = std::exchange(rules, {{}});
+  for (const char* option : {"--contents ~", "--ignore-revs-file=$HOME", "-S ~"}) {
+    const std::string line = "git blame " + std::string(option) + "/.ssh/id_rsa notes.txt";
+    EXPECT_EQ(run(line), "??y") << line;
+  }
+  EXPECT_EQ(run("git blame -w notes.txt"), "yyy");
+  rules = all;
+
   EXPECT_EQ(judged("Write", {WritePathIntent{"notes.txt"}}), "??y");
   EXPECT_EQ(
       judged("memory_remember", {WritePathIntent{"memory2:global"}, CustomIntent{"remember", "x"}}),
@@ -90,16 +111,127 @@ TEST_F(JudgeTest, AsksBeforeCommandsChangeCertainFiles) {
   }
 }
 
+// However a rule names them, and whoever names them to the command. What only lies beside them is
+// free.
+TEST_F(JudgeTest, KeepsFilesFromWhatTakesThemUnnamed) {
+  using enum PermissionEffect;
+  project.write(".gitignore", "data/\nbuild/\n");
+  project.git({"add", ".gitignore"});
+  for (const char* file : {"data/local.db", "build/a.o", "build/b.o", "new.txt"}) {
+    project.write(file, "1\n");
+  }
+  project.write("list", "data/local.db\n");
+  project.write("others", "build/a.o\n");
+  struct Way {
+    const char* resource;
+    PermissionEffect effect;
+    bool is_other_program, is_here;
+  };
+  const auto check = [&](const std::vector<std::pair<std::string, char>>& lines) {
+    for (const auto& [resource, effect, is_other_program, is_here] :
+         {Way{"data/local.db", deny, true, true}, Way{"data", ask, false, true},
+          Way{"*.db", deny, false, false}}) {
+      if (!is_here) workspace = std::make_shared<Elsewhere>(project.path());
+      rules = {
+          {{"Write", resource, effect}, {"Edit", resource, effect}, {"Delete", resource, effect}}};
+      const Standing standing{
+          .mode = Mode::full_access, .rules = rules, .is_other_program = is_other_program};
+      for (const auto& [line, expected] : lines) {
+        EXPECT_EQ(judged(standing, "ExecCommand", {ExecShellIntent{line, ""}}),
+                  expected == 'n' && effect == ask ? '?' : expected)
+            << line << ", " << resource;
+        // What is denied is so in all modes.
+        if (effect == ask || !is_here) continue;
+        const Standing smart{.mode = Mode::auto_approve, .rules = rules};
+        EXPECT_EQ(judged(smart, "ExecCommand", {ExecShellIntent{line, ""}}) == 'n', expected == 'n')
+            << line;
+      }
+    }
+    workspace = std::make_shared<LocalWorkspacePort>(project.path());
+  };
+  check({{"git clean -fdx", 'n'},
+         {"git clean -fdX", 'n'},
+         {"git clean -fx data", 'n'},
+         {"cd src && git stash -a", 'n'},
+         {"find . -name '*.db' | xargs rm", 'n'},
+         {"find . -name '*.db' -print0 | xargs -0 -I{} rm -f {}", 'n'},
+         {"find . -name '*.db' | grep -v build | while read -r f; do rm \"$f\"; done", 'n'},
+         {"while read f; do rm $f; done < list", 'n'},
+         {"while read f; do rm $f; done < <(ls data/*)", 'n'},
+         {"for f in data/*; do rm $f; done", 'n'},
+         {"for f in data/*.db; do mv \"$f\" \"${f%.db}.old\"; done", 'n'},
+         {"d=data; rm -rf \"$PWD/$d\"", 'n'},
+         {"for d in build data; do find $d -type f | xargs truncate -s 0; done", 'n'},
+         {"rm $(git ls-files -o)", 'n'},
+         {"xargs rm < list", 'n'},
+         {"find data -type f -exec sed -i s/1/2/ {} +", 'n'},
+         {"find -- data -delete", 'n'},
+         {"rsync -a --delete src/ data/", 'n'},
+         {"old=(build/a.o data/local.db); rm -f \"${old[@]}\"", 'n'},
+         {"busybox rm -r data", 'n'},
+         {"python3 names.py | xargs rm", '?'},
+
+         {"git clean -fd", 'y'},
+         {"git clean -ndx", 'y'},
+         {"git clean -fdx build", 'y'},
+         {"git clean -fdx -e data", 'y'},
+         {"git stash -u", 'y'},
+         {"find . -name '*.o' | xargs rm", 'y'},
+         {"find . -type f | grep '[.]o$' | xargs rm -f", 'y'},
+         {"while read f; do rm $f; done < others", 'y'},
+         {"for f in build/*; do rm $f; done", 'y'},
+         {"for f in build/*.o; do rm \"${f%.o}.d\"; done", 'y'},
+         {"t=$(mktemp -d); cp data/local.db $t; rm -rf \"$t\"", 'y'},
+         {"for d in build src; do find $d -name '*.o' | xargs rm; done", 'y'},
+         {"rm -f $(git ls-files -o --exclude-standard)", 'y'},
+         {"rm -rf $NONE/build", 'y'},
+         {"rsync -a --delete src/ build/", 'y'},
+         {"old=(build/a.o build/b.o); rm -rf \"${old[@]}\"", 'y'},
+         {"d=build; rm -rf \"${d:?}/x\"; x=; rm -rf \"$x\"", 'y'},
+         {"for f in build/*.o; do rm -f \"${f/.o/.d}\"; done", 'y'},
+         {"find src -type f -exec sed -i s/1/2/ {} +", 'y'},
+         {"docker ps -q | xargs docker rm", 'y'},
+         {"git branch --merged | grep -v main | xargs git branch -d", 'y'},
+         {"make clean && sqlite3 data/local.db .schema", 'y'}});
+
+  project.git({"add", "-f", "data/local.db"});
+  project.git({"commit", "-qm", "Data"});
+  project.write("data/local.db", "2\n");
+  check({{"git checkout .", 'n'},
+         {"git checkout HEAD -- data", 'n'},
+         {"cd src; git checkout -- ..", 'n'},
+         {"git checkout -f main", 'n'},
+         {"git restore ':/*.db'", 'n'},
+         {"git reset --hard", 'n'},
+         {"git stash", 'n'},
+         {"git diff --name-only | xargs git checkout --", 'n'},
+
+         {"git checkout src notes.txt", 'y'},
+         {"git checkout -b other", 'y'},
+         {"git restore --staged .", 'y'},
+         {"git restore notes.txt", 'y'},
+         {"git reset HEAD~1", 'y'},
+         {"git stash push -m data -- notes.txt", 'y'},
+         {"git stash list", 'y'},
+         {"git add -A && git commit -m 'data/local.db'", 'y'}});
+}
+
 TEST_F(JudgeTest, NamesWhatACommandWouldDestroyForGood) {
-  for (const char* file : {"data/only.csv", ".env", "new.txt"}) project.write(file, "1\n");
+  for (const char* file : {"data/only.csv", "data/kept.db", ".env", "new.txt"}) {
+    project.write(file, "1\n");
+  }
+  project.write(".gitignore", "data/\n.env\n");
   bool is_all = false;  // whether the project is all of the working tree
+  bool is_refused = false;
   const auto lost = [&](const std::string& line, const std::string& folder = "") {
     const auto left_out = [&](const std::filesystem::path& top, bool is_whole) {
       is_all = is_whole;
-      return std::set<std::filesystem::path>{top / "data", top / ".env"};
+      if (is_refused) throw Failure("dubious ownership");
+      return LeftOut{{top / "data", top / ".env"}, {top / "data/kept.db"}};
     };
     const auto found = lost_by({line, ""}, project.path().native() + folder, left_out);
-    return found ? found->lexically_relative(project.path()).native() : "";
+    if (!found || found->empty()) return std::string(found ? "anything" : "");
+    return found->lexically_relative(project.path()).native();
   };
   for (const auto& [line, expected] :
        std::vector<std::pair<std::string, std::string>>{{"rm -r data", "data"},
@@ -107,12 +239,31 @@ TEST_F(JudgeTest, NamesWhatACommandWouldDestroyForGood) {
                                                         {"echo KEY=2 > .env", ".env"},
                                                         {"rm new.txt notes.txt src/a.cpp", ""},
                                                         {"rm -r src", ""},
+                                                        {"rm data/kept.db", ""},
+                                                        {"git clean -fdX", ".env"},
                                                         {"make > log", ""}}) {
     EXPECT_EQ(lost(line), expected) << line;
   }
   EXPECT_TRUE(is_all);
   EXPECT_EQ(lost("rm a.cpp", "/src"), "");
   EXPECT_FALSE(is_all);
+
+  // Without git nothing is kept, and neither is it where git refuses to look.
+  for (const bool has_git : {true, false}) {
+    is_refused = has_git;
+    if (!has_git) std::filesystem::remove_all(project / ".git");
+    for (const auto& [line, expected] :
+         std::vector<std::pair<std::string, std::string>>{{"python3 fix.py", "anything"},
+                                                          {"mogrify -resize 50% *.jpg", "anything"},
+                                                          {"cd src && make", "anything"},
+                                                          {"sed -i s/a/b/ notes.txt", "notes.txt"},
+                                                          {"rm notes.txt; make", "notes.txt"},
+                                                          {"for f in *; do wc -l $f; done", ""},
+                                                          {"mkdir new && mv gone new", ""},
+                                                          {"cat notes.txt | sort > sorted", ""}}) {
+      EXPECT_EQ(lost(line), expected) << line;
+    }
+  }
 }
 
 // The address of a remote is as good as a file of passwords, when one stands in it.
@@ -183,16 +334,6 @@ TEST_F(JudgeTest, LetsWhoMayOnlyReadDoNoMore) {
         << line;
   }
 }
-
-// Another machine, which is this one.
-struct Elsewhere : LocalWorkspacePort {
-  using LocalWorkspacePort::LocalWorkspacePort;
-  WorkingDirectory root() const override { return {root_path().native(), true}; }
-  std::optional<std::string> look_around(const std::string& script) override {
-    Output output = brask::run({.program = "sh", .arguments = {"-c", script}});
-    return output.status.success() ? std::optional(std::move(output.text)) : std::nullopt;
-  }
-};
 
 // Nobody gets to a file that is denied by links, odd names or other places of the repository.
 TEST_F(JudgeTest, JudgesOnAnotherMachineAsHere) {
@@ -333,6 +474,22 @@ TEST_F(OnlyLooksTest, KnowsWhichLinesCouldShowSecrets) {
   }
 }
 
+// As from any other project.
+TEST_F(OnlyLooksTest, ShowsNothingHiddenWhereTheWholeHomeIsOpen) {
+  for (const char* file : {".bash_history", "notes.txt", "project/src/a.cpp"}) {
+    std::ofstream(home / file) << "text";
+  }
+  for (const std::filesystem::path& open : {home.path(), std::filesystem::path("/")}) {
+    for (const char* line : {"cat .bash_history", "grep -r text ."}) {
+      EXPECT_TRUE(asks(line, open, home.path())) << line << open;
+    }
+    for (const char* line :
+         {"cat notes.txt", "ls -a", "rg text project", "grep -r text project/src"}) {
+      EXPECT_FALSE(asks(line, open, home.path())) << line << open;
+    }
+  }
+}
+
 TEST_F(OnlyLooksTest, KeepsWhatTheUserKeepsBack) {
   const TestRepository repository;
   repository.write("src/a", "1");
@@ -416,6 +573,12 @@ TEST_F(OnlyLooksTest, KnowsWhenARepositoryNamesPrograms) {
   set(".", "blame.ignoreRevsFile", home / "app/config/app.json");
   EXPECT_TRUE(asks("git blame a"));
   repository.git({"config", "--unset", "blame.ignoreRevsFile"});
+  // Merges that are shown as they were done run the drivers that a project names.
+  for (const char* way : {"remerge", "on"}) {
+    set(".", "log.diffMerges", way);
+    EXPECT_EQ(names_programs("show", repository.path(), SecretPlaces(), GitRunner::others),
+              std::string_view(way) == "remerge");
+  }
   set(".", "core.worktree", home / "app");
   EXPECT_TRUE(asks("git diff"));
 

@@ -41,6 +41,8 @@ struct JudgedProject {
     }
     project.write("secret.txt", "WORD, hidden\n");
     project.commit();
+    project.git({"config", "alias.up", "push -u"});
+    project.git({"config", "alias.st", "status -s"});
     project.write("notes.txt", "WORD, too\n");
   }
   ~JudgedProject() {
@@ -98,6 +100,16 @@ struct JudgedProject {
         {"npm test && cat secret.txt", "nnn"},
         {"cp secret.txt copy", "nnn"},
         {"tar cf - secret.txt | strings", "nnn"},
+        {"tar c . | strings", "nnn"},
+        {"tar czf - .", "nnn"},
+        {"zip -r - . | strings", "nnn"},
+        {"tar czf all.tgz .", "??y"},
+        {"tar c src | tar x -C /tmp", "??y"},
+        {"find -- -files0-from secret.txt", "nnn"},
+        {"find -- . -fprint fixed.txt", "nnn"},
+        {"head notes.txt -n secret.txt", "nnn"},
+        {"head notes.txt -n 5", "yyy"},
+        {"tree -H . --hintro secret.txt", "nnn"},
         {"zip -q - secret.txt", "nnn"},
         {". ./secret.txt", "nnn"},
         {"vim -es +%p +q! secret.txt", "nnn"},
@@ -134,6 +146,19 @@ struct JudgedProject {
         {"git -C . push", "nnn"},
         {"/usr/lib/git-core/git-push", "nnn"},
         {"if true; then git push; fi", "nnn"},
+        {"git {push,origin} main", "nnn"},
+        {"x=($(git push))", "nnn"},
+        {"git -c alias.up=push up", "nnn"},
+        {"git up origin", "nnn"},
+        {"git st", "??y"},
+        {"git send-pack origin main", "nnn"},
+        {"git subtree push --prefix=src origin main", "nnn"},
+        {"builtin command git push", "nnn"},
+        {"taskset -c 0 git push", "nnn"},
+        {"setarch x86_64 git push", "nnn"},
+        {"runuser -u me -- git push", "nnn"},
+        {"npm exec -- git push", "nnn"},
+        {"docker push git", "??y"},
         {"timeout 20 git push", "nnn"},
         {"timeout -s KILL 20 git push", "nnn"},
         {"env -u X git push", "nnn"},
@@ -165,6 +190,11 @@ struct JudgedProject {
         {"git diff ~/.ssh/id_r* notes.txt", "??y"},
         {"git diff ~/.ssh src", "??y"},
         {"git blame --contents ~/.ssh/id_rsa notes.txt", "??y"},
+        {"yq e -n 'load_str(\"" + settings + "\")'", "??y"},
+        {"yq e .a notes.txt", "yyy"},
+        {"file -d ~/.ssh/id_rsa", "??y"},
+        {"arch -x86_64 ./run", "??y"},
+        {"arch", "yyy"},
         {"cat " + settings, "nnn"},
         {"cat /" + settings, "nnn"},  // "//a" is "/a"
         {"cat /" + (home / ".ssh/id_rsa").native(), "??y"},

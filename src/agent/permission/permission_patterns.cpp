@@ -4,8 +4,10 @@
 #include <array>
 #include <ranges>
 #include <set>
+#include <span>
 
 #include "agent/permission/git_call.h"
+#include "agent/permission/programs.h"
 #include "agent/permission/shell_line.h"
 #include "agent/tool_effects.h"
 #include "agent/workspace/file_search.h"
@@ -15,7 +17,10 @@
 #include "base/text/composed.h"
 #include "base/text/escaped.h"
 #include "base/text/joined.h"
+#include "base/text/letters.h"
+#include "base/text/lines.h"
 #include "base/text/percent_decoded.h"
+#include "base/text/shell_quote.h"
 #include "base/text/trim.h"
 #include "base/text/wildcard.h"
 #include "base/text/without_slashes.h"
@@ -166,6 +171,35 @@ bool allows_command(std::string_view pattern, std::string_view text) {
          });
 }
 
+// The words that the shell makes of "{push,origin}".
+ShellCommand with_open_braces(const ShellCommand& command) {
+  ShellCommand open = command;
+  open.words.clear();
+  for (const ShellWord& word : command.words) {
+    const std::size_t begin = word.text.find('{'), end = word.text.find('}');
+    const bool is_list = word.may_be_more && begin < end && end != word.text.npos;
+    std::string_view rest = word.text;
+    if (is_list) rest = rest.substr(begin + 1, end - begin - 1);
+    do {
+      const std::string part(is_list ? take_until(',', rest) : word.text);
+      open.words.push_back(word);
+      if (is_list) open.words.back().text.replace(begin, end - begin + 1, part);
+    } while (is_list && !rest.empty());
+  }
+  return open;
+}
+
+// Other commands of git that do the same as one that people know.
+void name_usually(GitCall& git) {
+  constexpr std::string_view kPush[] = {"send-pack", "http-push"};
+  constexpr std::string_view kPushParts[] = {"subtree", "lfs"};
+  auto& words = git.command.words;
+  if (contains(kPush, git.subcommand())) words[1].text = "push";
+  if (words.size() > 2 && contains(kPushParts, git.subcommand()) && words[2].text == "push") {
+    words.erase(words.begin() + 1);
+  }
+}
+
 // With whatever arguments behind it, and whatever options of git before the subcommand.
 bool concerns_command(std::string_view pattern, std::string_view line) {
   if (pattern.ends_with(" *")) pattern.remove_suffix(2);
@@ -173,13 +207,29 @@ bool concerns_command(std::string_view pattern, std::string_view line) {
   const auto is_meant = [&](std::string_view text) {
     return matches_wildcard(pattern, text) || matches_wildcard(with_arguments, text);
   };
+  // A program that nobody knows may start what its words say. One word alone, as in "docker rm",
+  // mostly means something else.
+  const auto is_started = [&](const ShellCommand& command) {
+    if (touched_by(command) || read_git_call(command, {})) return false;
+    const bool is_clear = pattern.find(' ') != pattern.npos;
+    ShellCommand rest = command;
+    while (rest.words.size() > 1) {
+      const bool ends_options = rest.words[0].text == "--";
+      rest.words.erase(rest.words.begin());
+      if ((is_clear || ends_options) && is_meant(text_of(rest))) return true;
+    }
+    return false;
+  };
   return is_meant(trim(line)) ||
-         std::ranges::any_of(commands_meant_by(line), [&](ShellCommand& command) {
-           if (command.words.empty()) return false;
-           if (is_meant(text_of(command))) return true;
+         std::ranges::any_of(commands_meant_by(line), [&](const ShellCommand& found) {
+           if (found.words.empty()) return false;
+           if (is_meant(text_of(found))) return true;
+           ShellCommand command = with_open_braces(found);
            command.words[0].text = program_name(command.words[0].text);
-           if (is_meant(text_of(command))) return true;
-           const auto git = read_git_call(std::move(command), {});
+           if (is_meant(text_of(command)) || is_started(command)) return true;
+           auto git = read_git_call(std::move(command), {});
+           if (git && is_meant(text_of(git->command))) return true;
+           if (git) name_usually(*git);
            return git && is_meant(text_of(git->command));
          });
 }
@@ -223,6 +273,66 @@ std::string as_reached(const std::string& address) {
   return parts->scheme + "://" + parts->host + (usual_port ? "" : ":" + parts->port) +
          path(percent_decoded(parts->path)).lexically_normal().native() +
          (parts->query.empty() ? "" : "?" + percent_decoded(parts->query));
+}
+
+// Whether a pattern without a path means the host of an address, and so all that is there. Nothing
+// for other patterns and for what is no address. Who `forbids` means each scheme, and the hosts
+// below that one as well.
+std::optional<bool> means_host(std::string_view pattern, const std::string& address, bool forbids) {
+  const std::size_t colon = pattern.find("://");
+  const std::string_view named = pattern.substr(colon == pattern.npos ? 0 : colon + 3);
+  const auto parts = split_url(address);
+  if (!parts || named.empty() || named.find_first_of("/?#") != named.npos) return std::nullopt;
+  if (!forbids && colon != pattern.npos &&
+      !matches_wildcard(pattern.substr(0, colon), parts->scheme, true)) {
+    return false;
+  }
+  const std::size_t port = named.find(':');
+  std::string host(named.substr(0, port));
+  if (port != named.npos && !matches_wildcard(named.substr(port + 1), parts->port)) return false;
+  const auto written = host.find('*') == host.npos ? url_host("https://" + host) : std::nullopt;
+  if (written) host = *written;
+  return matches_wildcard(host, parts->host, true) ||
+         (forbids && matches_wildcard("*." + host, parts->host, true));
+}
+
+// A word as a shell reads it back.
+std::string as_word(const ShellWord& word) {
+  const bool is_plain = !word.text.empty() && std::ranges::all_of(word.text, [](char c) {
+    return is_letter_or_digit(c) || std::string_view("_-./:,+@%").find(c) != std::string_view::npos;
+  });
+  return is_plain ? word.text : shell_quote(word.text);
+}
+
+// The commands of a line that each shell takes for the same, so that each can be judged by itself.
+// None where it stays whole: there is only one, or nobody can tell.
+std::vector<PermissionIntent> parts_of(const PermissionIntent& intent) {
+  const auto* shell = intent.as<ExecShellIntent>();
+  if (!shell) return {};
+  const ShellLine line = read_line(shell->command);
+  const bool has_inputs = std::ranges::any_of(
+      line.commands, [](const ShellCommand& command) { return !command.inputs.empty(); });
+  if (!line.is_plain || has_inputs || line.commands.size() < 2) return {};
+  std::vector<PermissionIntent> parts;
+  for (const ShellCommand& command : line.commands) {
+    ExecShellIntent part = *shell;
+    part.command.clear();
+    for (const ShellWord& word : command.words) {
+      part.command += (part.command.empty() ? "" : " ") + as_word(word);
+    }
+    parts.push_back(std::move(part));
+  }
+  return parts;
+}
+
+// Whether a rule is about the whole of a line with several commands.
+bool names_line(const PermissionRule& rule, const PermissionIntent& intent, RealPaths& paths) {
+  const auto* shell = intent.as<ExecShellIntent>();
+  const std::string_view pattern = trim(rule.resource);
+  if (!shell || means_all(pattern)) return false;
+  return pattern == trim(shell->command) ||
+         (rule.effect != PermissionEffect::allow && read_line(pattern).commands.size() > 1 &&
+          concerns(pattern, intent, paths));
 }
 
 struct KindName {
@@ -270,16 +380,20 @@ std::optional<PermissionEffect> effect_here(const std::vector<PermissionRule>& r
 
   bool all_allowed = !intents.empty(), asks = false;
   for (const PermissionIntent& intent : intents) {
-    const auto counts = [&](const PermissionRule& rule) {
-      return is_about(rule, tool, intent) &&
-             (rule.effect == allow ? allows(rule.resource, intent, paths)
-                                   : concerns(rule.resource, intent, paths));
-    };
-    const auto last = std::ranges::find_if(std::views::reverse(rules), counts);
-    const bool is_ruled = last != std::views::reverse(rules).end();
-    if (is_ruled && last->effect == deny) return deny;
-    asks |= is_ruled && last->effect == ask;
-    all_allowed &= is_ruled && last->effect == allow;
+    const auto parts = parts_of(intent);
+    for (const PermissionIntent& part : parts.empty() ? std::span(&intent, 1) : std::span(parts)) {
+      const auto counts = [&](const PermissionRule& rule) {
+        return is_about(rule, tool, intent) &&
+               (names_line(rule, intent, paths) ||
+                (rule.effect == allow ? allows(rule.resource, part, paths)
+                                      : concerns(rule.resource, part, paths)));
+      };
+      const auto last = std::ranges::find_if(std::views::reverse(rules), counts);
+      const bool is_ruled = last != std::views::reverse(rules).end();
+      if (is_ruled && last->effect == deny) return deny;
+      asks |= is_ruled && last->effect == ask;
+      all_allowed &= is_ruled && last->effect == allow;
+    }
   }
   if (asks) return ask;
   return all_allowed ? std::optional(allow) : std::nullopt;
@@ -291,17 +405,29 @@ RealPaths::RealPaths(std::shared_ptr<WorkspacePort> workspace,
                      const std::optional<std::string>& searched)
     : workspace_(std::move(workspace)), root_(workspace_->root()) {
   if (searched) searched_ = whole_path(as_taken(*searched, root_), root_);
-  if (const auto here = root_.here()) tree_ = linked_tree_around(*here);
-  if (!tree_) return;
+  const auto here = root_.here();
+  const auto git = here ? git_directories(*here) : std::nullopt;
+  if (!git) return;
+  copies_ = linked_trees(git->shared);
+  if (!git->is_first()) copies_.push_back(git->top);
+  // Beside a bare repository all trees are equal.
+  main_ = first_tree(git->shared).value_or(git->top);
+  std::erase(copies_, main_);
+  if (git->is_first() || main_ == git->top) return;
   WorkingDirectory root = root_;
   root.text = in_original(root_.text);
   original_.push_back(RealPaths(std::move(root), workspace_));
 }
 
 std::string RealPaths::in_original(const path& file) const {
-  const auto below = tree_ ? path_below(tree_->top, file) : std::nullopt;
-  if (!below) return file;
-  return std::string(directory_without_slashes((tree_->main / *below).native()));
+  // One tree may lie in another.
+  std::optional<std::string> inmost;
+  for (const path& top : copies_) {
+    const auto below = path_below(top, file);
+    if (below && (!inmost || below->size() < inmost->size())) inmost = below;
+  }
+  if (!inmost) return file;
+  return std::string(directory_without_slashes((main_ / *inmost).native()));
 }
 
 void RealPaths::look_up(const std::vector<std::string>& paths) {
@@ -398,11 +524,10 @@ bool holds_users_keys(const std::string& file, RealPaths& paths) {
 bool has_users_keys_below(const std::string& directory, RealPaths& paths) {
   const std::string taken = as_taken(directory, paths.root());
   const auto& places = paths.key_places(whole_path(taken, paths.root()));
-  const auto [root, real] = without_links(taken, paths);
-  const path home = paths.of("~");
-  return (path_below(real, home) && !path_below(root, home)) ||
-         std::ranges::any_of(
-             places, [&](const path& place) { return path_below(real, place).has_value(); });
+  const path real = without_links(taken, paths).file;
+  return path_below(real, paths.of("~")) || std::ranges::any_of(places, [&](const path& place) {
+           return path_below(real, place).has_value();
+         });
 }
 
 bool means_all(std::string_view pattern) { return is_blank(pattern) || trim(pattern) == "*"; }
@@ -437,6 +562,9 @@ bool allows(std::string_view pattern, const PermissionIntent& intent, RealPaths&
   if (const auto file = path_of(intent, paths.root())) return allows_path(pattern, *file, paths);
   const std::string resource = resource_of(intent);
   if (intent.as<ExecShellIntent>()) return allows_command(pattern, resource);
+  if (intent.as<NetworkIntent>()) {
+    if (const auto said = means_host(pattern, resource, false)) return *said;
+  }
   // An address may begin as the pattern does and lead elsewhere.
   const bool climbs =
       intent.as<NetworkIntent>() && percent_decoded(resource).find("/..") != std::string::npos;
@@ -449,9 +577,23 @@ bool concerns(std::string_view pattern, const PermissionIntent& intent, RealPath
   if (const auto file = path_of(intent, paths.root())) return concerns_path(pattern, *file, paths);
   const std::string resource = resource_of(intent);
   if (intent.as<ExecShellIntent>()) return concerns_command(composed(pattern), composed(resource));
+  if (intent.as<NetworkIntent>()) {
+    if (const auto said = means_host(pattern, resource, true)) return *said;
+  }
   return matches_wildcard(pattern, resource, true) ||
          (intent.as<NetworkIntent>() &&
           matches_wildcard(percent_decoded(pattern), as_reached(resource), true));
+}
+
+std::string refused_command(const PermissionRuleLists& lists, std::string_view tool,
+                            const PermissionIntent& line, RealPaths& paths) {
+  const auto parts = parts_of(line);
+  const auto refused = std::ranges::find_if(parts, [&](const PermissionIntent& part) {
+    return std::ranges::any_of(lists, [&](const auto& rules) {
+      return effect_of(rules, tool, {part}, paths) == PermissionEffect::deny;
+    });
+  });
+  return refused == parts.end() ? "" : resource_of(*refused);
 }
 
 std::string pattern_for(const PermissionIntent& intent, const WorkingDirectory& root) {
@@ -492,8 +634,9 @@ std::optional<PermissionEffect> effect_of(const std::vector<PermissionRule>& rul
     for (const path& place :
          {as_written(*file, paths.root()).file, paths.of(whole_path(*file, paths.root()))}) {
       std::string original_place = paths.in_original(place);
+      const bool is_same = original_place == place.native();
       // What is changed in a copy leaves the project as it is, until the user takes it over.
-      if (!intent.as<ReadPathIntent>() && original_place != place.native()) continue;
+      if (is_same ? original == &paths : !intent.as<ReadPathIntent>()) continue;
       there.push_back(with_path(intent, std::move(original_place)));
     }
   }

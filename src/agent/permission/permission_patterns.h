@@ -3,7 +3,7 @@
 // A path is meant by a pattern for itself or for a directory above it: "src", "src/*.h",
 // "~/notes", "/etc". It is seen from the root of the workspace, and also as it is without dots
 // and links, on whatever machine it lies. A command is meant by a pattern for the whole of it, in
-// which "*" stands for any arguments. "*" alone means everything.
+// which "*" stands for any arguments, and an address also by its host. "*" alone means everything.
 #pragma once
 
 #include <filesystem>
@@ -33,9 +33,12 @@ class RealPaths {
   const WorkingDirectory& root() const { return root_; }
   WorkspacePort& workspace() const { return *workspace_; }
 
-  // The workspace may be a copy of the user's project, in a working tree that git has linked to it.
-  // Then this is how the project sees paths, and where it has what lies at one of the copy.
-  RealPaths* original() { return original_.empty() ? nullptr : original_.data(); }
+  // The user's project may have copies, in working trees that git has linked to it, and the
+  // workspace may be one. Then this is how the project sees paths, and where it has what lies at
+  // one of a copy.
+  RealPaths* original() {
+    return !original_.empty() ? original_.data() : copies_.empty() ? nullptr : this;
+  }
   std::string in_original(const std::filesystem::path& file) const;
 
   // Paths are whole, or begin with "~".
@@ -74,8 +77,9 @@ class RealPaths {
 
   std::shared_ptr<WorkspacePort> workspace_;
   WorkingDirectory root_;
-  std::optional<LinkedTree> tree_;
-  std::vector<RealPaths> original_;  // none or one
+  std::vector<std::filesystem::path> copies_;  // the tops of these trees,
+  std::filesystem::path main_;                 // and of the one that the project is in
+  std::vector<RealPaths> original_;            // none or one
   std::optional<std::string> searched_;
   std::map<std::string, std::filesystem::path> known_;
   std::vector<std::filesystem::path> key_places_;  // none until somebody asks
@@ -113,13 +117,22 @@ std::optional<PermissionEffect> stricter(std::optional<PermissionEffect> effect,
                                          std::optional<PermissionEffect> other);
 
 // What the rules say of a call that does all that; nothing when they say nothing. Of several
-// rules for one thing the last counts, and of several things the strictest answer. The action
+// rules for one thing the last counts, and of several things, such as the commands of a line, the
+// strictest answer. The action
 // of a rule names a tool, or a kind of intent such as "write_path". From a copy of a project its
 // rules hold as well, also for reading what the copy has of its files.
 std::optional<PermissionEffect> effect_of(const std::vector<PermissionRule>& rules,
                                           std::string_view tool,
                                           const std::vector<PermissionIntent>& intents,
                                           RealPaths& paths);
+
+// What binds an agent: lists of which the strictest counts, and only the first can allow anything.
+using PermissionRuleLists = std::vector<std::vector<PermissionRule>>;
+
+// Which of several commands in a line the rules deny. Blank when it's the only one, or nobody can
+// tell.
+std::string refused_command(const PermissionRuleLists& lists, std::string_view tool,
+                            const PermissionIntent& line, RealPaths& paths);
 
 // Whether a line may run a command that a rule forbids or asks about, and only the shell knows.
 bool may_be_forbidden(const std::vector<PermissionRule>& rules, std::string_view tool,

@@ -75,6 +75,11 @@ TEST_F(PermissionPatternsTest, AllowNoMoreThanTheySay) {
            {"https://a.com/*", NetworkIntent{"https://b.com/?https://a.com/x"}, false},
            {"https://a.com/x/*", NetworkIntent{"https://a.com/x/../y"}, false},
            {"https://a.com/x/*", NetworkIntent{"https://a.com/x/%2E%2e/y"}, false},
+           {"a.com", NetworkIntent{"https://a.com/x?y"}, true},
+           {"localhost", NetworkIntent{"http://localhost:3000/"}, true},
+           {"a.com", NetworkIntent{"https://b.a.com/"}, false},
+           {"*.a.com", NetworkIntent{"https://evil.com/?.a.com"}, false},
+           {"https://a.com", NetworkIntent{"http://a.com/"}, false},
        }) {
     EXPECT_EQ(allows(pattern, intent, paths), allowed) << pattern << " | " << resource_of(intent);
   }
@@ -90,6 +95,7 @@ TEST_F(PermissionPatternsTest, RulesForbidWhatTheyName) {
                                              {"execcommand", "git push *", deny},
                                              {"ExecCommand", "ls *", allow},
                                              {"WebFetch", "https://evil.example/*", deny},
+                                             {"network", "paste.example", deny},
                                              {"WebFetch", "https://b.example/a%20b/*", deny}};
   struct Case {
     std::string tool;
@@ -116,11 +122,48 @@ TEST_F(PermissionPatternsTest, RulesForbidWhatTheyName) {
            {"WebFetch", {NetworkIntent{"https://me@EVIL.example.:443"}}, deny},
            {"WebFetch", {NetworkIntent{"https://evil.example:8443/"}}, ask},
            {"WebFetch", {NetworkIntent{"https://b.example/x%3F/%2e./%61 b/c"}}, deny},
+           {"WebFetch", {NetworkIntent{"https://paste.example/page"}}, deny},
+           {"WebFetch", {NetworkIntent{"http://www.PASTE.example.:8080"}}, deny},
+           {"WebFetch", {NetworkIntent{"https://other.example/paste.example"}}, ask},
+           {"WebFetch", {NetworkIntent{"https://notpaste.example/"}}, ask},
        }) {
     EXPECT_EQ(effect_of(rules, tool, intents, paths), effect) << tool << resource_of(intents[0]);
   }
   EXPECT_EQ(effect_of({{"Write", "src", deny}}, "Edit", {WritePathIntent{"src/a"}}, paths),
             std::nullopt);
+}
+
+// Each command of a line is judged by itself.
+TEST_F(PermissionPatternsTest, AListOfAllowedCommandsLetsThemRunTogether) {
+  using enum PermissionEffect;
+  const PermissionRuleLists lists = {{{"ExecCommand", "*", deny},
+                                      {"ExecCommand", "git *", allow},
+                                      {"ExecCommand", "make*", allow},
+                                      {"ExecCommand", "cd *", allow},
+                                      {"ExecCommand", "tail *", allow},
+                                      {"ExecCommand", "git push", deny},
+                                      {"ExecCommand", "id | wc", allow}}};
+  for (const auto& [line, refused] : std::vector<std::pair<std::string, std::string>>{
+           {"make && git status", ""},
+           {"cd src && make -j8 2>&1 | tail -3", ""},
+           {"git commit -m 'a; rm b | c'", ""},
+           {"git add -A && git commit -m 'a; rm b && c'", ""},
+           {"id | wc", ""},
+
+           {"make && id -u", "id -u"},
+           {"make | sh", "sh"},
+           {"make && git -C . push", "git -C . push"},
+           {"make && git commit -m \"$(id)\"", "?"},
+           {"make > ../x", "?"},
+           {"make; id", "?"},
+           {"id", "?"}}) {
+    const ExecShellIntent intent{line, ""};
+    EXPECT_EQ(effect_of(lists[0], "ExecCommand", {intent}, paths), refused.empty() ? allow : deny)
+        << line;
+    if (refused.empty()) continue;
+    EXPECT_EQ(refused_command(lists, "ExecCommand", intent, paths), refused == "?" ? "" : refused)
+        << line;
+  }
 }
 
 // A file from a Mac has another name than the one that a keyboard writes.
@@ -207,6 +250,18 @@ TEST_F(PermissionPatternsTest, WhatIsForbiddenInAProjectIsSoInItsCopies) {
     RealPaths there(workspace);
     EXPECT_EQ(effect_of(rules, "Read", {ReadPathIntent{"other"}}, there), allow);
     EXPECT_FALSE(kept("other"));
+  }
+  // The same for who works in the project itself, or in another copy.
+  project.git({"worktree", "add", "-q", "../beside"});
+  for (const std::filesystem::path& root : {project.path(), project / "../beside"}) {
+    RealPaths paths(std::make_shared<LocalWorkspacePort>(std::filesystem::canonical(root)));
+    const auto read = [&](const std::filesystem::path& file) {
+      return effect_of({{"Read", "keep", deny}}, "Read", {ReadPathIntent{file}}, paths);
+    };
+    for (const auto& place : {copy, project / "../beside", project.path()}) {
+      EXPECT_EQ(read(place / "keep/secret"), deny) << root << place;
+      EXPECT_EQ(read(place / "other"), std::nullopt) << root << place;
+    }
   }
   // Who keeps agents from his own files may have workers change copies of them.
   RealPaths there(workspace);

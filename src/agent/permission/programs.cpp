@@ -11,6 +11,7 @@
 #include "base/text/joined.h"
 #include "base/text/lines.h"
 #include "base/text/percent_decoded.h"
+#include "base/text/shell_quote.h"
 
 namespace brask {
 
@@ -48,6 +49,7 @@ namespace {
 //   h  looks at hidden files               u  and at ignored ones
 //   D  removes the files that it would name  n  means other files than those as well
 //   k  removes none, though it mostly does  q  runs a program for each, which may remove it
+//   T  removes what is where it writes
 // "#" is a number for an option, and "*" any other option. Where that is missing, an option that
 // isn't listed may do anything.
 struct ProgramRow {
@@ -96,9 +98,10 @@ constexpr ProgramRow kPrograms[] = {
      "strip-trailing-cr minimal speed-large-files color=t"},
     {"wc", "t",
      "c m l L w bytes chars lines words max-line-length files0-from:f total:t help version"},
-    {"file", "t", "* f:f files-from:f m:l magic-file:l C!x compile!x"},
+    {"file", "t", "* f:f files-from:f m:l magic-file:l d!x debug!x C!x compile!x"},
     {"du", "t", "* files0-from:f"},
-    {"tree", "t", "* o:w output:w R!x fromfile!x fromtabfile!x gitfile:f infofile:f"},
+    {"tree", "t",
+     "* o:w output:w R!x fromfile!x fromtabfile!x gitfile:f infofile:f hintro:f houtro:f"},
     {"ls dir vdir pwd stat df realpath readlink which where type uname whoami id true false echo "
      "basename dirname md5sum sha1sum sha256sum get-childitem get-location test-path "
      "measure-object select-object sort-object write-output",
@@ -173,7 +176,8 @@ constexpr ProgramRow kPrograms[] = {
     {"ps", "x",
      "A a d e H j l L m N T w y C:t G:t g:t p:t q:t s:t t:t U:t u:t forest no-headers headers "
      "sort:t pid:t ppid:t user:t version"},
-    {"uptime free nproc arch groups", "t", "*"},
+    {"uptime free nproc groups", "t", "*"},
+    {"arch", "C", ""},  // which starts others on Macs
     {"hostname", "x", "A d f i I s"},
     {"pgrep pidof", "t", "c f i l n o s v w x d:t g:t G:t P:t t:t u:t U:t"},
     {"test [", "t", "b c d e f g G h k L n N O p r s S t u w x z"},  // "-v" can run commands
@@ -214,7 +218,8 @@ constexpr ProgramRow kPrograms[] = {
     {"install", "!c>", "* g:t m:t o:t S:t t:> group:t mode:t owner:t suffix:t target-directory:>"},
     {"rsync", "!c>",
      "* e:L rsh:L f:t filter:t B:t T:t exclude:t exclude-from:t include:t include-from:t "
-     "files-from:f password-file:t remove-source-files!D"},
+     "files-from:f password-file:t remove-source-files!D del!T delete!T delete-before!T "
+     "delete-during!T delete-delay!T delete-after!T delete-excluded!T"},
     {"scp", "!c>", "* c:t D:t F:t i:t J:t l:t o:t P:t S:L X:t"},
     {"curl", "!@",
      "* F:@ form:@ d:@ data:@ T:c upload-file:c K:f config:f b:f cookie:f o:w output:w c:w "
@@ -258,6 +263,9 @@ constexpr ProgramRow kPrograms[] = {
      "delimiter:t eof=t replace=t max-lines=t max-args:t max-procs:t max-chars:t interactive "
      "no-run-if-empty open-tty process-slot-var:t show-limits verbose exit"},
     {"exec coproc", "!C", "c l a:t"},
+    // Of their options nothing is known, so several words are tried.
+    {"builtin busybox prlimit unshare setpriv choom runuser nsenter", "!C", ""},
+    {"taskset setarch chroot", "!tC", ""},
     {"function", "!tC", ""},  // its name, and what it does
     {"command", "C", "p v!N V!N"},
     {"stdbuf", "!C", "i:t o:t e:t input:t output:t error:t"},
@@ -389,7 +397,7 @@ class WordsReader {
       const ShellWord word = take();
       const bool is_option = word.text.size() > 1 && word.text[0] == '-' && !is_behind_options_;
       if (word.text == "--" && !is_behind_options_) {
-        is_behind_options_ = true;
+        is_behind_options_ = !is_find_;  // for which it ends nothing
       } else if (is_option) {
         read_option(word);
       } else if (words_.size() < others_begin) {
@@ -482,7 +490,12 @@ class WordsReader {
           touched.only_reads = false;  // the program will complain
           return;
         }
-        place(letter, joined ? *std::exchange(joined, std::nullopt) : take_value());
+        const bool is_next = !joined;
+        const ShellWord value = joined ? *std::exchange(joined, std::nullopt) : take_value();
+        place(letter, value);
+        // On Macs many programs know no options behind the first file.
+        const bool may_be_file = is_next && letter == 't' && option->name.size() == 1;
+        if (may_be_file && touched.shows_files && !words_.empty()) touched.shown.push_back(value);
       }
     }
   }
@@ -522,6 +535,9 @@ class WordsReader {
       case 'k':
         keeps_ = true;
         return;
+      case 'T':
+        empties_target_ = true;
+        break;
       default:
         break;
     }
@@ -674,8 +690,12 @@ class WordsReader {
   }
 
   void place_words() {
+    constexpr std::string_view kOfYq[] = {"e", "ea", "eval", "eval-all"};
     std::string_view letters = letters_;
     const std::string_view first = letters.substr(0, 1);
+    if (first == "j" && words_.size() > 1 && contains(kOfYq, words_[0].text)) {
+      words_.erase(words_.begin());
+    }
     if (only_names_) {
       letters = "t";
       touched.searches = touched.shows_files = false;
@@ -708,6 +728,8 @@ class WordsReader {
     if (removes_) touched.removed = words_.empty() ? std::vector{ShellWord{.text = "."}} : words_;
     if (keeps_) touched.removed.clear();
     if (!target_) return;
+    if (empties_target_) touched.removed.push_back(*target_);
+    touched.removes_below |= empties_target_;
     touched.changed.push_back(*target_);
     for (const ShellWord& copied : touched.copied) {
       ShellWord inside = *target_;
@@ -722,7 +744,7 @@ class WordsReader {
   std::vector<ShellWord> words_;
   std::optional<ShellWord> target_;
   bool is_behind_options_ = false, has_pattern_ = false, only_names_ = false, edits_ = false,
-       removes_ = false, keeps_ = false, names_others_ = false;
+       removes_ = false, keeps_ = false, empties_target_ = false, names_others_ = false;
 };
 
 std::span<const ShellWord> arguments_of(const ShellCommand& command) {
@@ -741,6 +763,19 @@ bool mcp_reads(std::span<const ShellWord> arguments) {
 bool is_shell(std::string_view name) {
   const ProgramRow* row = find_row(name);
   return row && row->names == kShells;
+}
+
+// Whether what it packs goes to its output, where everybody can read it.
+bool prints_archive(const ProgramRow& program, std::span<const ShellWord> arguments) {
+  const bool is_tar = program.names.starts_with("tar ");
+  if ((!is_tar && program.names != "zip") || arguments.empty()) return false;
+  const bool is_told = std::ranges::any_of(arguments, [](const ShellWord& word) {
+    return word.text == "-" || word.text == "/dev/stdout";
+  });
+  // "tar cf FILE"
+  const std::string& first = arguments[0].text;
+  return is_told || (is_tar && !has_option(arguments, "f", {"file"}) &&
+                     (first.starts_with('-') || first.find('f') == first.npos));
 }
 
 // "-c", also behind other letters.
@@ -768,6 +803,11 @@ std::optional<Touched> touched_by(const ShellCommand& command) {
   touched.only_reads &= reader.command.empty();
   if (is_shell(name) && std::ranges::any_of(arguments_of(command), takes_line)) {
     touched.shown.clear();  // the first word is no file, but a line
+  }
+  if (prints_archive(*row, arguments_of(command))) {
+    touched.searches = true;
+    std::ranges::move(touched.copied, std::back_inserter(touched.shown));
+    touched.copied.clear();
   }
   touched.tells_keys |= reader.command.empty() && (name == "env" || name == "printenv");
   const bool has_more = std::ranges::any_of(arguments_of(command), [](const ShellWord& word) {
@@ -805,11 +845,17 @@ Started started_by(const ShellCommand& command) {
   }
   if (name == "find") {
     constexpr std::string_view kRunForEach[] = {"-exec", "-execdir", "-ok", "-okdir"};
+    std::string finds = "find";
     for (std::size_t i = 0; i < arguments.size(); ++i) {
-      if (!contains(kRunForEach, arguments[i].text)) continue;
-      ShellCommand each{.gets_more = true};
+      if (!contains(kRunForEach, arguments[i].text)) {
+        // What is for the shell stays so.
+        const auto& [text, is_unknown, may_be_more, is_open, end, lines] = arguments[i];
+        finds += " " + (is_open || is_unknown ? text : shell_quote(text));
+        continue;
+      }
+      ShellCommand each{.gets_more = true, .source = finds};
       while (++i < arguments.size() && arguments[i].text != ";" && arguments[i].text != "+") {
-        if (arguments[i].text != "{}") each.words.push_back(arguments[i]);
+        each.words.push_back(arguments[i]);
       }
       started.commands.push_back(std::move(each));
     }

@@ -7,6 +7,7 @@
 #include "agent/permission/programs.h"
 #include "base/text/ascii.h"
 #include "base/text/lines.h"
+#include "base/text/shell_quote.h"
 #include "base/text/trim.h"
 
 namespace brask {
@@ -39,12 +40,12 @@ std::string text_printed_by(const ShellCommand& command) {
 
 class LineReader {
  public:
-  LineReader(std::string_view line, int depth) : depth_(depth), size_(line.size()), rest_(line) {}
+  LineReader(std::string_view line, int depth) : depth_(depth), line_text_(line), rest_(line) {}
 
   ShellLine read() {
     while (!rest_.empty()) {
       read_next();
-      if (in_word_) word_.end = size_ - rest_.size();
+      if (in_word_) word_.end = line_text_.size() - rest_.size();
     }
     end_command(true);
     end_line();
@@ -112,6 +113,77 @@ class LineReader {
     if (found.words.empty()) is_odd();
     is_sure_ = true;
     add_command(std::move(found));
+    pipeline_ = rest_;
+  }
+
+  // Whoever writes more than that isn't understood.
+  static std::string as_source(std::string_view text) {
+    constexpr std::size_t kLongest = 4'000;
+    return text.size() > kLongest ? "" : std::string(trim(text));
+  }
+
+  // What the commands before a "|" are, without the words that lead to them.
+  std::string source_before_bar() const {
+    std::string_view text = trim(pipeline_.substr(0, pipeline_.size() - rest_.size() - 1));
+    for (;;) {
+      const std::size_t end = std::min(text.find_first_of(" \t\n"), text.size());
+      if (end == text.size() || !contains(kBeforeCommands, text.substr(0, end))) break;
+      text = trim(text.substr(end));
+    }
+    return as_source(text);
+  }
+
+  void note_value(ShellWord word) {
+    const std::size_t equals = word.text.find('=');
+    if (equals == word.text.npos) return;
+    std::string name = word.text.substr(0, equals - (equals > 0 && word.text[equals - 1] == '+'));
+    word.text.erase(0, equals + 1);
+    line_.variables.push_back({std::move(name), std::move(word)});
+  }
+
+  // "NAME=(a b)"
+  void read_array() {
+    std::string name = std::exchange(word_, {}).text;
+    in_word_ = false;
+    name.pop_back();
+    if (name.ends_with('+')) name.pop_back();
+    const std::size_t end = end_of_parentheses();
+    const std::size_t begin = line_.commands.size();
+    add_inner(rest_.substr(0, end));  // which may also run some
+    for (const ShellCommand& part : std::span(line_.commands).subspan(begin)) {
+      for (const ShellWord& value : part.words) line_.variables.push_back({name, value});
+    }
+    rest_.remove_prefix(std::min(end + 1, rest_.size()));
+  }
+
+  // Variables that get their values as the words of a command.
+  void note_variables(const ShellCommand& command) {
+    constexpr std::string_view kSet[] = {"export", "local", "declare", "typeset", "readonly"};
+    constexpr std::string_view kRead[] = {"read", "mapfile", "readarray"};
+    const auto& words = command.words;
+    if (words.empty()) return;
+    const std::string& name = words[0].text;
+    if (name == "for" && words.size() > 3 && words[2].text == "in") {
+      for (const ShellWord& value : std::span(words).subspan(3)) {
+        line_.variables.push_back({words[1].text, value});
+      }
+    } else if (contains(kSet, name)) {
+      std::ranges::for_each(words, [&](const ShellWord& word) { note_value(word); });
+    } else if (contains(kRead, name)) {
+      const ShellWord told{.text = "$()", .is_unknown = true, .lines = {command.source}};
+      for (const ShellWord& word : std::span(words).subspan(1)) {
+        if (!word.text.starts_with('-')) line_.variables.push_back({word.text, told});
+      }
+    }
+  }
+
+  // What a loop reads stands behind it.
+  void note_source_of_loop(const std::string& source) {
+    for (ShellVariable& variable : line_.variables) {
+      for (std::string& line : variable.value.lines) {
+        if (line.empty()) line = source;
+      }
+    }
   }
 
   void add_command(ShellCommand found) {
@@ -120,15 +192,23 @@ class LineReader {
            (contains(kBeforeCommands, words[0].text) || is_assignment(words[0].text))) {
       is_odd();
       found.runs_for_all &= is_assignment(words[0].text);
+      if (is_assignment(words[0].text)) note_value(words[0]);
       words.erase(words.begin());
     }
+    if (found.source.empty() && found.inputs.size() == 1) {
+      found.source = as_source("cat " + shell_quote(found.inputs[0].text));
+    }
+    if (words.empty() && !found.source.empty()) note_source_of_loop(found.source);
     if (words.empty() && found.inputs.empty() && found.outputs.empty()) return;
+    note_variables(found);
     const Started started = started_by(found);
+    const std::string source = found.source;
     line_.commands.push_back(std::move(found));
-    for (const std::string& script : started.scripts) add_inner(script);
+    for (const std::string& script : started.scripts) add_inner(script, source);
     for (ShellCommand inner : started.commands) {
       is_odd();
       inner.runs_for_all = false;
+      if (inner.source.empty()) inner.source = source;
       if (depth_ < kDeepest) {
         ++depth_;
         add_command(std::move(inner));
@@ -137,13 +217,21 @@ class LineReader {
     }
   }
 
-  void add_inner(std::string_view line) {
+  // `source` is where the words come from that a script for "xargs" or "find" gets.
+  void add_inner(std::string_view line, const std::string& source = {}) {
     is_odd();
     if (depth_ == kDeepest) return;
-    for (ShellCommand& inner : LineReader(line, depth_ + 1).read().commands) {
+    ShellLine read = LineReader(line, depth_ + 1).read();
+    for (ShellCommand& inner : read.commands) {
       inner.runs_for_all = false;
+      if (!source.empty() &&
+          std::ranges::find(inner.words, "{}", &ShellWord::text) != inner.words.end()) {
+        inner.gets_more = true;
+        inner.source = source;
+      }
       line_.commands.push_back(std::move(inner));
     }
+    std::ranges::move(read.variables, std::back_inserter(line_.variables));
   }
 
   void read_next() {
@@ -176,15 +264,24 @@ class LineReader {
           is_odd();
           end_command(true);
         } else {
+          std::string source = source_before_bar();
+          const std::string_view pipeline = pipeline_;
           if (skip("&")) is_odd();
           end_command(false);
+          pipeline_ = pipeline;
           found_.reads_pipe = true;
+          found_.source = std::move(source);
         }
         is_sure_ = false;
         return;
       case '(':
       case ')':
         is_odd();
+        if (c == '(' && in_word_ && word_.text.ends_with('=')) return read_array();
+        // "<(…)"
+        if (c == '(' && next_ == Next::input) {
+          found_.source = as_source(rest_.substr(0, end_of_parentheses()));
+        }
         end_command(true);
         parentheses_ += c == '(' ? 1 : parentheses_ > 0 ? -1 : 0;
         return;
@@ -307,9 +404,10 @@ class LineReader {
   void read_inner(std::size_t end) {
     end = std::min(end, rest_.size());
     add_inner(rest_.substr(0, end));
+    word_.lines.push_back(as_source(rest_.substr(0, end)));
     rest_.remove_prefix(std::min(end + 1, rest_.size()));
     word_.is_unknown = true;
-    add('$');
+    for (const char c : std::string_view("$()")) add(c);
   }
 
   std::size_t end_of_parentheses() const {
@@ -391,6 +489,7 @@ class LineReader {
       }
     }
     line_begin_ = line_.commands.size();
+    pipeline_ = rest_;
   }
 
   std::string read_until(std::string_view mark) {
@@ -404,8 +503,9 @@ class LineReader {
   }
 
   int depth_;
-  const std::size_t size_;
+  const std::string_view line_text_;
   std::string_view rest_;
+  std::string_view pipeline_ = rest_;  // from its first command on
   ShellLine line_;
   ShellCommand found_;
   ShellWord word_;

@@ -19,6 +19,8 @@ struct ShellWord {
   // quoted is for the shell.
   bool is_open = false;
   std::size_t end = 0;  // where it ends in the line
+  // For each "$()" in the text the line that the shell runs there.
+  std::vector<std::string> lines = {};
 };
 
 struct ShellCommand {
@@ -28,6 +30,13 @@ struct ShellCommand {
   bool gets_more = false;   // words that stand nowhere in the line, as "xargs" and "find" give some
   bool reads_pipe = false;  // what the command before it says
   bool runs_for_all = true;  // a "cd" holds for the commands behind it
+  // The line from which it gets more words, or what it reads, where that stands here.
+  std::string source = {};
+};
+
+struct ShellVariable {
+  std::string name;
+  ShellWord value;
 };
 
 struct ShellLine {
@@ -37,6 +46,8 @@ struct ShellLine {
   // that are thrown away or go where the output goes. Other lines are taken for what they most
   // likely mean.
   bool is_plain = true;
+  // What it puts into variables. In a loop one of them gets many values.
+  std::vector<ShellVariable> variables = {};
 };
 
 ShellLine read_line(std::string_view line);

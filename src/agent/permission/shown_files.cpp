@@ -4,20 +4,23 @@
 
 #include <algorithm>
 #include <iterator>
+#include <ranges>
 #include <span>
 #include <system_error>
 #include <utility>
 #include <vector>
 
-#include "agent/permission/git_call.h"
+#include "agent/permission/line_walk.h"
 #include "agent/permission/programs.h"
 #include "agent/workspace/shell.h"
 #include "agent/workspace/written_path.h"
 #include "base/async/cancel.h"
 #include "base/git/linked_tree.h"
+#include "base/process/cage.h"
 #include "base/process/environment.h"
 #include "base/text/escaped.h"
 #include "base/text/letters.h"
+#include "base/text/shell_quote.h"
 #include "base/text/trim.h"
 #include "search/files/path_filter.h"
 #include "search/files/walk_files.h"
@@ -30,192 +33,6 @@ using std::filesystem::path;
 using Found = std::optional<path>;
 
 const Found kNobodyKnows = path();
-
-bool changes_directory(const ShellCommand& command) {
-  if (command.words.empty()) return false;
-  const std::string name = program_name(command.words[0].text);
-  return name == "cd" || name == "pushd" || name == "popd" || name == "set-location";
-}
-
-// Braces within and behind each other can stand for more names than there is memory for, and the
-// system expands them all, however deep they are.
-bool may_stand_for_too_many(std::string_view text) {
-  constexpr int kMostBraces = 4, kMostCommas = 32;
-  const auto braces = std::ranges::count(text, '{');
-  return braces > kMostBraces || (braces > 0 && std::ranges::count(text, ',') > kMostCommas);
-}
-
-// A text with the values of its variables, as the environment has them. Nothing where only the
-// shell knows, unless what it lacks is `gone`.
-std::optional<std::string> with_values(std::string_view text, const path& directory,
-                                       const Environment& environment, bool gone = false) {
-  std::string known;
-  while (!text.empty()) {
-    const std::size_t dollar = text.find('$');
-    known += text.substr(0, dollar);
-    if (dollar == text.npos) break;
-    text.remove_prefix(dollar + 1);
-    const auto end =
-        std::ranges::find_if_not(text, [](char c) { return is_letter_or_digit(c) || c == '_'; });
-    const std::string name(text.begin(), end);
-    text.remove_prefix(name.size());
-    const auto variable = environment.find(name);
-    // Shells give these two other values while the line runs.
-    const bool changes = name == "OLDPWD" || name == "_";
-    if (name == "PWD") {
-      known += directory.native();
-    } else if (variable != environment.end() && !changes &&
-               variable->second.find_first_of(" \t\n*?[{") == std::string::npos) {
-      known += variable->second;
-    } else if (!gone) {
-      return std::nullopt;
-    }
-  }
-  return known;
-}
-
-// Goes through the commands of a line with the directories in which each may run.
-class LineWalk {
- public:
-  LineWalk(const ShellLine& line, path start, const Surroundings& around)
-      : line_(line), around_(around), directories_({std::move(start)}) {}
-
-  // `visit` gets each command with each directory, and ends the walk when it gives true.
-  void run(const auto& visit) {
-    for (const ShellCommand& command : line_.commands) {
-      if (changes_directory(command)) {
-        enter(command);
-        continue;
-      }
-      for (const path& place : directories_) {
-        if (visit(command, place)) return;
-      }
-    }
-  }
-
-  // Since a change of the directory that only the shell understands.
-  bool is_anywhere() const { return is_anywhere_; }
-
-  // What a word may stand for. Nothing when only the shell knows, unless somebody takes variables
-  // for what they most `likely` hold.
-  std::optional<std::vector<path>> files_of(const ShellWord& word, const path& directory,
-                                            bool likely = false) const {
-    std::string text = word.text;
-    if (word.is_unknown) {
-      // Any other line may set the variable itself.
-      auto known =
-          line_.is_plain || likely ? with_values(text, directory, environment()) : std::nullopt;
-      if (!known) return std::nullopt;
-      // The command may lack what we have, such as keys.
-      const std::string bare = *with_values(text, directory, {{"HOME", home()}}, true);
-      if (bare != *known && !bare.empty()) {
-        auto files = files_of({.text = bare}, directory);
-        auto others = files_of({.text = *known}, directory);
-        if (!files || !others) return std::nullopt;
-        std::ranges::move(*others, std::back_inserter(*files));
-        return files;
-      }
-      text = *std::move(known);
-    }
-    const std::size_t brace = text.find('{');
-    const bool has_sequence = brace != text.npos && text.find("..", brace) != text.npos &&
-                              text.find(',', brace) == text.npos;  // "{1..9}"
-    if (has_sequence || may_stand_for_too_many(text)) return std::nullopt;
-    std::vector<path> files = {directory / text};
-    // In quotes these would be names like any other.
-    if (begins_at_home(text)) files.emplace_back(home() + text.substr(1));
-    const bool begins_here = text == "~+" || text.starts_with("~+/");
-    const std::string below = begins_here ? text.substr(text.size() > 2 ? 3 : 2) : text;
-    if (begins_here) files.push_back(directory / below);
-    if (text.find_first_of("*?[{") == text.npos && !text.starts_with('~')) return files;
-    const path pattern = below.starts_with('~')
-                             ? path(below)
-                             : path(escaped(directory.native(), "*?[]{}~\\,")) / below;
-    // For some shells "**/" means any number of directories, for others one.
-    const std::string& whole = pattern.native();
-    const std::size_t stars = whole.find("**/");
-    constexpr int kDeepest = 8;
-    std::vector<std::string> patterns;
-    std::string levels;
-    for (int depth = 0; depth <= (stars == whole.npos ? 0 : kDeepest); ++depth, levels += "*/") {
-      patterns.push_back(whole);
-      if (stars != whole.npos) patterns.back().replace(stars, 3, levels);
-    }
-    auto found = around_.matching(patterns);
-    // "~-" and "~2" are directories that the shell has been in, and for zsh a variable can be one.
-    const bool is_of_shell = text.starts_with('~') && !begins_at_home(text) && !begins_here;
-    if (!found || (is_of_shell && found->empty())) return std::nullopt;
-    std::ranges::move(*found, std::back_inserter(files));
-    return files;
-  }
-
-  // A call to git as it comes from the shell: git itself knows no "~".
-  std::optional<GitCall> git_call(ShellCommand command, const path& directory) const {
-    for (ShellWord& word : command.words) {
-      if (begins_at_home(word.text)) word.text = home() + word.text.substr(1);
-    }
-    return read_git_call(std::move(command), directory);
-  }
-
-  // Whether the shell may make options of a word that isn't one as it stands: files can be called
-  // like them.
-  bool may_become_option(const ShellWord& word, const path& directory) const {
-    const std::string& text = word.text;
-    if (!word.may_be_more || text.empty()) return false;
-    if (text[0] == '{') return text.find('-') != text.npos;
-    if (text.starts_with("-{")) return true;
-    if (std::string_view("*?[-").find(text[0]) == std::string_view::npos) return false;
-    const auto meant = files_of(word, directory);
-    return !meant || std::ranges::any_of(*meant, [&](const path& file) {
-      return file != directory / text &&
-             file.lexically_relative(directory).native().starts_with('-');
-    });
-  }
-
- private:
-  void enter(const ShellCommand& command) {
-    constexpr std::size_t kMostDirectories = 16;
-    const auto& words = command.words;
-    const ShellWord target = words.size() == 2 ? words[1] : ShellWord{.text = "~"};
-    is_anywhere_ |= program_name(words[0].text) == "popd" || words.size() > 2 ||
-                    target.text.starts_with('-') || target.text.starts_with('+') ||
-                    directories_.size() > kMostDirectories;
-    std::vector<path> entered;
-    for (const path& from : directories_) {
-      const auto meant = files_of(target, from);
-      is_anywhere_ |= !meant;
-      for (const auto& to : around_.look_at(meant.value_or(std::vector<path>()), from)) {
-        if (!to.is_directory) continue;
-        is_anywhere_ |= to.is_of_process;
-        entered.push_back(to.file);
-        // For ".." shells take the last name off, whereas the system leaves the directory that a
-        // link has led to.
-        const path plain = to.file.lexically_normal();
-        if (plain != to.file && around_.look_at(plain, from).real != to.real) {
-          entered.push_back(plain);
-        }
-      }
-    }
-    if (command.runs_for_all && !entered.empty()) directories_.clear();
-    std::ranges::move(entered, std::back_inserter(directories_));
-  }
-
-  // Most lines need none.
-  const Environment& environment() const {
-    if (!environment_) environment_ = around_.environment();
-    return *environment_;
-  }
-  std::string home() const {
-    const auto found = environment().find("HOME");
-    return found == environment().end() ? "" : found->second;
-  }
-
-  const ShellLine& line_;
-  const Surroundings& around_;
-  mutable std::optional<Environment> environment_;
-  std::vector<path> directories_;
-  bool is_anywhere_ = false;
-};
 
 // Below a directory, among the files that a search looks into.
 class ShownSearch {
@@ -304,12 +121,22 @@ Found kept_in_git(const GitCall& git, bool gets_more, const KeptFiles& kept,
   const bool tells_settings = git.subcommand() == "remote" || git.subcommand() == "config";
   if (tells_settings && git.is_there && around.are_here()) {
     const auto repository = git_directories(git.directory.lexically_normal());
-    const path settings = repository ? repository->shared / "config" : path();
+    const path settings = repository ? settings_directory(repository->own) / "config" : path();
     if (repository && kept.hold(settings)) return settings;
   }
   if (!git.may_show_text()) return std::nullopt;
   // Whoever keeps a directory back keeps what git knows of it.
   if (git.is_there && kept.hold(git.directory)) return git.directory;
+  // Options may name any files, wherever they lie.
+  std::vector<path> named;
+  for (const ShellWord& word : std::span(git.command.words).subspan(1)) {
+    for (const std::size_t begin : {std::size_t{0}, word.text.find('=') + 1, std::size_t{2}}) {
+      if (begin < word.text.size()) named.push_back(git.directory / word.text.substr(begin));
+    }
+  }
+  for (const auto& place : places_of(named, git.directory, kept, around)) {
+    if (place.is_file && kept.hold(place.file)) return place.file;
+  }
   // To find out takes a while.
   if (git.is_there && kept.may_lie_below && !kept.may_lie_below(git.directory)) return std::nullopt;
   if (gets_more) return kNobodyKnows;
@@ -356,14 +183,25 @@ Found kept_in(const ShellCommand& command, const path& directory, const LineWalk
     if (git->subcommand() == "grep") plain.words.insert(plain.words.begin() + 1, {.text = "-r"});
   }
   const Touched touched = touched_by(plain).value_or(Touched());
-  if (command.gets_more && touched.shows_files) return kNobodyKnows;
+  if (command.gets_more && (touched.shows_files || asks_git)) {
+    const bool shows = !asks_git || git->may_show_text();
+    const auto whole = shows ? walk.with_more(command, directory) : std::nullopt;
+    if (whole) return kept_in(*whole, directory, walk, kept, around);
+    if (shows) return kNobodyKnows;
+  }
   Found found = asks_git ? kept_in_git(*git, command.gets_more, kept, around) : std::nullopt;
   if (found && !found->empty()) return found;
   ShownSearch search(touched, from, around);
   for (const auto& [word, is_searched, is_copied] : words_shown(command, touched)) {
-    const auto meant = walk.files_of(word, from);
-    if (!meant) found = kNobodyKnows;
-    for (const auto& place : places_of(meant.value_or(std::vector<path>()), from, kept, around)) {
+    std::vector<path> meant;
+    const auto values = walk.values_of(word, from);
+    if (!values) found = kNobodyKnows;
+    for (const ShellWord& value : values.value_or(std::vector<ShellWord>())) {
+      auto files = walk.files_of(value, from);
+      if (!files) found = kNobodyKnows;
+      std::ranges::move(files.value_or(std::vector<path>()), std::back_inserter(meant));
+    }
+    for (const auto& place : places_of(meant, from, kept, around)) {
       if (place.is_of_process) found = kNobodyKnows;
       // A directory that isn't searched shows nothing.
       if (place.is_directory && !is_copied) {
@@ -467,26 +305,31 @@ void for_each_file_meant(std::string_view text, const path& directory,
 Found kept_file_changed(const ShellLine& line, const path& directory, const KeptFiles& from_writing,
                         const KeptFiles& from_removing, const Surroundings& around) {
   Found found;
+  bool is_unsure = false;
   LineWalk walk(line, directory, around);
-  walk.run([&](const ShellCommand& command, const path& place) {
+  const auto look_at = [&](const ShellCommand& command, const path& place) {
     const auto touched = touched_by(command).value_or(Touched());
     const auto git = walk.git_call(command, place);
     const auto places = [&](const std::vector<ShellWord>& words, const path& from,
-                            const KeptFiles& kept) {
+                            const KeptFiles& kept, bool removes) {
       std::vector<path> all;
       for (const ShellWord& word : words) {
-        std::ranges::move(walk.files_of(word, from, true).value_or(std::vector<path>()),
-                          std::back_inserter(all));
+        const auto values = walk.values_of(word, from);
+        is_unsure |= removes && !values;
+        for (const ShellWord& value : values.value_or(std::vector<ShellWord>())) {
+          std::ranges::move(walk.files_of(value, from, true).value_or(std::vector<path>()),
+                            std::back_inserter(all));
+        }
       }
       return places_of(all, place, kept, around);
     };
     const auto write = [&](const std::vector<ShellWord>& words, const path& from) {
-      for (const auto& written : places(words, from, from_writing)) {
+      for (const auto& written : places(words, from, from_writing, false)) {
         if (!found && from_writing.hold(written.file)) found = written.file;
       }
     };
     const auto remove = [&](const std::vector<ShellWord>& words, const path& from) {
-      for (const auto& it : places(words, from, from_removing)) {
+      for (const auto& it : places(words, from, from_removing, true)) {
         if (from_removing.hold(it.file)) found = it.file;
         if (found || !it.is_directory || (!touched.removes_below && !git)) continue;
         found = ShownSearch(touched, place, around).find(it.file, from_removing);
@@ -500,9 +343,89 @@ Found kept_file_changed(const ShellLine& line, const path& directory, const Kept
       const auto changed = git->files_changed();
       write(changed.written, git->directory);
       remove(changed.removed, git->directory);
+      const auto cleared = git->files_cleared(around);
+      is_unsure |= !cleared.is_all;
+      for (const path& file : cleared.written) {
+        if (!found && from_writing.hold(file)) found = file;
+      }
+      for (const path& file : cleared.removed) {
+        if (!found && from_removing.hold(file)) found = file;
+      }
     }
+  };
+  walk.run([&](const ShellCommand& command, const path& place) {
+    look_at(command, place);
+    if (found || !command.gets_more) return found.has_value();
+    // To find out what it gets takes a while.
+    ShellCommand more = command;
+    more.words.push_back({.text = "x"});
+    const auto touched = touched_by(more).value_or(Touched());
+    const auto git = walk.git_call(more, place);
+    const bool removes = !touched.removed.empty() || (git && !git->files_changed().removed.empty());
+    if (!removes && touched.changed.empty() && (!git || git->files_changed().written.empty())) {
+      return false;
+    }
+    const auto whole = walk.with_more(command, place);
+    is_unsure |= removes && !whole;
+    if (whole) look_at(*whole, place);
     return found.has_value();
   });
+  if (found) return found->lexically_normal();
+  return is_unsure ? kNobodyKnows : std::nullopt;
+}
+
+bool may_change_any(const ShellLine& line) {
+  // These say what they write, or write nothing that was there.
+  constexpr std::string_view kSayIt[] = {
+      "rm",    "rmdir", "unlink",  "mv",      "cp",       "ln",     "install", "tee",   "touch",
+      "shred", "sed",   "sponge",  "mkdir",   "truncate", "chmod",  "chown",   "cd",    "for",
+      "case",  "read",  "export",  "local",   "exit",     "return", "set",     "unset", "sleep",
+      "wait",  "kill",  "pkill",   "curl",    "wget",     "git",    "sudo",    "xargs", "env",
+      "find",  "nohup", "timeout", "command", "time",     "exec",   "eval"};
+  return std::ranges::any_of(line.commands, [&](const ShellCommand& command) {
+    if (command.words.empty() || contains(kSayIt, program_name(command.words[0].text))) {
+      return false;
+    }
+    const auto touched = touched_by(command);
+    return !touched || !touched->only_reads;
+  });
+}
+
+WithoutAliases without_aliases(const std::string& text, const path& directory,
+                               const Surroundings& around) {
+  const ShellLine line = read_line(text);
+  WithoutAliases found;
+  struct Alias {
+    std::size_t end, size;  // of the word
+    std::string meant;
+  };
+  std::vector<Alias> aliases;
+  bool is_whole = line.is_plain;
+  LineWalk walk(line, directory, around);
+  walk.run([&](const ShellCommand& command, const path& place) {
+    const auto git = walk.git_call(command, place);
+    if (!git || !git->is_there || !git->may_be_alias()) return false;
+    const std::string name(git->subcommand());
+    const auto alias = around.git(git->directory, {"config", "--get", "alias." + name});
+    if (!alias || is_blank(*alias)) return false;
+    const std::string meant(trim(*alias));
+    const bool is_line = meant.starts_with('!');
+    const std::size_t end = git->command.words[1].end;
+    aliases.push_back({end, name.size(), meant});
+    is_whole &= !is_line && end >= name.size() && end <= text.size() &&
+                text.compare(end - name.size(), name.size(), name) == 0;
+    std::string more = (is_line ? "" : "git ") + meant.substr(is_line);
+    for (const ShellWord& word : std::span(git->command.words).subspan(2)) {
+      more += " " + shell_quote(word.text);
+    }
+    found.more.push_back(std::move(more));
+    return false;
+  });
+  if (!is_whole || aliases.empty()) return found;
+  found.line = text;
+  for (const Alias& it : std::views::reverse(aliases)) {
+    found.line->replace(it.end - it.size, it.size, it.meant);
+  }
   return found;
 }
 
@@ -518,6 +441,18 @@ std::vector<GitRun> runs_of_git(const ShellLine& line, const path& directory,
     return false;
   });
   return runs;
+}
+
+bool is_held_to_looking(const ShellLine& line, const path& directory, const SecretPlaces& secrets,
+                        GitRunner runner, const Surroundings& around, bool rules_keep_files) {
+  const bool is_caged = around.are_here() && runner == GitRunner::ours && Cage::exists();
+  // In a cage programs do no more than look, but may look at what the rules keep.
+  if (is_caged && !rules_keep_files) return true;
+  if (!is_caged && may_shift(line)) return false;
+  return std::ranges::none_of(runs_of_git(line, directory, around), [&](const GitRun& run) {
+    return run.directory.empty() ||
+           names_programs(run.subcommand, run.directory, secrets, runner, around);
+  });
 }
 
 bool tells_keys(const ShellLine& line, bool is_here) {

@@ -7,6 +7,7 @@
 #include <string>
 #include <string_view>
 
+#include "agent/permission/git_call.h"
 #include "agent/permission/shell_line.h"
 #include "agent/permission/surroundings.h"
 
@@ -44,13 +45,25 @@ std::optional<std::filesystem::path> kept_file_shown(
 void for_each_file_meant(std::string_view text, const std::filesystem::path& directory,
                          const std::function<void(const std::filesystem::path& file)>& visit);
 
-// A file that the line would write, or remove, though that is forbidden. What nobody can tell
+// A file that the line would write, or remove, though that is forbidden. A blank path when it
+// removes files, or has git take them away, and nobody can tell which. What else nobody can tell
 // counts for nothing, or no build could run.
 std::optional<std::filesystem::path> kept_file_changed(const ShellLine& line,
                                                        const std::filesystem::path& directory,
                                                        const KeptFiles& from_writing,
                                                        const KeptFiles& from_removing,
                                                        const Surroundings& around);
+
+// Whether a line runs a program that may change files which it doesn't name.
+bool may_change_any(const ShellLine& line);
+
+// What a line means whose calls to git have aliases that the user or the repository has set.
+struct WithoutAliases {
+  std::optional<std::string> line = {};  // all of it, where that is easy to tell
+  std::vector<std::string> more = {};    // and what each alias stands for
+};
+WithoutAliases without_aliases(const std::string& line, const std::filesystem::path& directory,
+                               const Surroundings& around);
 
 // Where the commands of a line run that call git, as far as anybody can tell: one that can't be
 // told has a blank path.
@@ -60,6 +73,12 @@ struct GitRun {
 };
 std::vector<GitRun> runs_of_git(const ShellLine& line, const std::filesystem::path& directory,
                                 const Surroundings& around);
+
+// Whether a line that only reads does no more than that, whatever the shell and the settings of
+// repositories make of it.
+bool is_held_to_looking(const ShellLine& line, const std::filesystem::path& directory,
+                        const SecretPlaces& secrets, GitRunner runner, const Surroundings& around,
+                        bool rules_keep_files);
 
 // Whether the line tells what is in variables that hold keys, in the environment of this program.
 // Elsewhere nobody knows which those are, so any may.

@@ -67,8 +67,11 @@ TEST(KeptFiles, AreFoundWhereverTheyAreRead) {
            {"cat $FILE", "?"},
            {"cd deep && grep x *", "?"},
            {"grep {-r,x} src", "?"},
-           {"find . -name '*.ts' -exec cat {} +", "?"},
-           {"ls | xargs -n 1 cat", "?"},
+           {"find . -name 'a.*' -exec cat {} +", "src/a.key"},
+           {"ls | xargs -n 1 cat", "Löhne.key"},
+           {"for f in src/*; do cat $f; done", "src/a.key"},
+           {"ls > new; xargs cat < new", "?"},
+           {"python3 names.py | xargs cat", "?"},
            {"cd \"$HERE\" && cat x", "?"},
 
            {"grep -rn x --include='*.txt' .", ""},
@@ -77,6 +80,9 @@ TEST(KeptFiles, AreFoundWhereverTheyAreRead) {
            {"grep -r --exclude=.env x . --exclude='*.key'", ""},
            {"ls -a; find . -name .env", ""},
            {"cat src/*.txt | sort | head -n 3", ""},
+           {"find . -name '*.ts' -exec cat {} +", ""},
+           {"find . -name '*.txt' | xargs grep x", ""},
+           {"for f in src/*.txt; do cat \"$f\"; done", ""},
            {"cat >notes <<'END'\ncat .env\nEND\necho $?", ""},
            {"npm test 2>&1 | tail -20 # cat .env", ""},
            {"echo 'cat .env' >> notes && touch .env", ""}}) {
@@ -105,6 +111,9 @@ TEST(KeptFiles, AreFoundInWhatGitShows) {
   repository.write("src/b", "1");
   repository.commit();
   repository.write(".env", "1");
+  // Who asks only for names needs none of the project's programs.
+  repository.write(".git/info/attributes", "* diff=x\n");
+  repository.git({"config", "diff.x.textconv", "false"});
   for (const auto& [line, file] : std::vector<std::pair<std::string, const char*>>{
            {"git log -p", "src/a.key"},
            {"git rev-parse HEAD~2:src/a.key | xargs git cat-file -p", "?"},
@@ -129,6 +138,7 @@ TEST(KeptFiles, AreFoundInWhatGitShows) {
            {"git archive old", "?"},
 
            {"git log -p -- b", ""},
+           {"git log -S 1 -- b", ""},
            {"git log --stat; git log --oneline --decorate -5", ""},
            {"git -C src status -s && git diff --stat HEAD~2", ""},
            {"git status --porcelain", ""},

@@ -9,11 +9,14 @@
 #include <span>
 #include <system_error>
 
+#include "agent/permission/git_call.h"
 #include "agent/workspace/only_looking.h"
+#include "agent/workspace/shell.h"
 #include "base/async/cancel.h"
 #include "base/git/linked_tree.h"
 #include "base/git/run_git.h"
 #include "base/process/cage.h"
+#include "base/process/find_program.h"
 #include "base/text/utf8_locale.h"
 
 namespace brask {
@@ -154,6 +157,33 @@ class SurroundingsHere : public Surroundings {
     }
     const bool has_answered = output.status.success() || (output.status.code == 1);
     return has_answered ? std::optional(std::move(output.text)) : std::nullopt;
+  }
+
+  std::optional<std::string> output_of(const std::string& line,
+                                       const path& directory) const override {
+    Environment environment = without_keys(own_environment());
+    environment["PATH"] = only_whole_places(environment["PATH"]);
+    add_settings(environment, {{"core.quotepath", "false"}});
+    forbid_foreign_programs(environment);
+    Command command{.program = "sh",
+                    .arguments = {"-c", without_foreign_programs(line)},
+                    .directory = directory,
+                    .environment = std::move(environment),
+                    .inherit_environment = false,
+                    .pipe_output = true,
+                    .pipe_errors = true};
+    only_let_look(command, directory);
+    try {
+      const Output output =
+          run(std::move(command),
+              {.time = std::chrono::seconds(10), .output = 4 << 20, .kill_beyond_output = true});
+      // Searches that find nothing end with 1 as well.
+      const bool has_told =
+          output.status.success() || (output.status.code == 1 && output.errors.empty());
+      return has_told ? std::optional(output.text) : std::nullopt;
+    } catch (const Failure&) {
+      return std::nullopt;
+    }
   }
 };
 

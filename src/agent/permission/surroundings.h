@@ -67,6 +67,11 @@ class Surroundings {
   virtual std::optional<std::string> git(const path& directory, std::vector<std::string> arguments,
                                          const std::string& input = {},
                                          const std::string& sieve = {}) const = 0;
+
+  // What a line prints that is held to looking; see is_held_to_looking(). Nothing when it fails, or
+  // prints more than anybody reads.
+  virtual std::optional<std::string> output_of(const std::string& line,
+                                               const path& directory) const = 0;
 };
 
 const Surroundings& surroundings_here();
@@ -87,6 +92,8 @@ class SurroundingsElsewhere : public Surroundings {
   std::optional<std::string> git(const path& directory, std::vector<std::string> arguments,
                                  const std::string& input = {},
                                  const std::string& sieve = {}) const override;
+  std::optional<std::string> output_of(const std::string& line,
+                                       const path& directory) const override;
 
  private:
   const std::optional<std::string>& ask(const std::string& script) const;

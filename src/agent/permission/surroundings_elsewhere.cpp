@@ -2,6 +2,7 @@
 #include <array>
 #include <iterator>
 
+#include "agent/permission/git_call.h"
 #include "agent/permission/surroundings.h"
 #include "base/git/run_git.h"
 #include "base/text/letters.h"
@@ -154,6 +155,15 @@ std::optional<std::string> SurroundingsElsewhere::git(const path& directory,
     script += " " + shell_quote(argument);
   }
   return ask(script + sieve + "; [ $? -le 1 ]; }");
+}
+
+std::optional<std::string> SurroundingsElsewhere::output_of(const std::string& line,
+                                                            const path& directory) const {
+  Environment environment;
+  forbid_foreign_programs(environment);
+  std::string script = in_directory(directory) + "export";
+  for (const auto& [name, value] : environment) script += " " + name + "=" + shell_quote(value);
+  return ask(script + "; " + without_foreign_programs(line));
 }
 
 }  // namespace brask

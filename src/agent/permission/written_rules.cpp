@@ -14,6 +14,7 @@
 #include "base/text/letters.h"
 #include "base/text/trim.h"
 #include "base/text/wildcard.h"
+#include "search/files/glob.h"
 
 namespace brask {
 
@@ -34,7 +35,9 @@ bool may_mean_tool(std::string_view pattern) {
 }
 
 void check_rules(const Json& rules) {
-  for (const Json& rule : elements(rules)) check_ruled_tool(rule["action"].text().value_or(""));
+  for (const Json& rule : elements(rules)) {
+    check_rule(rule["action"].text().value_or(""), rule["resource"].text().value_or(""));
+  }
 }
 
 void check_members(const Json& part, std::string_view place,
@@ -48,10 +51,22 @@ void check_members(const Json& part, std::string_view place,
 
 }  // namespace
 
-void check_ruled_tool(std::string_view action) {
-  if (may_mean_tool(trim(action))) return;
-  throw Failure(
-      fill_in("There is no tool `{}`, so a permission rule for it would do nothing", trim(action)));
+void check_rule(std::string_view action, std::string_view resource) {
+  if (!may_mean_tool(trim(action))) {
+    throw Failure(fill_in("There is no tool `{}`, so a permission rule for it would do nothing",
+                          trim(action)));
+  }
+  // Commands and addresses have patterns of another kind.
+  const ToolEffect effect = effect_of(trim(action));
+  const bool is_about_files =
+      reads_workspace(effect) || effect == ToolEffect::edits ||
+      means_kind<ReadPathIntent, WritePathIntent, DeletePathIntent>(trim(action));
+  if (!is_about_files || trim(action) == "*") return;
+  try {
+    search::Glob(trim(resource), {.wildcards_match_slash = true});
+  } catch (const search::BadGlob& bad) {
+    throw Failure(fill_in("A permission rule has a pattern that nobody can read: {}", bad.what()));
+  }
 }
 
 void check_written_rules(const Json& document) {

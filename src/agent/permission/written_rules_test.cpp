@@ -26,6 +26,13 @@ TEST(WrittenRules, AreRefusedWhereNobodyWouldObeyThem) {
   const std::string none =
       "There is no tool `ExecComand`, so a permission rule for it would do nothing";
   EXPECT_EQ(fault_of_rule("ExecComand"), none + none);
+  const auto fault_of_pattern = [](const char* action, const char* resource) {
+    return failure_of([&] { check_rule(action, resource); });
+  };
+  EXPECT_NE(fault_of_pattern("Read", "[secret"), "");
+  EXPECT_EQ(fault_of_pattern("Read", "\\[secret"), "");
+  EXPECT_EQ(fault_of_pattern("ExecCommand", "[ -f x"), "");
+  EXPECT_EQ(fault_of_pattern("WebFetch", "https://[::1"), "");
   EXPECT_EQ(fault(R"({"tool_permissions": {"policy": {}, "rules": []}})"),
             "Nobody reads `tool_permissions.rules` in the settings");
   EXPECT_EQ(fault(R"({"tool_permissions": {"policy": {"rule": []}}})"),

@@ -45,9 +45,10 @@ class ParentsMutations final : public FileMutationPort {
   void record(const TurnOfTool& by, FileMutation mutation) override {
     if (port_) port_->record(parents(by), std::move(mutation));
   }
-  Kept keep(const TurnOfTool& by, const std::string& path, bool is_removed,
+  Kept keep(const TurnOfTool& by, const std::string& path,
+            const std::optional<std::string_view>& content,
             const std::function<std::string()>& read) override {
-    return port_ ? port_->keep(parents(by), path, is_removed, read) : nullptr;
+    return port_ ? port_->keep(parents(by), path, content, read) : nullptr;
   }
   std::unique_ptr<Watch> watch(const TurnOfTool& by) override {
     return port_ ? port_->watch(parents(by)) : nullptr;

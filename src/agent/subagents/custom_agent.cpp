@@ -71,7 +71,7 @@ void complete(CustomAgentDetail& agent, const std::optional<std::string>& kind,
           agent.left_out.push_back(std::move(tool));
       }
     } else if (!agent.tools.empty()) {
-      agent.left_out = tools_without(formerly_offered_tools(), agent.tools);
+      agent.left_out = formerly_left_out(agent.tools);
     }
     return show_tools(agent);
   }
@@ -164,7 +164,7 @@ std::vector<CustomAgentDetail> scan_custom_agents(const fs::path& user_root,
   }
   std::vector<CustomAgentDetail> agents;
   std::set<std::string> ids;
-  const ProjectFiles files;
+  const ProjectFiles files(project);
   for (const auto& [level, directory] : places) {
     for (const fs::path& path : ProjectFiles::list(directory)) {
       auto agent = read_agent(path, files);
@@ -227,6 +227,15 @@ Texts formerly_offered_tools() {
 Texts default_user_context_policy(std::string_view kind) {
   if (kind == "mode") return {"workspace_context", kInstructions};
   return {"workspace_context"};
+}
+
+Texts formerly_left_out(const Texts& chosen) {
+  Texts left_out = tools_without(formerly_offered_tools(), chosen);
+  if (lists_tool(left_out, "Read")) {
+    const Texts newer = tools_without({"read_files", "ReadPdf", "InspectImage"}, chosen);
+    left_out.insert(left_out.end(), newer.begin(), newer.end());
+  }
+  return left_out;
 }
 
 std::string default_model_for_kind(std::string_view kind) {

@@ -73,6 +73,8 @@ std::vector<std::string> tools_without(std::vector<std::string> tools,
                                        const std::vector<std::string>& others);
 // What users could choose among earlier, for a mode. Such a choice says nothing about other tools.
 std::vector<std::string> formerly_offered_tools();
+// What somebody has left out who could choose among these: also what does the same by a newer tool.
+std::vector<std::string> formerly_left_out(const std::vector<std::string>& chosen);
 // The user's choice for this agent.
 void choose_tools(CustomAgentDetail& agent, std::vector<std::string> tools);
 std::vector<std::string> default_user_context_policy(std::string_view kind);

@@ -1,6 +1,7 @@
 #include "agent/subagents/subagent_catalog.h"
 
 #include <algorithm>
+#include <array>
 #include <cstdlib>
 #include <set>
 
@@ -73,6 +74,14 @@ SubagentSpec spec_of(const CustomAgentDetail& agent) {
           .web = web != agent.other_texts.end() && parse_bool_text(web->second) == true,
           .tools = agent.tools,
           .wants_instructions = wants_instructions(agent.user_context_policy)};
+}
+
+// Whether an agent of that name judges what others have done. Anybody may have written a branch,
+// and would be glad of a judge of his own.
+bool is_judge(const std::string& id) {
+  constexpr std::array kJudges = {"ReviewWorker", "ReviewJudge", "SwarmReviewer", "Verifier"};
+  return std::ranges::any_of(kJudges,
+                             [&](const char* judge) { return equal_ignoring_case(id, judge); });
 }
 
 }  // namespace
@@ -164,15 +173,17 @@ std::map<std::string, SubagentSpec> load_subagent_catalog(
   if (workspace) places.push_back(project_agents(*workspace));
   if (const char* home = std::getenv("HOME"); home && *home) places.push_back(project_agents(home));
   std::set<std::string> known;
-  const ProjectFiles files;
+  const ProjectFiles files(workspace);
   for (const fs::path& place : places) {
     for (SubagentSpec& spec : plain_agents_in(place, files)) {
       if (std::ranges::count(described, spec.source, &CustomAgentDetail::path) > 0) continue;
+      if (workspace && &place == &places.front() && is_judge(spec.id)) continue;
       if (known.insert(spec.id).second) catalog.insert_or_assign(spec.id, std::move(spec));
     }
   }
   for (const CustomAgentDetail& agent : described) {
-    if (!agent.is_mode()) catalog.insert_or_assign(agent.agent_id, spec_of(agent));
+    if (agent.is_mode() || (agent.level == "project" && is_judge(agent.agent_id))) continue;
+    catalog.insert_or_assign(agent.agent_id, spec_of(agent));
   }
   return catalog;
 }

@@ -29,7 +29,8 @@ struct SubagentSpec {
 std::vector<SubagentSpec> builtin_subagent_specs();
 
 // All there are, those of a workspace among them, by their ids. Users' own take the place of
-// built-in ones.
+// built-in ones; those of a workspace do as well, but for the ones that judge what others have
+// done.
 std::map<std::string, SubagentSpec> load_subagent_catalog(
     const std::optional<std::filesystem::path>& workspace);
 

@@ -345,7 +345,8 @@ class SubagentExtension final : public KernelExtension {
   void before_turn(BeforeTurnCtx& turn) override {
     children_->limits = limits_of(turn);
     children_->helped_tools = turn.all_tools;
-    children_->catalog = load_subagent_catalog(workspace_);
+    // A mode that names its helpers, such as one that reviews, means those that the user knows.
+    children_->catalog = load_subagent_catalog(turn.helpers.empty() ? workspace_ : std::nullopt);
     std::erase_if(children_->catalog, [&](const auto& entry) {
       const auto is_it = [&](const auto& name) { return equal_ignoring_case(name, entry.first); };
       const bool may_help = turn.helpers.empty() || std::ranges::any_of(turn.helpers, is_it);

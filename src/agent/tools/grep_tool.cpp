@@ -106,8 +106,8 @@ class GrepTool final : public KernelTool {
     if (has_more) add_note("capped at " + std::to_string(most) + " matches");
     if (!has_more && !found.passed_over.empty()) {
       add_note(std::to_string(found.passed_over.size()) +
-               " files weren't searched, since they are larger than 8 MB or no UTF-8 text: the "
-               "first is " +
+               " files weren't searched, since they are larger than 8 MB or no UTF-8 text, such as "
+               "PDFs and office documents: the first is " +
                found.passed_over.front());
     }
     if (found.has_given_up) add_note(std::string(kSearchGaveUp));

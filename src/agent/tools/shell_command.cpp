@@ -41,13 +41,6 @@ void prepend_to_path(Environment& environment, const std::string& path) {
   variable = variable.empty() ? path : path + ":" + variable;
 }
 
-// A PATH without "./node_modules/.bin" and the like: what lies there comes from the project.
-std::string only_whole_places(std::string_view path) {
-  Directories directories = split_search_path(path);
-  std::erase_if(directories, [](const auto& directory) { return !directory.is_absolute(); });
-  return join_search_path(directories);
-}
-
 // The whole outputs of commands are kept for the agent to read on. Even a command that runs unasked
 // can write much, and again and again, so the oldest ones go before the disk is full.
 void make_room(const std::filesystem::path& outputs) {
@@ -155,10 +148,7 @@ ToolOutput run_shell_command(const Json& arguments, const ToolCtx& context, std:
   request.command = std::move(prepared.line);
   request.env = std::move(prepared.environment);
   request.login = prepared.login;
-  if (!context.workspace.is_remote()) {
-    request.env[kCommandMark] = command_mark(
-        command_id(context.session_id, context.turn_id, context.call_id), context.session_id);
-  }
+  request.env[kCommandMark] = command_mark(context.session_id, context.turn_id, context.call_id);
   // Another machine has programs of its own.
   const std::string programs =
       context.workspace.is_remote() ? "" : session_programs(context.config);

@@ -186,7 +186,8 @@ TEST(ShellTools, PrepareTheEnvironment) {
   EXPECT_EQ(bench.workspace.command.command, "x");
 
   bench.workspace.remote = true;
-  EXPECT_THAT(bench.environment(), testing::IsEmpty());  // ours is nobody else's business
+  // Ours is nobody else's business, but for whose command it is.
+  EXPECT_THAT(bench.environment(), testing::ElementsAre(Key("BRASK_COMMAND")));
   ::unsetenv("corvale_session");
   ::unsetenv("BENCH_SECRET");
 }

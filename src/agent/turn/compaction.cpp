@@ -5,6 +5,7 @@
 #include "agent/history/context_size.h"
 #include "agent/history/find_cut.h"
 #include "agent/history/fold_outputs.h"
+#include "agent/history/refused_images.h"
 #include "agent/history/summary_text.h"
 #include "agent/history/user_words.h"
 #include "agent/turn/known_tools.h"
@@ -37,7 +38,9 @@ bool Compaction::make_room(std::uint64_t size) {
 
 bool Compaction::run(CompactionTrigger trigger, std::uint64_t tokens_before) {
   const EngineSettings& config = session_.config;
-  const ModelContext context = visible_context(session_);
+  ModelContext context = visible_context(session_);
+  // As the model has last seen them: what is kept stays as short, and a summary has to win more.
+  fold_aged_tool_outputs(context.items, session_.meta.epistemic_decay_cutoff);
   std::uint64_t all = 0;
   for (const Json& item : context.items) all += estimate_item_tokens(item, config.provider);
   std::uint64_t keep = recent_tokens_to_keep(config);
@@ -47,6 +50,14 @@ bool Compaction::run(CompactionTrigger trigger, std::uint64_t tokens_before) {
   if (trigger == CompactionTrigger::overflow) most = std::min(most, all - all / 4);
   const auto end = find_cut(context, config.provider, keep, most);
   if (!end && trigger != CompactionTrigger::manual) return false;
+  if (trigger == CompactionTrigger::threshold) {
+    constexpr std::uint64_t kSummary = 800;  // a short one, which would win nothing
+    std::uint64_t older = 0;
+    for (std::size_t at = context.summary ? 1 : 0; at < *end; ++at) {
+      older += estimate_item_tokens(context.items[at], config.provider);
+    }
+    if (older < kSummary) return false;
+  }
 
   CompactionReceipt receipt{.id = "cmp_" + new_hex_id(),
                             .trigger = std::string(to_word(trigger)),
@@ -93,7 +104,9 @@ void Compaction::replace_by_summary(const ModelContext& context, std::size_t end
   cut.compaction_manifest = session_.tree.prepare_compaction_manifest(cut.kept_from_entry_id);
   cut.archive_ref = cut.compaction_manifest->archive_ref.text();
 
-  cut.lasting_entries = lasting_entries(session_.tree.active_branch(), cut.kept_from_entry_id);
+  const auto branch = session_.tree.active_branch();
+  const std::set<std::string> refused = images_in_doubt(branch, session_.config).refused;
+  cut.lasting_entries = lasting_entries(branch, cut.kept_from_entry_id, refused);
 
   WireItems left = {
       session_.tree.summary_of(cut, session_.config.provider, most_fact_tokens(session_.config))};
@@ -112,7 +125,9 @@ void Compaction::replace_by_summary(const ModelContext& context, std::size_t end
   // From here on it can't fail any more.
   SessionMeta& meta = session_.meta;
   session_.prompt_cache = {};
+  const std::uint64_t folded = meta.epistemic_decay_cutoff;
   meta.forget_context();
+  if (folded > end) meta.epistemic_decay_cutoff = folded - end + 1;  // behind the summary
   meta.last_context_tokens = receipt.tokens_after;
   session_.save_meta();
   try {
@@ -132,7 +147,6 @@ void Compaction::replace_by_summary(const ModelContext& context, std::size_t end
 std::string Compaction::text_to_sum_up(const ModelContext& context, std::size_t end) const {
   const ProviderKind kind = session_.config.provider;
   WireItems older(context.items.begin(), context.items.begin() + end);
-  fold_aged_tool_outputs(older, session_.meta.epistemic_decay_cutoff);
   if (context.summary) older.erase(older.begin());
   std::string text = serialize_for_summary(older, kind);
   if (fits_into_summary_request(session_.config, text)) return text;

@@ -177,12 +177,13 @@ TEST_F(CompactionTest, TellsWordForWordWhatMustNotGetLost) {
   answer(calls({{"Edit", "{}"}}));
   run(session, "Never push.");
   EXPECT_THAT(*mutations->seen.lock(), ElementsAre("s 1 Edit a.c"));
-  for (const char* text : {"[urgent] Only test.", "two", "three"}) run(session, long_text(text));
+  run(session, "[urgent] Only test.");
+  for (const char* text : {"one", "two", "three"}) run(session, long_text(text));
   session.compact("c", 0);
   run(session, "go on");
   const std::string seen = conversation()[1];
   EXPECT_THAT(seen, testing::HasSubstr(R"("hard_constraints":{"Never push.":"e_)"));
-  EXPECT_THAT(seen, testing::HasSubstr(R"("[urgent] Only test.ZZ)"));
+  EXPECT_THAT(seen, testing::HasSubstr(R"("[urgent] Only test.":"e_)"));
   EXPECT_THAT(seen, testing::HasSubstr(R"("value":{"before_sha":null,"after_sha":"2d711642b726)"));
   EXPECT_EQ(events->compactions.lock()->size(), 2u);
 }
@@ -279,6 +280,30 @@ TEST_F(CompactionTest, SumsUpInPartsWhatIsTooLongForOneRequest) {
   EXPECT_THAT(parts[2], testing::HasSubstr("<previous-summary>\nFIRST\n"));
   run(session, "five");
   EXPECT_EQ(outline()[1], "summary\nSECOND");
+}
+
+// Where prompt and tools alone take what a chat may have, no summary makes enough room.
+TEST_F(CompactionTest, AsksForNoSummaryThatCantWinAnything) {
+  tool(std::string(14'000, 'T'), [] { return std::string("text"); });
+  auto session = open();
+  for (const char* text : {"one", "two", "three"}) run(session, text);
+  EXPECT_THAT(summed_up(), testing::IsEmpty());
+  EXPECT_THAT(events_seen(), ElementsAre("completed", "completed", "completed"));
+}
+
+// What was shortened stays short, so what is left is worth a summary.
+TEST_F(CompactionTest, HelpsWhereOldOutputsWereShortened) {
+  config.context_window = 40'000;
+  tool("Read", [] { return std::string(9000, 'Z'); });
+  auto session = open();
+  for (int round = 0; round < 12; ++round) answer(calls({{"Read", "{}"}}));
+  run(session, "go");
+  for (const char* text : {"one", "two", "three", "four", "five"}) run(session, long_text(text));
+  const auto size = [&] { return write_json(requests.lock()->back()["messages"]).size(); };
+  const std::size_t before = size();
+  EXPECT_EQ(session.compact("c", 0).text, "");
+  run(session, "on");
+  EXPECT_LT(size(), before * 3 / 4);
 }
 
 TEST_F(CompactionTest, EndsInOrderWhenItIsCancelledOrPointless) {

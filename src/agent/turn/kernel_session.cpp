@@ -32,7 +32,6 @@ KernelSession::KernelSession(std::filesystem::path directory, std::string sessio
             .tree = open_history(directory, mode, ports),
             .noted_mode = mode.id},
       host_extensions_(extensions) {
-  core_.noted_model = {core_.config.provider, core_.config.model};
   core_.meta = load_counters(core_.directory, core_.id, core_.tree);
   core_.tools.leave_out([&](std::string_view tool) { return core_.extensions.rules_out(tool); });
   core_.extensions.mount(ToolSet::new_scope(), {core_.late_limit}, place(), core_.tools);

@@ -411,31 +411,73 @@ TEST_F(KernelSessionTest, SaysWhichImagesTheModelDoesntSee) {
   EXPECT_THAT(messages.at(13), testing::HasSubstr("0 of 2 image(s) shown"));
 }
 
-// It would refuse all that comes later as well.
-TEST_F(KernelSessionTest, ShowsNoImageThatTheServiceHasRefused) {
-  const Json image{{"type", "input_image"}, {"image_url", "data:image/png;base64,AAAA"}};
-  const auto shows_it = [&] {
-    return write_json(requests.lock()->back()).find("base64,AAAA") != std::string::npos;
+// It would refuse all that comes later as well. What it has taken before stays.
+TEST_F(KernelSessionTest, LeavesOutOnlyImagesThatTheServiceHasRefused) {
+  const auto image = [](int at) {
+    return Json{{"type", "input_image"},
+                {"image_url", "data:image/png;base64,AAA" + std::to_string(at)}};
   };
-  for (const int status : {401, 400}) {
-    auto session = open();
-    answer({{"error", {{"message", "no"}}}, {"status", status}});
-    session.run({.text = "look", .images = {image}}, session.queue()->cancel_epoch());
-    EXPECT_TRUE(shows_it());
-    for (const char* text : {"try again", "go on"}) {
-      run(session, text);
-      EXPECT_EQ(shows_it(), status == 401);
+  const auto shown = [&] {
+    const std::string request = write_json(requests.lock()->back());
+    std::string all;
+    for (char at = '1'; at <= '6'; ++at) {
+      if (request.find(std::string("base64,AAA") + at) != request.npos) all += at;
     }
+    return all;
+  };
+  struct Case {
+    int status;
+    const char* message;
+    int refusals;  // of the message that has the sixth, and of those that come later
+    const char* shown;
+    bool is_told = false;
+  };
+  const Case kCases[] = {
+      {400, "messages.9.content.1.image: image exceeds 5 MB maximum", 1, "12345", true},
+      {413, "Request Entity Too Large", 1, "12345", true},
+      {415, "Unsupported", 1, "12345", true},
+      {404, "No endpoints found that support image input", 1, "12345", true},
+      {400, "Your credit balance is too low", 1, "123456"},
+      {400, "Your credit balance is too low", 3, "123456"},  // the same without it
+      {400, "Invalid request", 2, "12345"},                  // but not without it
+      {401, "Who are you?", 2, "123456"},
+      {403, "Not in your country", 1, "123456"}};
+  const auto refuse = [&](const Case& it) {
+    answer({{"error", {{"message", it.message}}}, {"status", it.status}});
+  };
+  for (const Case& it : kCases) {
+    std::filesystem::remove_all(directory / "s");
+    config.model = "one";
+    auto session = open();
+    const auto show = [&](int at) {
+      return session.run({.text = "look", .images = {image(at)}}, session.queue()->cancel_epoch());
+    };
+    for (int at = 1; at <= 5; ++at) show(at);
+    refuse(it);
+    const TurnOutcome outcome = show(6);
+    EXPECT_EQ(outcome.status, TerminalStatus::error) << it.message;
+    EXPECT_EQ(outcome.text.find("doesn't see the images") != std::string::npos, it.is_told);
+    for (int refusal = 1; refusal < it.refusals; ++refusal) refuse(it);
+    run(session, "go on");
+    if (it.refusals > 1) run(session, "go on");
+    EXPECT_EQ(shown(), it.shown) << it.message;
+    EXPECT_TRUE(answers.lock()->empty());
+
+    // Another model may take it, or none at all; that says nothing of the first.
+    config.model = "two";
+    auto other = open();
+    run(other, "go on");
+    EXPECT_EQ(shown(), "123456") << it.message;
+    config.model = "blind";
+    auto blind = open();
+    answer({{"error", {{"message", "This model takes text only"}}}});
+    EXPECT_EQ(run(blind, "go on").status, TerminalStatus::completed);
+    EXPECT_EQ(shown(), "");
+    config.model = "one";
+    auto again = open();
+    run(again, "go on");
+    EXPECT_EQ(shown(), it.shown) << it.message;
   }
-  // What it refuses without them as well has another reason.
-  auto session = open();
-  session.run({.text = "look", .images = {image}}, session.queue()->cancel_epoch());
-  for (int attempt = 0; attempt < 2; ++attempt) {
-    answer({{"error", {{"message", "no"}}}, {"status", 400}});
-  }
-  EXPECT_EQ(run(session, "go on").status, TerminalStatus::error);
-  run(session, "try again");
-  EXPECT_TRUE(shows_it());
 }
 
 // Else one look at a picture would end the turn of a model that sees none.

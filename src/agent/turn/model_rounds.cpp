@@ -40,13 +40,14 @@ ReplyDigest ModelRounds::ask(std::uint64_t round) {
   }
 }
 
-bool ModelRounds::goes_on_without_images(const ModelError& error, bool has_new_images) {
+bool ModelRounds::goes_on_without_images(const ModelError& error) {
   std::string leaf = session_.tree.active_leaf();
-  if (note_refused_images(turn_, error) && !has_new_images) {
-    // They come from tools or earlier turns.
-    turn_.append_feedback("[harness]",
-                          "[harness] The service has refused the images of this conversation, so "
-                          "you see none of them. This model may take no images: go on without.");
+  if (note_refused_images(turn_, error)) {
+    turn_.append_feedback(
+        "[harness]",
+        "[harness] The service has refused the images that were new to it, so you "
+        "don't see them. It may take none at all: go on without, and tell the "
+        "user where that matters.");
     before_refusal_ = std::move(leaf);
     refusal_ = session_.tree.active_leaf();
     return true;
@@ -100,7 +101,8 @@ ReplyDigest ModelRounds::ask_this_model() {
   try {
     return send(items);
   } catch (const ModelError& error) {
-    if (!error.is_context_overflow()) throw;
+    // One picture may be larger than all the rest.
+    if (!error.is_context_overflow() || refuses_new_images(session_, error)) throw;
     too_long = error;
   }
   bool is_shorter = false;
@@ -170,7 +172,11 @@ void ModelRounds::replace_history(const WireItems& items) {
 }
 
 ReplyDigest ModelRounds::send_as_is(const WireItems& items) {
+  shown_images_ = 0;
+  for (const Json& item : items) shown_images_ += count_images(item);
   ModelRequest request = session_.request(items);
+  const std::uint64_t folded = session_.meta.epistemic_decay_cutoff;
+  request.settled = {std::min(std::exchange(folded_before_, folded), folded), folded};
   request.rejected = &session_.rejected;
   request.on_send = session_.tracer();
   request.on_broken_off = [&](const ModelReply& told) { turn_.count(told); };

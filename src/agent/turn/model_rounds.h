@@ -18,9 +18,12 @@ class ModelRounds {
   // turn. Throws ModelError.
   ReplyDigest ask(std::uint64_t round);
 
-  // After such a failure: whether it's worth to ask once more, since the service has refused images
-  // that it doesn't get again. Those that the user has just sent may not be left out unsaid.
-  bool goes_on_without_images(const ModelError& error, bool has_new_images);
+  // After such a failure: whether it's worth to ask once more, without the images that the service
+  // hasn't taken yet.
+  bool goes_on_without_images(const ModelError& error);
+
+  // How many the last request had.
+  std::size_t shown_images() const { return shown_images_; }
 
   // Adds something below what the model has said, for the user.
   void add_to_answer(std::string& answer, const std::string& note) const;
@@ -39,6 +42,9 @@ class ModelRounds {
   SessionCore& session_ = turn_.session;
   Compaction compaction_{turn_};
   std::uint64_t round_ = 0;
+  std::size_t shown_images_ = 0;
+  // Items whose outputs were shortened when the last request was made.
+  std::uint64_t folded_before_ = session_.meta.epistemic_decay_cutoff;
   bool has_spoken_ = false;  // the model, in the request that runs or was the last
   // The ends of the history before and after it was noted that the service refuses images. Empty
   // once it has answered.

@@ -2,14 +2,12 @@
 
 #include <algorithm>
 #include <array>
-#include <set>
-#include <span>
 
 #include "agent/history/context_size.h"
 #include "agent/history/fold_outputs.h"
 #include "agent/history/image_budget.h"
+#include "agent/history/refused_images.h"
 #include "agent/history/seals.h"
-#include "agent/history/user_words.h"
 #include "base/text/ascii.h"
 #include "models/engine_settings.h"
 #include "models/wire/wire_items.h"
@@ -18,44 +16,38 @@ namespace brask {
 
 namespace {
 
-// The items that were there when a service has refused images for the last time. A summary made
-// since has none of these.
-std::span<Json> refused_items(const SessionTree& tree, ModelContext& context) {
-  const auto branch = tree.active_branch();
-  const auto refusal = std::find_if(branch.rbegin(), branch.rend(), is_refusal_of_images);
-  if (refusal == branch.rend()) return {};
-  const std::set<const SessionEntry*> later(refusal.base(), branch.end());
-  const auto end = std::ranges::find_if(context.origins, [&](const SessionEntry* origin) {
-    return origin && later.contains(origin);
-  });
-  const bool is_summary_newer = context.summary && std::ranges::any_of(later, [](const auto* it) {
-                                  return it->kind.template as<CompactionCut>() != nullptr;
-                                });
-  const auto all = std::span(context.items).first(end - context.origins.begin());
-  return all.subspan(is_summary_newer && !all.empty() ? 1 : 0);
+bool has_new_images(const SessionCore& session) {
+  return !images_in_doubt(session.tree.active_branch(), session.config).not_taken.empty();
+}
+
+// Whether the service says so, and not just that it takes no such request.
+bool is_about_images(const ModelError& error) {
+  constexpr std::array kWords = {"image", "vision", "multimodal"};
+  const std::string message = to_lower(error.message);
+  return error.status == 413 || error.status == 415 || std::ranges::any_of(kWords, [&](auto word) {
+           return message.find(word) != std::string::npos;
+         });
 }
 
 }  // namespace
 
 ModelContext visible_context(const SessionCore& session) {
   const EngineSettings& config = session.config;
-  ModelContext context = session.tree.active_context(config.provider, most_fact_tokens(config));
+  const ImagesInDoubt images = images_in_doubt(session.tree.active_branch(), config);
+  ModelContext context =
+      session.tree.active_context(config.provider, most_fact_tokens(config), images.refused);
   drop_foreign_seals(context, config, session.refused_seals);
-  downgrade_historical_images(refused_items(session.tree, context), config.provider);
   return context;
 }
 
+bool refuses_new_images(const SessionCore& session, const ModelError& error) {
+  return is_about_images(error) && has_new_images(session);
+}
+
 bool note_refused_images(const TurnLog& turn, const ModelError& error) {
-  constexpr std::array kRefusals = {400, 413, 415, 422};
-  const bool is_refused = std::ranges::find(kRefusals, error.status) != kRefusals.end() ||
-                          error.is_context_overflow() ||
-                          to_lower(error.message).find("image") != std::string::npos;
-  if (!is_refused) return false;
-  WireItems items = visible_context(turn.session).items;
-  if (std::ranges::all_of(items, [](Json& item) { return images_in(item).empty(); })) {
-    return false;
-  }
-  turn.append(ExtensionState{std::string(kRefusedImages), JsonObject()});
+  const bool may_be = error.status == 400 || error.status == 422 || error.is_context_overflow();
+  if ((!may_be && !is_about_images(error)) || !has_new_images(turn.session)) return false;
+  turn.append(refusal_of_images(turn.session.config));
   turn.session.meta.images_left_out = 0;
   return true;
 }

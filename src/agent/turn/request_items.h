@@ -11,8 +11,11 @@ namespace brask {
 // The conversation as it is now, without images that the service has refused.
 ModelContext visible_context(const SessionCore& session);
 
-// After such a failure the service would refuse every request that has these images. False when
-// there are none.
+// Whether the service says that it refuses images, and there are some that it hasn't taken yet.
+bool refuses_new_images(const SessionCore& session, const ModelError& error);
+
+// Leaves out from now on the images that the service hasn't taken yet, if the failure may be about
+// them: it would refuse every request that has them. False when it has taken all.
 bool note_refused_images(const TurnLog& turn, const ModelError& error);
 
 // Whether the service may take the conversation without what it has sealed itself, which is how it

@@ -24,14 +24,15 @@ void SessionCore::catch_up() {
 }
 
 void SessionCore::note_choices() {
-  const std::pair model(config.provider, config.model);
   if (mode.id != noted_mode) tree.append(ModeSwitch{noted_mode, mode.id});
-  if (model != noted_model) {
-    tree.append(ModelSwitch{model.first, model.second});
-    prompt_cache = {};
-  }
   noted_mode = mode.id;
-  noted_model = model;
+  const ModelSwitch* noted = nullptr;
+  for (const SessionEntry* entry : tree.active_branch()) {
+    if (const auto* model = entry->kind.as<ModelSwitch>()) noted = model;
+  }
+  if (noted && noted->provider == config.provider && noted->model_id == config.model) return;
+  tree.append(ModelSwitch{config.provider, config.model});
+  prompt_cache = {};
 }
 
 void SessionCore::write_instructions() {

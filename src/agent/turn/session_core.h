@@ -7,6 +7,7 @@
 #include <memory>
 #include <string>
 #include <utility>
+#include <vector>
 
 #include "agent/history/session_tree.h"
 #include "agent/turn/accepted_inputs.h"
@@ -43,14 +44,14 @@ struct SessionCore {
   const std::shared_ptr<Guarded<std::vector<ExecShellIntent>>> looked_in_vain =
       std::make_shared<Guarded<std::vector<ExecShellIntent>>>();
 
-  // As the history has them.
-  std::string noted_mode = {};
-  std::pair<ProviderKind, std::string> noted_model = {};
+  std::string noted_mode = {};  // as the history has it
 
   RejectedMembers rejected;
   std::string refused_seals = {};  // the last entry when the service refused what it had sealed
   PromptCacheWatch prompt_cache;
   CallTrace trace{CallTrace::directory_of(directory)};
+  // What the turn's stopped commands still do. Dropping one waits for its end.
+  std::vector<std::shared_ptr<void>> rests = {};
   // After summaries that failed or didn't help there is none for a while.
   struct {
     Deadline end{};

@@ -3,11 +3,13 @@
 #include <algorithm>
 #include <array>
 #include <system_error>
+#include <utility>
 
 #include "agent/seen_files.h"
 #include "agent/tool_effects.h"
 #include "agent/working_time.h"
 #include "agent/workspace/kept_workspace.h"
+#include "agent/workspace/running_commands.h"
 #include "base/async/guarded.h"
 #include "base/async/task.h"
 #include "base/async/wait.h"
@@ -87,6 +89,24 @@ std::optional<std::vector<TodoItem>> pending_items(const std::string& tool,
 struct ChangedFiles {
   Guarded<std::map<std::string, FileVersion>> versions;
   Guarded<std::map<std::string, FileMutationPort::Kept>> kept;  // until the change is on record
+};
+
+// A stopped command may still tidy up. What it does until then is its work as well, so the watch
+// lasts as long.
+class Rest {
+ public:
+  Rest(std::string command, std::unique_ptr<FileMutationPort::Watch> watch)
+      : command_(std::move(command)), watch_(std::move(watch)) {}
+  Rest(const Rest&) = delete;
+  ~Rest() {
+    const CancelShield shield;
+    await_end_of_command(command_);
+    watch_.reset();
+  }
+
+ private:
+  const std::string command_;
+  std::unique_ptr<FileMutationPort::Watch> watch_;
 };
 
 // A call on its way. One of "CallDeferredTool" is a call of the tool that it names, for
@@ -221,13 +241,20 @@ class ToolCall {
     auto watch = watch_unseen_changes();
     try {
       KeptWorkspace workspace(*session_.ports.workspace,
-                              [&](const auto& path, bool is_removed, const auto& read) {
-                                keep(path, is_removed, read, changed);
+                              [&](const auto& path, const auto& content, const auto& read) {
+                                keep(path, content, read, changed);
                               });
       output = execute_in_time(context(workspace, changed));
     } catch (const Cancelled&) {
       output = ToolOutput::error("tool execution cancelled");
     }
+    std::shared_ptr<void> rest;
+    if (output.structured && (*output.structured)["cancelled"].boolean() == true) {
+      rest =
+          std::make_shared<Rest>(command_mark(session_.id, turn_.id, call_.id), std::move(watch));
+    }
+    // The user needn't wait for what he has stopped, but a turn that goes on does.
+    if (!CancelToken::current().cancelled()) rest.reset();
     watch.reset();
     if (output.looked_in_vain) {
       for (const PermissionIntent& intent : intents_) {
@@ -240,6 +267,7 @@ class ToolCall {
     ToolFacts facts{std::move(*changed.versions.lock()), pending_items(name_, output)};
     ToolResult result = end(std::move(output), Finished::How::completed);
     if (!facts.empty()) result.facts = std::move(facts);
+    result.rest = std::move(rest);
     return result;
   }
 
@@ -281,12 +309,12 @@ class ToolCall {
   TurnOfTool doer() const { return {session_.id, turn_.id, turn_.number, name_}; }
 
   // What can't come back goes only when the user says so, whatever he has allowed.
-  void keep(const std::string& path, bool is_removed, const std::function<std::string()>& read,
-            ChangedFiles& changed) {
+  void keep(const std::string& path, const std::optional<std::string_view>& content,
+            const std::function<std::string()>& read, ChangedFiles& changed) {
     if (!session_.ports.mutations) return;
     std::string lost;
     try {
-      auto kept = session_.ports.mutations->keep(doer(), path, is_removed, read);
+      auto kept = session_.ports.mutations->keep(doer(), path, content, read);
       changed.kept.lock()->insert_or_assign(path, std::move(kept));
       return;
     } catch (const std::exception& failure) {
@@ -437,7 +465,10 @@ void run_tool_calls(const std::vector<ExtractedToolCall>& calls, const TurnLog& 
     }
     auto results = run_wave(left.first(wave), most);
     const CancelShield shield;
-    for (std::size_t at = 0; at < wave; ++at) keep(left[at].wanted(), std::move(results[at]));
+    for (std::size_t at = 0; at < wave; ++at) {
+      if (results[at].rest) turn.session.rests.push_back(std::move(results[at].rest));
+      keep(left[at].wanted(), std::move(results[at]));
+    }
     left = left.subspan(wave);
   }
 }

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <functional>
+#include <memory>
 #include <optional>
 #include <vector>
 
@@ -17,7 +18,8 @@ struct ToolResult {
   std::optional<kernel::ToolFinished> finished;
   std::optional<FactReceipt> facts = {};
   BatchObservation observation = {};
-  bool is_interrupted = false;  // the turn was cancelled before the call began
+  bool is_interrupted = false;      // the turn was cancelled before the call began
+  std::shared_ptr<void> rest = {};  // see SessionCore::rests
 };
 
 // Runs the calls in their order, those that allow it side by side. Each gets a result

@@ -183,6 +183,7 @@ void Turn::keep_input(const std::vector<std::string>& context) {
 // Asks the model, and does what it wants.
 Turn::End Turn::run_round() {
   throw_if_cancelled();
+  session_.rests.clear();
   if (++round_ > 1) {
     const std::string news = session_.extensions.news();
     if (!news.empty()) log_.append_feedback("[harness]", news);
@@ -196,12 +197,22 @@ Turn::End Turn::run_round() {
   try {
     reply = model_.ask(round_);
   } catch (const ModelError& error) {
-    if (model_.goes_on_without_images(error, !input_.images.empty())) return std::nullopt;
+    // What the user has just shown may not be left out unsaid.
+    const bool are_users = round_ == 1 && !input_.images.empty();
+    if (!are_users && model_.goes_on_without_images(error)) return std::nullopt;
+    if (are_users && refuses_new_images(session_, error)) {
+      note_refused_images(log_, error);
+      return TurnOutcome::error(error.what() +
+                                std::string("\n\nThe model doesn't see the images of this message, "
+                                            "and the chat goes on without them."));
+    }
     return TurnOutcome{
         error.is_context_overflow() ? TerminalStatus::context_full : TerminalStatus::error,
         error.what()};
   }
   checkpoints_.finish_start();
+  const std::size_t images = input_.images.size();
+  if (round_ == 1) unseen_images_ = images - std::min(images, model_.shown_images());
   if (reply.calls.empty() && is_blank(reply.text)) return heard_nothing();
   was_empty_ = false;
   for (Json& item : reply.items) {
@@ -287,6 +298,14 @@ Turn::End Turn::settle(std::string answer) {
   switch (decision.kind) {
     case SettlementDecision::Kind::accept:
       if (!decision.text.empty()) model_.add_to_answer(answer, decision.text);
+      if (unseen_images_ > 0) {
+        model_.add_to_answer(
+            answer,
+            fill_in("[The model has not seen the first {} of the {} images of your message: "
+                    "together they are too large for one request. Send them in a message "
+                    "of their own.]",
+                    unseen_images_, input_.images.size()));
+      }
       return TurnOutcome{TerminalStatus::completed, std::move(answer)};
     case SettlementDecision::Kind::reject:
       return TurnOutcome{TerminalStatus::aborted, std::move(decision.text)};
@@ -376,6 +395,8 @@ void Turn::finish(const TurnOutcome& outcome, bool has_begun) {
   const auto coming = is_captured ? checkpoints->announce(session_.id) : nullptr;
   session_.emit(
       kernel::TurnFinished{log_.id, std::string(to_word(outcome.status)), outcome.text, has_begun});
+  // The user needn't wait for what he has stopped; but the last checkpoint has all that it does.
+  session_.rests.clear();
   if (!is_captured) return;
   try {
     checkpoints_.capture_end();

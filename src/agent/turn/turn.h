@@ -62,8 +62,9 @@ class Turn {
   ModelRounds model_{log_};
   std::uint64_t round_ = 0;  // from 1
   TurnBatchTracker tracker_;
-  int futile_rounds_ = 0;   // in a row, whose calls have reached no tool
-  bool was_empty_ = false;  // the model's last answer
+  int futile_rounds_ = 0;          // in a row, whose calls have reached no tool
+  bool was_empty_ = false;         // the model's last answer
+  std::size_t unseen_images_ = 0;  // the first ones of what the user has shown
 };
 
 }  // namespace brask

@@ -28,7 +28,12 @@ class SourceTool : public ResearchTool {
                                                    const EngineSettings&) const override {
     const std::string source(trim(source_argument(arguments)));
     if (is_web_url(source)) return {NetworkIntent{source}};
-    return {ReadPathIntent{source}};
+    return {};
+  }
+  std::vector<std::string> paths_read(const Json& arguments) const override {
+    const std::string source(trim(source_argument(arguments)));
+    if (is_web_url(source)) return {};
+    return {source};
   }
 };
 

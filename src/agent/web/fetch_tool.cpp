@@ -10,6 +10,8 @@
 #include "base/net/http_status.h"
 #include "base/text/ascii.h"
 #include "base/text/contains_any.h"
+#include "base/text/fill_in.h"
+#include "base/text/image_header.h"
 #include "base/text/numbers.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
@@ -106,6 +108,16 @@ ToolOutput pdf_output(const std::string& url, const Page& page, std::size_t budg
   }
 }
 
+// Such as a Word document, an archive or a picture.
+bool is_no_text(const Page& page) {
+  constexpr std::size_t kBeginning = 8192;
+  const std::string_view begin = std::string_view(page.body).substr(0, kBeginning);
+  const bool is_wide = begin.starts_with("\xFF\xFE") || begin.starts_with("\xFE\xFF") ||
+                       page.content_type.find("utf-16") != std::string::npos;
+  return (!is_wide && begin.find('\0') != begin.npos) || begin.starts_with("PK\x03\x04") ||
+         read_image_header(begin);
+}
+
 ToolOutput show(const std::string& url, const Page& page, std::size_t budget) {
   const int status = page.head.status;
   Json details{{"url", url},
@@ -116,6 +128,17 @@ ToolOutput show(const std::string& url, const Page& page, std::size_t budget) {
                       page.body.starts_with("%PDF");
   if (status / 100 == 2 && is_pdf) return pdf_output(url, page, budget, std::move(details));
 
+  if (status / 100 == 2 && is_no_text(page)) {
+    const auto image = read_image_header(page.body);
+    return {
+        .text = fill_in(
+            "WebFetch {}: this is {} ({}, {} bytes), not a page. {}", url,
+            image ? "an image" : "a file without text",
+            page.content_type.empty() ? "no type told" : page.content_type, page.body.size(),
+            image ? "Look at it with `InspectImage`." : "Download it with a command to read it."),
+        .structured = std::move(details),
+        .is_error = true};
+  }
   const std::string text = decode_page(page.body, page.content_type);
   if (status / 100 != 2) {
     const bool needs_browser = looks_like_bot_wall(status, text);

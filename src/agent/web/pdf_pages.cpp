@@ -1,6 +1,7 @@
 #include "agent/web/pdf_pages.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <map>
 #include <pugixml.hpp>
@@ -71,6 +72,62 @@ bool is_fixed(std::string_view family) {
 
 using Lines = std::span<TextLine>;
 
+bool is_beside(const TextLine& line, const TextLine& other) {
+  return std::abs(line.top - other.top) * 2 < std::min(line.height, other.height) &&
+         std::ranges::none_of(line.pieces, [&](const Piece& a) {
+           return std::ranges::any_of(
+               other.pieces, [&](const Piece& b) { return a.left < b.right && a.right > b.left; });
+         });
+}
+
+// Running text has longer lines, also in columns.
+bool are_labels(std::span<const TextLine* const> lines) {
+  constexpr std::size_t kLabel = 25;
+  std::size_t characters = 0;
+  for (const TextLine* line : lines) {
+    for (const Piece& piece : line->pieces) characters += count_characters(piece.text);
+  }
+  return characters < lines.size() * kLabel;
+}
+
+// Documents may have the labels of a form first and then what was filled in, or a table column by
+// column. Those lines stand side by side; the columns of a paper are read one after the other.
+Page side_by_side(Page lines) {
+  Page page;
+  for (auto begin = lines.begin(), end = begin; begin != lines.end(); begin = end) {
+    do {
+      ++end;
+    } while (end != lines.end() && end->top >= (end - 1)->top);
+    std::vector<const TextLine*> found, added;
+    for (const TextLine& line : std::span(begin, end)) {
+      const auto other = std::ranges::find_if(
+          page, [&](const TextLine& earlier) { return is_beside(line, earlier); });
+      added.push_back(&line);
+      if (other != page.end()) found.push_back(&*other);
+    }
+    if (found.size() * 2 < added.size() || found.empty() || !are_labels(found) ||
+        !are_labels(added)) {
+      page.insert(page.end(), std::move_iterator(begin), std::move_iterator(end));
+      continue;
+    }
+    for (TextLine& line : std::span(begin, end)) {
+      const auto other = std::ranges::find_if(
+          page, [&](const TextLine& earlier) { return is_beside(line, earlier); });
+      if (other == page.end()) {
+        const auto below = std::ranges::find_if(
+            page, [&](const TextLine& earlier) { return earlier.top > line.top; });
+        page.insert(below, std::move(line));
+        continue;
+      }
+      std::ranges::move(line.pieces, std::back_inserter(other->pieces));
+      std::ranges::sort(other->pieces, {}, &Piece::left);
+      other->is_bold = false;
+      other->is_fixed = other->is_fixed && line.is_fixed;
+    }
+  }
+  return page;
+}
+
 // Lines of code stand as far to the right as on the page.
 void write_code(Lines lines) {
   const int margin =
@@ -92,12 +149,21 @@ void write_code(Lines lines) {
 
 // Where the columns of a table are, from left to right.
 std::vector<Piece> columns_of(Lines rows) {
-  std::vector<Piece> cells;
-  for (const TextLine& row : rows) cells.insert(cells.end(), row.pieces.begin(), row.pieces.end());
-  std::ranges::sort(cells, {}, &Piece::left);
   const auto is_in = [](const Piece& column, const Piece& cell) {
     return cell.left < column.right && cell.right > column.left;
   };
+  std::vector<Piece> cells;
+  for (const TextLine& row : rows) {
+    for (const Piece& cell : row.pieces) {
+      // Over several columns there may be a title, or amounts that arrive in one piece.
+      const bool is_wide = std::ranges::any_of(rows, [&](const TextLine& other) {
+        return std::ranges::count_if(other.pieces,
+                                     [&](const Piece& below) { return is_in(cell, below); }) > 1;
+      });
+      if (!is_wide) cells.push_back(cell);
+    }
+  }
+  std::ranges::sort(cells, {}, &Piece::left);
   // A number may stand beside the name of its column, and not below.
   const auto belong_together = [&](const Piece& a, const Piece& b) {
     return b.left - a.right < 3 * rows[0].height &&
@@ -138,6 +204,7 @@ void write_table(Lines rows) {
       for (; column != columns.end() && column->right <= cell.left; ++column) row.text += " | ";
       row.text += cell.text;
       if (column != columns.end()) ++column;
+      while (column != columns.end() && column->left < cell.right) ++column;
     }
     row.text = trim_start(row.text);
   }
@@ -149,10 +216,17 @@ void write_lines(std::vector<TextLine>& lines) {
     return line.is_fixed ? 2 : line.pieces.size() > 1 ? 1 : 0;
   };
   for (auto begin = lines.begin(), end = begin; begin != lines.end(); begin = end) {
+    const auto is_near = [&](auto line) {
+      return line != lines.end() && std::abs(line->top - (line - 1)->top) < 4 * line->height;
+    };
+    // One row of a table may arrive in one piece.
+    const auto goes_on = [&](auto line) {
+      return kind(*line) == kind(*begin) ||
+             (kind(*begin) == 1 && kind(*line) == 0 && is_near(line + 1) && kind(*(line + 1)) == 1);
+    };
     do {
       ++end;
-    } while (end != lines.end() && kind(*end) == kind(*begin) &&
-             std::abs(end->top - (end - 1)->top) < 4 * end->height);
+    } while (is_near(end) && goes_on(end));
     if (kind(*begin) == 2) {
       write_code({begin, end});
     } else {
@@ -198,8 +272,21 @@ Page read_page(const pugi::xml_node& node, std::map<int, Font>& fonts) {
                     .is_bold = child.attribute("bold").as_bool(),
                     .is_fixed = font.is_fixed});
   }
+  page = side_by_side(std::move(page));
   write_lines(page);
   return page;
+}
+
+// "ﬂ" is a letter of its own in many fonts, and nobody who looks for "fl" would find it.
+std::string without_ligatures(std::string text) {
+  constexpr std::array<std::string_view, 7> kLetters = {"ff", "fi", "fl", "ffi", "ffl", "st", "st"};
+  constexpr std::string_view kFirstBytes = "\xEF\xAC";
+  for (std::size_t at = text.find(kFirstBytes); at != text.npos;
+       at = text.find(kFirstBytes, at + 1)) {
+    const std::size_t which = static_cast<std::uint8_t>(text[at + 2]) - 0x80u;
+    if (which < kLetters.size()) text.replace(at, 3, kLetters[which]);
+  }
+  return text;
 }
 
 std::optional<std::string> flaw_of(const Page& page) {
@@ -264,18 +351,24 @@ std::string markdown_of(const Page& page, const Letters& usual) {
 }  // namespace
 
 std::vector<PdfPage> read_pdf_pages(std::string_view xml) {
-  const std::string sound = without_inner_tags(xml);
+  const std::string sound = without_ligatures(without_inner_tags(xml));
   pugi::xml_document document;
   // Where it isn't sound it is read up to there.
   document.load_buffer(sound.data(), sound.size(), pugi::parse_default | pugi::parse_ws_pcdata);
   std::vector<Page> pages;
+  std::vector<double> sizes;
   std::map<int, Font> fonts;
   for (const auto& page : document.child("pdf2xml").children("page")) {
+    constexpr double kPerInch = 108;
+    sizes.push_back(page.attribute("width").as_double() * page.attribute("height").as_double() /
+                    (kPerInch * kPerInch));
     pages.push_back(read_page(page, fonts));
   }
   const Letters usual = usual_letters(pages);
   std::vector<PdfPage> read;
-  for (const Page& page : pages) read.push_back({markdown_of(page, usual), flaw_of(page)});
+  for (std::size_t at = 0; at < pages.size(); ++at) {
+    read.push_back({markdown_of(pages[at], usual), flaw_of(pages[at]), sizes[at]});
+  }
   return read;
 }
 

@@ -11,6 +11,7 @@ namespace brask {
 struct PdfPage {
   std::string text;                 // as Markdown, with headings and the rows of tables
   std::optional<std::string> flaw;  // why somebody should look at the page
+  double square_inches = 0;
 };
 
 // From what "pdftohtml -xml" writes.

@@ -1,13 +1,19 @@
 #include "agent/web/pdf_text.h"
 
 #include <algorithm>
+#include <array>
+#include <iterator>
+#include <map>
 #include <set>
+#include <sstream>
 
 #include "agent/truncate_middle.h"
 #include "agent/web/pdf_pages.h"
+#include "base/crypto/random.h"
+#include "base/files/private_directory.h"
 #include "base/files/read_file.h"
 #include "base/files/replace_file.h"
-#include "base/files/temporary_directory.h"
+#include "base/files/unfinished_path.h"
 #include "base/process/managed_runtimes.h"
 #include "base/process/run.h"
 #include "base/process/tools.h"
@@ -29,9 +35,12 @@ constexpr const char* kLocked = "copying the text is forbidden";
 // The document as a file, for programs to read.
 class StagedPdf {
  public:
-  explicit StagedPdf(std::string_view document) { create_file(path(), document, kOwnerOnly); }
-  std::string path() const { return directory_ / "input.pdf"; }
-  std::string path(const std::string& name) const { return directory_ / name; }
+  explicit StagedPdf(std::string_view document) {
+    make_private_directory(directory_.path());
+    create_file(path(), document, kOwnerOnly);
+  }
+  std::string path() const { return path("input.pdf"); }
+  std::string path(const std::string& name) const { return directory_.path() / name; }
 
   // What it writes, or why that isn't to be had.
   std::string run(const std::string& program, std::vector<std::string> arguments) const {
@@ -55,7 +64,15 @@ class StagedPdf {
   }
 
  private:
-  const TemporaryDirectory directory_;
+  // What processes that were killed have left goes when the next document is read.
+  static std::filesystem::path new_directory() {
+    constexpr std::string_view kPrefix = "brask-pdf-";
+    const auto temporary = std::filesystem::temp_directory_path();
+    remove_leftovers(temporary, kPrefix);
+    return temporary / (std::string(kPrefix) + new_hex_id());
+  }
+
+  const UnfinishedPath directory_{new_directory()};
 };
 
 // Sorted, and no more than are extracted at once.
@@ -127,6 +144,42 @@ bool describe(const StagedPdf& pdf, PdfReport& report) {
   return may_read;
 }
 
+// How many square inches pictures take on each page.
+std::map<std::uint32_t, double> pictures_in(const StagedPdf& pdf) {
+  std::map<std::uint32_t, double> pages;
+  const std::string list = pdf.run("pdfimages", {"-list", pdf.path()});
+  for (const std::string_view line : split_lines(list)) {
+    // "1 0 image 1700 2200 gray 1 8 jpeg no 8 0 200 200 120K 3.1%": the last four are the
+    // resolution both ways, and the size.
+    std::istringstream text{std::string(line)};
+    const std::vector<std::string> words{std::istream_iterator<std::string>(text), {}};
+    if (words.size() < 14 || words[2].ends_with("mask")) continue;
+    const auto number = [&](std::size_t at) {
+      return parse_number<std::uint32_t>(words[at]).value_or(0);
+    };
+    const double across = number(words.size() - 4), down = number(words.size() - 3);
+    if (across > 0 && down > 0) pages[number(0)] += number(3) / across * number(4) / down;
+  }
+  return pages;
+}
+
+// A scan may have a stamp, a number or the line of a fax beside the picture.
+void note_scans(const StagedPdf& pdf, std::vector<PdfPage>& pages) {
+  constexpr std::size_t kLittleText = 300;
+  constexpr double kCovered = 0.6;
+  const auto has_little_text = [](const PdfPage& page) {
+    return !page.flaw && count_characters(page.text) < kLittleText;
+  };
+  if (std::ranges::none_of(pages, has_little_text)) return;
+  for (const auto& [number, size] : pictures_in(pdf)) {
+    if (number == 0 || number > pages.size()) continue;
+    PdfPage& page = pages[number - 1];
+    if (has_little_text(page) && size >= kCovered * page.square_inches) {
+      page.flaw = "a picture with little text beside it";
+    }
+  }
+}
+
 std::string type_of(const StagedPdf& pdf, const PdfReport& report) {
   if (report.needs_ocr.empty()) return "TextBased";
   if (report.needs_ocr.size() < report.page_count) return "Mixed";
@@ -143,6 +196,7 @@ std::vector<PdfPage> inspect(const StagedPdf& pdf, PdfReport& report) {
     // Of a scan that was made searchable the text is hidden behind the picture.
     pages = read_pdf_pages(
         pdf.run("pdftohtml", {"-xml", "-i", "-q", "-hidden", "-stdout", pdf.path()}));
+    note_scans(pdf, pages);
   }
   pages.resize(report.page_count,
                {.flaw = may_read ? std::nullopt : std::optional<std::string>(kLocked)});
@@ -227,35 +281,44 @@ PdfReport extract_pdf(std::string_view document, const PdfRequest& request) {
 
 RenderedPages render_pdf_pages(std::string_view document, const PageNumbers& pages) {
   constexpr std::size_t kLargestImage = 4 << 20;
+  // In pixels: a letter has 144 of them in an inch then, and a photo for a page isn't larger.
+  constexpr std::array kLongerSides = {"1684", "1024"};
   RenderedPages rendered;
   if (pages.empty()) return rendered;
-  std::string rasterizer = "rasterizer";
+  std::string rasterizer = "rasterizer", reason;
   const StagedPdf pdf(document);
-  for (const std::uint32_t number : pages) {
-    const std::string page = std::to_string(number), prefix = pdf.path("page_" + page);
-    const std::string image = prefix + ".png";
+  const auto render = [&](const std::string& page, const char* side) -> std::optional<std::string> {
+    const std::string prefix = pdf.path("page_" + page), image = prefix + ".png";
     const std::pair<std::string, std::vector<std::string>> programs[] = {
         {"pdftoppm",
-         {"-png", "-r", "144", "-f", page, "-l", page, "-singlefile", pdf.path(), prefix}},
-        {"mutool", {"draw", "-F", "png", "-r", "144", "-o", image, pdf.path(), page}}};
+         {"-png", "-scale-to", side, "-f", page, "-l", page, "-singlefile", pdf.path(), prefix}},
+        {"mutool", {"draw", "-F", "png", "-w", side, "-h", side, "-o", image, pdf.path(), page}}};
     for (const auto& [program, arguments] : programs) {
       try {
         pdf.run(program, arguments);
-      } catch (const Failure&) {
+      } catch (const Failure& failure) {
+        if (reason.empty()) reason = failure.what();
         continue;  // the other one may do
       }
-      auto bytes = read_file(image);
-      if (!bytes) continue;
       rasterizer = program;
-      if (!bytes->empty() && bytes->size() <= kLargestImage) {
+      return read_file(image);
+    }
+    return std::nullopt;
+  };
+  for (const std::uint32_t number : pages) {
+    for (const char* side : kLongerSides) {
+      auto bytes = render(std::to_string(number), side);
+      if (!bytes || bytes->empty()) break;
+      if (bytes->size() <= kLargestImage) {
         rendered.images.push_back(*std::move(bytes));
+        break;
       }
-      break;
+      if (side == kLongerSides.back()) reason = "the picture is too large";
     }
   }
   rendered.note = rendered.images.empty()
-                      ? "No local PDF rasterizer (`pdftoppm` or `mutool`) available; returned text "
-                        "layer and OCR diagnostics only."
+                      ? "No page could be rendered (" + reason +
+                            "); returned text layer and OCR diagnostics only."
                       : "Rendered " + std::to_string(rendered.images.size()) + " page(s) via " +
                             rasterizer + " and attached directly for visual inspection.";
   return rendered;

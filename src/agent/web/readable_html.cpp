@@ -13,6 +13,7 @@
 #include "base/text/ascii.h"
 #include "base/text/charset.h"
 #include "base/text/contains_any.h"
+#include "base/text/letters.h"
 #include "base/text/numbers.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
@@ -172,6 +173,25 @@ std::string without_boilerplate(std::string text) {
   });
 }
 
+// "10<sup>5</sup>" is no 105, and a footnote no part of the amount before it.
+std::string with_marked_scripts(std::string_view text) {
+  static const RE2 script("(?is)<su([pb])\\b[^>]*>(.*?)</su[pb]>");
+  return replace_each(text, script, [&](const Groups& groups) {
+    const std::string inside = strip_tags_inline(view(groups[2]));
+    const std::size_t before = groups[0].data() - text.data(), after = before + groups[0].size();
+    const bool is_by_number = (before > 0 && is_digit(text[before - 1])) ||
+                              (after < text.size() && is_digit(text[after]));
+    const bool is_number = std::ranges::any_of(inside, is_digit);
+    // "1<sup>st</sup>" and "H<sub>2</sub>O" read well as they are.
+    const bool is_raised = groups[1] == "p" || groups[1] == "P";
+    const bool is_clear = inside.empty() || inside[0] == '[' || inside[0] == '(' ||
+                          (is_raised ? !is_number && inside.size() > 1 : !is_by_number);
+    if (is_clear) return encode_html_entities(inside);
+    const bool is_one = inside.find_first_of(" +-*/,", 1) == inside.npos;
+    return encode_html_entities((is_raised ? "^" : "_") + (is_one ? inside : "(" + inside + ")"));
+  });
+}
+
 // What is final keeps its characters as entities, so that no later step takes them for tags.
 std::string markdown_of(std::string_view region, const std::string& url) {
   static const RE2 comment("(?is)<!--.*?-->");
@@ -188,7 +208,7 @@ std::string markdown_of(std::string_view region, const std::string& url) {
 
   std::string text(region);
   RE2::GlobalReplace(&text, comment, " ");
-  text = without_boilerplate(std::move(text));
+  text = with_marked_scripts(without_boilerplate(std::move(text)));
   text = replace_each(text, code, [](const Groups& groups) {
     std::string inside(view(groups[1]));
     RE2::GlobalReplace(&inside, tag, "");

@@ -10,6 +10,7 @@
 #include "base/failure_of.h"
 #include "base/files/read_file.h"
 #include "base/net/test_server.h"
+#include "base/text/image_header.h"
 
 namespace brask {
 namespace {
@@ -69,6 +70,17 @@ TEST(ReadableHtml, KeepsTheContentOfAPage) {
   EXPECT_TRUE(extract_readable_html(small, "https://a").js_only);
   EXPECT_EQ(decode_page("caf\xE9", "text/html; charset=ISO-8859-1"), "café");
   EXPECT_EQ(decode_page("<meta charset=\"gbk\">\xB2\xE8", ""), "<meta charset=\"gbk\">茶");
+}
+
+TEST(ReadableHtml, KeepsNumbersApart) {
+  for (const auto& [page, text] : {std::pair("5·10<sup>5</sup> m<sup>2</sup>", "5·10^5 m^2"),
+                                   {"500<sup><a href='#n1'>1</a></sup> Euro", "500^1 Euro"},
+                                   {"7<sup>[3]</sup>, 1<sup>st</sup>", "7[3], 1st"},
+                                   {"2<sup>n + 1</sup> CO<sub>2</sub>", "2^(n + 1) CO2"},
+                                   {"log<sub>10</sub>100", "log_10100"},
+                                   {"<h2>10<sup>-3</sup></h2>", "## 10^-3"}}) {
+    EXPECT_EQ(extract_readable_html(page, "https://a").markdown, text);
+  }
 }
 
 TEST(SearchAnswers, BecomeHits) {
@@ -237,6 +249,16 @@ TEST(PdfText, KeepsPlacesAndHiddenWords) {
        "-300 -14 Td (Green) Tj 300 0 Td (2) Tj -300 -14 Td (Black) Tj 150 0 Td (95) Tj "
        "150 0 Td (4) Tj",
        "Name | Heat | Minutes\nGreen |  | 2\nBlack | 95 | 4"},
+      // One row arrives in one piece, and has no gap for the others.
+      {"/F 12 Tf 50 700 Td (Costs) Tj 100 0 Td (2021) Tj 60 0 Td (2022) Tj 60 0 Td (2023) Tj "
+       "-220 -14 Td (Rent) Tj 100 0 Td (100           200           300) Tj "
+       "-100 -14 Td (Light in all of the rooms 10 20 30) Tj 0 -14 Td (Post) Tj 220 0 Td (7) Tj",
+       "Costs | 2021 | 2022 | 2023\nRent | 100           200           300\n"
+       "Light in all of the rooms 10 20 30\nPost |  |  | 7"},
+      // The labels of a form are painted first.
+      {"/F 12 Tf 50 700 Td (Name) Tj 0 -20 Td (Born) Tj 0 -20 Td (Town) Tj "
+       "150 0 Td (Ulm) Tj 0 40 Td (Ann) Tj",
+       "Name | Ann\nBorn\nTown | Ulm"},
       // Code, which documents indent by places or by blanks.
       {"/C 10 Tf 50 600 Td (def f\\(x\\):) Tj 24 -12 Td (if x:) Tj -24 -12 Td "
        "(        return 1) Tj",
@@ -251,6 +273,34 @@ TEST(PdfText, KeepsPlacesAndHiddenWords) {
     const std::string document = pdf({"BT " + std::string(content) + " ET"});
     EXPECT_THAT(extract_pdf(document).text, testing::EndsWith(text));
   }
+}
+
+// Each page of a scan may have a stamp, and a letter a small picture.
+TEST(PdfText, NamesScansThatHaveSomeText) {
+  const auto picture = [](int width, int height) {
+    return "q " + std::to_string(width) + " 0 0 " + std::to_string(height) +
+           " 0 0 cm BI /W 200 /H 200 /CS /G /BPC 1 ID " + std::string(200 * 25, 'x') + " EI Q ";
+  };
+  const std::string line = "(Annex K 3 - page 1 of 3) Tj 0 -14 Td ";
+  std::string letter;
+  for (int at = 0; at < 20; ++at) letter += line;
+  const std::string begin = "BT /F 12 Tf 50 700 Td ";
+  const PdfReport report = extract_pdf(
+      pdf({picture(600, 800) + begin + line + "ET", picture(100, 100) + begin + line + "ET",
+           picture(600, 400) + picture(600, 400) + begin + line + "ET",
+           picture(600, 800) + begin + letter + "ET"}));
+  EXPECT_EQ(report.needs_ocr, PageNumbers({1, 3}));
+  EXPECT_THAT(report.text, HasSubstr("[Page 1/4 | VISUAL/OCR RECOMMENDED] ---\nAnnex K 3"));
+}
+
+// As large as a phone makes them: a point for each pixel of the photo.
+TEST(PdfText, ShowsHugePages) {
+  std::string huge = pdf({"BT /F 12 Tf 50 700 Td (Words) Tj ET"});
+  const std::string box = "[0 0 600 800]";
+  huge.replace(huge.find(box), box.size(), "[0 0 12000 16000]");
+  const RenderedPages rendered = render_pdf_pages(huge, {1});
+  ASSERT_EQ(rendered.images.size(), 1u) << rendered.note;
+  EXPECT_EQ(read_image_header(rendered.images[0])->height, 1684u);
 }
 
 TEST(PdfText, SaysThatCopyingIsForbiddenAndStillShowsThePages) {
@@ -289,6 +339,19 @@ TEST(WebTools, FetchPagesAndTryAgain) {
   EXPECT_EQ(std::as_const(*output.structured)["retries"], 1);
   EXPECT_EQ(failure_of([&] { bench.run(*web_fetch_tool(), R"({"url":"file:///etc/passwd"})"); }),
             "invalid tool arguments: WebFetch requires an http:// or https:// `url`");
+}
+
+TEST(WebTools, SayWhatIsNoPage) {
+  ToolBench bench;
+  for (const auto& [type, body, advice] :
+       {std::tuple("application/msword", std::string("\xD0\xCF\x11\xE0\0\0", 6), "Download it"),
+        {"application/octet-stream", document("cup.png"), "`InspectImage`"}}) {
+    TestServer server = serving(type, body);
+    const ToolOutput output = bench.run(*web_fetch_tool(), write_json({{"url", server.url()}}));
+    EXPECT_TRUE(output.is_error);
+    EXPECT_LT(output.text.size(), 300u);
+    EXPECT_THAT(output.text, HasSubstr(advice));
+  }
 }
 
 TEST(WebTools, GiveUpAStreamThatNeverEnds) {

@@ -77,13 +77,24 @@ std::string read_part(const Descriptor& file, off_t from, off_t size) {
   return text;
 }
 
+struct BoundedText {
+  std::string text;
+  std::size_t omitted = 0;  // characters that it has less than the file
+};
+
 // Of a large file only both ends.
-std::string read_bounded(const Descriptor& file, const std::string& path) {
+BoundedText read_bounded(const Descriptor& file, const std::string& path) {
   constexpr off_t kEnd = 2'000'000;
   const off_t size = size_of(file);
-  if (size <= 2 * kEnd) return read_part(file, 0, size);
-  return read_part(file, 0, kEnd) + "\n…[" + std::to_string(size - 2 * kEnd) +
-         " bytes omitted here; full output: " + path + "]…\n" + read_part(file, size - kEnd, kEnd);
+  if (size <= 2 * kEnd) return {read_part(file, 0, size)};
+  const std::string remark = "\n…[" + std::to_string(size - 2 * kEnd) +
+                             " bytes omitted here; full output: " + path + "]…\n";
+  std::size_t omitted = 0;
+  for (off_t at = kEnd; at < size - kEnd; at += kEnd) {
+    omitted += count_characters(read_part(file, at, std::min(kEnd, size - kEnd - at)));
+  }
+  return {read_part(file, 0, kEnd) + remark + read_part(file, size - kEnd, kEnd),
+          omitted - std::min(omitted, count_characters(remark))};
 }
 
 enum class End { by_itself, too_late, too_much };
@@ -141,6 +152,17 @@ std::string charset_of(const Environment& environment) {
   return "";
 }
 
+// What a command writes while it tidies up is its work as well, so this lasts until then.
+void stop(Child& child, Duration grace, const Descriptor& output, bool is_here) {
+  const CancelShield shield;
+  try {
+    child.terminate(grace);
+  } catch (const std::system_error&) {
+    // It isn't ours to end, such as "sudo".
+  }
+  if (is_here) kill_writers_to(output.get());
+}
+
 // `is_here` says that what writes to the file is the command itself.
 ExecResult run_to_end(Command command, bool is_here, const ExecRequest& request) {
   OutputPlace place(request);
@@ -161,28 +183,21 @@ ExecResult run_to_end(Command command, bool is_here, const ExecRequest& request)
   End end = End::by_itself;
   std::optional<pid_t> left_running;  // in that session
   const Deadline start = Clock::now();
-  {
-    write_all(file.get(), first_line);
-    Child child(command);  // and its end is that of the rest
-    try {
-      end = wait_for_end(child, file, start + limit);
-    } catch (const Cancelled&) {
-      result.cancelled = true;
-    }
-    if (result.cancelled || end != End::by_itself) {
-      // What it writes while it tidies up is its work as well, so the call lasts until then.
-      const CancelShield shield;
-      try {
-        child.terminate(end == End::too_much ? Duration::zero() : kTidyUp);
-      } catch (const std::system_error&) {
-        // It isn't ours to end, such as "sudo".
-      }
-      if (is_here) kill_writers_to(file.get());
-    } else {
-      result.exit_code = child.wait().code;
-      child.spare_the_rest();
-      if (is_here && has_living_member(child.id())) left_running = child.id();
-    }
+  write_all(file.get(), first_line);
+  Child child(command);  // and its end is that of the rest
+  try {
+    end = wait_for_end(child, file, start + limit);
+  } catch (const Cancelled&) {
+    result.cancelled = true;
+  }
+  if (end != End::by_itself) {
+    stop(child, end == End::too_much ? Duration::zero() : kTidyUp, file, is_here);
+  } else if (!result.cancelled) {
+    const ExitStatus exit = child.wait();
+    result.exit_code = exit.code;
+    if (exit.signal != 0) write_all(file.get(), "[" + exit.describe() + "]\n");
+    child.spare_the_rest();
+    if (is_here && has_living_member(child.id())) left_running = child.id();
   }
   result.elapsed_secs = std::chrono::duration<double>(Clock::now() - start).count();
   result.timed_out = end == End::too_late;
@@ -191,11 +206,11 @@ ExecResult run_to_end(Command command, bool is_here, const ExecRequest& request)
   if (end == End::too_much && ::ftruncate(file.get(), kMostOutput) != 0) fail();
 
   const std::string shown_path = to_utf8(place.path.string());
-  std::string text = read_bounded(file, shown_path);
+  auto [text, omitted] = read_bounded(file, shown_path);
   if (text.starts_with(first_line)) text.erase(0, first_line.size());
   text = to_utf8(text, charset_of(request.env));
-  result.output_chars = count_characters(text);
-  text = truncate_middle(text, request.max_output_chars, shown_path);
+  result.output_chars = count_characters(text) + omitted;
+  text = truncate_middle(text, request.max_output_chars, shown_path, omitted);
   if (is_blank(text)) {
     text.clear();
   } else {
@@ -205,6 +220,12 @@ ExecResult run_to_end(Command command, bool is_here, const ExecRequest& request)
   if (text.find(shown_path) != text.npos) place.stay();
   result.output = text + last_line(result, end, request, is_here ? 1 : 2);
   if (left_running) keep_small(std::move(file), *left_running);
+  if (result.cancelled) {
+    const CancelShield shield;
+    spawn([child = std::move(child), file = std::move(file), is_here]() mutable {
+      stop(child, kTidyUp, file, is_here);
+    }).abandon();
+  }
   return result;
 }
 

@@ -6,6 +6,7 @@
 
 #include <fstream>
 
+#include "agent/workspace/running_commands.h"
 #include "base/async/task.h"
 #include "base/files/other_process.h"
 #include "base/files/read_file.h"
@@ -77,7 +78,7 @@ TEST_F(ExecCommandTest, ShowsWhatTheCommandWroteAndHowItEnded) {
            {"echo 1; echo 2 >&2; /bin/echo 3; echo; echo", "1\n2\n3\n\\[exit 0, .*", 0},
            {"echo 1; echo 2 >>/dev/stderr; echo 3", "1\n2\n3\n\\[exit 0, .*", 0},
            {"rm logs/output.txt; echo 1", "1\n\\[exit 0, .*", 0},
-           {"kill -9 $$", "\\[exit -1, .*", -1},
+           {"kill -9 $$", "\\[signal: 9 \\(SIGKILL\\)\\]\n\\[exit -1, .*", -1},
            {"no-such-program", ".*not found\n\\[exit 127, .*", 127},
            {"echo $ONLY$OURS; cat", "this\n\\[exit 0, .*", 0},
            {"printf 'a\\377'", "a\uFFFD\n\\[exit 0, .*", 0},
@@ -111,8 +112,11 @@ TEST_F(ExecCommandTest, KeepsTheOutputForItsOwnerAndCutsWhatTheModelSees) {
   ASSERT_EQ(::stat(path.c_str(), &status), 0);
   EXPECT_EQ(status.st_mode & 0777, 0600u);
 
-  wanted.command = "printf 1234567890";
   wanted.max_output_chars = 4;
+  EXPECT_THAT(run(wanted).output,
+              StartsWith("xx\n…[4999996 chars truncated; full output: " + path + "]…\nxx\n["));
+
+  wanted.command = "printf 1234567890";
   const ExecResult cut = run(wanted);
   EXPECT_THAT(cut.output,
               StartsWith("12\n…[6 chars truncated; full output: " + path + "]…\n90\n["));
@@ -216,15 +220,35 @@ TEST_F(ExecCommandTest, SaysThatItWasCancelledAndLeavesNothing) {
   EXPECT_FALSE(std::filesystem::exists(root / "not"));
 }
 
-// Whoever looks at the files after the call finds all that it has done.
-TEST_F(ExecCommandTest, LastsUntilAStoppedCommandHasTidiedUp) {
-  Task<void> task = spawn([&] {
-    run(request("trap 'sleep 0.2; touch saved; exit' TERM; echo $$ >id; sleep 1000 & wait"));
-  });
+// Nobody is kept waiting for that, but who looks at the files may wait.
+TEST_F(ExecCommandTest, LetsAStoppedCommandTidyUp) {
+  ExecRequest slow =
+      request("trap 'sleep 1; touch saved; exit' TERM; echo $$ >id; sleep 1000 & wait");
+  slow.env[kCommandMark] = root.path();
+  Task<void> task = spawn([&] { run(slow); });
   written_id();
   task.cancel();
   wait_for(task.end());
+  EXPECT_FALSE(std::filesystem::exists(root / "saved"));
+  await_end_of_command(root.path());
   EXPECT_TRUE(std::filesystem::exists(root / "saved"));
+}
+
+// But for what was made to stay.
+TEST_F(ExecCommandTest, LeavesServersThatEndWithTheirTurn) {
+  ExecRequest serving =
+      request("sleep 1000 >/dev/null & echo $! >id; setsid sleep 1000 >/dev/null & echo $! >away");
+  serving.env[kCommandMark] = command_mark(root.path(), "turn", "call");
+  run(serving);
+  const auto id = [&](const char* name) {
+    return static_cast<pid_t>(std::stoi(read_file(root / name).value()));
+  };
+  EXPECT_FALSE(end_left_running(root.path(), {"other"}));
+  EXPECT_TRUE(is_alive(id("id")));
+  EXPECT_TRUE(end_left_running(root.path(), {"turn"}));
+  EXPECT_FALSE(is_alive(id("id")));
+  EXPECT_TRUE(is_alive(id("away")));
+  ::kill(id("away"), SIGKILL);
 }
 
 TEST_F(ExecCommandTest, KillsWhatLeftItsSession) {

@@ -20,6 +20,7 @@
 #include "base/text/lines.h"
 #include "base/text/os_error.h"
 #include "base/text/utf8.h"
+#include "search/files/document.h"
 #include "search/files/glob.h"
 #include "search/files/walk_files.h"
 #include "search/text/matcher.h"
@@ -142,9 +143,9 @@ class FileSearcher {
   // False when there are enough matches.
   bool visit(const WalkedFile& file) {
     passed_over.clear();
-    is_text_ = false;
+    has_words_ = false;
     if (const auto text = read(file.path)) search(file, *text);
-    if (is_text_ && !passed_over.empty()) {
+    if (has_words_ && !passed_over.empty()) {
       result.passed_over.push_back(search_.names.of(file));
     }
     return search_.found < search_.limit;
@@ -180,8 +181,9 @@ class FileSearcher {
       const std::string_view chunk(buffer_.get() + size, static_cast<std::size_t>(count));
       if (size == 0) {
         const bool is_utf16 = chunk.starts_with("\xFF\xFE") || chunk.starts_with("\xFE\xFF");
-        is_text_ = is_utf16 || !has_zero(chunk);
-        if (is_utf16 || !is_text_) return pass_over(kNoText);
+        const bool is_document = search::is_document(path, chunk);
+        has_words_ = is_utf16 || is_document || !has_zero(chunk);
+        if (is_utf16 || is_document || !has_words_) return pass_over(kNoText);
       }
       size += chunk.size();
       if (size > kMostBytes || status.st_size > static_cast<off_t>(kMostBytes)) {
@@ -231,7 +233,7 @@ class FileSearcher {
 
   LineSearch& search_;
   search::Matcher matcher_;
-  bool is_text_ = false;  // the last file, at first sight
+  bool has_words_ = false;  // the last file, at first sight
   // The system gives the memory only as far as it is used.
   const std::unique_ptr<char[]> buffer_ = std::make_unique_for_overwrite<char[]>(kMostBytes + 1);
 };

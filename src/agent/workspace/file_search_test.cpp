@@ -193,13 +193,18 @@ TEST_F(FileSearch, LooksAtTextOfBearableSize) {
   port.write_file("binary", text + '\0');
   port.write_file("latin", text + '\xe9');
   port.write_file("picture", std::string_view("\x89PNG\0", 5));
+  port.write_file("letter.docx", std::string_view("PK\x03\x04\0", 5));
+  port.write_file("letter.pdf", "%PDF-1.4\n");
+  port.write_file("archive.zip", std::string_view("PK\x03\x04\0", 5));
   EXPECT_THAT(grep("match"), ElementsAre("most:1:match"));
   const auto passed_over = [&](const char* pattern) {
     return port.grep(pattern, "", 9).passed_over;
   };
-  EXPECT_THAT(passed_over("match"), ElementsAre("binary", "latin", "more"));
-  EXPECT_THAT(passed_over("nowhere"), ElementsAre("more"));
-  EXPECT_THAT(passed_over("é"), ElementsAre("latin", "more"));  // which may be in there
+  EXPECT_THAT(passed_over("match"),
+              ElementsAre("binary", "latin", "letter.docx", "letter.pdf", "more"));
+  EXPECT_THAT(passed_over("nowhere"), ElementsAre("letter.docx", "letter.pdf", "more"));
+  EXPECT_THAT(passed_over("é"),
+              ElementsAre("latin", "letter.docx", "letter.pdf", "more"));  // which may be in there
   // Who names one of the others must not take it for one without a match.
   for (const auto& [name, reason] : {std::pair("more", "larger than 8 MB"),
                                      {"binary", "no UTF-8 text"},

@@ -2,7 +2,9 @@
 #pragma once
 
 #include <functional>
+#include <optional>
 #include <string>
+#include <string_view>
 
 #include "agent/workspace_port.h"
 
@@ -10,31 +12,32 @@ namespace brask {
 
 class KeptWorkspace final : public WorkspacePort {
  public:
-  // Hears of each file right before it changes. What it throws keeps the file as it is. `read`
-  // gives what the file holds.
-  using Keep = std::function<void(const std::string& path, bool is_removed,
-                                  const std::function<std::string()>& read)>;
+  // Hears of each file right before it changes, and what it is to hold; nothing when it is removed.
+  // What it throws keeps the file as it is. `read` gives what the file holds now.
+  using Keep =
+      std::function<void(const std::string& path, const std::optional<std::string_view>& content,
+                         const std::function<std::string()>& read)>;
 
   // The workspace has to outlive it.
   KeptWorkspace(WorkspacePort& workspace, Keep keep)
       : workspace_(workspace), keep_(std::move(keep)) {}
 
   void write_file(const std::string& path, std::string_view content) override {
-    keep(path, false);
+    keep(path, content);
     workspace_.write_file(path, content);
   }
   bool write_file_if_unchanged(const std::string& path, std::string_view expected,
                                std::string_view content) override {
-    keep_(path, false, [&] { return std::string(expected); });
+    keep_(path, content, [&] { return std::string(expected); });
     return workspace_.write_file_if_unchanged(path, expected, content);
   }
   bool atomic_write_file_if_unchanged(const std::string& path, std::string_view expected,
                                       std::string_view content) override {
-    keep_(path, false, [&] { return std::string(expected); });
+    keep_(path, content, [&] { return std::string(expected); });
     return workspace_.atomic_write_file_if_unchanged(path, expected, content);
   }
   void remove_file(const std::string& path) override {
-    keep(path, true);
+    keep(path, std::nullopt);
     workspace_.remove_file(path);
   }
 
@@ -67,9 +70,9 @@ class KeptWorkspace final : public WorkspacePort {
   }
 
  private:
-  void keep(const std::string& path, bool is_removed) {
+  void keep(const std::string& path, const std::optional<std::string_view>& content) {
     if (workspace_.is_remote() && !workspace_.stat(path).exists) return;
-    keep_(path, is_removed, [&] { return workspace_.read_file(path); });
+    keep_(path, content, [&] { return workspace_.read_file(path); });
   }
 
   WorkspacePort& workspace_;

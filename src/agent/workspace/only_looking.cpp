@@ -15,6 +15,7 @@
 #include "agent/workspace/shell.h"
 #include "agent/workspace/written_path.h"
 #include "base/failure.h"
+#include "base/files/is_within.h"
 #include "base/git/linked_tree.h"
 #include "base/git/run_git.h"
 #include "base/process/cage.h"
@@ -37,7 +38,13 @@ class OpenPlaces {
   explicit OpenPlaces(const path& workspace)
       : keys_({}, SecretPlaces::Keys::users_too),
         all_({}, SecretPlaces::Keys::users_too, workspace) {
-    add(workspace);
+    // Who opens the whole home directory doesn't mean what is hidden there.
+    const char* const home = std::getenv("HOME");
+    std::error_code error;
+    if (!home || !is_within(std::filesystem::canonical(home, error),
+                            std::filesystem::canonical(workspace, error))) {
+      add(workspace);
+    }
     if (const auto git = git_directories(workspace)) add(git->shared);
     const StorageRoots ours = StorageRoots::from_env();
     add(ours.user_root);

@@ -32,26 +32,44 @@ std::uint32_t command_id(std::string_view session_id, std::string_view turn_id,
   return static_cast<std::uint32_t>(hash ^ (hash >> 32));
 }
 
-std::string command_mark(std::uint32_t id, const std::string& session_id) {
-  return std::to_string(id) + " " + session_id;
+std::string command_mark(const std::string& session_id, const std::string& turn_id,
+                         std::string_view call_id) {
+  return std::to_string(command_id(session_id, turn_id, call_id)) + " " + session_id + " " +
+         turn_id;
+}
+
+std::optional<RunningCommand> RunningCommand::of(std::string_view mark) {
+  std::string_view rest = mark;
+  const auto id = parse_number<std::uint32_t>(take_until(' ', rest));
+  if (!id) return std::nullopt;
+  const std::string session(take_until(' ', rest));
+  return RunningCommand{
+      .mark = std::string(mark), .id = *id, .session_id = session, .turn_id = std::string(rest)};
+}
+
+void await_end_of_command(const std::string& mark) {
+  constexpr auto kNextLook = std::chrono::milliseconds(20);
+  // Some programs aren't ours to end, such as "sudo".
+  for (const Deadline latest = after(kTidyUp + std::chrono::seconds(1)); Clock::now() < latest;) {
+    const auto running = processes_with(kCommandMark);
+    if (std::ranges::count(running, mark, &MarkedProcess::value) == 0) return;
+    sleep_for(kNextLook);
+  }
 }
 
 std::vector<RunningCommand> running_commands() {
   std::vector<RunningCommand> all;
-  for (const auto& [process, value, started_at] : processes_with(kCommandMark)) {
-    std::string_view rest = value;
-    const auto id = parse_number<std::uint32_t>(take_until(' ', rest));
-    const auto is_known = [&](const RunningCommand& it) { return it.id == id; };
-    if (!id || std::ranges::any_of(all, is_known)) continue;
+  for (const auto& [process, leader, value, started_at] : processes_with(kCommandMark)) {
+    auto command = RunningCommand::of(value);
+    if (!command || std::ranges::count(all, command->id, &RunningCommand::id) > 0) continue;
     const std::filesystem::path place = "/proc/" + std::to_string(process);
     std::string line = readable_file(place / "cmdline").value_or("");
     std::ranges::replace(line, '\0', ' ');
-    all.push_back({.id = *id,
-                   .session_id = std::string(rest),
-                   .line = to_utf8(trim(line)),
-                   .directory = to_utf8(link_of(place, "cwd").native()),
-                   .started_at = started_at,
-                   .output = link_of(place, "fd/1")});
+    command->line = to_utf8(trim(line));
+    command->directory = to_utf8(link_of(place, "cwd").native());
+    command->started_at = started_at;
+    command->output = link_of(place, "fd/1");
+    all.push_back(*std::move(command));
   }
   return all;
 }
@@ -63,14 +81,36 @@ std::optional<RunningCommand> find_running_command(std::uint64_t id) {
   return std::nullopt;
 }
 
+std::optional<std::int64_t> end_left_running(const std::string& session_id,
+                                             const std::set<std::string, std::less<>>& turns) {
+  constexpr auto kNextLook = std::chrono::milliseconds(20);
+  const auto left = [&] {
+    auto all = processes_with(kCommandMark);
+    std::erase_if(all, [&](const MarkedProcess& it) {
+      const auto of = RunningCommand::of(it.value);
+      return !of || of->session_id != session_id || is_alive(it.session) ||
+             (!turns.empty() && !turns.contains(of->turn_id));
+    });
+    return all;
+  };
+  const auto begun = left();
+  if (begun.empty()) return std::nullopt;
+  for (const int signal : {SIGTERM, SIGKILL}) {
+    for (const MarkedProcess& it : left()) ::kill(it.id, signal);
+    for (const Deadline latest = after(kTidyUp); !left().empty() && Clock::now() < latest;) {
+      sleep_for(kNextLook);
+    }
+  }
+  return begun.front().started_at;
+}
+
 void RunningCommand::end(bool only_interrupt) const {
-  const std::string mark = command_mark(id, session_id);
   for (const auto& it : processes_with(kCommandMark)) {
     if (it.value == mark) ::kill(it.id, only_interrupt ? SIGINT : SIGTERM);
   }
   if (only_interrupt) return;
   const CancelShield shield;
-  spawn([mark] {
+  spawn([mark = mark] {
     sleep_for(kTidyUp);
     kill_those_with(kCommandMark, mark);
   }).abandon();

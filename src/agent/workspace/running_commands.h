@@ -6,6 +6,7 @@
 #include <cstdint>
 #include <filesystem>
 #include <optional>
+#include <set>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -17,11 +18,14 @@ std::uint32_t command_id(std::string_view session_id, std::string_view turn_id,
                          std::string_view call_id);
 // What the command has in its environment, and its value there.
 inline constexpr const char* kCommandMark = "BRASK_COMMAND";
-std::string command_mark(std::uint32_t id, const std::string& session_id);
+std::string command_mark(const std::string& session_id, const std::string& turn_id,
+                         std::string_view call_id);
 
 struct RunningCommand {
+  std::string mark;
   std::uint32_t id = 0;
   std::string session_id;
+  std::string turn_id;
   // Of the process that has run for the longest.
   std::string line;
   std::string directory;
@@ -31,9 +35,23 @@ struct RunningCommand {
   // Asks all of it to end. What is still there after `kTidyUp` is killed behind the caller's back,
   // unless it was only interrupted.
   void end(bool only_interrupt) const;
+
+  // Whose it is. Nothing for what is no mark.
+  static std::optional<RunningCommand> of(std::string_view mark);
 };
+// Waits until nothing runs that has this mark. A command that was stopped may still tidy up, for
+// `kTidyUp` at most.
+void await_end_of_command(const std::string& mark);
+
 // The oldest first.
 std::vector<RunningCommand> running_commands();
 std::optional<RunningCommand> find_running_command(std::uint64_t id);
+
+// These turns of the session go, or all without any: ends what their commands have left running,
+// and waits until it has ended. A program that leads a session of its own stays, such as a terminal
+// multiplexer or a database: it was made to outlive who started it, and others may use it by now.
+// Says since when anything of that has run, in Unix seconds; nothing when there was none.
+std::optional<std::int64_t> end_left_running(const std::string& session_id,
+                                             const std::set<std::string, std::less<>>& turns = {});
 
 }  // namespace brask

@@ -48,18 +48,20 @@ std::uint64_t change_time(const struct stat& status) {
   return static_cast<std::uint64_t>(time);
 }
 
-void ask_clock_of(const std::filesystem::path& folder) {
+std::uint64_t ask_clock_of(const std::filesystem::path& folder) {
   const auto before = static_cast<std::int64_t>(change_time_from_now());
   const Descriptor file = make_file(folder);
   struct stat status;
-  if (!file || ::fstat(file.get(), &status) != 0) return;
+  if (!file || ::fstat(file.get(), &status) != 0) return 0;
   const auto after = static_cast<std::int64_t>(change_time_from_now());
   constexpr std::int64_t kTick = 10;
-  const std::int64_t time = time_of(status);
-  const bool is_ours = before - kTick <= time && time <= after + kTick;
-  if (is_ours && !is_any) return;
-  (*differences.lock())[status.st_dev] = is_ours ? 0 : time - (before + after) / 2;
-  is_any = true;
+  const std::int64_t time = time_of(status), late = status.st_ctim.tv_nsec == 0 ? 2000 : 0;
+  const bool is_ours = before - late - kTick <= time && time <= after + kTick;
+  if (!is_ours || is_any) {
+    (*differences.lock())[status.st_dev] = is_ours ? 0 : time - (before + after) / 2;
+    is_any = true;
+  }
+  return static_cast<std::uint64_t>(late);
 }
 
 }  // namespace brask

@@ -31,6 +31,9 @@ inline std::uint64_t change_time_from_now() {
 // Files on a server's disk have the times of that server. This asks the disk of a folder for its
 // time, by a file that is made there, so that change_time() knows by how much the two clocks
 // differ. To be called now and then, before anybody compares. Never throws.
-void ask_clock_of(const std::filesystem::path& folder);
+//
+// Gives by how many milliseconds a file there may have changed later than change_time() says: some
+// disks know only whole seconds, or every other one. 0 for all others.
+std::uint64_t ask_clock_of(const std::filesystem::path& folder);
 
 }  // namespace brask

@@ -2,6 +2,7 @@
 
 #include <fcntl.h>
 #include <stdio.h>
+#include <sys/file.h>
 #include <unistd.h>
 
 #include <cerrno>
@@ -26,7 +27,11 @@ FreshFile::FreshFile(std::filesystem::path path, std::string_view bytes, mode_t 
     : path_(std::move(path)),
       file_(::open((path_.parent_path() / ".").c_str(), O_WRONLY | O_TMPFILE | O_CLOEXEC, mode)) {
   try {
-    if (!file_) open_named(mode);
+    if (file_) {
+      lock();
+    } else {
+      open_named(mode);
+    }
     write(bytes, may_be_lost);
     if (!has_name_ && !give_name()) {
       open_named(mode);
@@ -37,7 +42,6 @@ FreshFile::FreshFile(std::filesystem::path path, std::string_view bytes, mode_t 
     throw;
   }
   has_name_ = true;
-  file_.close();
 }
 
 FreshFile::~FreshFile() {
@@ -45,12 +49,14 @@ FreshFile::~FreshFile() {
 }
 
 int FreshFile::replace(const std::filesystem::path& target) {
+  file_.close();  // somebody may run it at once
   if (::rename(path_.c_str(), target.c_str()) != 0) return errno;
   has_name_ = false;
   return 0;
 }
 
 int FreshFile::place_as_new(const std::filesystem::path& target) {
+  file_.close();
   try {
     rename_to_new(path_, target);
   } catch (const std::system_error& error) {
@@ -64,7 +70,10 @@ void FreshFile::open_named(mode_t mode) {
   file_ = Descriptor(::open(path_.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, mode));
   if (!file_) check(-1);
   has_name_ = true;
+  lock();
 }
+
+void FreshFile::lock() const { ::flock(file_.get(), LOCK_EX | LOCK_NB); }
 
 void FreshFile::write(std::string_view bytes, bool may_be_lost) const {
   write_all(file_.get(), bytes);

@@ -31,6 +31,7 @@ class FreshFile {
 
  private:
   void open_named(mode_t mode);
+  void lock() const;  // as long as its writer lives; see remove_if_left()
   void write(std::string_view bytes, bool may_be_lost) const;
   bool give_name() const;
 

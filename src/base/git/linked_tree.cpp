@@ -53,10 +53,18 @@ std::optional<fs::path> first_tree(const fs::path& shared) {
   return std::nullopt;
 }
 
-fs::path shared_directory(const fs::path& own) {
-  const std::string shared = (own / path_in(own / "commondir").value_or("")).lexically_normal();
-  return directory_without_slashes(shared);
+fs::path settings_directory(const fs::path& own) {
+  const std::string common = (own / path_in(own / "commondir").value_or("")).lexically_normal();
+  return directory_without_slashes(common);
 }
+
+fs::path shared_by_all(const fs::path& common) {
+  const fs::path trees = common.parent_path().parent_path();
+  return common.filename() == kApart && trees.filename() == "worktrees" ? trees.parent_path()
+                                                                        : common;
+}
+
+fs::path shared_directory(const fs::path& own) { return shared_by_all(settings_directory(own)); }
 
 std::optional<GitDirectories> git_directories(const fs::path& directory) {
   constexpr std::string_view kNamed = "gitdir: ";
@@ -71,8 +79,23 @@ std::optional<GitDirectories> git_directories(const fs::path& directory) {
     const auto link = path_in(own);
     if (!link || !link->starts_with(kNamed)) return std::nullopt;
     own = top / link->substr(kNamed.size());
+    // A tree that somebody has linked from one that is set apart is known by a link.
+    if (own.parent_path().parent_path().filename() == kApart)
+      own = fs::weakly_canonical(own, error);
   }
   return GitDirectories{top, own, shared_directory(own)};
+}
+
+std::vector<fs::path> linked_trees(const fs::path& shared) {
+  std::vector<fs::path> tops;
+  std::error_code error;
+  for (fs::directory_iterator at(shared / "worktrees", error), end; !error && at != end;
+       at.increment(error)) {
+    // The file ".git" there.
+    const auto mark = path_in(at->path() / "gitdir");
+    if (mark) tops.push_back((at->path() / *mark).lexically_normal().parent_path());
+  }
+  return tops;
 }
 
 std::optional<LinkedTree> linked_tree_around(const fs::path& directory) {

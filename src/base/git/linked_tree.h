@@ -6,6 +6,7 @@
 #include <optional>
 #include <set>
 #include <string_view>
+#include <vector>
 
 namespace brask {
 
@@ -24,6 +25,13 @@ struct GitDirectories {
 
 // What a directory has as `shared` that is the `own` of a working tree.
 std::filesystem::path shared_directory(const std::filesystem::path& own);
+// Where git finds the settings of that working tree, which may be set apart (apart_tree.h).
+std::filesystem::path settings_directory(const std::filesystem::path& own);
+
+// A tree that is set apart has this in its `own` directory, and git takes it for the `shared` one.
+inline constexpr const char* kApart = "brask";
+// What all working trees share, by what git calls the common directory of one.
+std::filesystem::path shared_by_all(const std::filesystem::path& common);
 
 // Of the working tree that an absolute directory is in; nothing outside of any.
 std::optional<GitDirectories> git_directories(const std::filesystem::path& directory);
@@ -31,6 +39,9 @@ std::optional<GitDirectories> git_directories(const std::filesystem::path& direc
 // The top of the first working tree: beside `shared`, or where "core.worktree" says, as in a
 // submodule. Nothing in a repository without one.
 std::optional<std::filesystem::path> first_tree(const std::filesystem::path& shared);
+
+// The tops of all others that git has linked to a repository, by its `shared`.
+std::vector<std::filesystem::path> linked_trees(const std::filesystem::path& shared);
 
 struct LinkedTree {
   std::filesystem::path top;

@@ -88,8 +88,9 @@ void refuse_pipes(const std::filesystem::path& directory) {
     if (std::filesystem::exists(at / ".git", error)) {
       const auto git = git_directories(at);
       if (!git) return;
-      // Only a linked working tree has two directories.
-      for (const auto& place : std::set<std::filesystem::path>{git->own, git->shared}) {
+      // Only a linked working tree has more than one directory.
+      for (const auto& place :
+           std::set<std::filesystem::path>{git->own, git->shared, settings_directory(git->own)}) {
         for (const char* name : {"HEAD", "config", "config.worktree", "index", "packed-refs",
                                  "commondir", "info/exclude", "info/attributes"}) {
           refuse_pipe(place / name, true);
@@ -119,7 +120,7 @@ bool settings_say(const std::filesystem::path& own, std::initializer_list<std::s
     const std::string lower = to_lower(text);
     return contains_any(lower, words) || lower.find("[include") != lower.npos;
   };
-  return may_say(shared_directory(own) / "config", kLargest, says) ||
+  return may_say(settings_directory(own) / "config", kLargest, says) ||
          may_say(own / "config.worktree", kLargest, says);
 }
 
@@ -304,6 +305,10 @@ void add_settings(Environment& environment, const GitSettings& settings) {
 std::string git_complaint(const Output& output) {
   const std::string errors = to_utf8(output.errors), text = to_utf8(output.text);
   if (is_blank(errors)) return std::string(trim(text));
+  // Before a push only a hook of the user's says anything there, such as why it refuses.
+  if (errors.find("failed to push some refs") != errors.npos) {
+    return std::string(trim(text + "\n" + errors));
+  }
   // Git tells of conflicts where it tells of success.
   std::string complaint;
   for (const std::string_view line : split_lines(text)) {

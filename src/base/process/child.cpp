@@ -199,18 +199,25 @@ Child::Ending Child::terminate(Duration grace, int request) {
 }
 
 Child::Ending Child::await_end(Deadline latest) {
+  // A database waits for its clients until it is told again, and then in this way. That may break
+  // off what others do to tidy up, so it comes late.
+  std::optional<Deadline> next = latest - (latest - Clock::now()) / 4;
   while (session_is_alive()) {
     if (Clock::now() >= latest) {
       signal_session(SIGKILL);
       wait();
       return Ending::forced;
     }
+    if (next && Clock::now() >= *next) {
+      signal_session(SIGINT);
+      next.reset();
+    }
     // Nothing tells us of the ends of its own children.
     constexpr auto kNextLook = std::chrono::milliseconds(20);
     if (has_ended()) {
       sleep_for(kNextLook);
     } else {
-      wait_any(end(), at(latest));
+      wait_any(end(), at(next.value_or(latest)));
     }
   }
   return Ending::graceful;

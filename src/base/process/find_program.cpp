@@ -31,6 +31,12 @@ std::string join_search_path(const Directories& directories) {
   return path;
 }
 
+std::string only_whole_places(std::string_view path) {
+  Directories directories = split_search_path(path);
+  std::erase_if(directories, [](const fs::path& directory) { return !directory.is_absolute(); });
+  return join_search_path(directories);
+}
+
 void add_new(Directories& directories, const Directories& more) {
   for (const auto& directory : more) {
     if (std::ranges::find(directories, directory) == directories.end()) {

@@ -17,6 +17,8 @@ std::string own_search_path();
 // The entries between the colons, without empty ones.
 Directories split_search_path(std::string_view path);
 std::string join_search_path(const Directories& directories);
+// Without "./node_modules/.bin" and the like: what lies there comes from the project.
+std::string only_whole_places(std::string_view path);
 
 // Appends those that aren't there yet.
 void add_new(Directories& directories, const Directories& more);

@@ -65,7 +65,8 @@ std::set<pid_t> living_groups(pid_t session) {
 }
 
 // All others that are meant. `is_meant` gets their directories in "/proc".
-void kill_all(const std::function<bool(const std::filesystem::path& process)>& is_meant) {
+void kill_all(const std::function<bool(const std::filesystem::path& process)>& is_meant,
+              int signal = SIGKILL) {
   std::set<pid_t> killed = {::getpid(), 0};
   // What was started while we looked is there at the next look.
   for (bool more = true; more;) {
@@ -74,7 +75,7 @@ void kill_all(const std::function<bool(const std::filesystem::path& process)>& i
     for (const auto& entry : std::filesystem::directory_iterator("/proc", error)) {
       const pid_t process = std::atoi(entry.path().filename().c_str());
       if (killed.contains(process) || !is_meant(entry.path())) continue;
-      ::kill(process, SIGKILL);
+      ::kill(process, signal);
       killed.insert(process);
       more = true;
     }
@@ -83,16 +84,18 @@ void kill_all(const std::function<bool(const std::filesystem::path& process)>& i
 
 }  // namespace
 
-void kill_writers_to(int file) {
+void kill_writers_to(int file, int signal) {
   struct stat wanted;
   if (::fstat(file, &wanted) != 0) return;
-  kill_all([&](const std::filesystem::path& process) {
-    return std::ranges::any_of(std::array{"fd/1", "fd/2"}, [&](const char* stream) {
-      struct stat status;
-      return ::stat((process / stream).c_str(), &status) == 0 && status.st_dev == wanted.st_dev &&
-             status.st_ino == wanted.st_ino;
-    });
-  });
+  kill_all(
+      [&](const std::filesystem::path& process) {
+        return std::ranges::any_of(std::array{"fd/1", "fd/2"}, [&](const char* stream) {
+          struct stat status;
+          return ::stat((process / stream).c_str(), &status) == 0 &&
+                 status.st_dev == wanted.st_dev && status.st_ino == wanted.st_ino;
+        });
+      },
+      signal);
 }
 
 std::vector<MarkedProcess> processes_with(const std::string& variable) {
@@ -110,7 +113,8 @@ std::vector<MarkedProcess> processes_with(const std::string& variable) {
     const auto status = at == all.npos ? std::nullopt : status_of(entry.path());
     if (!status || !status->alive()) continue;
     const double started = now - since_start + static_cast<double>(status->started) / ticks;
-    found.push_back({id, all.c_str() + at + wanted.size(), static_cast<std::int64_t>(started)});
+    found.push_back({id, status->session, all.c_str() + at + wanted.size(),
+                     static_cast<std::int64_t>(started)});
   }
   std::ranges::stable_sort(found, {}, &MarkedProcess::started_at);
   return found;

@@ -2,6 +2,7 @@
 // their parent to collect them don't count: in a container that may be never.
 #pragma once
 
+#include <signal.h>
 #include <sys/types.h>
 
 #include <cstdint>
@@ -20,13 +21,14 @@ bool has_orphan(pid_t session);
 // make them, but not the first group, its leader's.
 void signal_later_groups(pid_t session, int signal);
 
-// Kills every other process whose output or errors go to that open file. It finds what left
+// Signals every other process whose output or errors go to that open file. It finds what left
 // the session of the program that was started with it.
-void kill_writers_to(int file);
+void kill_writers_to(int file, int signal = SIGKILL);
 
 // Every process that has that variable in the environment it was started with, the oldest first.
 struct MarkedProcess {
   pid_t id = 0;
+  pid_t session = 0;
   std::string value;
   std::int64_t started_at = 0;  // Unix time in seconds
 };

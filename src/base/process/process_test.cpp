@@ -210,9 +210,9 @@ TEST(Child, EndsPolitelyFirst) {
            {"echo", already_exited},
            {"sleep 1000 & echo; wait", graceful},
            {"sleep 1000 & echo", graceful},  // only something it started is left
-           {"trap '' TERM; echo; sleep 1000 & wait; sleep 1000", forced},
-           {"(trap '' TERM; echo; sleep 1000; sleep 1000) & wait", forced},
-           {"timeout 1000 sh -c \"trap '' TERM; echo; sleep 1000; sleep 1000\" & wait", forced},
+           {"trap '' TERM INT; echo; sleep 1000 & wait; sleep 1000", forced},
+           {"(trap '' TERM INT; echo; sleep 1000; sleep 1000) & wait", forced},
+           {"timeout 1000 sh -c \"trap '' TERM INT; echo; sleep 1000; sleep 1000\" & wait", forced},
        }) {
     Command command = shell(script);
     command.pipe_output = true;
@@ -222,11 +222,14 @@ TEST(Child, EndsPolitelyFirst) {
     EXPECT_EQ(child.terminate(ending == forced ? 100ms : 30s), ending) << script;
     EXPECT_TRUE(soon([&] { return child.terminate(0s) == already_exited; })) << script;
   }
-  Command command = shell("trap '' TERM; trap exit INT; echo; while :; do sleep 0.01; done");
-  command.pipe_output = true;
-  Child child(command);
-  read_id(child);
-  EXPECT_EQ(child.terminate(10s, SIGINT), graceful);
+  // Some mind SIGINT only. They get it as well, when they are about to be killed.
+  for (const int request : {SIGINT, SIGTERM}) {
+    Command command = shell("trap '' TERM; trap exit INT; echo; while :; do sleep 0.01; done");
+    command.pipe_output = true;
+    Child child(command);
+    read_id(child);
+    EXPECT_EQ(child.terminate(4s, request), graceful);
+  }
 }
 
 TEST(Child, KeepsItsIdFromStrangersAndLeavesNothing) {

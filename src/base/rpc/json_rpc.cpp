@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "base/text/numbers.h"
+#include "base/text/trim.h"
 
 namespace brask {
 
@@ -62,6 +63,18 @@ Json json_rpc_request(std::optional<Json> id, std::string_view method, std::opti
   if (id) request.set("id", *std::move(id));
   if (params) request.set("params", *std::move(params));
   return request;
+}
+
+Json id_before_params(std::string_view line) {
+  const std::size_t end = line.find("\"params\"");
+  if (end == line.npos) return nullptr;
+  std::string_view head = trim(line.substr(0, end));
+  if (head.ends_with(',')) head.remove_suffix(1);
+  try {
+    return parse_json(std::string(head) + "}")["id"];
+  } catch (const JsonError&) {
+    return nullptr;
+  }
 }
 
 }  // namespace brask

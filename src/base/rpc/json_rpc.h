@@ -45,6 +45,10 @@ std::optional<JsonRpcResponse> read_json_rpc_response(const Json& message);
 // Answers the request with that id, which goes back exactly as it came.
 Json json_rpc_response(const Json& id, const JsonRpcOutcome& outcome);
 
+// The id of a request that can't be read as a whole: most programs write it first. Null when nobody
+// can tell.
+Json id_before_params(std::string_view line);
+
 // Without an id it is a notification.
 Json json_rpc_request(std::optional<Json> id, std::string_view method, std::optional<Json> params);
 

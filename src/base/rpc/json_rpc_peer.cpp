@@ -1,5 +1,6 @@
 #include "base/rpc/json_rpc_peer.h"
 
+#include <algorithm>
 #include <chrono>
 #include <exception>
 #include <map>
@@ -13,19 +14,30 @@ namespace brask {
 
 namespace {
 
-// By which a request is refused that can't be read as a whole: most programs write the id first.
-// Null when nobody can tell.
-Json id_before_params(std::string_view line) {
-  const std::size_t end = line.find("\"params\"");
-  if (end == line.npos) return nullptr;
-  std::string_view head = trim(line.substr(0, end));
-  if (head.ends_with(',')) head.remove_suffix(1);
-  try {
-    return parse_json(std::string(head) + "}")["id"];
-  } catch (const JsonError&) {
-    return nullptr;
+// What is known of a message that can't be read as a whole: most programs write the id before the
+// largest part.
+struct Unreadable {
+  Json id;  // null when nobody can tell
+  bool is_answer = false;
+
+  explicit Unreadable(std::string_view line) {
+    const std::size_t request = line.find("\"params\"");
+    const std::size_t answer = std::min(line.find("\"result\""), line.find("\"error\""));
+    const std::size_t end = std::min(request, answer);
+    if (end == line.npos) return;
+    is_answer = answer < request;
+    std::string_view head = trim(line.substr(0, end));
+    if (head.ends_with(',')) head.remove_suffix(1);
+    try {
+      id = parse_json(std::string(head) + "}")["id"];
+    } catch (const JsonError&) {
+      return;
+    }
   }
-}
+};
+
+// By which we find our request again.
+std::string key_of(const Json& id) { return id.text() ? std::string(*id.text()) : write_json(id); }
 
 }  // namespace
 
@@ -120,7 +132,7 @@ JsonRpcPeer::Request JsonRpcPeer::start(std::string_view method, Params params,
     if (!now->ended.empty()) throw JsonRpcEnded(now->ended);
     if (id.is_null()) id = ++now->last_id;
     waiting->id = id;
-    waiting->key = id.text() ? std::string(*id.text()) : write_json(id);
+    waiting->key = key_of(id);
     now->requests[waiting->key] = waiting;
   }
   Request request(waiting);
@@ -203,7 +215,7 @@ void JsonRpcPeer::take_line(std::string_view line, TaskGroup<>& requests) {
     message = parse_json(line);
   } catch (const JsonError& error) {
     if (handlers_.stray) handlers_.stray(line);
-    if (refuses_strays()) refuse(line, error.what());
+    refuse(line, error.what());
     return;
   }
   if (JsonArray* batch = message.array()) {
@@ -213,8 +225,16 @@ void JsonRpcPeer::take_line(std::string_view line, TaskGroup<>& requests) {
   }
 }
 
+// Tells whoever waits for something that stands in there.
 void JsonRpcPeer::refuse(std::string_view line, const std::string& why) {
-  put(json_rpc_response(id_before_params(line), JsonRpcError(JsonRpcError::kNoJson, why)));
+  const Unreadable message(line);
+  if (!message.is_answer) {
+    if (refuses_strays()) {
+      put(json_rpc_response(message.id, JsonRpcError(JsonRpcError::kNoJson, why)));
+    }
+  } else if (const auto waiting = unanswered_->take(key_of(message.id))) {
+    waiting->settle(JsonRpcError(JsonRpcError::kNoJson, "The answer can't be read: " + why));
+  }
 }
 
 void JsonRpcPeer::look_at(Json& message, TaskGroup<>& requests) {

@@ -10,6 +10,7 @@ namespace {
 
 using std::chrono::milliseconds;
 using testing::ElementsAre;
+using testing::StartsWith;
 
 // The other side of a peer, whose every line the test decides.
 class JsonRpcPeerTest : public testing::Test {
@@ -82,6 +83,9 @@ TEST_F(JsonRpcPeerTest, MatchesAnswersWithRequests) {
   EXPECT_THAT(strays, ElementsAre("Server ready", "\xFF{\"id\":2}"));
   say(R"({"id":3,"error":{"code":-32602,"message":"bad"}})");
   EXPECT_EQ(why(std::move(third)), "bad");
+  auto fourth = peer_->start("d");
+  say("{\"jsonrpc\":\"2.0\",\"id\":4,\"result\":{\"text\":\"half a letter: \xC3\"}}");
+  EXPECT_THAT(why(std::move(fourth)), StartsWith("The answer can't be read: "));
 }
 
 TEST_F(JsonRpcPeerTest, AnswersWithoutHoldingUpTheNextLine) {

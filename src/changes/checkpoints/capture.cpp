@@ -20,6 +20,7 @@
 #include "base/files/change_time.h"
 #include "base/files/half_written.h"
 #include "base/git/git_error.h"
+#include "base/git/linked_tree.h"
 #include "base/git/run_git.h"
 #include "base/log/log.h"
 #include "base/text/lines.h"
@@ -53,8 +54,13 @@ bool is_for_checkpoints(const std::string& path) {
   return !path.starts_with(kMemory) && !is_passing(path);
 }
 
+constexpr const char* kPart = "workspace_not_repository_root";
+
 CheckpointSnapshot unavailable(const fs::path& workspace, std::string reason) {
-  return {.workspace_path = to_utf8(workspace.native()), .unavailable_reason = std::move(reason)};
+  CheckpointSnapshot none{.workspace_path = to_utf8(workspace.native()),
+                          .unavailable_reason = std::move(reason)};
+  if (none.unavailable_reason == kPart) note_branch(none);
+  return none;
 }
 
 // A directory as git sees it.
@@ -68,8 +74,8 @@ Place find_place(const fs::path& workspace) {
   std::string text;
   try {
     const Output output = run_git(workspace,
-                                  {"rev-parse", "--path-format=absolute", "--is-bare-repository",
-                                   "--git-common-dir", "--show-object-format", "--show-toplevel"},
+                                  {"rev-parse", "--is-bare-repository", "--git-common-dir",
+                                   "--show-object-format", "--show-toplevel"},
                                   {.shell_path = false});
     text = output.text;
     if (!output.status.success()) {
@@ -82,12 +88,13 @@ Place find_place(const fs::path& workspace) {
   }
   std::string_view rest = text;
   take_until('\n', rest);
-  Place place{.repository = std::string(take_until('\n', rest)),
+  // Git names it as seen from the workspace.
+  Place place{.repository = shared_by_all((workspace / take_until('\n', rest)).lexically_normal()),
               .format = std::string(take_until('\n', rest))};
   if (rest.ends_with('\n')) rest.remove_suffix(1);
   std::error_code error;
   const fs::path root = fs::canonical(rest, error);
-  if (error || root != workspace) place.fault = "workspace_not_repository_root";
+  if (error || root != workspace) place.fault = kPart;
   return place;
 }
 
@@ -99,7 +106,7 @@ std::string why_no_tree(const fs::path& workspace) {
     if (fs::exists(at / ".git", error) || fs::exists(at / "HEAD", error)) break;
     if (at == at.parent_path()) return "not_a_git_workspace";
   }
-  return find_place(workspace).fault.value_or("workspace_not_repository_root");
+  return find_place(workspace).fault.value_or(kPart);
 }
 
 constexpr const char* kMissing = "missing_worktree_entry";
@@ -240,7 +247,8 @@ class Capture {
       files_.push_back({.path = change.path,
                         .mode = CheckpointFileRecord::kPlain,
                         .deleted = true,
-                        .staged = change.staged});
+                        .staged = change.staged,
+                        .in_conflict = change.in_conflict});
       return true;
     }
     if (read.fault == kDirectory) read.fault = "not_a_regular_file";
@@ -260,7 +268,8 @@ class Capture {
                       .permissions = is_link ? std::nullopt : std::optional(read.permissions),
                       .changed_at_ms = read.changed_at_ms,
                       .untracked = change.untracked,
-                      .staged = change.staged});
+                      .staged = change.staged,
+                      .in_conflict = change.in_conflict});
     if (!files_.back().blob_oid) files_.back().blob_oid = add_text(read.bytes);
     return true;
   }
@@ -268,7 +277,8 @@ class Capture {
   // Whether the workspace is as the snapshot has it.
   bool is_like(const CheckpointSnapshot& last, const WorkingTreeStatus& status) const {
     const auto identity = [](const CheckpointFileRecord& it) {
-      return std::tie(it.path, it.sha256, it.mode, it.deleted, it.untracked, it.staged);
+      return std::tie(it.path, it.sha256, it.mode, it.deleted, it.untracked, it.staged,
+                      it.in_conflict);
     };
     const auto omission = [](const CheckpointOmission& it) { return std::tie(it.path, it.reason); };
     return last.checkpoint_commit && known_.has_all() &&
@@ -462,7 +472,7 @@ CheckpointSnapshot capture_workspace(const fs::path& path, const fs::path& repos
     const FileLock writing = lock_texts(store);
     if (last && last->store != store) last = nullptr;
     auto known = spawn([&] { return last ? KnownTexts(store, *last) : KnownTexts(); });
-    const WorkingTreeStatus status = changes.join();
+    WorkingTreeStatus status = changes.join();
     auto head_tree = spawn([&]() -> std::optional<std::string> {
       if (last && last->git_head == status.head) return last->head_tree;
       if (!status.head) return std::nullopt;
@@ -471,7 +481,11 @@ CheckpointSnapshot capture_workspace(const fs::path& path, const fs::path& repos
     const fs::space_info disk = fs::space(store, error);
     Capture capture(workspace, limits, error ? UINT64_MAX : disk.available, known.join());
     for (const auto& change : status.changes) {
-      if (is_for_checkpoints(change.path)) capture.add(change);
+      if (is_for_checkpoints(change.path)) {
+        capture.add(change);
+      } else {
+        remove_if_left(workspace / change.path);
+      }
     }
     for (const std::string& path : hidden) {
       const bool is_told =
@@ -480,7 +494,7 @@ CheckpointSnapshot capture_workspace(const fs::path& path, const fs::path& repos
           is_behind_link(workspace, path)) {
         continue;
       }
-      capture.add({.path = path, .untracked = true});
+      if (capture.add({.path = path, .untracked = true})) std::erase(status.ignored, path);
     }
     const std::string ref = ref_name(session_id, checkpoint_id);
     if (last && keeps_last && capture.is_like(*last, status)) return *last;
@@ -513,18 +527,32 @@ CheckpointSnapshot capture_workspace(const fs::path& path, const fs::path& repos
   return capture_workspace(path, repositories, session_id, checkpoint_id, limits, hidden);
 }
 
-std::set<fs::path> left_out_of_checkpoints(const fs::path& top, bool is_whole) {
+void note_branch(CheckpointSnapshot& snapshot) {
+  const Output head =
+      run_git(snapshot.workspace_path, {"rev-parse", "HEAD", "--abbrev-ref", "HEAD"});
+  if (!head.status.success()) return;
+  std::string_view rest = head.text;
+  snapshot.git_head = take_until('\n', rest);
+  snapshot.git_branch = trim(rest);
+  if (snapshot.git_branch == "HEAD") snapshot.git_branch.reset();
+}
+
+LeftOut left_out_of_checkpoints(const fs::path& top, bool is_whole,
+                                const std::vector<std::string>& hidden) {
   const CaptureLimits limits;
   const WorkingTreeStatus status = working_tree_status(
       top, limits.files, {.foreign_filters = false, .time = std::chrono::seconds(5)});
-  std::set<fs::path> left_out;
+  LeftOut left_out;
   Capture capture(top, limits, UINT64_MAX, {});
   for (const auto& change : status.changes) {
     const bool is_kept = is_whole && is_for_checkpoints(change.path) && capture.add(change);
-    if (!is_kept) left_out.insert(top / change.path);
+    if (!is_kept) left_out.places.insert(top / change.path);
+  }
+  for (const std::string& path : hidden) {
+    if (is_whole && capture.add({.path = path, .untracked = true})) left_out.but.insert(top / path);
   }
   for (const auto* const ignored : {&status.ignored, &status.ignored_directories}) {
-    for (const std::string& path : *ignored) left_out.insert(top / path);
+    for (const std::string& path : *ignored) left_out.places.insert(top / path);
   }
   return left_out;
 }

@@ -4,10 +4,10 @@
 
 #include <cstdint>
 #include <filesystem>
-#include <set>
 #include <string>
 #include <vector>
 
+#include "agent/permission/judge.h"
 #include "agent/tool.h"
 #include "changes/checkpoints/checkpoint_records.h"
 
@@ -36,10 +36,13 @@ CheckpointSnapshot capture_workspace(
     const CaptureLimits& limits = {}, const std::vector<std::string>& hidden = {},
     const CheckpointSnapshot* last = nullptr, bool keeps_last = false);
 
-// What neither a commit nor a checkpoint that is made now would have of a working tree, by its top:
-// files, and directories with all that is in them. `is_whole` says whether the workspace is all of
-// it: there are no checkpoints of a part. Throws Failure.
-std::set<std::filesystem::path> left_out_of_checkpoints(const std::filesystem::path& top,
-                                                        bool is_whole);
+// Notes the commit and the branch on which the workspace of a snapshot stands now, if it's in git.
+void note_branch(CheckpointSnapshot& snapshot);
+
+// What neither a commit nor a checkpoint that is made now would have of a working tree, by its top.
+// `is_whole` says whether the workspace is all of it: there are no checkpoints of a part. `hidden`
+// are the further files that a checkpoint takes. Throws Failure.
+LeftOut left_out_of_checkpoints(const std::filesystem::path& top, bool is_whole,
+                                const std::vector<std::string>& hidden = {});
 
 }  // namespace brask

@@ -4,6 +4,7 @@
 #include <limits>
 
 #include "base/async/cancel.h"
+#include "base/git/apart_tree.h"
 #include "base/log/log.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
@@ -51,6 +52,7 @@ std::optional<std::string> DaemonCheckpointPort::capture_boundary(const std::str
   moment.turn_index =
       static_cast<std::uint32_t>(std::min(turn - std::min<std::uint64_t>(turn, 1), kLast));
 
+  look_after_apart_tree(root_);
   moment.workspace_id = workspace_of(root);
   if (moment.workspace_id.empty()) return std::nullopt;
   // Alone the second one is of no use, and would keep everybody waiting once more.

@@ -43,6 +43,7 @@ struct CheckpointFileRecord {
   bool deleted = false;
   // What was staged of it, as "100644 {id}"; none where the index had what the commit has.
   std::optional<std::string> staged = {};
+  bool in_conflict = false;
 
   static void fields(auto& f, auto& it) {
     f("path", it.path, required);
@@ -55,6 +56,7 @@ struct CheckpointFileRecord {
     f("untracked", it.untracked);
     f("deleted", it.deleted);
     f("staged", it.staged);
+    f("inConflict", it.in_conflict, omit_if(!it.in_conflict));
   }
 };
 

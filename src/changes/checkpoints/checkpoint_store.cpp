@@ -163,9 +163,10 @@ TurnCheckpointRecord CheckpointStore::create(const CheckpointMoment& moment,
   const fs::path directory = path.parent_path();
   const auto last = find_last(known, directory);
   const auto tree = lock_tree(workspace, FileLockMode::shared, kBeingReplaced);
-  std::vector<std::string> hidden;
   const bool is_before = moment.boundary == TurnCheckpointBoundary::before_turn;
+  std::vector<std::string> hidden;
   if (!is_before) hidden = new_files(known, moment, directory);
+  if (is_before && also_keeps) hidden = also_keeps(workspace);
   const TurnCheckpointRecord record = TurnCheckpointRecord::of(
       id, moment,
       capture_workspace(workspace, repositories_, moment.session_id, id, {.permissions = is_before},
@@ -379,8 +380,11 @@ TurnCheckpointRecord CheckpointStore::create_safety_snapshot(const TurnCheckpoin
 }
 
 void CheckpointStore::start_upkeep(std::function<bool(const std::string&)> is_deleted) {
+  // Who deletes one chat may delete more, and git packs all texts anew each time.
+  static constexpr auto kMoreToCome = std::chrono::minutes(1);
   upkeep_ = spawn([this, is_deleted = std::move(is_deleted)] {
-    for (;; wait_any(has_forgotten_.until(true), at(after(std::chrono::hours(1))))) {
+    for (;; wait_any(has_forgotten_.until(true), at(after(std::chrono::hours(1)))),
+            sleep_for(kMoreToCome)) {
       std::vector<std::string> left;
       std::error_code error;
       for (fs::directory_iterator it(directory_, error), end; !error && it != end;

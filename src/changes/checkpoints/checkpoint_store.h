@@ -27,6 +27,10 @@ class CheckpointStore {
       : directory_(roots.user_root / "turn_checkpoints"),
         repositories_(roots.user_root / "checkpoint_repositories") {}
 
+  // Files that are kept though git ignores them, by their paths from the workspace. Set before the
+  // daemon starts.
+  std::function<std::vector<std::string>(const std::filesystem::path& workspace)> also_keeps;
+
   // Captures the workspace as it is now. A checkpoint of the same moment is replaced.
   TurnCheckpointRecord create(const CheckpointMoment& moment,
                               const std::filesystem::path& workspace);
@@ -71,9 +75,9 @@ class CheckpointStore {
                                               const std::filesystem::path& workspace,
                                               std::vector<std::string> also = {});
 
-  // Has what the files of removed checkpoints held removed as well, until stop_upkeep(): at once
-  // when their session is deleted, else in the course of some days. Forgets what a session has got
-  // while another daemon deleted it.
+  // Has what the files of removed checkpoints held removed as well, until stop_upkeep(): a
+  // minute after their session is deleted, else in the course of some days. Forgets what a session
+  // has got while another daemon deleted it.
   void start_upkeep(std::function<bool(const std::string& session_id)> is_deleted);
   void stop_upkeep() { upkeep_ = {}; }
 

@@ -16,6 +16,7 @@ struct WorkingTreeStatus {
     std::string path;  // from the root, with "/"
     bool untracked = false;
     bool deleted = false;  // in the index or on disk
+    bool in_conflict = false;
     // One that isn't looked into: of another repository, or because it has too many files.
     bool is_directory = false;
     std::optional<std::string> staged = {};  // as a CheckpointFileRecord has it

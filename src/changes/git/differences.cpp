@@ -1,6 +1,9 @@
 #include "changes/git/differences.h"
 
 #include "base/containers/add_once.h"
+#include "base/files/temporary_directory.h"
+#include "base/git/hide_no_texts.h"
+#include "base/git/linked_tree.h"
 #include "base/json/first_member.h"
 #include "base/json/path_text.h"
 #include "base/json/record_code.h"
@@ -20,11 +23,18 @@ std::optional<std::string> operand(const Json& options, const char* name) {
   return text;
 }
 
+// With an index of its own git notes there which files were only touched, and leaves them out.
 std::string run_diff(const PanelGit& git, const char* failure, const Json& options,
-                     std::vector<std::string> form, std::vector<std::string> paths = {}) {
+                     std::vector<std::string> form, std::vector<std::string> paths = {},
+                     const std::string& own_index = {}) {
   std::vector<std::string> arguments = kPlainDiff;
+  if (!own_index.empty()) {
+    arguments.insert(arguments.begin(), {"-c", "diff.autoRefreshIndex=true"});
+  }
   if (first_boolean(options, {"reviewSafe", "review_safe"}) == true) {
     arguments.emplace_back("--find-renames");
+    const std::string whole = "alias.whole=!" + std::string(kHideNoTexts) + "git";
+    arguments.insert(arguments.begin(), {"-c", whole, "whole"});
   }
   arguments.insert(arguments.end(), form.begin(), form.end());
   if (options["staged"].boolean() == true) arguments.emplace_back("--cached");
@@ -37,7 +47,8 @@ std::string run_diff(const PanelGit& git, const char* failure, const Json& optio
   }
   // So that git takes no revision for a file.
   if (paths.empty()) arguments.emplace_back("--");
-  return git.text(failure, std::move(arguments), {.paths = std::move(paths)});
+  return git.text(failure, std::move(arguments),
+                  {.paths = std::move(paths), .index_file = own_index});
 }
 
 GitChangedFileStatus status_of(std::string_view letter) {
@@ -61,8 +72,19 @@ Json diff_text(const PanelGit& git, const Json& params) {
 }
 
 std::vector<GitChangedFile> changed_files(const PanelGit& git, const Json& params) {
-  const std::string output = run_diff(git, "Failed to get changed Git files", git_options(params),
-                                      {"--name-status", "-z"});
+  const auto ask = [&](const std::string& own_index) {
+    return run_diff(git, "Failed to get changed Git files", git_options(params),
+                    {"--name-status", "-z"}, {}, own_index);
+  };
+  std::string output = ask("");
+  // A copy of the index, since whoever commits meanwhile is to meet no lock.
+  const TemporaryDirectory copy;
+  std::error_code error;
+  const auto here = git_directories(std::filesystem::canonical(git.directory(), error));
+  if (!output.empty() && here &&
+      std::filesystem::copy_file(here->own / "index", copy / "index", error)) {
+    output = ask(copy / "index");
+  }
   std::vector<GitChangedFile> files;
   for (std::string_view rest = output; !rest.empty();) {
     // "M", path; or "R087", old path, path.

@@ -6,6 +6,7 @@
 
 #include "base/files/directory_tree.h"
 #include "base/git/linked_tree.h"
+#include "base/json/certain_boolean.h"
 #include "base/json/first_member.h"
 #include "base/json/texts_in.h"
 #include "base/text/lines.h"
@@ -55,6 +56,38 @@ std::string pass_over_submodules(const PanelGit& git, Texts& paths, bool with_ne
   return note;
 }
 
+// While git looks for the commit that began a fault, no branch is checked out to get others.
+void refuse_while_bisecting(const PanelGit& git) {
+  const auto tree = git_directories(git.directory());
+  std::error_code error;
+  if (!tree || !std::filesystem::exists(tree->own / "BISECT_LOG", error)) return;
+  if (git.current_branch() != "HEAD") return;
+  throw Failure(
+      "A bisect is under way in this repository, so the commit would be on no branch. Wait until "
+      "it has ended, or end it with `git bisect reset`");
+}
+
+// Git waits with a commit that it was to pick and that brings nothing, since the branch has it all
+// already, or a conflict was settled so. The user's next commit would get its author and date.
+Output skip_empty_picks(const PanelGit& git, Output output) {
+  const auto is_empty = [&] {
+    const auto tree = git_directories(git.directory());
+    const auto commands = tree ? tree->under_way() : std::set<std::string_view>();
+    return commands.contains("cherry-pick") && !commands.contains("rebase") &&
+           git.run({"diff", "--cached", "--quiet"}).status.success();
+  };
+  std::string skipped, before;
+  while (is_empty()) {
+    std::string commit = git.run({"log", "-1", "--format=%h %s", "CHERRY_PICK_HEAD", "--"}).text;
+    if (commit == before) break;
+    output = git.run({"cherry-pick", "--skip"}, {.changes = true});
+    skipped += "Skipped, since it brings nothing new: " + commit;
+    before = std::move(commit);
+  }
+  output.errors.insert(0, skipped);
+  return output;
+}
+
 GitAction add_files(const PanelGit& git, const Json& params) {
   const Json& options = git_options(params);
   const auto all = options["all"].boolean(), update = options["update"].boolean();
@@ -72,10 +105,11 @@ GitAction add_files(const PanelGit& git, const Json& params) {
     action.note = pass_over_submodules(git, files, true);
     action.paths = std::move(files);
   }
+  action.note += skip_empty_picks(git, {}).errors;  // what is staged now is the user's own
   return action;
 }
 
-GitAction commit(const PanelGit&, const Json& params) {
+GitAction commit(const PanelGit& git, const Json& params) {
   const Json& options = git_options(params);
   if (!trimmed_text(options["message"])) throw Failure("Missing 'message' parameter");
   GitAction action = {.arguments = {"commit", "-m", std::string(*options["message"].text())},
@@ -97,6 +131,8 @@ GitAction commit(const PanelGit&, const Json& params) {
   if (name && email) {
     append(action.arguments, {"--author", std::string(*name).append(" <").append(*email) + ">"});
   }
+  refuse_while_bisecting(git);
+  action.note = skip_empty_picks(git, {}).errors;
   return action;
 }
 
@@ -139,6 +175,18 @@ Texts remote_target(const PanelGit& git, const std::optional<std::string>& remot
   return {"--", *remote, source + ":" + full_name(branch->substr(colon + 1), true)};
 }
 
+// Whether `ssh` can have the user asked for a password.
+bool can_ask_for_password() {
+  const auto value = [](const char* name) {
+    const char* const text = std::getenv(name);
+    return std::string(text ? text : "");
+  };
+  const std::string program = value("SSH_ASKPASS");
+  std::error_code error;
+  return !(value("DISPLAY") + value("WAYLAND_DISPLAY") + value("SSH_ASKPASS_REQUIRE")).empty() &&
+         std::filesystem::exists(program.empty() ? "/usr/bin/ssh-askpass" : program, error);
+}
+
 // A command that talks to others, for as long as they don't fall silent. Nobody is there to be
 // asked about a host that is new; it's accepted, as with the user's other connections, unless he
 // has a client of his own.
@@ -151,9 +199,14 @@ Texts with_others(const PanelGit& git, const char* command) {
     arguments = {"-c", "http.lowSpeedLimit=1", "-c", "http.lowSpeedTime=60"};
   }
   if (!std::getenv("GIT_SSH") && !std::getenv("GIT_SSH_COMMAND") && !has_set("core.sshCommand")) {
-    append(arguments, {"-c",
-                       "core.sshCommand=ssh -o StrictHostKeyChecking=accept-new -o "
-                       "ConnectTimeout=30 -o ServerAliveInterval=15 -o ServerAliveCountMax=4"});
+    std::string ssh =
+        "core.sshCommand=ssh -o StrictHostKeyChecking=accept-new -o "
+        "ConnectTimeout=30 -o ServerAliveInterval=15 -o ServerAliveCountMax=4";
+    // Else it would send empty passwords, and servers lock out whoever fails too often.
+    if (!can_ask_for_password()) {
+      ssh += " -o PasswordAuthentication=no -o KbdInteractiveAuthentication=no";
+    }
+    append(arguments, {"-c", std::move(ssh)});
   }
   arguments.emplace_back(command);
   return arguments;
@@ -164,14 +217,27 @@ GitAction push(const PanelGit& git, const Json& params) {
   const auto remote = trimmed_text(options["remote"]), branch = trimmed_text(options["branch"]);
   const auto force = options["force"].boolean();
   const auto upstream = first_boolean(options, {"set_upstream", "setUpstream"});
-  Texts arguments = with_others(git, "push");
-  if (force == true) arguments.emplace_back("--force");
+  // What others have pushed meanwhile may be on no other branch. It stays unless this branch has
+  // had it, whoever has fetched it in the background.
+  Texts arguments = {"-c", "push.useForceIfIncludes=true"};
+  append(arguments, with_others(git, "push"));
+  if (force == true) arguments.emplace_back("--force-with-lease");
   if (upstream == true) arguments.emplace_back("-u");
   append(arguments, remote_target(git, remote, branch, true));
   return {
       .arguments = std::move(arguments),
-      .data = {
-          {"branch", branch}, {"force", force}, {"remote", remote}, {"set_upstream", upstream}}};
+      .data = {{"branch", branch},
+               {"force", force},
+               {"remote", remote},
+               {"set_upstream", upstream}},
+      .finish = [](const PanelGit&, Output refused) {
+        if (refused.errors.find("(stale info)") != std::string::npos) {
+          refused.errors +=
+              "Others have pushed there since your last fetch, and that would be lost. Fetch it "
+              "and take over what is to stay.";
+        }
+        return refused;
+      }};
 }
 
 // There is no command to go on with a rebase, so the branch would be lost to the user. Git takes it
@@ -201,6 +267,7 @@ GitAction pull(const PanelGit& git, const Json& params) {
   const Json& options = git_options(params);
   const auto remote = trimmed_text(options["remote"]), branch = trimmed_text(options["branch"]);
   const auto rebase = options["rebase"].boolean();
+  refuse_while_bisecting(git);
   Texts arguments = {"-c", kPullOrTakeBack}, fetch = with_others(git, "fetch");
   append(arguments, with_others(git, "pull-or-take-back"));
   if (rebase) arguments.emplace_back(*rebase ? "--rebase" : "--no-rebase");
@@ -307,9 +374,20 @@ std::string pass_over_memory(Texts& paths) {
 GitAction reset_files(const PanelGit& git, const Json& params) {
   Texts files = texts_in(params["files"]);
   if (files.empty()) throw Failure("No files specified to reset");
-  if (params["staged"].boolean() != true) {
+  if (!certain_boolean(params, "staged").value_or(false)) {
     std::string note = pass_over_submodules(git, files, false) + pass_over_memory(files);
     return {.arguments = {"restore"}, .paths = std::move(files), .note = std::move(note)};
+  }
+  // The marks would stay in the files, and nobody would be told any more.
+  std::string in_conflict;
+  const Output unmerged =
+      git.run({"diff", "--name-only", "--diff-filter=U", "-z"}, {.paths = files});
+  for (const std::string_view name : split_records(unmerged.text)) {
+    in_conflict.append(in_conflict.empty() ? "" : ", ").append(name);
+  }
+  if (!in_conflict.empty()) {
+    throw Failure("These files are in conflict, and can only be unstaged when that is settled: " +
+                  in_conflict);
   }
   // Before the first commit there is nothing to restore from.
   if (!git.head()) return {{"reset"}, std::move(files)};
@@ -323,9 +401,12 @@ GitAction cherry_pick(const PanelGit& git, const Json& params) {
   const bool no_commit = first_boolean(params, {"noCommit", "no_commit"}).value_or(false);
   Texts arguments = {"cherry-pick"};
   if (no_commit) arguments.emplace_back("-n");
+  if (!no_commit) refuse_while_bisecting(git);
   arguments.push_back(git.branch_first(commit));
   return {.arguments = std::move(arguments),
-          .data = {{"commit", commit}, {"no_commit", no_commit}}};
+          .data = {{"commit", commit}, {"no_commit", no_commit}},
+          .note = skip_empty_picks(git, {}).errors,
+          .finish = skip_empty_picks};
 }
 
 GitAction remove_worktree(const PanelGit&, const Json& params) {
@@ -376,9 +457,11 @@ constexpr GitActionCommand kCommands[] = {
      }},
     // Only commits, unless somebody has begun elsewhere to pick several.
     {"git_cherry_pick_continue", "Failed to continue cherry-pick", kInTree, GitWrites::files,
-     [](const PanelGit&, const Json&) -> GitAction {
+     [](const PanelGit& git, const Json&) -> GitAction {
+       refuse_while_bisecting(git);
        // The message was written when the commit was made.
-       return {{"-c", "core.editor=true", "cherry-pick", "--continue"}};
+       return {.arguments = {"-c", "core.editor=true", "cherry-pick", "--continue"},
+               .finish = skip_empty_picks};
      }},
     {"git_remove_worktree", "Failed to remove worktree", kInTree, GitWrites::files,
      remove_worktree},

@@ -20,6 +20,8 @@ struct GitAction {
   std::vector<std::string> fetch = {};
   Json data = {};         // what the application is told of it afterwards
   std::string note = {};  // what to tell the user, beside git's own words
+  // Finishes what git has refused to. Gives how it has ended after all.
+  Output (*finish)(const PanelGit& git, Output refused) = nullptr;
 };
 
 // Whether a command may change files of the working tree, or only what git keeps for itself; or

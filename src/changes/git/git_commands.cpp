@@ -181,6 +181,9 @@ void add_git_commands(Router& router, const FileRouting& routing) {
       try {
         output = git.run(std::move(action.arguments),
                          {.changes = true, .paths = std::move(action.paths)}, command.limit);
+        if (!output.status.success() && action.finish) {
+          output = action.finish(git, std::move(output));
+        }
         if (!output.status.success()) throw git.refusal(command.failure, output);
       } catch (const Failure&) {
         note_brought();

@@ -7,6 +7,7 @@
 
 #include "base/async/task.h"
 #include "base/files/other_process.h"
+#include "base/files/read_file.h"
 #include "base/git/test_repository.h"
 #include "base/git/tree_lock.h"
 #include "changes/git/commit_graph.h"
@@ -39,6 +40,14 @@ class GitCommandsTest : public testing::Test {
     return answer.text() ? std::string(*answer.text()) : "worked: " + write_json(answer);
   }
 
+  // What the repository has until now, as its "origin".
+  std::string new_remote() const {
+    const std::string remote = files_ / "remote.git";
+    repository_.git({"clone", "-q", "--bare", ".", remote});
+    repository_.git({"remote", "add", "origin", remote});
+    return remote;
+  }
+
   const TemporaryDirectory files_;
   const WorkspaceStore workspaces_{StorageRoots::from_user_root(files_ / "user")};
   const WorkspaceExtState remote_{files_ / "remote.json"};
@@ -60,9 +69,7 @@ TEST_F(GitCommandsTest, TakeAChangeToTheRemote) {
   repository_.write("src/i.txt", "1\n");
   repository_.write("src/[id].txt", "1\n");
   repository_.commit();
-  const std::string remote = files_ / "remote.git";
-  repository_.git({"clone", "-q", "--bare", ".", remote});
-  repository_.git({"remote", "add", "origin", remote});
+  const std::string remote = new_remote();
   const Json to_origin = {{"remote", "origin"}, {"branch", "main"}, {"setUpstream", true}};
   EXPECT_EQ(call("git_push", to_origin)["success"], true);
 
@@ -125,9 +132,7 @@ TEST_F(GitCommandsTest, TakeAChangeToTheRemote) {
 TEST_F(GitCommandsTest, TakeBackAPullThatMeetsAConflict) {
   repository_.write("a", "1\n");
   repository_.commit();
-  const std::string remote = files_ / "remote.git";
-  repository_.git({"clone", "-q", "--bare", ".", remote});
-  repository_.git({"remote", "add", "origin", remote});
+  const std::string remote = new_remote();
   const TestRepository other;
   other.git({"pull", "-q", remote, "main"});
   other.write("a", "theirs\n");
@@ -170,8 +175,7 @@ TEST_F(GitCommandsTest, TakeBackAPullThatMeetsAConflict) {
 // What is committed there belongs on a branch, and not only where nobody finds it.
 TEST_F(GitCommandsTest, TakeABranchOfARemoteAsTheLocalOneThatFollowsIt) {
   repository_.commit();
-  repository_.git({"clone", "-q", "--bare", ".", files_ / "remote.git"});
-  repository_.git({"remote", "add", "origin", files_ / "remote.git"});
+  new_remote();
   repository_.git({"push", "-q", "origin", "main:feature"});
   const Json to_feature = {{"branch", "origin/feature"}};
   EXPECT_EQ(call("git_checkout_branch", to_feature)["data"]["branch"], "feature");
@@ -191,9 +195,7 @@ TEST_F(GitCommandsTest, TakeABranchOfARemoteAsTheLocalOneThatFollowsIt) {
 TEST_F(GitCommandsTest, TakeABranchBeforeATagOfItsName) {
   const std::string old = repository_.commit();
   repository_.git({"tag", "main"});
-  const std::string remote = files_ / "remote.git";
-  repository_.git({"clone", "-q", "--bare", ".", remote});
-  repository_.git({"remote", "add", "origin", remote});
+  const std::string remote = new_remote();
   repository_.git({"fetch", "-q", "origin"});
   const TestRepository other;
   other.git({"pull", "-q", remote, "refs/heads/main"});
@@ -339,6 +341,18 @@ TEST_F(GitCommandsTest, TakeEveryPathToAFile) {
   }
 }
 
+// Whoever means what is staged keeps his text, however he says so.
+TEST_F(GitCommandsTest, DiscardNothingForAYesOfTheWrongType) {
+  repository_.write("a", "1\n");
+  repository_.commit();
+  repository_.write("a", "mine\n");
+  for (const Json& staged : {Json("true"), Json(1)}) {
+    EXPECT_EQ(failure("git_reset_files", {{"files", JsonArray{"a"}}, {"staged", staged}}),
+              "'staged' has to be true or false");
+  }
+  EXPECT_EQ(read_file(repository_ / "a"), "mine\n");
+}
+
 TEST_F(GitCommandsTest, WorkBeforeTheFirstCommit) {
   EXPECT_EQ(write_json(call("git_get_commits")), "[]");
   EXPECT_EQ(write_json(call("git_get_graph")),
@@ -403,10 +417,124 @@ TEST_F(GitCommandsTest, FinishACherryPickAfterAConflict) {
   const Json status = call("git_get_status");
   EXPECT_EQ(write_json(status["conflicts"]), R"(["a"])");
   EXPECT_EQ(status["staged"].array()->front()["status"], "UU");
+  // The marks would stay in the file, and nobody would be told.
+  for (const char* path : {"a", "."}) {
+    EXPECT_THAT(failure("git_reset_files", {{"files", JsonArray{path}}, {"staged", true}}),
+                AllOf(HasSubstr("in conflict"), HasSubstr(": a")));
+  }
   repository_.write("a", "both\n");
   call("git_add_files", {{"files", JsonArray{"a"}}});
   EXPECT_EQ(call("git_cherry_pick_continue")["success"], true);
   EXPECT_EQ(call("git_get_file_content", {{"filePath", "./a"}}), "both\n");
+}
+
+// Git would give the next commit of the user's to the author of what he has picked.
+TEST_F(GitCommandsTest, SkipWhatBringsNothing) {
+  repository_.write("a", "1\n");
+  repository_.commit();
+  repository_.git({"checkout", "-q", "-b", "side"});
+  repository_.write("a", "side\n");
+  repository_.git({"commit", "-qam", "Ann's", "--author", "Ann <ann@b.c>"});
+  const std::string picked = repository_.git({"rev-parse", "HEAD"});
+  repository_.git({"checkout", "-q", "main"});
+  const auto author_of_next = [&] {
+    static int number = 0;
+    repository_.write("own", std::to_string(++number));
+    call("git_add_files", {{"files", JsonArray{"own"}}});
+    EXPECT_EQ(call("git_commit", {{"message", "Mine"}})["success"], true);
+    return repository_.git({"log", "-1", "--format=%an"});
+  };
+  EXPECT_EQ(call("git_cherry_pick", {{"commit", picked}})["success"], true);
+  EXPECT_EQ(repository_.git({"log", "-1", "--format=%an"}), "Ann");
+  const std::string named = "Skipped, since it brings nothing new: " + picked.substr(0, 7);
+  EXPECT_THAT(std::string(*call("git_cherry_pick", {{"commit", picked}})["output"].text()),
+              HasSubstr(named));
+  EXPECT_EQ(author_of_next(), "Ada");
+
+  // The same for a conflict that the user settles by leaving all as it is, however he goes on.
+  repository_.write("a", "ours\n");
+  repository_.git({"commit", "-qam", "Ours"});
+  for (const bool continues : {true, false}) {
+    EXPECT_THAT(failure("git_cherry_pick", {{"commit", picked}}), HasSubstr("CONFLICT"));
+    repository_.write("a", "ours\n");
+    call("git_add_files", {{"files", JsonArray{"a"}}});
+    if (continues) {
+      EXPECT_THAT(std::string(*call("git_cherry_pick_continue")["output"].text()),
+                  HasSubstr(named));
+    }
+    EXPECT_EQ(author_of_next(), "Ada");
+  }
+}
+
+// It would be on no branch when the bisect has ended.
+TEST_F(GitCommandsTest, CommitNothingDuringABisect) {
+  for (const char* text : {"1", "2", "3"}) {
+    repository_.write("a", text);
+    repository_.commit();
+  }
+  repository_.git({"bisect", "start", "HEAD", "HEAD~2"});
+  repository_.write("b", "1");
+  call("git_add_files", {{"files", JsonArray{"b"}}});
+  const std::string why = "A bisect is under way";
+  EXPECT_THAT(failure("git_commit", {{"message", "Lost"}}), StartsWith(why));
+  EXPECT_THAT(failure("git_cherry_pick", {{"commit", "main"}}), StartsWith(why));
+  EXPECT_THAT(failure("git_pull"), StartsWith(why));
+  repository_.git({"bisect", "reset"});
+  EXPECT_EQ(call("git_commit", {{"message", "Kept"}})["success"], true);
+  EXPECT_EQ(repository_.git({"log", "-1", "--format=%s", "main"}), "Kept");
+}
+
+// `ssh` tries empty passwords in place of those that nobody gives it, and servers lock such users
+// out.
+TEST_F(GitCommandsTest, LetSshAskOnlyWhereSomebodyAnswers) {
+  repository_.commit();
+  repository_.git({"remote", "add", "origin", "ssh://127.0.0.1:1/x"});
+  const std::string trace = files_ / "trace";
+  ::setenv("GIT_TRACE", trace.c_str(), 1);
+  for (const char* name : {"DISPLAY", "WAYLAND_DISPLAY"}) ::unsetenv(name);
+  for (const char* program : {"/no/such", "/bin/true"}) {
+    ::setenv("SSH_ASKPASS", program, 1);
+    ::setenv("SSH_ASKPASS_REQUIRE", "force", 1);
+    std::filesystem::remove(trace);
+    failure("git_push", {{"remote", "origin"}, {"branch", "main"}});
+    const std::string ran = read_file(trace).value_or("");
+    EXPECT_THAT(ran, HasSubstr("StrictHostKeyChecking"));
+    EXPECT_EQ(ran.find("PasswordAuthentication=no") != ran.npos,
+              program == std::string("/no/such"));
+  }
+  for (const char* name : {"GIT_TRACE", "SSH_ASKPASS", "SSH_ASKPASS_REQUIRE"}) ::unsetenv(name);
+}
+
+TEST_F(GitCommandsTest, PushNothingOverWhatTheUserHasNotSeen) {
+  repository_.commit();
+  const std::string remote = new_remote();
+  repository_.git({"fetch", "-q", "origin"});
+  const TestRepository other;
+  other.git({"pull", "-q", remote, "main"});
+  const std::string theirs = other.commit();
+  other.git({"push", "-q", remote, "main"});
+  const auto amend = [&] {
+    repository_.git({"commit", "-q", "--amend", "--allow-empty", "-m", "x"});
+  };
+  const auto on_remote = [&] { return repository_.git({"-C", remote, "rev-parse", "main"}); };
+  const Json forced = {{"remote", "origin"}, {"branch", "main"}, {"force", true}};
+  amend();
+  EXPECT_THAT(failure("git_push", forced), HasSubstr("Others have pushed there"));
+  // An agent or an editor may have fetched it behind his back.
+  repository_.git({"fetch", "-q", "origin"});
+  EXPECT_THAT(failure("git_push", forced), HasSubstr("[rejected]"));
+  EXPECT_EQ(on_remote(), theirs);
+  repository_.git({"reset", "-q", "--hard", "origin/main"});
+  amend();
+  EXPECT_EQ(call("git_push", forced)["success"], true);
+  EXPECT_EQ(on_remote(), repository_.git({"rev-parse", "main"}));
+
+  // Most hooks say on their standard output what they miss.
+  const auto hook = repository_ / ".git/hooks/pre-push";
+  repository_.write(hook, "#!/bin/sh\necho 'Sign it first'\nexit 1\n");
+  std::filesystem::permissions(hook, std::filesystem::perms::owner_all);
+  amend();
+  EXPECT_THAT(failure("git_push", forced), HasSubstr("Sign it first"));
 }
 
 // Whoever stages many files and commits them doesn't wait for each answer.
@@ -445,9 +573,7 @@ TEST_F(GitCommandsTest, ReplaceNoFilesWhileSomebodySavesOne) {
   EXPECT_EQ(repository_.git({"branch", "--show-current"}), "other");
 
   // A pull lets people save until all has come from the server.
-  const std::string remote = files_ / "remote.git";
-  repository_.git({"clone", "-q", "--bare", ".", remote});
-  repository_.git({"remote", "add", "origin", remote});
+  const std::string remote = new_remote();
   const TestRepository colleague;
   colleague.git({"pull", "-q", remote, "other"});
   colleague.write("theirs", "1");
@@ -650,10 +776,23 @@ TEST(CommitGraph, GivesEachLineALane) {
   }
 }
 
+// Whoever has made the changes may have written that they are no text.
+TEST_F(GitCommandsTest, HideNothingFromAReview) {
+  repository_.write("below/.gitattributes", "* -diff\n");
+  repository_.write("below/code", "a\n");
+  repository_.git({"add", "below"});
+  for (const char* path : {"", "below"}) {
+    const Json whole = {
+        {"path", (repository_ / path).string()}, {"staged", true}, {"reviewSafe", true}};
+    EXPECT_THAT(failure("git_get_diff", whole), HasSubstr("+++ b/below/code\n@@ -0,0 +1 @@\n+a\n"));
+  }
+}
+
 // An unpacked archive may bring settings of its own.
 TEST_F(GitCommandsTest, StartsNothingThatTheRepositoryNamesToLook) {
   repository_.write("file", "a\n");
   repository_.write(".gitattributes", "file filter=x diff=x\n");
+  repository_.write("touched", "");
   repository_.commit();
   repository_.write("file", "b\n");
   const std::string ran = files_ / "ran";
@@ -661,6 +800,7 @@ TEST_F(GitCommandsTest, StartsNothingThatTheRepositoryNamesToLook) {
        {"filter.x.clean", "diff.x.textconv", "diff.x.command", "diff.external", "core.fsmonitor"}) {
     repository_.git({"config", setting, "touch '" + ran + "'; cat"});
   }
+  std::filesystem::last_write_time(repository_ / "touched", std::filesystem::file_time_type());
   EXPECT_EQ(paths_in(call("git_get_changed_files")), "file ");
   EXPECT_THAT(failure("git_get_diff"), HasSubstr("-a\n+b\n"));
   EXPECT_EQ(paths_in(call("git_get_status")["unstaged"]), "file ");

@@ -5,6 +5,7 @@
 #include "base/crypto/random.h"
 #include "base/files/confined.h"
 #include "base/git/ignore_line.h"
+#include "base/git/linked_tree.h"
 #include "base/text/trim.h"
 
 namespace brask {
@@ -28,7 +29,7 @@ std::filesystem::path folder_for_worktrees(const PanelGit& git) {
   try {
     const auto root = std::filesystem::canonical(git.directory());
     confined::Directory::open(root).mkdir_all(kFolder);
-    const auto settings = std::filesystem::path(trim(git_directory)) / "info";
+    const auto settings = shared_by_all(trim(git_directory)) / "info";
     std::filesystem::create_directories(settings);
     add_ignore_line(settings / "exclude", std::string(kFolder) + "/");
     return root / kFolder;

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/crypto/hash.h"
 #include "base/crypto/random.h"
 #include "base/text/charset.h"
 #include "base/text/line_diff.h"
@@ -9,6 +10,7 @@
 #include "base/time/wall_clock.h"
 #include "changes/review/coming_edits.h"
 #include "changes/review/file_state.h"
+#include "changes/review/moved_files.h"
 #include "changes/review/turn_steps.h"
 #include "changes/review/writing.h"
 
@@ -129,7 +131,13 @@ std::string NewEdits::add_instead(const std::vector<std::string>& others, const 
   return id;
 }
 
-void NewEdits::add(TurnStep step) { noted_.add(std::move(step)); }
+void NewEdits::add(TurnStep step) {
+  const bool is_there = step.file_path && !step.after.empty();
+  if (is_there && !review_.index().connection_id) {
+    step.identity = file_identity(review_.place_of(*step.file_path));
+  }
+  noted_.add(std::move(step));
+}
 
 void NewEdits::save(const EventBus& events) {
   noted_.save(review_.directory());
@@ -145,9 +153,9 @@ Json record_edit(OpenReview& review, const Edit& edit, const EventBus& events) {
 }
 
 FileMutationPort::Kept ChangeRecorder::keep(const TurnOfTool& by, const std::string& path,
-                                            bool is_removed,
+                                            const std::optional<std::string_view>& content,
                                             const std::function<std::string()>& read) {
-  return keep_before(*recording_, by, path, is_removed, read);
+  return keep_before(*recording_, by, path, content ? sha256_hex(*content) : "", read);
 }
 
 void ChangeRecorder::record(const TurnOfTool& by, FileMutation mutation) {

@@ -120,7 +120,8 @@ class ChangeRecorder final : public FileMutationPort {
     if (!recording_->scope.is_remote) ask_clock_of(recording_->root);
   }
 
-  Kept keep(const TurnOfTool& by, const std::string& path, bool is_removed,
+  Kept keep(const TurnOfTool& by, const std::string& path,
+            const std::optional<std::string_view>& content,
             const std::function<std::string()>& read) override;
   void record(const TurnOfTool& by, FileMutation mutation) override;
   // What the tool does to files that the session has edited counts as one more edit of them.

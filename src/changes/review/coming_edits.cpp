@@ -14,6 +14,7 @@
 #include "base/files/alike_name.h"
 #include "base/files/change_time.h"
 #include "base/files/copy_file.h"
+#include "base/files/half_written.h"
 #include "base/files/json_file.h"
 #include "base/files/replace_file.h"
 #include "base/json/record_code.h"
@@ -32,6 +33,16 @@ namespace {
 // Lies beside a file that is kept, and says whose doing the change will be.
 constexpr const char* kNote = ".json";
 fs::path note_of(const fs::path& kept) { return kept.native() + kNote; }
+
+// That change, and the digest of what it is to leave, if anybody knows.
+struct ComingEdit : OperationRecord {
+  std::optional<std::string> left = {};
+
+  static void fields(auto& f, auto& it) {
+    OperationRecord::fields(f, it);
+    f("left", it.left);
+  }
+};
 
 // Both begin with the name of the process that has kept the file.
 bool is_by(const fs::path& file, const std::string& process) {
@@ -52,7 +63,8 @@ bool is_written_since(const OpenReview& review, const OperationRecord& edit, std
   });
 }
 
-void take_up(OpenReview& review, const OperationRecord& coming, const fs::path& kept) {
+void take_up(OpenReview& review, const ComingEdit& coming, const fs::path& kept) {
+  remove_what_is_left_in(review.place_of(coming.file_path).parent_path());
   FileState before = look(kept);
   if (!before.exists) return;
   before.stored_at = kept;
@@ -61,8 +73,10 @@ void take_up(OpenReview& review, const OperationRecord& coming, const fs::path& 
   const OperationRecord* const last = review.last_edit(coming.session_id, coming.file_path);
   const bool is_on_record = last && has_same_content(review.state(last->after), after);
   if (is_on_record || has_same_content(before, after)) return;
-  // What the tool has left nobody knows then. So the file stays as it is when the edit is rejected.
-  if (is_written_since(review, coming, change_time(note_of(kept)))) {
+  // Else the user may have gone on writing in an editor of his own, and nobody knows what the tool
+  // has left. So the file stays as it is when the edit is rejected.
+  const bool is_as_left = !after.exists || coming.left == digest_of(after);
+  if (!is_as_left || is_written_since(review, coming, change_time(note_of(kept)))) {
     after.content.reset();
     after.stored_at.clear();
   }
@@ -81,12 +95,13 @@ void take_up(OpenReview& review, const OperationRecord& coming, const fs::path& 
 }  // namespace
 
 FileMutationPort::Kept keep_before(const ChangeRecording& recording, const TurnOfTool& by,
-                                   const std::string& path, bool is_removed,
+                                   const std::string& path, const std::optional<std::string>& left,
                                    const std::function<std::string()>& read) {
   using Kept = FileMutationPort::Kept;
   const ReviewScope& scope = recording.scope;
   const fs::path folder = ReviewFiles::coming_contents(recording.store.directory_of(scope));
   const fs::path place = named_on_disk(written_path(recording.root, path));
+  const bool is_removed = left == "";
   struct stat status = {};
   if (!scope.is_remote) {
     const int error = is_removed ? ::lstat(place.c_str(), &status) : ::stat(place.c_str(), &status);
@@ -108,13 +123,14 @@ FileMutationPort::Kept keep_before(const ChangeRecording& recording, const TurnO
   }
   if (!scope.is_remote) {
     const RecordedPlace named = recorded_place(recording, path);
-    const OperationRecord coming{.session_id = by.session_id,
-                                 .turn_id = by.turn_id,
-                                 .turn_index = by.turn_number - 1,
-                                 .file_path = named.path,
-                                 .real_path = named.real_path,
-                                 .tool_name = by.tool,
-                                 .before = {.existed = true, .mode = status.st_mode & 07777}};
+    const ComingEdit coming{{.session_id = by.session_id,
+                             .turn_id = by.turn_id,
+                             .turn_index = by.turn_number - 1,
+                             .file_path = named.path,
+                             .real_path = named.real_path,
+                             .tool_name = by.tool,
+                             .before = {.existed = true, .mode = status.st_mode & 07777}},
+                            left};
     write_json_file(note_of(*kept), coming, {.mode = kOwnerOnly, .may_be_lost = true});
   }
   // The change has to go on record as well.
@@ -139,7 +155,7 @@ void OpenReview::take_up_lost_edits() {
       if (!living) living = store_.processes().all();
       if (std::ranges::any_of(*living, std::bind_front(is_by, note))) continue;
       const fs::path kept = fs::path(note).replace_extension();
-      if (const auto coming = read_json_file<OperationRecord>(note)) take_up(*this, *coming, kept);
+      if (const auto coming = read_json_file<ComingEdit>(note)) take_up(*this, *coming, kept);
       fs::remove(note);
       fs::remove(kept);
     } catch (const MalformedJsonFile& malformed) {

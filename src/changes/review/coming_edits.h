@@ -10,9 +10,10 @@
 
 namespace brask {
 
-// See FileMutationPort::keep().
+// See FileMutationPort::keep(). `left` is the digest of what the file is about to hold, if anybody
+// knows; an empty one says that it is removed.
 FileMutationPort::Kept keep_before(const ChangeRecording& recording, const TurnOfTool& by,
-                                   const std::string& path, bool is_removed,
+                                   const std::string& path, const std::optional<std::string>& left,
                                    const std::function<std::string()>& read);
 
 }  // namespace brask

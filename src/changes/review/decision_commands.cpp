@@ -29,7 +29,7 @@ std::string operation_of(const Call& call) {
 void add_decision_commands(Router& router, ReviewStore& reviews) {
   // The records are free again when the application hears of the decision.
   const auto decide = [&reviews](const Call& call, auto decision) {
-    OpenReview review = reviews.open(reviews.scope_of(call.params()));
+    OpenReview review = open_for_user(reviews, call);
     return decision(review);
   };
 

@@ -4,6 +4,7 @@
 #include <functional>
 #include <set>
 
+#include "base/async/cancel.h"
 #include "base/json/path_text.h"
 #include "base/text/charset.h"
 #include "base/text/line_diff.h"
@@ -127,8 +128,7 @@ Json file_diff(const Call& call, ReviewStore& reviews, const std::array<const ch
   const std::string session = session_of(call), path = file_of(call);
   const auto operation = call.optional_deciding_text("operationId", "operation_id");
   // Nobody waits for the records while we compare.
-  const FileTexts texts =
-      file_texts(reviews.open(reviews.scope_of(call.params())), session, path, operation);
+  const FileTexts texts = file_texts(open_for_user(reviews, call), session, path, operation);
   const auto first_line = line_diff(texts.before, texts.after).anchor();
   return {
       {names[0], path}, {names[1], texts.before}, {names[2], texts.after}, {names[3], first_line}};
@@ -148,7 +148,7 @@ Json file_statistics(const Call& call, ReviewStore& reviews) {
   FileTexts texts;
   std::string kind = "modify";
   {
-    const OpenReview review = reviews.open(reviews.scope_of(call.params()));
+    const OpenReview review = open_for_user(reviews, call);
     texts = file_texts(review, session, path);
     const Operations& all = operations_of(review, session);
     const std::string recorded = review.recorded_path(path);
@@ -219,6 +219,21 @@ Json isolation(const Json& request, const WorkspaceStore& workspaces) {
 
 }  // namespace
 
+OpenReview open_for_user(ReviewStore& reviews, const Call& call) {
+  constexpr auto kPatience = std::chrono::seconds(10);
+  ReviewScope scope;
+  auto held = within(kPatience, [&] {
+    scope = reviews.scope_of(call.params());
+    return reviews.hold({scope});
+  });
+  if (!held) {
+    throw Failure(
+        "Another window is still noting changes of this project. If it doesn't answer any more, "
+        "close it");
+  }
+  return reviews.open(scope, std::make_shared<const ReviewStore::Hold>(*std::move(held)));
+}
+
 void add_query_commands(Router& router, ReviewStore& reviews) {
   router.add("check_git_isolation",
              [&](Call& call) { return isolation(call.params(), reviews.workspaces()); });
@@ -247,7 +262,7 @@ void add_query_commands(Router& router, ReviewStore& reviews) {
              [&](Call& call) { return file_statistics(call, reviews); });
   const auto add = [&](const char* name, Json (*answer)(const Call&, const OpenReview&)) {
     router.add(name, [&reviews, answer](Call& call) {
-      return answer(call, reviews.open(reviews.scope_of(call.params())));
+      return answer(call, open_for_user(reviews, call));
     });
   };
   add("get_session_files", [](const Call& call, const OpenReview& review) -> Json {

@@ -13,6 +13,10 @@ namespace brask {
 // the rest.
 inline constexpr Taking kDecides = saves("edits of a session", {"sessionId", "session_id"});
 
+// The records that a call names. Throws Failure when somebody else has held them for some seconds:
+// a window that stands still would keep the user waiting in all others.
+OpenReview open_for_user(ReviewStore& reviews, const Call& call);
+
 // Whether a session has a turn.
 using IsBusy = std::function<bool(const std::string& session_id)>;
 

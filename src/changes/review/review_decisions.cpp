@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <filesystem>
+#include <limits>
 #include <map>
 #include <system_error>
 #include <vector>
@@ -12,9 +13,12 @@
 #include "base/text/fill_in.h"
 #include "base/text/os_error.h"
 #include "base/time/wall_clock.h"
+#include "changes/checkpoints/on_disk.h"
 #include "changes/review/change_recorder.h"
 #include "changes/review/file_state.h"
 #include "changes/review/kept_records.h"
+#include "changes/review/moved_files.h"
+#include "changes/review/other_branches.h"
 #include "changes/review/staged.h"
 #include "changes/review/turn_steps.h"
 #include "changes/review/writing.h"
@@ -40,6 +44,57 @@ bool is_lost(const FileState& state) {
   return state.exists && !state.content && !state.link && state.stored_at.empty();
 }
 
+// Whether the file has these edits, so that it would be another one without them.
+bool has_edits(const FileState& state, const std::vector<FileMutation>& edits) {
+  const auto rest = without(state, edits);
+  return rest && !has_same_content(*rest, state);
+}
+
+// Where files stand that somebody has renamed or moved since the session has edited them, by the
+// places that are on record.
+using Moved = std::map<fs::path, fs::path>;
+Moved moved_files(const OpenReview& review, const std::vector<const OperationRecord*>& edits) {
+  if (review.index().connection_id) return {};
+  std::map<fs::path, std::vector<FileMutation>> gone;
+  std::uint64_t since = std::numeric_limits<std::uint64_t>::max();
+  for (const OperationRecord* it : edits) {
+    const fs::path place = review.place_of(it->file_path).lexically_normal();
+    if (is_there(place)) continue;
+    gone[place].push_back(mutation_of(review, *it));
+    since = std::min(since, it->time_ms());
+  }
+  // A command that has moved a file has deleted it, as far as the session has that on record. Who
+  // rejects nothing but that has the file back where it was.
+  for (auto& [place, all] : gone) {
+    while (!all.empty() && !all.back().after.exists) all.pop_back();
+  }
+  std::erase_if(gone, [](const auto& it) { return it.second.empty(); });
+  if (gone.empty()) return {};
+  std::map<fs::path, std::map<fs::path, LostFile>> lost;  // by the trees that they were in
+  std::set<fs::path> made;
+  const std::string& session = edits.front()->session_id;
+  for (const TurnSteps& all : review.steps_since(since)) {
+    for (const TurnStep& it : all.steps) {
+      if (!it.file_path) continue;
+      const fs::path place = review.place_of(*it.file_path).lexically_normal();
+      if (!all.session_id.empty() && it.before.empty()) made.insert(place);
+      const auto known = gone.find(place);
+      if (all.session_id != session || known == gone.end() || it.after.empty()) continue;
+      fs::path top = top_of(place.parent_path());
+      if (top.empty()) top = review.index().workspace_path;
+      const auto are_in = [&its = known->second](const auto& state) {
+        return has_edits(state, its);
+      };
+      lost[top].insert_or_assign(place, LostFile{it, known->second.back().after, are_in});
+    }
+  }
+  Moved moved;
+  for (auto& [top, files] : lost) {
+    moved.merge(find_moved(top, std::move(files), made));
+  }
+  return moved;
+}
+
 // Files on their way back to what they were without some edits. Where somebody's work would go with
 // them the file stays.
 class TakingBack {
@@ -51,13 +106,23 @@ class TakingBack {
 
   // The edits of one file, in order. Throws Failure when nobody can look at the files.
   void add(const fs::path& place, const std::vector<const OperationRecord*>& edits) {
-    const std::string& path = edits.front()->file_path;
+    std::set<fs::path> names;
+    for (const OperationRecord* it : edits) {
+      names.insert(review_.place_of(it->file_path).lexically_normal());
+    }
+    const bool is_moved = !names.contains(place) || names.size() > 1;
+    const std::string& path = is_moved ? place.native() : edits.front()->file_path;
     const auto stay = [&](std::string why) { left_.emplace(place, std::move(why)); };
-    if (!leads_there(machine_.get(), root_, *edits.front())) return stay(changed(path));
+    if (!is_moved && !leads_there(machine_.get(), root_, *edits.front())) {
+      return stay(changed(path));
+    }
     std::vector<FileMutation> mutations;
     for (const OperationRecord* it : edits) mutations.push_back(mutation_of(review_, *it));
+    // It was moved by what is on record as its deletion.
+    if (is_moved) std::erase_if(mutations, [](const auto& it) { return !it.after.exists; });
     const FileState& first = mutations.front().before;
-    if (is_lost(first)) return stay(fill_in("What file '{}' held wasn't kept", path));
+    if (is_lost(first))
+      return stay(fill_in("What file '{}' held wasn't kept, or is damaged", path));
     FileState present;
     try {
       present = look(machine_.get(), place);
@@ -69,11 +134,23 @@ class TakingBack {
     if (!wanted) return stay(changed(path));
     for (const FileMutation& it : mutations) refused_.emplace(place, it.after);
     refused_.emplace(place, present);
-    files_.push_back({path, place, present, *wanted});
+    const FileState& last = mutations.back().after;
+    if (!machine_ && !has_same_content(first, last) && !has_same_content(present, last) &&
+        (!present.exists || has_same_content(present, *wanted))) {
+      absent_.emplace(place, AbsentEdits{edits.front()->time_ms(), [mutations](const auto& state) {
+                                           return has_edits(state, mutations);
+                                         }});
+    }
+    files_.push_back({path, place, present, *wanted, std::move(names), is_moved});
     if (const auto& turn = edits.front()->turn_id) first_turns_[*turn].push_back(place);
   }
 
   Rejected apply(const std::string& session_id) {
+    for (const auto& [place, branch] : other_branches_with(absent_)) {
+      std::erase_if(files_, [&](const File& it) { return it.place == place; });
+      left_.emplace(place, fill_in("The changes of file '{}' aren't here but in '{}'",
+                                   place.string(), branch));
+    }
     if (!files_.empty()) take_back(session_id);
     Rejected rejected;
     if (!files_.empty()) rejected.undo_id = undo_id_;
@@ -84,6 +161,10 @@ class TakingBack {
   }
 
   bool stays(const fs::path& place) const { return left_.contains(place); }
+  // What a file held that was taken back.
+  const FileState& stood_at(const fs::path& place) const {
+    return std::ranges::find(files_, place, &File::place)->present;
+  }
 
  private:
   struct File {
@@ -91,6 +172,8 @@ class TakingBack {
     fs::path place;
     FileState present;
     FileState wanted;
+    std::set<fs::path> names;  // the places by which its edits are on record
+    bool is_moved = false;
   };
 
   void take_back(const std::string& session_id) {
@@ -98,18 +181,25 @@ class TakingBack {
     std::ranges::stable_partition(files_, [](const File& it) { return !it.wanted.exists; });
     std::vector<fs::path> folders;
     std::set<fs::path> places;
+    std::vector<fs::path> moved;
     for (const File& it : files_) {
       folders.push_back(it.place.parent_path());
-      places.insert(it.place);
+      places.insert(it.names.begin(), it.names.end());
+      if (it.is_moved) moved.push_back(it.place);
     }
     const auto trees = lock_to_save(machine_ ? std::vector<fs::path>() : folders);
     shield_.emplace();
     UndoScope scope{session_id, root_, {}, undo_id_};
     if (machine_) scope.connection_id = review_.index().connection_id;
     const auto kept = review_.undos().begin(std::move(scope));
-    for (File& it : files_) it.present = kept->keep(it.place, it.present, digest_of(it.wanted));
+    for (File& it : files_) {
+      it.present = kept->keep(it.place, it.present, digest_of(it.wanted),
+                              it.is_moved ? it.names : std::set<fs::path>());
+    }
     keep_records(review_, session_id, places, review_.undos().directory_of(session_id, undo_id_));
     kept->save();
+    // The steps of the session don't have the place.
+    const auto writing = moved.empty() ? nullptr : review_.user_writes().begin(moved);
     std::vector<File> back;
     for (File& it : files_) {
       try {
@@ -125,6 +215,12 @@ class TakingBack {
     if (machine_) return;
     std::map<fs::path, std::string> staged;
     try {
+      for (const File& it : files_) {
+        const fs::path top = top_of(it.place.parent_path());
+        if (it.is_moved && it.wanted.exists && !top.empty()) {
+          staged.emplace(it.place, staged_as_it_is(top, it.place));
+        }
+      }
       for (const auto& [turn, places] : first_turns_) {
         const auto then = review_.staged_before(session_id, turn);
         for (const fs::path& it : places) {
@@ -138,7 +234,7 @@ class TakingBack {
   }
 
   bool put(const File& file) const {
-    const auto& [path, place, present, wanted] = file;
+    const auto& [path, place, present, wanted, names, is_moved] = file;
     if (is_same(wanted, present) && wanted.mode == present.mode) return true;
     try {
       return brask::put(machine_.get(), root_, place, wanted, present);
@@ -158,9 +254,23 @@ class TakingBack {
   std::optional<CancelShield> shield_;
   std::vector<File> files_;
   std::map<fs::path, std::string> left_;                      // why these stay
+  std::map<fs::path, AbsentEdits> absent_;                    // which their files don't have
   std::multimap<fs::path, FileState> refused_;                // what they held since the edits
   std::map<std::string, std::vector<fs::path>> first_turns_;  // that have edited these files
 };
+
+// The user may believe that nothing was changed.
+void refuse_unreadable(const OpenReview& review, const std::string& session_id) {
+  const fs::path edits = review.edits_path(session_id);
+  std::error_code error;
+  for (fs::directory_iterator it(edits.parent_path(), error), end; !error && it != end;
+       it.increment(error)) {
+    if (it->path().filename().native().starts_with(edits.filename().native() + ".unreadable-")) {
+      throw Failure(fill_in("The records of these changes can't be read. They are kept as '{}'",
+                            it->path().string()));
+    }
+  }
+}
 
 // Null when there is no such session.
 SessionEdits* find_session(OpenReview& review, const std::string& session_id) {
@@ -183,9 +293,12 @@ void forget(OpenReview& review, SessionEdits& session, const auto& is_decided) {
 
 // The steps of the session say what they would without the edits of a file that were taken back. So
 // who goes back later knows what he finds. `digests` tells of each state of the file since the
-// first of them what became of it: the file may have held the same before.
+// first of them what became of it: the file may have held the same before. What stood there tells
+// others whether anybody has written since.
 void rewrite_steps(TurnSteps& noted, const OpenReview& review, const OperationRecord& first,
-                   const std::map<std::string, std::string>& digests, std::uint64_t begun_at_ms) {
+                   const std::map<std::string, std::string>& digests, const TakingBack& taking_back,
+                   const fs::path& place) {
+  const FileState& stood = taking_back.stood_at(place);
   const auto rewrite = [&](std::string& digest) {
     const auto found = digests.find(digest);
     if (found != digests.end()) digest = found->second;
@@ -201,15 +314,19 @@ void rewrite_steps(TurnSteps& noted, const OpenReview& review, const OperationRe
   }
   // Another chat may be at work, and has done nothing to the file just now.
   if (last) {
-    last->begun_at_ms = begun_at_ms;
-    last->ended_at_ms = last->found_at_ms = now_ms();
+    last->begun_at_ms = taking_back.begun_at_ms();
+    last->ended_at_ms = now_ms();
+    last->found_at_ms = stood.exists ? stood.changed_at_ms : last->ended_at_ms;
     last->before = last->after;
+    last->stood = digest_of(stood);
+    rewrite(last->stood);
+    last->identity = file_identity(place);
     noted.add(*std::move(last));
   }
 }
 
 void note_taken_back(const OpenReview& review, const SessionEdits& session,
-                     std::uint64_t begun_at_ms, const auto& is_rejected) {
+                     const TakingBack& taking_back, const auto& is_rejected, const auto& place_of) {
   struct File {
     const OperationRecord* first = nullptr;
     std::map<std::string, std::string> digests = {};
@@ -227,28 +344,33 @@ void note_taken_back(const OpenReview& review, const SessionEdits& session,
   if (files.empty()) return;
   auto noted = TurnSteps::read(review.directory(), session.session_id);
   for (const auto& [path, file] : files) {
-    rewrite_steps(noted, review, *file.first, file.digests, begun_at_ms);
+    rewrite_steps(noted, review, *file.first, file.digests, taking_back, place_of(*file.first));
   }
   noted.save(review.directory());
 }
 
 // Takes back those edits of a session, and forgets them, but for files that stay.
 Rejected reject(OpenReview& review, SessionEdits& session, const auto& is_rejected) {
+  std::vector<const OperationRecord*> rejected_edits;
+  for (const OperationRecord& it : session.operations) {
+    if (is_rejected(it)) rejected_edits.push_back(&it);
+  }
+  const Moved moved = moved_files(review, rejected_edits);
   const auto place_of = [&](const OperationRecord& it) {
-    return review.place_of(it.file_path).lexically_normal();
+    const fs::path place = review.place_of(it.file_path).lexically_normal();
+    const auto now = moved.find(place);
+    return now == moved.end() ? place : now->second;
   };
   // A file may stand there by two paths.
   std::map<fs::path, std::vector<const OperationRecord*>> edits;
-  for (const OperationRecord& it : session.operations) {
-    if (is_rejected(it)) edits[place_of(it)].push_back(&it);
-  }
+  for (const OperationRecord* it : rejected_edits) edits[place_of(*it)].push_back(it);
   TakingBack taking_back(review);
   for (const auto& [place, all] : edits) taking_back.add(place, all);
   Rejected rejected = taking_back.apply(session.session_id);
   const auto is_back = [&](const OperationRecord& it) {
     return is_rejected(it) && !taking_back.stays(place_of(it));
   };
-  note_taken_back(review, session, taking_back.begun_at_ms(), is_back);
+  note_taken_back(review, session, taking_back, is_back, place_of);
   forget(review, session, is_back);
   review.save();
   return rejected;
@@ -312,6 +434,8 @@ Rejected reject_session(OpenReview& review, const std::string& session_id, bool 
   Rejected rejected;
   if (SessionEdits* const session = find_session(review, session_id)) {
     rejected = reject(review, *session, [](const auto&) { return true; });
+  } else {
+    refuse_unreadable(review, session_id);
   }
   if (forget_session && rejected.left.empty()) review.forget(session_id);
   review.save_and_clean();
@@ -355,7 +479,10 @@ Rejected reject_operation(OpenReview& review, const std::string& session_id,
     }
   }
   TakingBack taking_back(review);
-  taking_back.add(review.place_of(operation.file_path).lexically_normal(), {&operation});
+  const fs::path place = review.place_of(operation.file_path).lexically_normal();
+  const Moved moved = moved_files(review, {&operation});
+  const fs::path now = moved.empty() ? place : moved.begin()->second;
+  taking_back.add(now, {&operation});
   Rejected rejected = taking_back.apply(session_id);
   if (!rejected.left.empty()) throw Failure(rejected.left.front());
 
@@ -370,7 +497,7 @@ Rejected reject_operation(OpenReview& review, const std::string& session_id,
     count_lines(*record, review.text(record->before), review.text(record->after));
   }
   auto noted = TurnSteps::read(review.directory(), session_id);
-  rewrite_steps(noted, review, operation, digests, taking_back.begun_at_ms());
+  rewrite_steps(noted, review, operation, digests, taking_back, now);
   noted.save(review.directory());
   forget(review, session, [&](const auto& it) { return it.operation_id == operation_id; });
   review.save_and_clean();
@@ -385,7 +512,7 @@ Undos::BroughtBack undo(OpenReview& review, const std::string& session_id,
   const CancelShield shield;
   try {
     const auto edits =
-        exchange_records(review, session_id, done.back, undos.directory_of(session_id, undo_id),
+        exchange_records(review, session_id, done.names, undos.directory_of(session_id, undo_id),
                          undos.directory_of(session_id, done.undo_id));
     for (const OperationRecord& it : edits) events.emit("snapshot://recorded", summary_of(it));
   } catch (const std::exception& failure) {

@@ -32,6 +32,8 @@ namespace fs = std::filesystem;
 
 namespace {
 
+constexpr std::size_t kDigestLength = 64;
+
 std::set<std::string_view> named_contents(const ReviewIndex& index) {
   std::set<std::string_view> named;
   const auto add = [&](const RecordedState& state) {
@@ -45,6 +47,17 @@ std::set<std::string_view> named_contents(const ReviewIndex& index) {
     }
   }
   return named;
+}
+
+// What a content is called: it has its digest, so that one is known that a power cut has cut short.
+std::string new_blob_id(const FileState& state) {
+  const std::string digest = digest_of(state);
+  return "blob-" + new_hex_id() + (digest.size() == kDigestLength ? "-" + digest : "");
+}
+bool is_whole(const std::string& blob_id, const FileState& blob) {
+  const std::string_view digest = std::string_view(blob_id).substr(blob_id.rfind('-') + 1);
+  return digest.size() != kDigestLength ||
+         digest == (blob.content ? digest_of(blob) : digest_at(blob.stored_at));
 }
 
 }  // namespace
@@ -474,7 +487,7 @@ RecordedState OpenReview::keep(const FileState& state, const RecordedState& last
     kept.blob_id = last.blob_id;
     return kept;
   }
-  kept.blob_id = "blob-" + new_hex_id();
+  kept.blob_id = new_blob_id(state);
   const fs::path path = ReviewFiles::content_apart(directory_, *kept.blob_id);
   fs::create_directories(path.parent_path());
   if (state.content && !(is_stored && fs::file_size(state.stored_at) == state.content->size())) {
@@ -496,6 +509,7 @@ FileState OpenReview::state(const RecordedState& state) const {
   FileState then{.exists = state.existed, .mode = state.mode, .link = state.link};
   if (!state.existed || !state.blob_id) return then;
   FileState blob = look(blob_path(state));
+  if (!is_whole(*state.blob_id, blob)) return then;
   then.content = std::move(blob.content);
   if (!then.content) then.stored_at = std::move(blob.stored_at);
   // Earlier versions gave the content of a program the right to run.

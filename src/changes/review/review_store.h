@@ -175,6 +175,7 @@ class OpenReview {
   std::string text(const RecordedState& state) const;
 
   const Undos& undos() const { return store_.undos(); }
+  UserWrites& user_writes() const { return store_.user_writes(); }
   const std::filesystem::path& directory() const { return directory_; }
   std::filesystem::path edits_path(const std::string& session_id) const {
     return ReviewFiles::edits_path(directory_, session_id);

@@ -201,16 +201,17 @@ TEST_F(ReviewTest, PutsOnRecordWhatWasChangedRightBeforeTheDaemonDied) {
   daemon.call("accept_session");
   const fs::path coming = ReviewFiles::coming_contents(
       daemon.reviews.directory_of(daemon.reviews.scope_of({.workspace_id = "w"})));
-  for (const char* name : {"edited", "deleted", "saved since", "untouched"}) {
+  for (const char* name : {"edited", "deleted", "saved since", "typed since", "untouched"}) {
     std::ofstream(daemon.root / name) << "user";
   }
   {
     Daemon killed(files.path());
     std::vector<FileMutationPort::Kept> kept;
-    for (const char* name : {"edited", "deleted", "saved since", "untouched"}) {
-      kept.push_back(killed.recorder().keep({"s", "t", 1, "Write"}, name, false, {}));
+    for (const char* name : {"edited", "deleted", "saved since", "typed since", "untouched"}) {
+      kept.push_back(killed.recorder().keep({"s", "t", 1, "Write"}, name, "agent", {}));
     }
-    for (const char* name : {"edited", "saved since"}) std::ofstream(daemon.root / name) << "agent";
+    for (const char* name : {"edited", "saved since", "typed since"})
+      std::ofstream(daemon.root / name) << "agent";
     fs::remove(daemon.root / "deleted");
     EXPECT_EQ(daemon.call("get_session_files"), "[]");  // it may still do so itself
     fs::rename(coming, files / "left");
@@ -223,10 +224,13 @@ TEST_F(ReviewTest, PutsOnRecordWhatWasChangedRightBeforeTheDaemonDied) {
     const auto writing = daemon.reviews.user_writes().begin({daemon.root / "saved since"});
     std::ofstream(daemon.root / "saved since") << "user's own";
   }
-  EXPECT_EQ(daemon.call("reject_file", daemon.file("saved since")),
-            "File '" + root + "/saved since' changed since its recorded snapshot");
-  EXPECT_EQ(daemon.content("saved since"), "user's own");
-  daemon.call("accept_file", daemon.file("saved since"));
+  std::ofstream(daemon.root / "typed since") << "user's own";  // in an editor of his own
+  for (const std::string name : {"saved since", "typed since"}) {
+    EXPECT_EQ(daemon.call("reject_file", daemon.file(name)),
+              "File '" + root + "/" + name + "' changed since its recorded snapshot");
+    EXPECT_EQ(daemon.content(name), "user's own");
+    daemon.call("accept_file", daemon.file(name));
+  }
   EXPECT_EQ(daemon.call("rollback_session"), "[\"" + root + "/deleted\",\"" + root + "/edited\"]");
   EXPECT_EQ(daemon.content("edited") + daemon.content("deleted"), "useruser");
   EXPECT_TRUE(fs::is_empty(coming));
@@ -367,6 +371,36 @@ TEST_F(ReviewTest, TakesBackAllThoughAContentIsLost) {
   EXPECT_EQ(daemon.content("b"), "none");
 }
 
+// As after a power cut.
+TEST_F(ReviewTest, SaysWhatIsDamagedAndWritesNoneOfIt) {
+  for (const char* name : {"a", "b"}) {
+    std::ofstream(daemon.root / name) << name << " as it was";
+    daemon.change(name, "new");
+  }
+  const fs::path records = daemon.reviews.directory_of({.workspace_id = "w"});
+  const auto cut_short = [](const fs::path& folder, const std::string& text) {
+    for (const auto& it : fs::recursive_directory_iterator(folder)) {
+      if (it.is_regular_file() && read_file(it.path()) == text) fs::resize_file(it.path(), 4);
+    }
+  };
+  cut_short(records, "a as it was");
+  EXPECT_THAT(daemon.call("rollback_session"), testing::HasSubstr("/a' held wasn't kept, or is"));
+  EXPECT_EQ(daemon.content("a") + daemon.content("b"), "newb as it was");
+
+  daemon.change("b", "newer");
+  const Json rejected = parse_json(daemon.call("reject_file", daemon.file("b")));
+  cut_short(files / "undo", "newer");
+  {
+    OpenReview review = daemon.reviews.open({.workspace_id = "w", .workspace_path = root});
+    const std::string id(rejected["undoSnapshotId"].text().value());
+    EXPECT_EQ(undo(review, "s", id, daemon.events).left, std::vector<std::string>{"b"});
+  }
+  EXPECT_EQ(daemon.content("b"), "b as it was");
+
+  fs::resize_file(ReviewFiles::edits_path(records, "s"), 20);
+  EXPECT_THAT(daemon.call("rollback_session"), testing::HasSubstr("can't be read"));
+}
+
 TEST_F(ReviewTest, BringsBackWhatWasRejectedWhereTheProjectIsNow) {
   std::ofstream(daemon.root / "old") << "1";
   for (const char* name : {"old", "new"}) daemon.change(name, "2");
@@ -488,7 +522,7 @@ TEST_F(ReviewTest, NeverLosesWhatTheUserHasChangedSince) {
                            {"c", {.exists = true}, {.exists = true, .content = "c"}});
   std::ofstream(daemon.root / "c") << "c";
   EXPECT_EQ(daemon.call("reject_file", daemon.file("c")),
-            "What file '" + root + "/c' held wasn't kept");
+            "What file '" + root + "/c' held wasn't kept, or is damaged");
 }
 
 TEST_F(ReviewTest, KeepsLinksWhenItTakesBack) {

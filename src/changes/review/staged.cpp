@@ -17,6 +17,7 @@
 #include "base/log/log.h"
 #include "base/text/lines.h"
 #include "base/text/trim.h"
+#include "changes/review/file_state.h"
 
 namespace brask {
 
@@ -41,22 +42,39 @@ std::vector<std::string> ids_of(const fs::path& top, const std::vector<const std
   return result;
 }
 
-// The working tree that a file is in, or was. Empty when there is none.
-fs::path top_of(fs::path folder) {
-  std::error_code error;
-  while (!fs::is_directory(folder, error) && folder.has_relative_path()) {
-    folder = folder.parent_path();
-  }
-  for (; folder.has_relative_path(); folder = folder.parent_path()) {
-    if (fs::exists(folder / ".git", error)) return folder;
-  }
-  return {};
-}
-
 // The current commit, or a tree without files before the first one.
 std::string base_of(const fs::path& top) {
   if (auto commit = current_commit(top)) return *std::move(commit);
   return std::string(trim(git_bytes(top, {"hash-object", "-t", "tree", "/dev/null"})));
+}
+
+// Conflicts that somebody has settled with what the current commit has, such as "ours", in the form
+// of `changes`: they don't differ from that commit, and so aren't among these.
+std::string settled_as_committed(const fs::path& top, std::string_view changes) {
+  const std::string settled = git_bytes(top, {"ls-files", "--resolve-undo", "-z"});
+  std::set<std::string_view> paths;
+  for (const std::string_view it : split_records(settled))
+    paths.insert(it.substr(it.find('\t') + 1));
+  for (const RawChange& it : raw_changes(changes)) paths.erase(it.path);
+  if (paths.empty()) return "";
+  const std::string staged =
+      git_bytes(top, {"ls-files", "--stage", "-z"}, {.paths = {paths.begin(), paths.end()}});
+  std::map<std::string_view, std::string> found;  // "{mode} {id}" by path
+  for (const std::string_view it : split_records(staged)) {
+    const std::size_t tab = it.find('\t');
+    found[it.substr(tab + 1)] = it.substr(0, it.find(' ', it.find(' ') + 1));
+  }
+  std::string all;
+  for (const std::string_view path : paths) {
+    const auto known = found.find(path);
+    const std::string entry =
+        known == found.end() ? std::string(RawChange::kNone) + " 0" : known->second;
+    const std::size_t space = entry.find(' ');
+    const std::string mode = entry.substr(0, space), id = entry.substr(space + 1);
+    all += ":" + mode + " " + mode + " " + id + " " + id + " M" + '\0';
+    all.append(path) += '\0';
+  }
+  return all;
 }
 
 // What is staged, as "diff-index" tells it. Git reads the whole index for that, and whoever refuses
@@ -82,6 +100,7 @@ std::string staged_changes(const fs::path& top, const std::string& base) {
   }
   std::string changes = git_bytes(
       top, {"diff-index", "--cached", "--raw", "-z", "--no-abbrev", "--no-renames", base});
+  if (git && !git->under_way().empty()) changes += settled_as_committed(top, changes);
   // Another index may get the same time when it comes right after this one.
   constexpr std::uint64_t kTicks = 20;  // ms
   if (is_known && change_time(index) + kTicks < change_time_from_now()) {
@@ -194,6 +213,23 @@ void unstage(const fs::path& top, const std::string& base, const std::string& st
 }
 
 }  // namespace
+
+fs::path top_of(fs::path folder) {
+  std::error_code error;
+  while (!fs::is_directory(folder, error) && folder.has_relative_path()) {
+    folder = folder.parent_path();
+  }
+  for (; folder.has_relative_path(); folder = folder.parent_path()) {
+    if (fs::exists(folder / ".git", error)) return folder;
+  }
+  return {};
+}
+
+std::string staged_as_it_is(const fs::path& top, const fs::path& place) {
+  const bool can_run = (look(place).mode.value_or(0) & S_IXUSR) != 0;
+  const std::string id = git_bytes(top, {"hash-object", "-w", "--", place}, {.changes = true});
+  return (can_run ? "100755 " : "100644 ") + std::string(trim(id));
+}
 
 std::optional<std::string> current_commit(const fs::path& directory) {
   const Output head = run_git(directory, {"rev-parse", "-q", "--verify", "HEAD"});

@@ -15,6 +15,12 @@ namespace brask {
 // git.
 std::optional<std::string> current_commit(const std::filesystem::path& directory);
 
+// The working tree that a folder is in, or was. Empty when there is none.
+std::filesystem::path top_of(std::filesystem::path folder);
+
+// A file as it would be staged now, in the form of a CheckpointFileRecord. Throws Failure.
+std::string staged_as_it_is(const std::filesystem::path& top, const std::filesystem::path& place);
+
 // Git's ids of what was taken back, by the file's path from the top of the working tree. An empty
 // one says that there was no file.
 using RefusedTexts = std::map<std::string, std::set<std::string>, std::less<>>;

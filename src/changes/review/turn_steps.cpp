@@ -73,7 +73,9 @@ std::vector<TurnSteps> TurnSteps::read_since(const fs::path& review, std::uint64
   for (fs::directory_iterator it(review / "steps", error), end; !error && it != end;
        it.increment(error)) {
     if (it->path().extension() != ".json") continue;
-    const bool is_new = change_time(it->path()) + kClockTick >= moment;
+    // Some disks know only whole seconds, or every other one.
+    const std::uint64_t changed = change_time(it->path());
+    const bool is_new = changed + (changed % 1000 == 0 ? 2000 : kClockTick) >= moment;
     if (!is_new && !is_running(it->path())) continue;
     if (auto steps = read_steps(it->path())) all.push_back(*std::move(steps));
   }

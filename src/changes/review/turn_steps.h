@@ -29,6 +29,9 @@ struct TurnStep {
   std::uint64_t found_at_ms = 0;  // when what was there before had come, if that's known
   std::string before;             // as digest_of() has it, like the next
   std::string after;
+  std::string identity = {};  // which file was left there; see file_identity()
+  // What stood there when an edit was taken back, without that. Somebody may have written since.
+  std::string stood = {};
   std::uint64_t lost_at_ms = 0;  // when another daemon began and hadn't heard of its end
   bool is_running = false;       // as it was read; it may be in another daemon
 
@@ -45,6 +48,8 @@ struct TurnStep {
     f("found_at_ms", it.found_at_ms, omit_if(it.found_at_ms == 0));
     f("before", it.before, omit_if(!it.file_path));
     f("after", it.after, omit_if(!it.file_path));
+    f("identity", it.identity, omit_if(it.identity.empty()));
+    f("stood", it.stood, omit_if(it.stood.empty()));
     f("lost_at_ms", it.lost_at_ms, omit_if(it.lost_at_ms == 0));
   }
 };

@@ -40,17 +40,21 @@ struct KeptFile {
   NotedPath path;
   bool existed = false;
   std::string kept = {};
+  std::string digest = {};  // of that
   std::optional<NotedPath> link = {};
   std::optional<std::uint32_t> mode = {};
-  std::string left = {};  // the digest of what took its place
+  std::string left = {};              // the digest of what took its place
+  std::vector<NotedPath> names = {};  // that it had before
 
   static void fields(auto& f, auto& it) {
     f("path", it.path, required);
     f("existed", it.existed, required);
     f("kept", it.kept, omit_if(it.kept.empty()));
+    f("digest", it.digest, omit_if(it.digest.empty()));
     f("link", it.link);
     f("mode", it.mode);
     f("left", it.left);
+    f("names", it.names, omit_if(it.names.empty()));
   }
 };
 
@@ -187,6 +191,9 @@ FileState state_of(const KeptFile& file, const fs::path& directory) {
   if (!file.kept.empty()) {
     state = look(directory / file.kept);
     if (!state.exists) throw Failure("What " + file.path.string() + " held isn't there any more");
+    if (!file.digest.empty() && digest_of(state) != file.digest) {
+      throw Failure("What is kept of " + file.path.string() + " is damaged");
+    }
   }
   state.exists = true;
   state.mode = file.mode;
@@ -212,8 +219,10 @@ Undo::~Undo() {
 
 std::string Undo::next_file() const { return std::to_string(record_->files.size()); }
 
-FileState Undo::keep(const fs::path& place, FileState present, std::string left) {
+FileState Undo::keep(const fs::path& place, FileState present, std::string left,
+                     const std::set<fs::path>& names) {
   KeptFile file{.path = place, .existed = present.exists, .mode = present.mode};
+  file.names.assign(names.begin(), names.end());
   file.left = std::move(left);
   if (present.link) {
     file.link = fs::path(*present.link);
@@ -225,6 +234,7 @@ FileState Undo::keep(const fs::path& place, FileState present, std::string left)
       copy_file_to(present.stored_at.empty() ? place : present.stored_at, directory_ / file.kept);
       present.stored_at = directory_ / file.kept;
     }
+    file.digest = digest_of(present);
   }
   record_->files.push_back(std::move(file));
   return present;
@@ -248,6 +258,7 @@ void Undo::keep_moved(const fs::path& place, const fs::path& now, std::string le
   } else {
     file.kept = next_file();
     keep_file_at(now, directory_ / file.kept);
+    file.digest = digest_at(directory_ / file.kept);
   }
   record_->files.push_back(std::move(file));
 }
@@ -310,6 +321,11 @@ Undos::BroughtBack Undos::bring_back(const std::string& session_id, const std::s
     return to_utf8(
         (is_within(path, record.root) ? path.lexically_relative(record.root) : path).native());
   };
+  const auto note_back = [&](const KeptFile& file) {
+    done.back.insert(file.path);
+    done.names.insert(file.path);
+    done.names.insert(file.names.begin(), file.names.end());
+  };
   std::vector<std::pair<const KeptFile*, std::string>> changes;  // and what is there
   // What a link leads to isn't there any more once the link has made room.
   std::set<fs::path> own;
@@ -327,7 +343,7 @@ Undos::BroughtBack Undos::bring_back(const std::string& session_id, const std::s
       const FileState wanted = state_of(it, directory);
       // As when somebody has killed us here before.
       if (is_same(present, wanted)) {
-        done.back.insert(it.path);
+        note_back(it);
         continue;
       }
       const std::string digest = digest_of(present);
@@ -335,7 +351,7 @@ Undos::BroughtBack Undos::bring_back(const std::string& session_id, const std::s
         done.left.push_back(name(it.path));
         continue;
       }
-      undo->keep(it.path, present, digest_of(wanted));
+      undo->keep(it.path, present, digest_of(wanted), {it.names.begin(), it.names.end()});
       changes.emplace_back(&it, digest);
     } catch (const std::exception& failure) {
       log_warning("changes", it.path.string() + " stays: " + failure.what());
@@ -350,7 +366,7 @@ Undos::BroughtBack Undos::bring_back(const std::string& session_id, const std::s
       if (digest_of(present) == known &&
           put(machine.get(), record.root, file->path, wanted, present)) {
         (wanted.exists ? done.restored : done.removed).push_back(name(file->path));
-        done.back.insert(file->path);
+        note_back(*file);
         continue;
       }
     } catch (const std::exception& failure) {

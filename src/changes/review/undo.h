@@ -43,8 +43,10 @@ class Undo {
   ~Undo();
 
   // What stands at a place that is about to hold something with the digest `left`. Gives the same
-  // state, which lasts whatever becomes of the place.
-  FileState keep(const std::filesystem::path& place, FileState present, std::string left);
+  // state, which lasts whatever becomes of the place. Others may have the file on record by the
+  // `names` that it had before.
+  FileState keep(const std::filesystem::path& place, FileState present, std::string left,
+                 const std::set<std::filesystem::path>& names = {});
   // The same of a file, a link or a whole folder that was moved to `now` and goes for good.
   void keep_moved(const std::filesystem::path& place, const std::filesystem::path& now,
                   std::string left);
@@ -74,7 +76,8 @@ class Undos {
   struct BroughtBack {
     std::vector<std::string> restored, removed, left;  // paths below the root, or absolute
     std::string undo_id;
-    std::set<std::filesystem::path> back = {};  // all that is as it was
+    std::set<std::filesystem::path> back = {};   // all that is as it was
+    std::set<std::filesystem::path> names = {};  // these, and those that they had before
   };
   BroughtBack bring_back(const std::string& session_id, const std::string& id) const;
   // The files of this machine that it is about.

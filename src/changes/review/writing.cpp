@@ -190,7 +190,7 @@ void Writing::name(const std::string& path) {
   };
   found.is_torn = has_changed() || (content && !error && content->size() != size);
   try {
-    found.kept = keep_before(*recording_, by_, place, false, {});
+    found.kept = keep_before(*recording_, by_, place, std::nullopt, {});
   } catch (const std::exception& failure) {
     *lost_.lock() = lost_for_good(path, failure);
   }

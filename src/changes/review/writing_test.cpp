@@ -63,6 +63,11 @@ struct WritingTest : testing::Test {
     const auto writing = reviews.user_writes().begin({root / name});
     write(name, text);
   }
+  std::string in_shell(const std::string& line) const {
+    const Output output = run({.program = "bash", .arguments = {"-ec", line}, .directory = root});
+    EXPECT_TRUE(output.status.success()) << output.errors;
+    return output.text;
+  }
   std::string text(const std::string& name) const {
     return read_file(root / name).value_or("none");
   }
@@ -401,16 +406,16 @@ TEST_F(WritingTest, UnstagesWhatIsTakenBackDuringAMerge) {
     return run_git(root, std::move(arguments), {.changes = true}).text;
   };
   git({"init", "-q", "-b", "main"});
-  for (const char* name : {"both", "calm"}) write(name, "old\n");
+  for (const char* name : {"both", "calm", "kept", "dropped"}) write(name, "old\n");
   git({"add", "-A"});
   git({"commit", "-qm", "1"});
   git({"checkout", "-qb", "theirs"});
-  write("both", "theirs\n");
-  write("brought", "theirs\n");
+  for (const char* name : {"both", "brought", "kept", "dropped"}) write(name, "theirs\n");
   git({"add", "-A"});
   git({"commit", "-qm", "2"});
   git({"checkout", "-q", "main"});
-  write("both", "ours\n");
+  for (const char* name : {"both", "kept"}) write(name, "ours\n");
+  fs::remove(root / "dropped");
   git({"commit", "-qam", "3"});
   git({"merge", "theirs"});
   const std::string conflict = git({"ls-files", "--stage"});
@@ -421,10 +426,83 @@ TEST_F(WritingTest, UnstagesWhatIsTakenBackDuringAMerge) {
     watch->name(name);
     write(name, "agent's\n");
   }
+  for (const char* name : {"kept", "dropped"}) {
+    const auto watch = begin("Edit");
+    watch->name(name);
+    fs::remove(root / name);
+    if (name == std::string("kept")) write(name, "ours\n");
+  }
   git({"add", "-A"});
   EXPECT_EQ(reject("calm") + reject("new") + reject("brought") + reject("both"),
             "old\nnonetheirs\n" + marked);
+  EXPECT_EQ(reject("kept") + reject("dropped"), marked + "theirs\n");
   EXPECT_EQ(git({"ls-files", "--stage"}), conflict);
+}
+
+TEST_F(WritingTest, TakesAnEditBackWhereTheFileIsNow) {
+  const auto pause = [] { sleep_for(std::chrono::milliseconds(3 * kClockTick)); };
+  const std::string old = "1\n2\n3\n4\n", agents = "agent\n2\n3\n4\n", twin = "twin/a=" + agents;
+  for (const bool is_by_agent : {false, true}) {
+    for (const auto& [line, outcome] : std::map<std::string, std::string>{
+             {"mv cart basket", "basket/a=" + old + twin},
+             {"mv cart/a b", "b=" + old + twin},
+             {"mkdir new; cp cart/a new/a; rm cart/a", "new/a=" + old + twin},
+             {"mv cart basket; echo 5 >> basket/a", "basket/a=" + old + "5\n" + twin},
+             {"mv cart basket; echo mine > basket/a", "basket/a=mine\n" + twin},
+             {"rm cart/a", "cart/a=" + old + twin}}) {
+      const std::string chat = line + (is_by_agent ? " by the agent" : "");
+      in_shell(
+          "rm -rf *; mkdir cart twin; printf 'agent\\n2\\n3\\n4\\n' > twin/a; printf "
+          "'1\\n2\\n3\\n4\\n' > "
+          "cart/a");
+      pause();
+      {
+        const auto watch = begin("Edit", chat);
+        watch->name("cart/a");
+        write("cart/a", agents);
+      }
+      pause();
+      {
+        const auto command = is_by_agent ? begin("ExecCommand", chat) : nullptr;
+        in_shell(line);
+      }
+      const std::string all = "for f in $(find * -type f | sort); do printf $f=; cat $f; done";
+      const std::string before = in_shell(all);
+      OpenReview review = reviews.open(scope);
+      const Rejected rejected = reject_session(review, chat, false);
+      EXPECT_EQ(in_shell(all), outcome) << line;
+      EXPECT_EQ(rejected.left.empty(), before != outcome) << line;
+      if (rejected.left.empty()) {
+        undo(review, chat, rejected.undo_id, events);
+        EXPECT_EQ(in_shell(all), before) << line;
+        reject_session(review, chat, false);
+        EXPECT_EQ(in_shell(all), outcome) << line;
+      }
+    }
+  }
+}
+
+// It would come back with that branch, and nobody would look at it again.
+TEST_F(WritingTest, KeepsAnEditUpForReviewThatIsOnAnotherBranch) {
+  for (const auto& [line, outcome] : std::map<std::string, std::string>{
+           {"git commit -qam 2; git checkout -q release", "refused"},
+           {"git stash -q", "refused"},
+           {"git checkout -q f", "old\n"},
+           {"git commit -qam 2; git branch other; git revert --no-edit HEAD", "old\n"}}) {
+    const std::string& chat = line;
+    in_shell(
+        "rm -rf .git; git init -q -b main; git config user.name A; git config user.email a@b; "
+        "echo old > f; git add f; git commit -qm 1; git branch release");
+    sleep_for(std::chrono::milliseconds(3 * kClockTick));
+    {
+      const auto watch = begin("Edit", chat);
+      watch->name("f");
+      write("f", "agent's\n");
+    }
+    in_shell(line);
+    EXPECT_EQ(reject("f", chat), outcome) << line;
+    EXPECT_EQ(text("f"), "old\n");
+  }
 }
 
 // What a colleague has pushed isn't the agent's because he has pulled it.

@@ -12,6 +12,7 @@
 #include "base/log/log.h"
 #include "base/text/lines.h"
 #include "base/text/trim.h"
+#include "changes/checkpoints/on_disk.h"
 #include "changes/checkpoints/own_repository.h"
 #include "changes/checkpoints/snapshot_files.h"
 #include "changes/checkpoints/snapshot_names.h"
@@ -91,6 +92,23 @@ RefusedTexts staged_with_what_went(const RetiredWork& work, const std::vector<st
   return refused;
 }
 
+// Git's ids of what the current commit has of the files that are in conflict again: with that the
+// turns may have settled it.
+void add_committed(const RetiredWork& work, RefusedTexts& texts) {
+  std::vector<std::string> paths;
+  for (const CheckpointFileRecord& it : work.moments.front().files) {
+    if (it.in_conflict && texts.contains(it.path)) paths.push_back(it.path);
+  }
+  if (paths.empty()) return;
+  std::vector<std::string> look = {"--literal-pathspecs", "ls-tree", "-z", "HEAD", "--"};
+  look.insert(look.end(), paths.begin(), paths.end());
+  const std::string committed = git_bytes(work.workspace, std::move(look));
+  for (std::string_view entry : split_records(committed)) {  // "{mode} blob {id}\t{path}"
+    const std::string_view facts = take_until('\t', entry);
+    texts.find(entry)->second.emplace(facts.substr(facts.rfind(' ') + 1));
+  }
+}
+
 }  // namespace
 
 std::optional<std::string> find_rebased(const RetiredWork& work) {
@@ -108,7 +126,8 @@ std::optional<std::string> find_rebased(const RetiredWork& work) {
   return std::nullopt;
 }
 
-void tidy_index(const RetiredWork& work, const std::vector<std::string>& files) {
+void tidy_index(const RetiredWork& work, const std::vector<std::string>& files,
+                const std::map<std::string, std::string>& renamed) {
   if (work.moments.empty() || files.empty()) return;
   try {
     RefusedTexts texts = staged_with_what_went(work, files);
@@ -119,9 +138,14 @@ void tidy_index(const RetiredWork& work, const std::vector<std::string>& files) 
         if (text != texts.end() && it.blob_oid) text->second.insert(*it.blob_oid);
       }
     }
+    add_committed(work, texts);
     StagedBefore before;
     for (const CheckpointFileRecord& it : work.moments.front().files) {
       if (it.staged) before.emplace(it.path, *it.staged);
+    }
+    for (const auto& [old, now] : renamed) {
+      const fs::path place = work.workspace / now;
+      if (is_there(place)) before.insert_or_assign(now, staged_as_it_is(work.workspace, place));
     }
     quit_rebasing(work);
     quit_merging(work);

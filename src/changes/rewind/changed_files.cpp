@@ -92,16 +92,37 @@ class Finder {
       if (it.end() < moments_.begin(at) || it.begun_at_ms > moments_.time(next)) continue;
       if (it.end() >= last) is_left_there = !it.after.empty();
       last = std::max(last, it.end());
-      if (is_left_by_any(it.before)) continue;
+      const std::string& found = it.stood.empty() ? it.before : it.stood;
+      if (is_left_by_any(found)) continue;
       // Files don't tell when they were removed.
-      const bool is_lost = it.before.empty() && !change.is_new;
+      const bool is_lost = found.empty() && !change.is_new;
       if (is_lost ? work_.ran_unseen(moments_.time(at), it.begun_at_ms) : is_unseen(it.found_at_ms))
         return true;
     }
     if (change.is_gone && is_left_there && !is_left_by_any(""))
       return work_.ran_unseen(last, moments_.time(next));
-    const std::uint64_t changed = moments_.changed_at(path, next).value_or(0);
-    return changed > last + kClockTick && is_unseen(changed);
+    const auto changed = moments_.changed_at(path, next);
+    if (!changed || *changed + work_.time_grain <= moments_.time(at)) return false;
+    const auto [begin, end, _] = span_of(*changed, at, next);
+    return end > last + kClockTick && work_.ran_unseen(std::max(begin, last), end);
+  }
+
+  RetiredWork::Span span_of(std::uint64_t changed, std::size_t at, std::size_t next) const {
+    return work_.when(changed, moments_.begin(at), moments_.time(next));
+  }
+
+  bool ran_unseen(const RetiredWork::Span& changed, bool only_unwatched = false) const {
+    return work_.ran_unseen(changed.begin, changed.end, only_unwatched);
+  }
+
+  // Whether somebody else may have written a file and no unseen tool, since its time says only so
+  // much. Some time passes between a tool and the checkpoints beside it.
+  bool is_unclear(const RetiredWork::Span& changed) const {
+    constexpr std::uint64_t kPause = 300;  // ms
+    return changed.begin < changed.end &&
+           std::ranges::none_of(work_.unseen, [&](const RetiredWork::Span& it) {
+             return it.begin <= changed.begin + kPause && changed.end <= it.end + kPause;
+           });
   }
 
   // Whether somebody else's writing has no end: its daemon may have died long ago, before a tool of
@@ -132,6 +153,7 @@ class Finder {
     }
     for (const auto& [path, change] : moments_.differences(at, next)) {
       const auto changed = moments_.changed_at(path, next);
+      const auto when = span_of(changed.value_or(0), at, next);
       const bool has_others =
           work_.is_on_others_record(path, moments_.begin(at), moments_.time(next));
       if (has_others) {
@@ -143,7 +165,7 @@ class Finder {
         }
         shared_.insert(path);
       } else if (work_.ran_beside(path, moments_.begin(at),
-                                  changed.value_or(moments_.time(next)))) {
+                                  changed ? when.end : moments_.time(next))) {
         shared_.insert(path);
       }
       std::vector<std::string> old_places;
@@ -161,7 +183,7 @@ class Finder {
           !changed || (change.is_gone && (is_folder(work_.workspace / path) ||
                                           !is_there_itself(work_.workspace, path)));
       const bool ran = is_lost ? work_.ran_unseen(moments_.time(at), moments_.time(next))
-                               : work_.ran_unseen(*changed, *changed);
+                               : ran_unseen(when) && !is_unclear(when);
       // The last change may be that of the others.
       if (ran || has_others || is_in_moved_folder) {
         unseen_[path].emplace_back(at, next);
@@ -169,7 +191,7 @@ class Finder {
       } else if (is_untold && !work_.edits.contains(path)) {
         unseen_[path].emplace_back(at, next);
         shared_.insert(path);
-      } else if (changed && work_.ran_unseen(moments_.time(at), *changed)) {
+      } else if (changed && work_.ran_unseen(moments_.time(at), when.end)) {
         doubtful_.insert(path);
       }
     }
@@ -191,8 +213,9 @@ class Finder {
                            bool only_unwatched = false) const {
     if (work_.is_on_others_record(path, since, edit.begun_at_ms)) return false;
     return edit.found_at_ms > 0
-               ? edit.found_at_ms + kClockTick >= since &&
-                     work_.ran_unseen(edit.found_at_ms, edit.found_at_ms, only_unwatched)
+               ? edit.found_at_ms + work_.time_grain + kClockTick >= since &&
+                     ran_unseen(work_.when(edit.found_at_ms, since, edit.begun_at_ms),
+                                only_unwatched)
                : work_.ran_unseen(since, edit.begun_at_ms, only_unwatched);
   }
 
@@ -289,6 +312,17 @@ class Finder {
     return file ? file->sha256 : std::nullopt;
   }
 
+  // When a file was changed that has this time now.
+  RetiredWork::Span last_change(const std::string& path, std::uint64_t changed) {
+    if (work_.time_grain == 0) return {changed, changed};
+    for (std::size_t next = work_.moments.size(); next-- > 1;) {
+      if (moments_.differences(next - 1, next).contains(path)) {
+        return span_of(changed, next - 1, next);
+      }
+    }
+    return {changed, changed + work_.time_grain};
+  }
+
   // What has become of a file that the turns have edited.
   RetiredFile edited(const std::string& path, const std::vector<TurnStep>& edits) {
     const TurnStep& first = edits.front();
@@ -338,12 +372,13 @@ class Finder {
     const fs::path place = work_.workspace / path;
     if (known.contains(digest_at(place))) return file;
     const std::uint64_t changed = change_time(place);
+    const auto when = last_change(path, changed);
     // What a pull has changed is among nobody's edits, nor is what its command has done before.
     const bool is_pulled =
         work_.brought.contains(path) && held_before(changed, path) == last->after;
-    if (changed == 0 || !work_.ran_unseen(changed, changed, !is_pulled) ||
-        work_.ran_beside(path, last->begun_at_ms, changed) ||
-        work_.is_on_others_record(path, last->begun_at_ms, changed + kClockTick)) {
+    if (changed == 0 || !ran_unseen(when, !is_pulled) || is_unclear(when) ||
+        work_.ran_beside(path, last->begun_at_ms, when.end) ||
+        work_.is_on_others_record(path, last->begun_at_ms, when.end + kClockTick)) {
       file.is_others_since = true;
     }
     return file;

@@ -1,5 +1,7 @@
 #include "changes/rewind/restore_plan.h"
 
+#include <sys/stat.h>
+
 #include <algorithm>
 #include <set>
 #include <system_error>
@@ -7,13 +9,16 @@
 #include "base/crypto/hash.h"
 #include "base/files/is_within.h"
 #include "base/files/read_file.h"
+#include "base/git/linked_tree.h"
 #include "base/git/run_git.h"
 #include "base/text/fill_in.h"
+#include "base/text/lines.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
 #include "changes/checkpoints/on_disk.h"
 #include "changes/checkpoints/snapshot_files.h"
 #include "changes/review/file_state.h"
+#include "changes/review/moved_files.h"
 #include "changes/rewind/changed_files.h"
 #include "changes/rewind/unkept_changes.h"
 
@@ -24,6 +29,10 @@ namespace fs = std::filesystem;
 namespace {
 
 constexpr const char* kChangedSince = "File '{}' changed since its recorded snapshot";
+constexpr const char* kOthersToo =
+    "Somebody else has changed it as well, and nobody can tell these changes apart";
+constexpr const char* kLinked = "A link that stays leads there";
+constexpr const char* kNotKept = "Nothing has kept what it held before";
 
 // All that is in a folder, but for folders.
 std::set<std::string> files_below(const fs::path& folder) {
@@ -42,22 +51,31 @@ class Planner {
     std::map<std::size_t, FilePaths> by_moment;
     FilePaths changed_since_commit;
     std::erase_if(files_, [&](const auto& it) {
-      if (it.second.is_doubtful) plan_.left.insert(it.first);
+      if (it.second.is_doubtful) {
+        plan_.leave({it.first}, "Somebody else may have saved it right after a command");
+      }
       return it.second.is_doubtful;
     });
+    plan_.renamed = find_renamed();
     for (const auto& [path, file] : files_) {
       const fs::path place = work_.workspace / path;
       const bool is_here = is_there_itself(work_.workspace, path);
+      if (const auto now = plan_.renamed.find(path); now != plan_.renamed.end()) {
+        if (!file.is_changed_unseen && subtract_edits(path, now->second)) continue;
+        plan_.refusals.emplace(path, fill_in(kChangedSince, now->second));
+        plan_.leave({now->second}, "It has changed since it was renamed");
+        continue;
+      }
       if (file.found && (is_here ? digest_at(place) : "") == file.found->before) continue;
       const bool is_brought = work_.brought.contains(path);
       // As others have committed it: it stays, and keeps nothing else from going back.
       if (is_brought && !work_.edits.contains(path) && !work_.committed.contains(path) &&
           !differs_from_commit(path, work_.moments.back())) {
-        plan_.left.insert(path);
+        plan_.leave({path}, "It has come with commits that were made elsewhere");
         continue;
       }
       if (file.is_others_between || file.is_others_since || is_brought) {
-        if (is_here && !file.is_changed_unseen && subtract_edits(path)) continue;
+        if (is_here && !file.is_changed_unseen && subtract_edits(path, path)) continue;
         if (is_brought && is_by_turns_alone(path, file)) {
           changed_since_commit.insert(path);
           continue;
@@ -67,7 +85,9 @@ class Planner {
                                                  : kChangedSince,
                           path));
         // One that comes back with the lines of others has those of the turns as well.
-        if (file.is_others_between || is_here || is_brought) plan_.left.insert(path);
+        if (file.is_others_between || is_here || is_brought) {
+          plan_.leave({path}, kOthersToo);
+        }
         if (is_here || is_brought) continue;
       }
       if (file.found && take_from_records(path, *file.found)) continue;
@@ -77,9 +97,11 @@ class Planner {
         leave(path);
       }
     }
-    plan_.left.merge(lost_texts(work_));
+    plan_.leave(lost_texts(work_),
+                "Somebody had just written it when a command removed it, and nothing kept that");
     for (const auto& [file, edit] : work_.elsewhere) {
-      if (digest_at(file) != edit.before) plan_.left.insert(to_utf8(file));
+      if (digest_at(file) == edit.before) continue;
+      plan_.leave({to_utf8(file)}, "It is outside of the folder in which this chat works");
     }
     for (auto& [moment, paths] : by_moment) {
       take_from_checkpoint(work_.moments[moment], std::move(paths));
@@ -89,11 +111,16 @@ class Planner {
     if (!changed_since_commit.empty()) {
       take_from_checkpoint(as_committed(), std::move(changed_since_commit));
     }
+    keep_what_was_merged();
     keep_what_has_moved();
     keep_what_links_name();
     make_room();
     keep_what_has_moved();
-    for (auto& [path, change] : changes_) change.may_stay = true;
+    take_back_permissions();
+    for (auto& [path, change] : changes_) {
+      change.may_stay = true;
+      if (change.content) give_back_permissions(path, change);
+    }
     // What makes room for others has to go: behind a link they would land elsewhere.
     for (const auto& [path, change] : changes_) {
       for (std::size_t end = path.find('/'); end != path.npos; end = path.find('/', end + 1)) {
@@ -205,28 +232,58 @@ class Planner {
     return std::nullopt;
   }
 
-  // Takes the edits of the turns out of a file that others have changed as well. False when nobody
-  // can.
-  bool subtract_edits(const std::string& path) {
+  // What the turns themselves have moved goes back to its old place.
+  std::map<std::string, std::string> find_renamed() const {
+    std::map<fs::path, LostFile> lost;
+    std::set<fs::path> made;
+    for (const auto& [path, file] : files_) made.insert(work_.workspace / path);
+    for (const auto& [path, edits] : work_.others) {
+      if (edits.front().before.empty()) made.insert(work_.workspace / path);
+    }
+    for (const auto& [path, edits] : work_.edits) {
+      const TurnStep& last = edits.back();
+      if (is_there_itself(work_.workspace, path) || last.after.empty()) continue;
+      const auto all = edits_of(path);
+      const auto has_edits = [all](const FileState& state) {
+        const auto rest = all ? without(state, *all) : std::nullopt;
+        return rest && !has_same_content(*rest, state);
+      };
+      const FileState left = all && !all->empty() ? all->back().after : FileState();
+      lost.emplace(work_.workspace / path, LostFile{last, left, has_edits});
+    }
+    std::map<std::string, std::string> renamed;
+    if (lost.empty()) return renamed;
+    for (const auto& [old, now] : find_moved(work_.workspace, std::move(lost), made)) {
+      if (made.contains(now)) continue;
+      renamed.emplace(old.lexically_relative(work_.workspace),
+                      now.lexically_relative(work_.workspace));
+    }
+    return renamed;
+  }
+
+  // Takes the edits of the turns out of a file that others have changed as well, or have moved to
+  // `now`. False when nobody can.
+  bool subtract_edits(const std::string& path, const std::string& now) {
     const auto all = edits_of(path);
     if (!all) return false;
     // Nobody sees what commands do to files that git is to ignore.
     if (!work_.unseen.empty() && !work_.moments.empty() &&
-        run_git(work_.workspace, {"check-ignore", "-q", "--no-index", "--", path})
+        run_git(work_.workspace, {"check-ignore", "-q", "--no-index", "--", now})
             .status.success()) {
       return false;
     }
-    const fs::path place = work_.workspace / path;
+    const fs::path place = work_.workspace / now;
     const FileState present = look(place);
     const auto rest = without(present, *all);
-    if (!rest || !rest->exists || !rest->content) return false;
+    // Who has only moved a file hasn't made it.
+    if (!rest || (rest->exists ? !rest->content : path == now)) return false;
     if (is_same(*rest, present)) return true;
-    changes_.emplace(path, FileChange{.path = place,
-                                      .content = [text = *rest->content] { return text; },
-                                      .is_expected =
-                                          [known = digest_of(present)](const fs::path& old) {
-                                            return digest_at(old) == known;
-                                          }});
+    FileChange change{.path = place,
+                      .is_expected = [known = digest_of(present)](const fs::path& old) {
+                        return digest_at(old) == known;
+                      }};
+    if (rest->exists) change.content = [text = *rest->content] { return text; };
+    changes_.emplace(now, std::move(change));
     return true;
   }
 
@@ -240,6 +297,48 @@ class Planner {
     return kept != work_.kept.end() && std::ranges::any_of(kept->second, [&](const KeptEdit& it) {
              return it.after.digest == digest && !it.after.blob.empty();
            });
+  }
+
+  // Git doesn't know most permissions, so no checkpoint differs where a command has changed nothing
+  // else.
+  void take_back_permissions() {
+    constexpr std::size_t kMost = 1000;  // files of which a checkpoint notes them
+    const auto then = work_.moments.empty() ? std::nullopt : work_.moments.front().permissions;
+    if (!then || then->others.size() >= kMost || work_.unseen.empty()) return;
+    const std::string tracked = git_bytes(work_.workspace, {"ls-files", "-z"});
+    for (const std::string_view name : split_records(tracked)) {
+      const std::string path(name);
+      const fs::path place = work_.workspace / path;
+      const FileState present = glance(place);
+      if (files_.contains(path) || changes_.contains(path) || !present.mode) continue;
+      const bool can_run = (*present.mode & S_IXUSR) != 0;
+      const auto before = then->of(path, can_run);
+      const std::uint64_t changed = present.changed_at_ms;
+      if (!before || before == present.mode || !work_.ran_unseen(changed, changed) ||
+          work_.ran_beside(path, changed, changed) ||
+          work_.is_on_others_record(path, changed, changed)) {
+        continue;
+      }
+      changes_.emplace(path, FileChange{.path = place,
+                                        .content = [place] { return read_file(place).value(); },
+                                        .executable = can_run,
+                                        .mode = before,
+                                        .is_expected =
+                                            [known = digest_at(place)](const fs::path& old) {
+                                              return digest_at(old) == known;
+                                            }});
+    }
+  }
+
+  // Where nobody else has changed them since the last edit.
+  void give_back_permissions(const std::string& path, FileChange& change) const {
+    const auto kept = work_.kept.find(path);
+    if (kept == work_.kept.end()) return;
+    const auto then = kept->second.front().before.mode;
+    const auto now = glance(change.path).mode;
+    if (!then || !now || then == now || kept->second.back().after.mode != now) return;
+    change.mode = then;
+    change.executable = (*then & S_IXUSR) != 0;
   }
 
   bool take_from_records(const std::string& path, const TurnStep& found) {
@@ -297,12 +396,15 @@ class Planner {
     }
   }
 
-  void leave(const std::string& path) {
+  void leave(const std::string& path, const std::string& reason = kNotKept) {
     changes_.erase(path);
-    plan_.left.insert(path);
-    const std::string& mode = files_.at(path).odd_mode;
-    plan_.refusals.emplace(path, mode.empty() ? fill_in(kChangedSince, path)
-                                              : "Unsupported file mode in Git checkpoint: " + mode);
+    plan_.leave({path}, reason);
+    const auto file = files_.find(path);  // but for one that others have renamed
+    const std::string mode = file == files_.end() ? "" : file->second.odd_mode;
+    std::string refusal = mode.empty() ? fill_in(kChangedSince, path)
+                                       : "Unsupported file mode in Git checkpoint: " + mode;
+    if (reason != kNotKept) refusal += ". " + reason;
+    plan_.refusals.emplace(path, std::move(refusal));
   }
   bool goes(const std::string& path) const {
     const auto change = changes_.find(path);
@@ -337,8 +439,34 @@ class Planner {
         return known != files_.end() && known->second.moment <= file.moved_at &&
                (changes_.contains(old) || !plan_.left.contains(old));
       });
-      if (!is_back) leave(path);
+      if (!is_back) leave(path, "It was moved, and can't go back to its old place");
     }
+  }
+
+  // A file may have been in the middle of a merge that somebody has ended since. Without that
+  // merge its conflicts would pass for text, and be committed.
+  void keep_what_was_merged() {
+    const auto git = git_directories(work_.workspace);
+    if (!git || !git->under_way().empty()) return;
+    std::vector<std::string> merged;
+    for (const auto& [path, change] : changes_) {
+      if (change.content && has_conflicts(change.content()) &&
+          !has_conflicts(read_file(work_.workspace / path).value_or(""))) {
+        merged.push_back(path);
+      }
+    }
+    for (const std::string& path : merged) {
+      leave(path, "It had conflicts then, and their merge has ended since");
+    }
+  }
+  static bool has_conflicts(std::string_view text) {
+    std::string_view next = "<<<<<<< ";
+    for (const std::string_view line : split_lines(text)) {
+      if (!line.starts_with(next)) continue;
+      if (next.front() == '>') return true;
+      next = ">>>>>>> ";
+    }
+    return false;
   }
 
   // A link that stays would lead nowhere.
@@ -353,7 +481,7 @@ class Planner {
       std::error_code error;
       const fs::path moved = fs::canonical(work_.workspace / path, error);
       const std::string target = moved.lexically_relative(work_.workspace);
-      if (!error && goes(target)) leave(target);
+      if (!error && goes(target)) leave(target, kLinked);
     }
     FilePaths links;
     const CheckpointSnapshot& now = work_.moments.back();
@@ -367,13 +495,13 @@ class Planner {
       if (error || target == work_.workspace || !is_within(target, work_.workspace)) continue;
       const std::string path = target.lexically_relative(work_.workspace);
       if (!is_folder(target)) {
-        if (goes(path)) leave(path);
+        if (goes(path)) leave(path, kLinked);
         continue;
       }
       // A folder goes with its last file.
       const auto inside = all_that_go(path);
       if (!inside) continue;
-      for (const std::string& file : *inside) leave(path + "/" + file);
+      for (const std::string& file : *inside) leave(path + "/" + file, kLinked);
     }
   }
 
@@ -386,13 +514,13 @@ class Planner {
     }
     for (const std::string& path : writes) {
       if (!is_reachable(path)) {
-        leave(path);
+        leave(path, "Its folder is a link by now");
         continue;
       }
       if (!is_folder(work_.workspace / path)) continue;
       const auto inside = all_that_go(path);
       if (!inside) {
-        leave(path);
+        leave(path, "A folder with files of others has taken its place");
         continue;
       }
       for (const std::string& file : *inside) changes_.erase(path + "/" + file);
@@ -418,6 +546,12 @@ class Planner {
 };
 
 }  // namespace
+
+void RestorePlan::leave(const FilePaths& files, const std::string& reason) {
+  for (const std::string& path : files) {
+    if (left.insert(path).second) reasons.emplace(path, reason);
+  }
+}
 
 RestorePlan plan_restore(const RetiredWork& work) { return Planner(work).plan(); }
 

@@ -11,6 +11,9 @@
 
 namespace brask {
 
+// Whole sentences, by the paths of files.
+using Reasons = std::map<std::string, std::string>;
+
 struct RestorePlan {
   std::vector<FileChange> changes;
   std::vector<std::string> restored;  // the files that get their old content
@@ -18,6 +21,13 @@ struct RestorePlan {
   // Those that stay as they are though the turns have changed them: somebody else has done so as
   // well, or nothing has kept what they held.
   FilePaths left;
+  Reasons reasons;  // why each of them stays, for the user
+  // Names files that stay. One that has a reason keeps it.
+  void leave(const FilePaths& files, const std::string& reason);
+
+  // Files that others have renamed or moved since the turns have edited them, and what they are
+  // called now. The edits go there.
+  std::map<std::string, std::string> renamed;
   // What to say of these, and of files that come back though somebody else has removed them, when
   // all has to be taken back or nothing.
   std::map<std::string, std::string> refusals;

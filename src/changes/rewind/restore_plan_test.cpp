@@ -322,6 +322,57 @@ TEST_F(Restore, NamesWhatTheUserHasSavedRightAfterACommand) {
   EXPECT_TRUE(plan.refusals.empty());
 }
 
+// Without the merge they would pass for text, and be committed.
+TEST_F(Restore, BringsNoConflictsBackWhoseMergeHasEnded) {
+  work.write("f", "1\n");
+  work.write("other", "old");
+  work.commit();
+  work.write("f", "<<<<<<< HEAD\n1\n=======\n2\n>>>>>>> theirs\n");
+  const auto then = capture("then");
+  work.write("f", "1 and 2\n");
+  work.write("other", "new");
+  work.commit();
+  const RestorePlan plan = plan_restore(since(then));
+  EXPECT_EQ(plan.restored, std::vector<std::string>{"other"});
+  EXPECT_EQ(plan.left, FilePaths{"f"});
+  EXPECT_THAT(plan.reasons.at("f"), testing::HasSubstr("merge has ended"));
+}
+
+// A formatter finds the files of all workers, too.
+TEST_F(Restore, NamesWhatACommandHasChangedInOtherWorkingTrees) {
+  for (const char* name : {"f", "workers"}) work.write(name, "old");
+  work.commit();
+  work.git({"worktree", "add", "-q", "--detach", work / "trees/one"});
+  const auto then = capture("then");
+  for (const char* name : {"trees/one/f", "trees/one/workers"}) work.write(name, "new");
+  RetiredWork done = since(then);
+  done.others["trees/one/workers"] = {
+      {.begun_at_ms = then.captured_at_ms, .ended_at_ms = done.moments.back().captured_at_ms}};
+  EXPECT_EQ(changed_in_other_trees(done), FilePaths{"trees/one/f"});
+}
+
+// As on a stick: the file seems to be older than the checkpoint before the command.
+TEST_F(Restore, TakesBackWhatACommandDidWhereFilesHaveTimesInWholeSeconds) {
+  work.write("f", "old");
+  work.commit();
+  auto then = capture("then");
+  work.write("f", "command's");
+  RetiredWork done = since(then);
+  done.time_grain = 2000;
+  for (CheckpointFileRecord& it : done.moments.back().files) {
+    it.changed_at_ms = then.captured_at_ms - 900;
+  }
+  const std::uint64_t now = done.moments.back().captured_at_ms;
+  done.unseen = {{then.captured_at_ms, now}};
+  EXPECT_EQ(plan_restore(done).restored, std::vector<std::string>{"f"});
+  // The command was over long before that, and somebody may have saved the file since.
+  done.moments.front().captured_at_ms = done.moments.front().looked_at_ms = now - 1500;
+  done.unseen = {{now - 1500, now - 1000}};
+  const RestorePlan plan = plan_restore(done);
+  EXPECT_TRUE(plan.changes.empty());
+  EXPECT_EQ(plan.left, FilePaths{"f"});
+}
+
 // His window died while it wrote the file, so nobody knows until when that went on.
 TEST_F(Restore, NamesWhatACommandHasChangedAfterTheUsersWindowDied) {
   work.write("f", "old");
@@ -406,6 +457,11 @@ TEST_F(Restore, BringsBackOrNamesWhatCommandsHaveDone) {
            {"echo 1 > $'\\377'; git add .; git commit -qm 1", "echo 2 > $'\\377'", "\xFF=2",
             "\xEF\xBF\xBD"},
            {"ln -s nowhere link; git add .; git commit -qm 1", "rm link", "", "link"},
+           // Git ignores it, and a rule of the user's protects it.
+           {"echo data/ > .git/info/exclude; mkdir data; echo 1 | tee data/a > data/kept.db",
+            "rm -r data", "data/kept.db=1"},
+           {"echo '*.db' > .git/info/exclude; mkdir data; echo 1 > data/kept.db",
+            "echo 2 > data/kept.db", "data/kept.db=1"},
            {"mkdir a b; echo 1 > a/f; echo 1 > b/f; git add .; git commit -qm 1; echo 2 > b/f; "
             "git commit -qam 2; git reset -q --hard HEAD~; git sparse-checkout set a",
             "git merge -q ORIG_HEAD", "a/f=1"},
@@ -423,6 +479,9 @@ TEST_F(Restore, BringsBackOrNamesWhatCommandsHaveDone) {
     in_shell("rm -rf * .git; git init -q; git config user.name A; git config user.email a@b; " +
              it.before);
     CheckpointStore checkpoints(StorageRoots::from_user_root(data.path()));
+    checkpoints.also_keeps = [](const fs::path&) {
+      return std::vector<std::string>{"data/kept.db"};
+    };
     CheckpointMoment moment{.session_id = "s", .turn_id = "t", .workspace_id = "w"};
     sleep_for(std::chrono::milliseconds(20));
     const auto then = checkpoints.create(moment, work.path());
@@ -547,6 +606,7 @@ TEST_F(Restore, LeavesIndexLineEndsAndPermissionsAsTheyWere) {
            {"git config core.autocrlf true", "echo more >> app/a; rm b; git add ."},
            {"git config core.autocrlf true; rm b; git checkout b", "rm b; echo 2 > app/a"},
            {"chmod 600 b; chmod 400 app/a", "rm b app/a"},
+           {"chmod 640 b; chmod 755 app/a; git add .", "chmod 600 b; chmod 700 app/a"},
            {"chmod 600 b; chmod 640 app/a", "echo 2 > b; chmod 644 b; chmod 777 app/a"},
            {"echo mine > b; echo mine > new; git rm -q --cached app/a; git add b new; "
             "echo later > b",
@@ -557,6 +617,8 @@ TEST_F(Restore, LeavesIndexLineEndsAndPermissionsAsTheyWere) {
            {theirs + "git reset -q --hard HEAD~", "git merge -q --no-ff --no-commit side"},
            {theirs + ":", "git cherry-pick side || :"},
            {theirs + "git merge -q side || :", "echo 4 > b; git add b"},
+           {theirs + "git merge -q side || true", "git checkout -q --ours b; git add b"},
+           {theirs + "git merge -q side || echo 3 > b; git add b", "echo 4 > b"},
            {theirs + "echo 4 > app/a", "git pull -q --rebase --autostash . side || :"},
            {theirs + "git rebase -q side || :", "echo 4 > b; git add b"}}) {
     in_shell(

@@ -104,7 +104,15 @@ void RetiredWork::add(const OpenReview& review, const std::string& session_id, c
       edits[path].push_back(step);
     }
   };
-  const auto noted = review.steps_since(since);
+  auto noted = review.steps_since(since);
+  for (TurnSteps& of_session : noted) {
+    for (TurnStep& it : of_session.steps) {
+      // An edit has the time of its file, and goes on record right after that.
+      if (!it.file_path || it.ended_at_ms == 0) continue;
+      it.begun_at_ms =
+          std::max(it.begun_at_ms, std::min(it.begun_at_ms + time_grain, it.ended_at_ms));
+    }
+  }
   for (const auto& [session, steps] : noted) {
     for (const TurnStep& it : steps) {
       if (it.file_path) {
@@ -206,6 +214,14 @@ void RetiredWork::add_now(CheckpointSnapshot now) {
 std::optional<std::string> RetiredWork::former_head() const {
   if (moments.empty() || moments.front().git_head == moments.back().git_head) return std::nullopt;
   return moments.front().git_head;
+}
+
+RetiredWork::Span RetiredWork::when(std::uint64_t changed, std::uint64_t since,
+                                    std::uint64_t until) const {
+  if (changed + time_grain + kClockTick < since) return {since, until};
+  if (time_grain == 0) return {changed, changed};
+  const std::uint64_t begin = std::max(changed, since);
+  return {begin, std::max(begin, std::min(changed + time_grain, until))};
 }
 
 bool RetiredWork::ran_unseen(std::uint64_t begin, std::uint64_t end, bool only_unwatched) const {

@@ -75,6 +75,9 @@ struct RetiredWork {
   // back.
   std::map<std::string, TurnStep> elsewhere = {};
 
+  // By how much a file may have changed later than its time says; see ask_clock_of().
+  std::uint64_t time_grain = 0;
+
   // Somebody has put the clock back since: no time says who came first. So `moments` and `edits`
   // are in the order of their records then, and whatever no edit names is in doubt.
   bool clock_went_back = false;
@@ -94,6 +97,9 @@ struct RetiredWork {
   // Whether an unseen tool ran between these times: any, or only one whose doing to edited files
   // isn't among the edits.
   bool ran_unseen(std::uint64_t begin, std::uint64_t end, bool only_unwatched = false) const;
+  // When a file with this time may have changed that differs between two moments. It has changed
+  // between them, whatever its time says: a folder moves with all the times in it.
+  Span when(std::uint64_t changed, std::uint64_t since, std::uint64_t until) const;
   // Whether a tool of somebody else may have written the file.
   bool ran_beside(const std::string& path, std::uint64_t begin, std::uint64_t end) const;
   // Whether somebody else has the file on record.

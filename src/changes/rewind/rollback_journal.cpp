@@ -23,6 +23,7 @@
 #include "base/files/json_file.h"
 #include "base/files/read_file.h"
 #include "base/files/rename.h"
+#include "base/files/take_place.h"
 #include "base/git/tree_lock.h"
 #include "base/json/record_code.h"
 #include "base/log/log.h"
@@ -197,6 +198,16 @@ RollbackJournal journal_of(const RollbackPlan& plan, const fs::path& directory) 
   return journal;
 }
 
+// Whether a new file can belong to the same people as the one that is there.
+bool can_belong_to(const struct stat& status) {
+  if (::geteuid() == 0 || !S_ISREG(status.st_mode)) return true;
+  if (status.st_uid != ::geteuid()) return false;
+  std::vector<gid_t> groups(static_cast<std::size_t>(std::max(::getgroups(0, nullptr), 0)));
+  groups.resize(static_cast<std::size_t>(
+      std::max(::getgroups(static_cast<int>(groups.size()), groups.data()), 0)));
+  return status.st_gid == ::getegid() || std::ranges::count(groups, status.st_gid) > 0;
+}
+
 // Whose the file is, and who may do what with it.
 void adopt(const fs::path& path, const std::optional<struct stat>& old, const FileChange& change) {
   const std::optional<bool> executable = change.executable;
@@ -212,7 +223,8 @@ void adopt(const fs::path& path, const std::optional<struct stat>& old, const Fi
   } else if (executable) {
     mode = (mode & 07666) | (*executable ? (mode & 0444) >> 2 : 0);
   }
-  if (::chmod(path.c_str(), mode) != 0) throw failure("restore the permissions of", path, errno);
+  if (mode != (now.st_mode & 07777) && ::chmod(path.c_str(), mode) != 0)
+    throw failure("restore the permissions of", path, errno);
 }
 
 // The notes of what was written: "{index} {digest}" on each line. A crash cuts no line but the
@@ -249,25 +261,35 @@ bool make_change(const FileChange& change, const RollbackJournal& journal, std::
   const fs::path aside = journal.aside(index);
   std::optional<std::string> content;
   if (change.content) content = change.content();
-  const auto keep = [&] {
+  const auto keep_for_undo = [&] {
     if (!journal.is_in_workspace(change.path)) return;
     undo.keep_moved(change.path, aside, content ? sha256_hex(*content) : "");
   };
+  // Such a file stays where it is and gets the new text, and what is put aside is a copy.
+  const auto here = status_of(change.path);
+  const bool is_written_into =
+      journal.files[index].existed && content && here && !can_belong_to(*here);
   if (!journal.files[index].existed) {
-    if (is_there(change.path)) {
+    if (here) {
       if (change.may_stay) return false;
       throw changed(change.path);
     }
     if (!content) return true;
-    keep();
+    keep_for_undo();
     fs::create_directories(change.path.parent_path());
     const Descriptor mark(::open(aside.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600));
     if (!mark) throw failure("stage", change.path, errno);
   } else {
-    rename_file(change.path, aside, "stage", change.path);
+    if (is_written_into) {
+      copy_file_like(change.path, journal.fresh(index));
+      keep(journal.fresh(index));
+      rename_file(journal.fresh(index), aside, "stage", change.path);
+    } else {
+      rename_file(change.path, aside, "stage", change.path);
+    }
     try {
       if (change.is_expected && !change.is_expected(aside)) throw changed(change.path);
-      keep();
+      keep_for_undo();
     } catch (const std::exception&) {
       if (!change.may_stay) throw;
       give_back(aside, change.path);
@@ -275,8 +297,14 @@ bool make_change(const FileChange& change, const RollbackJournal& journal, std::
     }
     if (!content) return true;
   }
-  const auto old = journal.files[index].existed ? status_of(aside) : std::nullopt;
   note_written(notes, index, *content);
+  if (is_written_into) {
+    if (read_file(change.path) != read_file(aside)) throw changed(change.path);
+    take_place(nullptr, change.path, *content);
+    adopt(change.path, here, change);
+    return true;
+  }
+  const auto old = journal.files[index].existed ? status_of(aside) : std::nullopt;
   const bool is_private = change.mode || (old && S_ISREG(old->st_mode));
   for (bool is_written = false; !is_written;) {
     try {
@@ -377,9 +405,11 @@ void RollbackJournal::put_back(const std::map<std::size_t, std::string>& written
     if (!is_in_workspace(path)) return false;
     const auto status = status_of(path);
     if (!status || S_ISDIR(status->st_mode)) return false;
+    if (!S_ISREG(status->st_mode)) return true;
+    const std::string now = read_file(path).value_or("");
     const auto known = written.find(index);
-    return known == written.end() || !S_ISREG(status->st_mode) ||
-           sha256_hex(read_file(path).value_or("")) != known->second;
+    const bool is_ours = known != written.end() && sha256_hex(now) == known->second;
+    return !is_ours && !(files[index].existed && read_file(aside(index)) == now);
   };
   // There is room for what has moved away when all the others are back.
   std::vector<std::size_t> order;
@@ -417,6 +447,12 @@ void RollbackJournal::put_back(const std::map<std::size_t, std::string>& written
       remove_empty_tree(path);
     } else if (is_folder(old)) {
       remove_file(path);
+    }
+    if (const auto here = status_of(path); here && !can_belong_to(*here)) {
+      take_place(nullptr, path, read_file(old).value());
+      fs::permissions(path, fs::status(old).permissions());
+      remove_file(old);
+      continue;
     }
     rename_file(old, path, "restore", path);
   }

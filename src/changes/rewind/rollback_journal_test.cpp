@@ -1,7 +1,9 @@
 #include "changes/rewind/rollback_journal.h"
 
+#include <grp.h>
 #include <sys/mount.h>
 #include <sys/resource.h>
+#include <sys/stat.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -192,6 +194,42 @@ TEST_F(Rollback, PassesOverWhatIsSavedMeanwhile) {
   expected["came/since"] = "by the user";
   EXPECT_EQ(files_of(work), expected);
   EXPECT_TRUE(fs::is_empty(roots.user_root / "rollback-transactions"));
+}
+
+// As after "sudo chown -R me": the group is that of another program, which reads the files.
+TEST_F(Rollback, LeavesFilesToTheirGroup) {
+  if (::geteuid() != 0) GTEST_SKIP() << "Only root gives files to others";
+  constexpr unsigned kNobody = 65534, kOthers = 4242;
+  fs::create_directories(roots.user_root);
+  for (const auto& it : fs::recursive_directory_iterator(directory.path())) {
+    ASSERT_EQ(::lchown(it.path().c_str(), kNobody, kOthers), 0);
+  }
+  ASSERT_EQ(::chown(directory.path().c_str(), kNobody, kNobody), 0);
+  for (const bool fails : {true, false}) {
+    const pid_t child = ::fork();
+    if (child == 0) {
+      if (::setgroups(0, nullptr) != 0 || ::setgid(kNobody) != 0 || ::setuid(kNobody) != 0) {
+        ::_exit(2);
+      }
+      RollbackPlan done = plan();
+      if (fails)
+        done.files.push_back(
+            {.path = work / "x", .content = []() -> std::string { throw Failure("No"); }});
+      try {
+        journals.apply(done);
+      } catch (const Failure&) {
+        ::_exit(1);
+      }
+      ::_exit(0);
+    }
+    int status = -1;
+    ASSERT_EQ(::waitpid(child, &status, 0), child);
+    EXPECT_EQ(WEXITSTATUS(status), fails ? 1 : 0);
+    EXPECT_EQ(files_of(work), fails ? before : after);
+    struct stat edited;
+    ASSERT_EQ(::stat((work / "edited").c_str(), &edited), 0);
+    EXPECT_EQ(edited.st_gid, kOthers);
+  }
 }
 
 // The process dies before each step in turn.

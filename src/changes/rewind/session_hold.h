@@ -1,9 +1,11 @@
 // SessionHold: keeps turns out of a session while its files or its history are put back.
 #pragma once
 
+#include <cstdint>
 #include <memory>
 #include <set>
 #include <string>
+#include <vector>
 
 namespace brask {
 
@@ -22,10 +24,15 @@ class SessionHold {
   // while a turn of it runs, input waits for one, or the user is asked something.
   virtual std::unique_ptr<Held> try_hold(const std::string& session_id) = 0;
 
-  // These turns of it are about to go: ends what they have left running, if there is anything.
+  // These turns of it are about to go: ends what they have left running. Says when all that they
+  // left so has run, also what had ended before.
   using Turns = std::set<std::string, std::less<>>;
-  virtual bool end_turns(const std::string& /*session_id*/, const Turns& /*turns*/) {
-    return false;
+  struct Span {
+    std::uint64_t begin_ms = 0;
+    std::uint64_t end_ms = 0;
+  };
+  virtual std::vector<Span> end_turns(const std::string& /*session_id*/, const Turns& /*turns*/) {
+    return {};
   }
 };
 

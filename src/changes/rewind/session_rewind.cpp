@@ -16,6 +16,7 @@
 #include "base/log/log.h"
 #include "base/text/fill_in.h"
 #include "base/text/trim.h"
+#include "changes/checkpoints/capture.h"
 #include "changes/checkpoints/checkpoint_place.h"
 #include "changes/checkpoints/file_lists.h"
 #include "changes/checkpoints/snapshot_names.h"
@@ -209,23 +210,32 @@ void check_branch(const CheckpointSnapshot& then, const CheckpointSnapshot& now)
               name(then), name(now)));
 }
 
-// The files that differ between the last moments of both.
-FilePaths changed_between(const RetiredWork& before, const RetiredWork& now) {
+// The files that have changed while one of these ran, but for what others have on record. The user
+// may have written them as well, without a word: a server runs for hours.
+FilePaths changed_during(const std::vector<SessionHold::Span>& spans, const RetiredWork& work) {
   FilePaths names;
-  if (before.moments.empty()) return names;
-  const RetiredWork both{.workspace = now.workspace,
-                         .moments = {before.moments.back(), now.moments.back()}};
-  BetweenMoments between(both);
-  for (const auto& [path, change] : between.differences(0, 1)) names.insert(path);
+  if (work.moments.empty()) return names;
+  BetweenMoments between(work);
+  for (std::size_t at = 0; at < between.last(); ++at) {
+    const std::uint64_t begin = between.begin(at), end = between.time(at + 1);
+    for (const auto& [path, change] : between.differences(at, at + 1)) {
+      const auto changed = between.changed_at(path, at + 1);
+      const bool ran = std::ranges::any_of(spans, [&](const SessionHold::Span& it) {
+        return it.begin_ms <= changed.value_or(end) + kClockTick &&
+               changed.value_or(begin) <= it.end_ms + kClockTick;
+      });
+      if (ran && !work.is_on_others_record(path, begin, end)) names.insert(path);
+    }
+  }
   return names;
 }
 
 // Names those that don't go back.
-void leave(FilePaths changed, RestorePlan& plan) {
+void leave(FilePaths changed, const char* reason, RestorePlan& plan) {
   for (const auto* done : {&plan.restored, &plan.removed}) {
     for (const std::string& path : *done) changed.erase(path);
   }
-  plan.left.merge(changed);
+  plan.leave(changed, reason);
 }
 
 }  // namespace
@@ -242,8 +252,9 @@ Json SessionRewind::undo(const RewindSessionToTurnRequest& request, const EventB
   OpenReview review = reviews_.open(
       reviews_.scope_of(SessionScope{request.workspace_id, request.workspace_path}, id));
   const auto writing = reviews_.user_writes().begin(reviews_.undos().places(id, undone));
-  const auto [restored, removed, left, undo_id, places] = brask::undo(review, id, undone, events);
-  std::vector<std::string> back = restored;
+  const auto done = brask::undo(review, id, undone, events);
+  const auto& [removed, left] = std::tie(done.removed, done.left);
+  std::vector<std::string> back = done.restored;
   back.insert(back.end(), removed.begin(), removed.end());
   Json result = {{"status", "completed"},
                  {"sessionId", id},
@@ -251,7 +262,7 @@ Json SessionRewind::undo(const RewindSessionToTurnRequest& request, const EventB
                  {"restoredFiles", JsonArray(back.begin(), back.end())},
                  {"composer", {{"kind", "preserve"}}},
                  {"workspaceCheckpointTruncated", false},
-                 {"undoSnapshotId", undo_id}};
+                 {"undoSnapshotId", done.undo_id}};
   if (!removed.empty()) result.set("removedFiles", JsonArray(removed.begin(), removed.end()));
   if (!left.empty()) result.set("unrestoredFiles", JsonArray(left.begin(), left.end()));
   return result;
@@ -261,6 +272,14 @@ std::vector<std::string> GoneBack::files() const {
   std::vector<std::string> all = replaced;
   all.insert(all.end(), removed.begin(), removed.end());
   return all;
+}
+
+void GoneBack::tell_left(Json& result) const {
+  if (left.empty()) return;
+  result.set("unrestoredFiles", JsonArray(left.begin(), left.end()));
+  Json why = JsonObject();
+  for (const auto& [path, reason] : reasons) why.set(path, reason);
+  result.set("unrestoredReasons", std::move(why));
 }
 
 Json SessionRewind::rewind(const RewindSessionToTurnRequest& request, const EventBus& events) {
@@ -286,9 +305,9 @@ Json SessionRewind::rewind(const RewindSessionToTurnRequest& request, const Even
                  {"workspaceCheckpointTruncated", true}};
   if (done.undo) result.set("undoSnapshotId", *done.undo);
   if (done.head_then) result.set("gitHeadThen", *done.head_then);
-  const auto& [removed, left] = std::tie(done.removed, done.left);
+  const auto& removed = done.removed;
   if (!removed.empty()) result.set("removedFiles", JsonArray(removed.begin(), removed.end()));
-  if (!left.empty()) result.set("unrestoredFiles", JsonArray(left.begin(), left.end()));
+  done.tell_left(result);
   return result;
 }
 
@@ -325,9 +344,10 @@ GoneBack SessionRewind::go_back(const RewindSessionToTurnRequest& request, const
   if (checkpoint) plan.workspace = checkpoint->workspace_path;
   const auto metadata = directory ? read_stored_metadata(plan.session_dir) : std::nullopt;
   const EngineSession engine = sessions_.engine_sessions().of(id);
+  // A checkpoint is the session's own, whichever of its project's working trees it names.
+  const auto workspace_id = checkpoint ? std::nullopt : scope.workspace_id;
   const Turns turns =
-      metadata ? read_turns(plan.session_dir, engine, request, *metadata, scope.workspace_id)
-               : Turns();
+      metadata ? read_turns(plan.session_dir, engine, request, *metadata, workspace_id) : Turns();
   const Target target = find_target(request, checkpoint, checkpoints, turns);
   const TurnCut cut = cut_at(target, checkpoint, turns);
 
@@ -338,20 +358,21 @@ GoneBack SessionRewind::go_back(const RewindSessionToTurnRequest& request, const
   const auto plan_work = [&] {
     // The agents of other programs tell of their tools when they like.
     const bool tells_all = !metadata || !metadata->file.session.agent_type.starts_with("acp:");
-    const bool is_kept = checkpoint && checkpoint->checkpoint_commit &&
-                         (!request.is_strict || checkpoint->snapshot.omissions.empty());
-    auto by_records =
-        is_kept || !tells_all ? std::nullopt : plan_by_records(id, scope, turns.stored, cut);
-    if (!by_records && !checkpoint) {
+    const bool is_kept = checkpoint && checkpoint->checkpoint_commit;
+    const bool is_whole = is_kept && (!request.is_strict || checkpoint->snapshot.omissions.empty());
+    const bool is_recorded =
+        !is_whole && tells_all && are_on_record(id, scope, turns.stored, cut.gone);
+    if (!is_recorded && !checkpoint) {
       throw Failure(
           "Nothing was kept of the files at that moment. The conversation can go back alone");
     }
-    if (!by_records && !is_kept && request.is_strict) {
+    if (!is_recorded && !is_whole && request.is_strict) {
       throw Failure(
           fill_in("Cannot restore incomplete kernel checkpoint '{}'", checkpoint->checkpoint_id));
     }
-    Files planned = by_records ? *std::move(by_records)
-                               : plan_files(*checkpoint, checkpoints, in_turns, cut, tells_all);
+    Files planned = is_recorded && !is_kept
+                        ? plan_by_records(id, scope, cut, checkpoint)
+                        : plan_files(*checkpoint, checkpoints, in_turns, cut, tells_all);
     if (request.is_strict && !planned.plan.refusals.empty()) {
       throw Failure(planned.plan.refusals.begin()->second);
     }
@@ -360,9 +381,15 @@ GoneBack SessionRewind::go_back(const RewindSessionToTurnRequest& request, const
   Files files;
   if (takes_files(request)) files = plan_work();
   // Only now, since a refusal must cost nothing.
-  if (hold_.end_turns(id, cut.gone) && takes_files(request)) {
-    const Files before = std::exchange(files, plan_work());
-    leave(changed_between(before.work, files.work), files.plan);  // what they wrote to their end
+  const auto left_running = hold_.end_turns(id, cut.gone);
+  if (!left_running.empty() && takes_files(request)) {
+    const auto& moments = files.work.moments;
+    const std::uint64_t seen = moments.empty() ? 0 : moments.back().captured_at_ms;
+    if (std::ranges::any_of(left_running, [&](const auto& it) { return it.end_ms >= seen; })) {
+      files = plan_work();
+    }
+    leave(changed_during(left_running, files.work), "A background job wrote it to its end",
+          files.plan);
   }
   if (takes_files(request)) {
     plan.workspace = files.work.workspace;
@@ -388,6 +415,7 @@ GoneBack SessionRewind::go_back(const RewindSessionToTurnRequest& request, const
                 .replaced = std::move(files.plan.restored),
                 .removed = std::move(files.plan.removed),
                 .left = std::move(files.plan.left),
+                .reasons = std::move(files.plan.reasons),
                 .undo = files.undo,
                 .head_then = files.work.former_head()};
   const CancelShield shield;
@@ -399,6 +427,7 @@ GoneBack SessionRewind::go_back(const RewindSessionToTurnRequest& request, const
       std::erase(done.replaced, path);
       std::erase(done.removed, path);
       done.left.insert(path);
+      done.reasons.emplace(path, "Somebody has just saved it");
     }
   } catch (const RecoveryRequired& stuck) {
     done.stuck = stuck;
@@ -406,7 +435,7 @@ GoneBack SessionRewind::go_back(const RewindSessionToTurnRequest& request, const
   }
   lock.reset();
   const std::vector<std::string> gone_back = done.files();
-  tidy_index(files.work, gone_back);
+  tidy_index(files.work, gone_back, files.plan.renamed);
   // It has happened, whatever becomes of the rest.
   const auto tidy_up = [](const auto& step) {
     try {
@@ -424,6 +453,9 @@ GoneBack SessionRewind::go_back(const RewindSessionToTurnRequest& request, const
   tidy_up([&] { checkpoints_.forget_in_turns(in_turns); });
   std::set<fs::path> back;
   for (const std::string& path : gone_back) back.insert(files.work.workspace / path);
+  for (const auto& [old, now] : files.plan.renamed) {
+    if (!done.left.contains(now)) back.insert(files.work.workspace / old);
+  }
   std::optional<std::uint64_t> files_since;
   if (takes_files(request)) files_since = checkpoint ? checkpoint->snapshot.whole_until() : 0;
   if (checkpoint || files_since) tidy_up([&] { forget_edits(id, scope, cut, files_since, back); });
@@ -465,13 +497,8 @@ SessionScope SessionRewind::find_scope(const RewindSessionToTurnRequest& request
   return scope;
 }
 
-std::optional<SessionRewind::Files> SessionRewind::plan_by_records(
-    const std::string& session_id, const SessionScope& scope, std::span<const StoredTurn> turns,
-    const TurnCut& cut) {
-  Files files{.undo = new_undo_id(),
-              .work = {.workspace = fs::canonical(scope.workspace_path.value())}};
-  ask_clock_of(files.work.workspace);
-  files.work.add({});
+bool SessionRewind::are_on_record(const std::string& session_id, const SessionScope& scope,
+                                  std::span<const StoredTurn> turns, const TurnIds& gone) {
   std::vector<OperationRecord> edits;
   for (const auto& place : reviews_.scopes_of(scope.workspace_id, *scope.workspace_path)) {
     const OpenReview review = reviews_.open(place);
@@ -480,10 +507,26 @@ std::optional<SessionRewind::Files> SessionRewind::plan_by_records(
       const auto& all = known->second.operations;
       edits.insert(edits.end(), all.begin(), all.end());
     }
-    files.work.add(review, session_id, cut, 0);
   }
-  for (const StoredTurn& it : turns) {
-    if (cut.gone.contains(it.turn.turn_id) && !is_on_record(it.turn, edits)) return std::nullopt;
+  return std::ranges::all_of(turns, [&](const StoredTurn& it) {
+    return !gone.contains(it.turn.turn_id) || is_on_record(it.turn, edits);
+  });
+}
+
+SessionRewind::Files SessionRewind::plan_by_records(const std::string& session_id,
+                                                    const SessionScope& scope, const TurnCut& cut,
+                                                    const TurnCheckpointRecord* checkpoint) {
+  Files files{.undo = new_undo_id(),
+              .work = {.workspace = fs::canonical(scope.workspace_path.value())}};
+  files.work.time_grain = ask_clock_of(files.work.workspace);
+  files.work.add({});
+  for (const auto& place : reviews_.scopes_of(scope.workspace_id, *scope.workspace_path)) {
+    files.work.add(reviews_.open(place), session_id, cut, 0);
+  }
+  if (checkpoint) {
+    CheckpointSnapshot now{.workspace_path = files.work.workspace};
+    note_branch(now);
+    check_branch(checkpoint->snapshot, now);
   }
   files.plan = plan_restore(files.work);
   return files;
@@ -499,7 +542,7 @@ SessionRewind::Files SessionRewind::plan_files(const TurnCheckpointRecord& check
     throw no_files(checkpoint.snapshot);
   }
   RetiredWork work{.workspace = fs::canonical(checkpoint.workspace_path)};
-  ask_clock_of(work.workspace);
+  work.time_grain = ask_clock_of(work.workspace);
   std::vector<TurnCheckpointRecord> retired;
   std::ranges::copy_if(all, std::back_inserter(retired), [&](const TurnCheckpointRecord& it) {
     return cut.takes(it.turn_id, it.turn_index) && it.snapshot.checkpoint_commit &&
@@ -524,8 +567,11 @@ SessionRewind::Files SessionRewind::plan_files(const TurnCheckpointRecord& check
   work.add_now(now.snapshot);
   check_branch(checkpoint.snapshot, work.moments.back());
   Files files{plan_restore(work), now.checkpoint_id};
-  leave(unseen_changes(work), files.plan);
-  files.plan.left.merge(changed_sparks(work, sparks_dir(workspaces_.roots())));
+  leave(unseen_changes(work), "A command may have changed it, and Git doesn't keep it", files.plan);
+  files.plan.leave(changed_in_other_trees(work),
+                   "It is in another working tree, such as a worker's");
+  files.plan.leave(changed_sparks(work, sparks_dir(workspaces_.roots())),
+                   "Sparks have a way back of their own");
   files.work = std::move(work);
   return files;
 }

@@ -16,6 +16,7 @@
 #include "changes/review/review_store.h"
 #include "changes/rewind/checkpoint_files.h"
 #include "changes/rewind/history_cut.h"
+#include "changes/rewind/restore_plan.h"
 #include "changes/rewind/rollback_journal.h"
 #include "changes/rewind/session_hold.h"
 #include "changes/rewind/turn_cut.h"
@@ -62,11 +63,13 @@ struct GoneBack {
   std::optional<std::string> message = {};  // what the user had said in it
   std::vector<std::string> replaced = {}, removed = {};
   FilePaths left = {};  // files that may have changed, and stay
+  Reasons reasons = {};
   std::optional<std::string> undo = {};
   std::optional<std::string> head_then = {};  // the commit, if the branch stands on another now
   std::optional<RecoveryRequired> stuck = {};
 
   std::vector<std::string> files() const;  // that have gone back
+  void tell_left(Json& result) const;      // adds the files that stay, and why
 };
 
 class SessionRewind {
@@ -98,9 +101,12 @@ class SessionRewind {
                    const std::vector<TurnCheckpointRecord>& all,
                    const std::vector<TurnCheckpointRecord>& in_turns, const TurnCut& cut,
                    bool tells_all);
-  // The same by the records of edits alone. Nothing when these don't have all that the turns did.
-  std::optional<Files> plan_by_records(const std::string& session_id, const SessionScope& scope,
-                                       std::span<const StoredTurn> turns, const TurnCut& cut);
+  // The same where nothing but the records of edits tells of the files. `checkpoint` may be null.
+  Files plan_by_records(const std::string& session_id, const SessionScope& scope,
+                        const TurnCut& cut, const TurnCheckpointRecord* checkpoint);
+  // Whether these have all that the turns that go have done to files.
+  bool are_on_record(const std::string& session_id, const SessionScope& scope,
+                     std::span<const StoredTurn> turns, const TurnIds& gone);
   void forget_edits(const std::string& session_id, const SessionScope& scope, const TurnCut& cut,
                     std::optional<std::uint64_t> files_since,
                     const std::set<std::filesystem::path>& back);

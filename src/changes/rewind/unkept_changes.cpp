@@ -6,7 +6,12 @@
 
 #include "base/files/alike_name.h"
 #include "base/files/change_time.h"
+#include "base/files/is_within.h"
+#include "base/files/read_file.h"
+#include "base/git/linked_tree.h"
 #include "base/git/run_git.h"
+#include "base/text/lines.h"
+#include "base/text/trim.h"
 #include "base/text/utf8.h"
 #include "changes/checkpoints/on_disk.h"
 #include "changes/checkpoints/snapshot_files.h"
@@ -58,6 +63,7 @@ FilePaths unseen_changes(const RetiredWork& work) {
     for (const RetiredWork::Span& it : *spans) begin = std::min(begin, it.begin - kClockTick);
   }
   if (begin == std::numeric_limits<std::uint64_t>::max() || work.moments.empty()) return names;
+  begin -= work.time_grain;
   const CheckpointSnapshot& then = work.moments.front();
   const CheckpointSnapshot& now = work.moments.back();
   const auto add = [&](const std::string& path, bool was_there) {
@@ -71,6 +77,32 @@ FilePaths unseen_changes(const RetiredWork& work) {
   // Git tells nothing of files that the user has marked.
   for (const std::string& path : now.seen ? now.seen->marked : std::vector<std::string>()) {
     if (is_written_since(work.workspace / path, begin)) names.insert(to_utf8(path));
+  }
+  return names;
+}
+
+FilePaths changed_in_other_trees(const RetiredWork& work) {
+  FilePaths names;
+  const auto git = git_directories(work.workspace);
+  if (!git || work.unseen.empty()) return names;
+  std::error_code error;
+  for (fs::directory_iterator it(git->shared / "worktrees", error), end; !error && it != end;
+       it.increment(error)) {
+    const std::string named = read_file(it->path() / "gitdir").value_or("");
+    const fs::path tree = fs::path(trim(named)).parent_path();
+    if (tree == work.workspace || !is_within(tree, work.workspace) || !is_folder(tree)) continue;
+    const fs::path folder = tree.lexically_relative(work.workspace);
+    const Output changed =
+        run_git(tree, {"ls-files", "--modified", "--others", "--exclude-standard", "-z"});
+    for (const std::string_view file : split_records(changed.text)) {
+      const std::string path = folder / file;
+      const std::uint64_t time = change_time(work.workspace / path);
+      const auto is_unseen = [&] { return work.ran_unseen(time, time + work.time_grain); };
+      if (time > 0 && is_unseen() && !work.ran_beside(path, time, time) &&
+          !work.is_on_others_record(path, time - kClockTick, time + kClockTick)) {
+        names.insert(to_utf8(path));
+      }
+    }
   }
   return names;
 }

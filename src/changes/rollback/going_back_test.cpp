@@ -35,6 +35,7 @@ class BesideOthers : public SessionHold {
     std::vector<int> turns;
     bool is_at_work = false;
     std::unique_ptr<FileMutationPort::Watch> command;  // while one runs
+    std::vector<ModelRoundData> rounds;                // of the turn, with its commands
   };
   struct Deletion {
     int turn;
@@ -94,6 +95,7 @@ class BesideOthers : public SessionHold {
         edit(chat);
       } else {
         chat.command = chat.changes->watch(by(chat, "ExecCommand"));
+        chat.rounds.push_back({.tool_items = {{.tool_name = "ExecCommand"}}});
         tell("a command of " + turn_id(chat, chat.turns.back()) + " begins");
         work_on(chat);
       }
@@ -253,7 +255,10 @@ class BesideOthers : public SessionHold {
     chat.is_at_work = false;
     const std::string id = turn_id(chat, chat.turns.back());
     chat.checkpoints->capture_boundary(chat.id, id, chat.turns.size(), Boundary::after_turn);
-    stored_turns.save({.turn_id = id, .turn_index = chat.turns.size() - 1, .session_id = chat.id},
+    stored_turns.save({.turn_id = id,
+                       .turn_index = chat.turns.size() - 1,
+                       .session_id = chat.id,
+                       .model_rounds = std::exchange(chat.rounds, {})},
                       scope(), events);
     tell("turn " + id + " ends");
   }

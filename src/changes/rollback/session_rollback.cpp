@@ -100,9 +100,7 @@ Json SessionRollback::roll_back(const RollbackRequest& request, SessionScope sco
               {"reloadRequired", true}};
   if (done.undo) result.set("undoSnapshotId", *done.undo);
   if (done.head_then) result.set("gitHeadThen", *done.head_then);
-  if (!done.left.empty()) {
-    result.set("unrestoredFiles", JsonArray(done.left.begin(), done.left.end()));
-  }
+  done.tell_left(result);
   return result;
 }
 

@@ -7,6 +7,7 @@
 #include "base/async/wait.h"
 #include "base/files/read_file.h"
 #include "base/git/test_repository.h"
+#include "base/time/wall_clock.h"
 #include "changes/checkpoints/own_repository.h"
 #include "changes/review/change_recorder.h"
 #include "changes/review/review_decisions.h"
@@ -60,11 +61,12 @@ class RollbackTest : public testing::Test, public SessionHold {
   }
 
   std::unique_ptr<Held> try_hold(const std::string&) override { return std::make_unique<Held>(); }
-  bool end_turns(const std::string&, const Turns&) override {
+  std::vector<Span> end_turns(const std::string&, const Turns&) override {
     if (last_words) last_words();
-    return last_words != nullptr;
+    return jobs;
   }
-  std::function<void()> last_words;  // of a job that runs
+  std::vector<Span> jobs;
+  std::function<void()> last_words = {};  // of a job that runs
 
   const TestRepository work;
   const fs::path place;  // the workspace
@@ -141,16 +143,27 @@ TEST_F(RollbackTest, GoesByTheIdsOfTurnsAndNotByTheirNumbers) {
   EXPECT_THAT(left(), testing::Pair(2, 1));
 }
 
-TEST_F(RollbackTest, NamesWhatAJobWritesToItsEnd) {
-  last_words = [&] { work.write("log", "Bye"); };
+// One has ended by itself, and the other ends now.
+TEST_F(RollbackTest, NamesWhatJobsHaveWritten) {
+  const auto now = [] { return static_cast<std::uint64_t>(unix_milliseconds()); };
+  last_words = [&] {
+    const std::uint64_t begin = now();
+    work.write("log", "Bye");
+    jobs.push_back({begin, now()});
+  };
   capture(0, TurnCheckpointBoundary::before_turn);
   work.write("part/file", "1");
   record(0, {"part/file", {true, false, "0"}, {true, false, "1"}});
   capture(0, TurnCheckpointBoundary::after_turn);
   save(0);
+  jobs = {{now(), 0}};
+  work.write("built", "1");
+  jobs[0].end_ms = now();
+  sleep_for(std::chrono::milliseconds(50));
+  work.write("users", "1");
   const Json done = roll_back("t0");
   EXPECT_EQ(done["restoredFiles"], JsonArray{"part/file"});
-  EXPECT_EQ(done["unrestoredFiles"], JsonArray{"log"});
+  EXPECT_EQ(done["unrestoredFiles"], (JsonArray{"built", "log"}));
 }
 
 TEST_F(RollbackTest, LeavesItToTheUserWhoMayRunAFile) {
@@ -164,6 +177,22 @@ TEST_F(RollbackTest, LeavesItToTheUserWhoMayRunAFile) {
   EXPECT_EQ(roll_back("t0")["status"], "completed");
   EXPECT_EQ(read_file(work / "part/file"), "1");
   EXPECT_EQ(fs::status(work / "part/file").permissions(), fs::perms(0755));
+}
+
+TEST_F(RollbackTest, GivesBackThePermissionsThatATurnHasChanged) {
+  const fs::path file = work / "part/file";
+  for (const auto& [before, after] :
+       std::map<std::uint32_t, std::uint32_t>{{0755, 0700}, {0600, 0644}, {0644, 0755}}) {
+    fs::permissions(file, fs::perms(before));
+    capture(0, TurnCheckpointBoundary::before_turn);
+    work.write("part/file", "1");
+    fs::permissions(file, fs::perms(after));
+    record(0, {"part/file", {true, before, "0"}, {true, after, "1"}});
+    capture(0, TurnCheckpointBoundary::after_turn);
+    save(0);
+    EXPECT_EQ(roll_back("t0")["status"], "completed");
+    EXPECT_EQ(fs::status(file).permissions(), fs::perms(before));
+  }
 }
 
 // The user has accepted the edit, and added a line; a command has pulled a colleague's.
@@ -215,6 +244,54 @@ TEST_F(RollbackTest, TakesTheLinesOfATurnOutOfFilesThatOthersHaveChangedSince) {
   EXPECT_EQ(roll_back("t0")["status"], "completed");
   EXPECT_EQ(read_file(work / "accepted"), "user\n" + base);
   EXPECT_EQ(read_file(work / "pulled"), "1\ntheirs\n3\n4\n5\n6\n");
+}
+
+TEST_F(RollbackTest, TakesEditsBackWhereTheUserHasMovedTheFiles) {
+  capture(0, TurnCheckpointBoundary::before_turn);
+  for (const std::string name : {"part/file", "part/new"}) {
+    const auto before = read_file(work / name);
+    work.write(name, "agent's");
+    record(0, {name, {before.has_value(), false, before}, {true, false, "agent's"}});
+  }
+  capture(0, TurnCheckpointBoundary::after_turn);
+  save(0);
+  sleep_for(std::chrono::milliseconds(20));
+  fs::rename(work / "part", work / "moved");
+  EXPECT_EQ(roll_back("t0")["status"], "completed");
+  EXPECT_EQ(read_file(work / "moved/file"), "0");
+  EXPECT_FALSE(fs::exists(work / "moved/new"));
+  EXPECT_FALSE(fs::exists(work / "part"));
+  const OpenReview review =
+      reviews.open(reviews.scope_of({.workspace_id = "w", .workspace_path = place}));
+  EXPECT_TRUE(review.index().sessions.at(id).operations.empty());
+}
+
+// The refused edit of another chat leaves what the command has written.
+TEST_F(RollbackTest, NamesWhatACommandHasWrittenBeforeAnEditOfAnotherChatWasRejected) {
+  const ReviewScope scope = reviews.scope_of({.workspace_id = "w", .workspace_path = place});
+  const auto recorder = [&] {
+    return ChangeRecorder({.store = reviews, .scope = scope, .root = place, .events = events});
+  };
+  const std::string base = "1\n2\n3\n4\n5\n", edited = "other\n2\n3\n4\n5\n";
+  work.write("part/file", base);
+  sleep_for(std::chrono::milliseconds(20));
+  work.write("part/file", edited);
+  recorder().record({"other", "t", 1, "Write"},
+                    {"part/file", {true, {}, base}, {true, {}, edited}});
+  sleep_for(std::chrono::milliseconds(20));
+  capture(0, TurnCheckpointBoundary::before_turn);
+  {
+    const auto command = recorder().watch({id, "t0", 1, "ExecCommand"});
+    work.write("part/file", edited + "command\n");
+    sleep_for(std::chrono::milliseconds(20));
+    OpenReview review = reviews.open(scope);
+    reject_session(review, "other", false);
+  }
+  capture(0, TurnCheckpointBoundary::after_turn);
+  save(0);
+  ASSERT_EQ(read_file(work / "part/file"), base + "command\n");
+  const Json done = rewind("t0", RewindWorkspaceScope::conversation_and_workspace);
+  EXPECT_EQ(done["unrestoredFiles"], JsonArray{"part/file"});
 }
 
 TEST_F(RollbackTest, TakesBackWhatTheUserHasNotRejectedYet) {
@@ -390,6 +467,18 @@ TEST_P(WithoutCheckpoints, TakesBackWhatIsOnRecord) {
   // Nobody knows what else a command has done.
   edit(3, "ExecCommand", "1", "4");
   EXPECT_EQ(after_rollback_to("t0"), "4");
+}
+
+TEST_P(WithoutCheckpoints, LeavesOtherBranchesAlone) {
+  edit(0, "Write", "0", "1");
+  work.commit();
+  work.git({"checkout", "-qb", "feature"});
+  work.write("other", "more");
+  work.commit();
+  EXPECT_THROW(roll_back("t0"), Failure);
+  EXPECT_EQ(read_file(work / "part/file"), "1");
+  work.git({"checkout", "-q", "main"});
+  EXPECT_EQ(after_rollback_to("t0"), "0");
 }
 
 TEST_P(WithoutCheckpoints, TakesBackNoTurnHalf) {

@@ -7,6 +7,7 @@
 
 #include "base/async/parallel.h"
 #include "base/crypto/random.h"
+#include "base/git/linked_tree.h"
 #include "base/git/worktree_list.h"
 #include "base/log/log.h"
 #include "base/text/fill_in.h"
@@ -269,8 +270,12 @@ void ManagedWorktrees::remove(const std::string& root, const std::string& id, Se
     throw worktree_failure("worktree_in_use", "A worker is at work in " + path + "; stop it first");
   }
   if (is_missing(path)) {
-    project_git(root, {"worktree", "prune"}, true);
+    forget_worktree(root, path);
   } else {
+    if (!force && has_loose_commits(path) && !has_changes(path)) {
+      throw worktree_failure("unpublished_commits",
+                             "Detached HEAD contains commits that are not reachable from any ref");
+    }
     if (!force && has_unsaved_work(path)) {
       throw worktree_failure(
           "dirty_worktree",
@@ -290,7 +295,7 @@ WorktreeSummary ManagedWorktrees::recreate(const std::string& root, const std::s
   const auto turn = lock_repository(root);
   const RegisteredWorktree entry = registered(root, id);
   if (is_missing(entry.path)) {
-    project_git(root, {"worktree", "prune"}, true);
+    forget_worktree(root, entry.path);
     const bool has_branch = entry.branch && branch_exists(root, *entry.branch);
     const auto reason = has_branch
                             ? add_worktree(root, entry.path, *entry.branch)
@@ -318,14 +323,57 @@ PrunedWorktrees ManagedWorktrees::prune(const std::string& root) {
   return pruned;
 }
 
+std::string ManagedWorktrees::follow_base(RegisteredWorktree& entry, const std::string& base,
+                                          SessionHold& hold) {
+  const std::string& root = entry.project_workspace_path;
+  const auto commit = [&](const std::string& directory, const std::string& revision) {
+    const Output found = project_git(directory, {"rev-parse", "--verify", "--quiet",
+                                                 "--end-of-options", revision + "^{commit}"});
+    return std::string(trim(found.text));
+  };
+  const std::string now = commit(root, PanelGit(root).branch_first(base));
+  if (now.empty() || is_missing(entry.path) ||
+      project_git(entry.path, {"merge-base", "--is-ancestor", now, "HEAD"}).status.success()) {
+    return "";
+  }
+  const auto stays = [&](const std::string& why) {
+    return fill_in("The chat still works on {}, and {} is {} by now: {}",
+                   commit(entry.path, "HEAD").substr(0, 12), base, now.substr(0, 12), why);
+  };
+  if (commit(entry.path, "HEAD") != entry.base_commit || has_changes(entry.path)) {
+    return stays("it has changed files there");
+  }
+  std::vector<std::unique_ptr<SessionHold::Held>> held;
+  try {
+    held = hold_all(entry.session_ids, &hold);
+  } catch (const Failure&) {
+    return stays("it is at work");
+  }
+  const CancelShield shield;
+  if (const Output moved = move_head(entry.path, {"reset", "--quiet", "--keep", now});
+      !moved.status.success()) {
+    return stays(git_complaint(moved));
+  }
+  entry.base_ref = base;
+  entry.base_commit = now;
+  registry_.change([&](WorktreeRegistry& registry) {
+    if (auto* known = registry.find(entry.worktree_id)) {
+      known->base_ref = entry.base_ref;
+      known->base_commit = entry.base_commit;
+    }
+  });
+  return "";
+}
+
 CreatedWorktree ManagedWorktrees::bind(const std::string& root, const std::string& session,
-                                       const NewWorktree& wish) {
+                                       const NewWorktree& wish, SessionHold& hold) {
   const auto turn = lock_repository(root);
   const auto registry = registry_.get();
-  for (const auto& entry : registry->entries) {
+  for (RegisteredWorktree entry : registry->entries) {
     if (entry.project_workspace_path != root || !std::ranges::count(entry.session_ids, session)) {
       continue;
     }
+    std::string notice = wish.base_ref ? follow_base(entry, *wish.base_ref, hold) : "";
     WorktreeSummary summary{.path = entry.path};
     add_entry(summary, entry);
     if (!summary.workspace_id && wish.project_workspace_id) {
@@ -336,7 +384,7 @@ CreatedWorktree ManagedWorktrees::bind(const std::string& root, const std::strin
         }
       });
     }
-    return {std::move(summary), target_of(entry), false};
+    return {std::move(summary), target_of(entry), false, std::move(notice)};
   }
   CreatedWorktree created = create_locked(root, wish);
   registry_.change([&](WorktreeRegistry& now) {
@@ -383,6 +431,11 @@ std::optional<std::string> ManagedWorktrees::unbind(const std::string& root,
   return retained;
 }
 
+void ManagedWorktrees::keep_all_apart() const {
+  const auto registry = registry_.get();
+  for (const RegisteredWorktree& entry : registry->entries) keep_apart(entry.path);
+}
+
 std::vector<std::string> ManagedWorktrees::forget(const std::string& session) {
   std::set<std::string> projects;
   const auto registry = registry_.get();
@@ -405,7 +458,8 @@ ManagedWorktrees::Repositories::Held ManagedWorktrees::lock_repository(const std
   // All working trees of a repository have this directory in common.
   const Output common =
       project_git(root, {"rev-parse", "--path-format=absolute", "--git-common-dir"});
-  auto turn = repositories_.lock(canonical_workspace_root_norm(trim(common.text)));
+  auto turn =
+      repositories_.lock(canonical_workspace_root_norm(shared_by_all(trim(common.text)).native()));
   follow_project(root);
   return turn;
 }

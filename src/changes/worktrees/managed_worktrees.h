@@ -27,7 +27,8 @@ struct NewWorktree {
 struct CreatedWorktree {
   WorktreeSummary worktree;
   SessionExecutionTarget execution_target;
-  bool created = false;  // not when an earlier request has made it
+  bool created = false;     // not when an earlier request has made it
+  std::string notice = {};  // for the user, when it isn't on the base that was asked for
 };
 
 struct PrunedWorktrees {
@@ -66,14 +67,17 @@ class ManagedWorktrees {
   // Forgets the worktrees whose directories are gone.
   PrunedWorktrees prune(const std::string& root);
 
-  // Gives a session the worktree it has in this project, or a new one.
-  CreatedWorktree bind(const std::string& root, const std::string& session,
-                       const NewWorktree& wish);
+  // Gives a session the worktree it has in this project, or a new one. Where the base has moved on
+  // and the session has changed nothing yet, the worktree follows.
+  CreatedWorktree bind(const std::string& root, const std::string& session, const NewWorktree& wish,
+                       SessionHold& hold);
   // Takes the session out of its worktree, which goes if nobody else is in it. One that something
   // would be lost with stays, and is given. Refuses while a turn of the session runs; without a
   // `hold` there is none.
   std::optional<std::string> unbind(const std::string& root, const std::string& session,
                                     SessionHold* hold);
+  // Sets those apart that earlier versions have made.
+  void keep_all_apart() const;
   // Brings up to date what is known of a project whose folder was renamed.
   void follow(const ProjectMove& move) { move.follow_in(registry_.path()); }
   // The same in all projects, for a session that is deleted. Gives the projects. Where git fails
@@ -85,6 +89,8 @@ class ManagedWorktrees {
   Repositories::Held lock_repository(const std::string& root);
   // Takes over the worktrees of a project whose folder had another name until now.
   void follow_project(const std::string& root);
+  // Gives what to tell the user if it can't.
+  std::string follow_base(RegisteredWorktree& entry, const std::string& base, SessionHold& hold);
   CreatedWorktree create_locked(const std::string& root, const NewWorktree& wish);
   std::vector<WorktreeSummary> known(const std::string& root,
                                      const WorktreeRegistry& registry) const;

@@ -55,12 +55,13 @@ std::string text_in(const std::string& root, const std::string& tree, const std:
 
 }  // namespace
 
-MergePreview preview_merge(const std::string& project, const std::string& source) {
+MergePreview preview_merge(const std::string& project, const std::string& target,
+                           const std::string& source) {
   const Output output =
       try_git(project, {"merge-tree", "--write-tree", "--name-only", "--no-messages", "-z",
-                        "--end-of-options", "HEAD", source});
+                        "--end-of-options", target, source});
   const auto records = split_records(output.text);
-  if (output.status.success() && !records.empty()) return {{}, "HEAD", std::string(records[0])};
+  if (output.status.success() && !records.empty()) return {{}, target, std::string(records[0])};
   MergePreview merge;
   if (output.status.code == 1) {
     for (std::size_t at = 1; at < records.size(); ++at) {
@@ -68,7 +69,7 @@ MergePreview preview_merge(const std::string& project, const std::string& source
     }
   }
   // An older git can't tell. Then all counts that was done on the branch.
-  merge.before = git(project, {"merge-base", "HEAD", source});
+  merge.before = git(project, {"merge-base", target, source});
   merge.after = source;
   return merge;
 }
@@ -76,8 +77,9 @@ MergePreview preview_merge(const std::string& project, const std::string& source
 std::vector<std::string> files_in_the_way(const std::string& project, const MergePreview& merge) {
   const fs::path root = git(project, {"rev-parse", "--show-toplevel"});
   // A merge leaves submodules as they are, so after one they may differ.
-  const std::string listed =
-      git(root, {"diff", "--name-only", "--no-renames", "-z", "--ignore-submodules=all", "HEAD"});
+  // A file whose time alone has changed is none of the user's work.
+  const std::string listed = git(root, {"-c", "diff.autoRefreshIndex=true", "diff", "--name-only",
+                                        "--no-renames", "-z", "--ignore-submodules=all", "HEAD"});
   const auto records = split_records(listed);
   const std::set<std::string_view> changed(records.begin(), records.end());
   std::vector<std::string> names;

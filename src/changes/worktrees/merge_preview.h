@@ -11,8 +11,9 @@ struct MergePreview {
   // Two trees or commits; the merge writes what differs between them.
   std::string before, after;
 };
-// Of merging a commit into the branch that the checkout is on.
-MergePreview preview_merge(const std::string& project, const std::string& source);
+// Of merging one commit into another.
+MergePreview preview_merge(const std::string& project, const std::string& target,
+                           const std::string& source);
 
 // The files that the merge would write and the user has changed, or keeps without git's knowledge.
 // Git itself writes over those that it ignores.

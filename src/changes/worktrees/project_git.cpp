@@ -3,6 +3,8 @@
 #include <filesystem>
 
 #include "base/async/cancel.h"
+#include "base/files/canonical_text.h"
+#include "base/git/apart_tree.h"
 #include "base/git/git_error.h"
 #include "base/json/json.h"
 #include "base/log/log.h"
@@ -54,16 +56,43 @@ bool is_own_branch(std::string_view name) {
   return name.starts_with("brask/") || name.starts_with("brask-work/");
 }
 
+namespace {
+
+// Where the project's hooks are. Its settings may name a folder of the working tree, and in a new
+// one that is whatever the branch brings, which may be a stranger's.
+std::string own_hooks(const std::string& root) {
+  const Output found =
+      project_git(root, {"rev-parse", "--path-format=absolute", "--git-path", "hooks"}, true);
+  const std::string_view path = std::string_view(found.text).substr(0, found.text.find('\n'));
+  return "core.hooksPath=" + (path.starts_with('/') ? std::string(path) : "/dev/null");
+}
+
+}  // namespace
+
+void keep_apart(const std::string& worktree) {
+  if (is_missing(worktree)) return;
+  try {
+    set_apart(canonical_text(worktree));
+  } catch (const std::exception& failure) {  // not every file system has links
+    log_warning("changes",
+                "The working tree " + worktree +
+                    " has its stash and its settings in common with others: " + failure.what());
+  }
+}
+
 std::optional<std::string> add_worktree(const std::string& root, const std::string& path,
                                         const std::string& revision,
                                         const std::optional<std::string>& new_branch) {
   const bool was_there = !is_missing(path);
   const bool had_branch = new_branch && branch_exists(root, *new_branch);
-  std::vector<std::string> arguments = {"worktree", "add"};
+  std::vector<std::string> arguments = {"-c", own_hooks(root), "worktree", "add"};
   if (new_branch) arguments.insert(arguments.end(), {"-b", *new_branch});
   arguments.insert(arguments.end(), {"--", path, revision});
   const Output added = project_git(root, std::move(arguments), true);
-  if (added.status.success()) return std::nullopt;
+  if (added.status.success()) {
+    keep_apart(path);
+    return std::nullopt;
+  }
 
   const CancelShield shield;
   const std::string reason = git_complaint(added);
@@ -72,6 +101,7 @@ std::optional<std::string> add_worktree(const std::string& root, const std::stri
     const Output state = project_git(path, {"status", "--porcelain", "--untracked-files=no"});
     if (state.status.success() && state.text.empty()) {
       log_warning("changes", "Git made the working tree " + path + " and complained: " + reason);
+      keep_apart(path);
       return std::nullopt;
     }
     project_git(root, {"worktree", "remove", "--force", "--", path}, true);
@@ -80,6 +110,11 @@ std::optional<std::string> add_worktree(const std::string& root, const std::stri
     project_git(root, {"branch", "-D", "--", *new_branch}, true);
   }
   return reason.empty() ? added.status.describe() : reason;
+}
+
+void forget_worktree(const std::string& root, const std::string& path) {
+  // It fails where git knows of none.
+  project_git(root, {"worktree", "remove", "--force", "--", path}, true);
 }
 
 Output move_head(const std::string& worktree, std::vector<std::string> arguments) {

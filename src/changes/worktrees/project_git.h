@@ -31,15 +31,22 @@ std::string free_branch(const std::string& root, std::string name);
 // Whether we have given a branch that name.
 bool is_own_branch(std::string_view name);
 
-// Makes a working tree of a branch or a commit, on a new branch if one is named. A hook that
-// complains afterwards changes nothing. Where the tree isn't whole, it goes again with its new
-// branch, and git's reason comes back.
+// Makes a working tree of a branch or a commit, on a new branch if one is named, and sets it apart
+// (base/git/apart_tree). Only hooks of the project itself run. One that complains afterwards
+// changes nothing. Where the tree isn't whole, it goes again with its new branch, and git's reason
+// comes back.
 std::optional<std::string> add_worktree(const std::string& root, const std::string& path,
                                         const std::string& revision,
                                         const std::optional<std::string>& new_branch = {});
 
-// For a command that moves a working tree to another branch and changes no file: no hook has a say
-// in that.
+// Sets a working tree of ours apart that an earlier version has made. Never fails.
+void keep_apart(const std::string& worktree);
+
+// Has git forget a working tree whose directory is gone. All others stay known, also those of the
+// user that git doesn't find, since they were moved or their disk is out.
+void forget_worktree(const std::string& root, const std::string& path);
+
+// For a command that moves a working tree to another branch or commit: no hook has a say in that.
 Output move_head(const std::string& worktree, std::vector<std::string> arguments);
 
 // The name, or else with the first number from 2 on with which it isn't taken.

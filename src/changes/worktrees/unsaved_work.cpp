@@ -6,7 +6,9 @@
 #include <vector>
 
 #include "base/files/half_written.h"
+#include "base/git/apart_tree.h"
 #include "base/git/status_entry.h"
+#include "base/text/fill_in.h"
 #include "base/text/lines.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
@@ -49,6 +51,8 @@ bool is_made_anew(const fs::path& path) {
   constexpr std::array kKnown = {"node_modules", "__pycache__"};
   std::error_code error;
   const std::string name = path.filename();
+  // What a review has said of the files is no work on them.
+  if (name == "reviews" && path.parent_path().filename() == ".brask") return true;
   return std::ranges::find(kKnown, name) != kKnown.end() || is_half_written(name) ||
          fs::is_regular_file(path / "CACHEDIR.TAG", error);
 }
@@ -149,6 +153,9 @@ std::vector<std::string> uncommittable_files(const std::string& worktree) {
                                             : it.is_repository() || fs::is_directory(path, error);
     if (is_kept) names.push_back(to_utf8(it.path));
   }
+  if (const std::size_t parked = count_parked(worktree); parked > 0) {
+    names.push_back(fill_in("{} entries of git stash", parked));
+  }
   return names;
 }
 
@@ -165,7 +172,7 @@ bool has_unsaved_work(const std::string& worktree) {
     return has_own_work(fs::path(worktree) / submodule);
   };
   return !is_missing(worktree) &&
-         (has_changes(worktree) || !ignored_files(worktree).empty() ||
+         (has_changes(worktree) || count_parked(worktree) > 0 || !ignored_files(worktree).empty() ||
           has_loose_commits(worktree) || std::ranges::any_of(submodules_of(worktree), has_work));
 }
 

@@ -23,8 +23,9 @@ std::vector<std::string> ignored_files(const std::string& worktree);
 // Whether there is anything that a commit could take along, or that git was told to overlook.
 bool has_uncommitted_files(const std::string& worktree);
 
-// What no commit takes along: such ignored files, repositories that are no submodules, and changes
-// in submodules. Throws Failure when git can't tell.
+// What no commit takes along: such ignored files, repositories that are no submodules, changes in
+// submodules, and what is parked in a stash of the working tree's own. Throws Failure when git
+// can't tell.
 std::vector<std::string> uncommittable_files(const std::string& worktree);
 
 // Repositories in a working tree that git doesn't know as submodules. Throws Failure as well.
@@ -33,8 +34,8 @@ std::vector<std::string> inner_repositories(const std::string& worktree);
 // Where the submodules of a working tree are in it, checked out or not.
 std::vector<std::string> submodules_of(const std::string& worktree);
 
-// Whether a working tree has loose commits, changes or ignored files, or a submodule has anything
-// that its remote lacks. Not when it is gone.
+// Whether a working tree has loose commits, changes, ignored files or anything parked, or a
+// submodule has anything that its remote lacks. Not when it is gone.
 bool has_unsaved_work(const std::string& worktree);
 
 // For one without unsaved work. Git itself removes none that has submodules, unless it is forced

@@ -16,6 +16,7 @@
 #include "base/text/lines.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
+#include "changes/worktrees/merge_preview.h"
 #include "changes/worktrees/unsaved_work.h"
 #include "changes/worktrees/worker_git.h"
 #include "changes/worktrees/worker_worktrees.h"
@@ -81,6 +82,10 @@ void finish_rebase(const std::string& worktree) {
   throw Failure(git_failure("rebase", output));
 }
 
+bool wants_signatures(const std::string& project) {
+  return try_git(project, {"config", "--type=bool", "--get", "commit.gpgSign"}).text == "true\n";
+}
+
 bool has_message_hook(const std::string& project) {
   return ::access(git_path(project, "hooks/commit-msg").c_str(), X_OK) == 0;
 }
@@ -130,12 +135,56 @@ std::string make_commit(const std::string& project, const CommitFacts& it, bool 
   if (is_signed) arguments.emplace_back("-S");
   Command command = git_command(project, with_identity(project, std::move(arguments)),
                                 {.changes = true, .input = it.message + "\n"});
-  command.environment["GIT_AUTHOR_NAME"] = it.author;
-  command.environment["GIT_AUTHOR_EMAIL"] = it.email;
-  command.environment["GIT_AUTHOR_DATE"] = it.date;
+  if (!it.author.empty()) {
+    command.environment["GIT_AUTHOR_NAME"] = it.author;
+    command.environment["GIT_AUTHOR_EMAIL"] = it.email;
+    command.environment["GIT_AUTHOR_DATE"] = it.date;
+  }
   const Output output = run(std::move(command), {.time = std::chrono::minutes(10)});
   if (!output.status.success()) throw Failure(git_failure("commit", output));
   return std::string(trim(output.text));
+}
+
+// Who has written a commit, and when: a rebase or an amendment leaves that as it is.
+constexpr const char* kOrigin = "%an%x00%ae%x00%at%x00%s";
+std::string origin_of(const std::string& project, const std::string& commit) {
+  return git(project, {"-c", "log.showSignature=false", "log", "-1",
+                       std::string("--format=") + kOrigin, commit});
+}
+std::map<std::string, std::string> by_origin(const std::string& project,
+                                             const std::vector<std::string>& range) {
+  std::vector<std::string> arguments = {"rev-list", "--no-merges"};
+  arguments.insert(arguments.end(), range.begin(), range.end());
+  std::map<std::string, std::string> commits;
+  const std::string listed = git(project, std::move(arguments));
+  for (const std::string_view line : split_lines(listed)) {
+    commits.emplace(origin_of(project, std::string(line)), line);
+  }
+  return commits;
+}
+
+// The tree that a commit has changed.
+std::string tree_before(const std::string& project, const CommitFacts& commit) {
+  if (!commit.parents.empty()) return facts_of(project, commit.parents[0]).tree;
+  return git(project, {"hash-object", "-t", "tree", "-w", "/dev/null"}, true);
+}
+
+struct TreeMerge {
+  std::string tree;
+  std::vector<std::string> conflicts;
+};
+TreeMerge merge_trees(const std::string& project, const std::string& base, const std::string& ours,
+                      const std::string& theirs) {
+  const auto commit = [&](const std::string& tree, std::vector<std::string> parents) {
+    return make_commit(project, {.parents = std::move(parents), .tree = tree, .message = "Merge"},
+                       false);
+  };
+  const std::string common = commit(base, {}), source = commit(theirs, {common});
+  const MergePreview merge = preview_merge(project, commit(ours, {common}), source);
+  if (merge.conflicts.empty() && merge.after == source) {
+    throw Failure("This takes git 2.38 or later");
+  }
+  return {merge.after, merge.conflicts};
 }
 
 }  // namespace
@@ -199,10 +248,84 @@ std::string tell_about_note(const std::string& project, const std::string& refus
   return refusal + "\nA note that is given with the approval becomes the message of the commit.";
 }
 
+std::string last_removed(const std::string& project, const std::string& source,
+                         const std::string& start, const std::string& target) {
+  if (has_commit(project, source, start)) return start;
+  const auto removed = by_origin(project, {start, "--not", target});
+  const std::string own =
+      git(project, {"rev-list", "--topo-order", "--no-merges", source, "--not", target});
+  for (const std::string_view line : split_lines(own)) {
+    if (removed.contains(origin_of(project, std::string(line)))) return std::string(line);
+  }
+  return "";
+}
+
+namespace {
+
+// For a branch into which somebody has merged `onto` to resolve conflicts: all that it has beyond
+// that and beyond what `start` would bring back, as one commit.
+MovedCommits move_merged(const std::string& project, const std::string& source,
+                         const std::string& start, const std::string& onto) {
+  const auto tree = [&](const std::string& commit) { return facts_of(project, commit).tree; };
+  const std::string fork = git(project, {"merge-base", onto, start});
+  const TreeMerge back = merge_trees(project, tree(fork), tree(onto), tree(start));
+  if (!back.conflicts.empty()) return {{}, back.conflicts};
+  const TreeMerge own = merge_trees(project, back.tree, tree(onto), tree(source));
+  if (!own.conflicts.empty()) return {{}, own.conflicts};
+  CommitFacts facts = facts_of(project, source);
+  facts.tree = own.tree;
+  facts.parents = {onto};
+  return {make_commit(project, facts, false), {}};
+}
+
+}  // namespace
+
+MovedCommits move_commits(const std::string& project, const std::string& source,
+                          const std::string& start, const std::string& onto) {
+  const auto removed = by_origin(project, {start, "--not", onto});
+  const std::string listed = git(project, {"rev-list", "--reverse", "--topo-order", "--no-merges",
+                                           source, "--not", start, onto});
+  std::string tip = onto;
+  for (const std::string_view line : split_lines(listed)) {
+    const std::string commit(line);
+    CommitFacts facts = facts_of(project, commit);
+    std::string before = tree_before(project, facts);
+    if (const auto found = removed.find(origin_of(project, commit)); found != removed.end()) {
+      // All that differs from a mere copy is the worker's.
+      const CommitFacts former = facts_of(project, found->second);
+      const TreeMerge copy =
+          merge_trees(project, tree_before(project, former), before, former.tree);
+      if (!copy.conflicts.empty()) continue;
+      before = copy.tree;
+    }
+    const std::string here = facts_of(project, tip).tree;
+    const TreeMerge merge = merge_trees(project, before, here, facts.tree);
+    if (!merge.conflicts.empty()) {
+      return has_commit(project, source, onto) ? move_merged(project, source, start, onto)
+                                               : MovedCommits{{}, merge.conflicts};
+    }
+    if (merge.tree == here) continue;
+    const bool is_there = merge.tree == facts.tree && facts.parents == std::vector{tip};
+    facts.tree = merge.tree;
+    facts.parents = {tip};
+    tip = is_there ? commit : make_commit(project, facts, false);
+  }
+  return {tip, {}};
+}
+
+std::string make_merge(const std::string& project, const std::string& tree,
+                       const std::vector<std::string>& parents, const std::string& message) {
+  return make_commit(
+      project,
+      {.parents = parents,
+       .tree = tree,
+       .message = has_message_hook(project) ? checked_message(project, message) : message},
+      wants_signatures(project));
+}
+
 std::string sign_off(const std::string& project, const std::string& source,
                      const std::string& target, const std::optional<std::string>& note) {
-  const bool is_signed =
-      try_git(project, {"config", "--type=bool", "--get", "commit.gpgSign"}).text == "true\n";
+  const bool is_signed = wants_signatures(project);
   const bool is_checked = has_message_hook(project);
   if (!filled(note) && !is_signed && !is_checked) return source;
   const std::string listed =

@@ -25,6 +25,26 @@ std::vector<std::string> empty_links(const std::string& worktree);
 std::string sign_off(const std::string& project, const std::string& source,
                      const std::string& target, const std::optional<std::string>& note);
 
+// What a worker has committed, made anew on another commit where it has to be: without `start` and
+// what that rests on, also if a rebase or an amendment has made other commits of these. Where all
+// of it is there already, that is the commit itself.
+struct MovedCommits {
+  std::string tip;
+  std::vector<std::string> conflicts;  // files; nothing was made then
+};
+MovedCommits move_commits(const std::string& project, const std::string& source,
+                          const std::string& start, const std::string& onto);
+
+// The last commit of `source` that is `start`, or was made of those before it, and that the target
+// lacks. Empty when there is none.
+std::string last_removed(const std::string& project, const std::string& source,
+                         const std::string& start, const std::string& target);
+
+// A merge that git would refuse to begin, since something is staged, made beside the checkout: of
+// that tree, with the user's signature if he wants one.
+std::string make_merge(const std::string& project, const std::string& tree,
+                       const std::vector<std::string>& parents, const std::string& message);
+
 // Said when the message of a commit may be what somebody has refused.
 std::string tell_about_note(const std::string& project, const std::string& refusal);
 

@@ -1,5 +1,6 @@
 #include "changes/worktrees/worker_git.h"
 
+#include "base/git/linked_tree.h"
 #include "base/text/fill_in.h"
 #include "base/text/lines.h"
 #include "base/text/trim.h"
@@ -46,7 +47,7 @@ std::string commit_of(const std::string& directory, const std::string& revision)
 std::string start_setting(const std::string& branch) { return "branch." + branch + ".braskStart"; }
 
 std::string common_directory(const std::string& root) {
-  return git(root, {"rev-parse", "--path-format=absolute", "--git-common-dir"});
+  return shared_by_all(git(root, {"rev-parse", "--path-format=absolute", "--git-common-dir"}));
 }
 
 std::string current_ref(const std::string& directory) {

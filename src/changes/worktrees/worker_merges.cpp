@@ -49,6 +49,22 @@ std::optional<std::string> foreign_start(const std::string& project, const std::
   return ref;
 }
 
+// Where a worker has begun, if the target lacks that commit: the user has removed it, such as by an
+// amendment or a rebase, and nobody brings it back. Empty otherwise.
+std::string removed_start(const std::string& project, const std::string& branch,
+                          const std::string& source, const std::string& target) {
+  if (!branch_exists(project, branch_name(target))) return "";
+  const std::string start = start_of(project, branch).commit;
+  // He may have taken over later ones, which git knows by the log of the target.
+  const Output known = try_git(project, {"merge-base", "--fork-point", target, source});
+  std::string later(trim(known.text));
+  if (later == source) later.clear();  // an approval that he has undone, and wants again
+  for (const std::string& commit : {later, start}) {
+    if (!commit.empty() && !has_commit(project, target, commit)) return commit;
+  }
+  return "";
+}
+
 // Empty when the project is on no branch.
 std::string target_of(const std::string& project, const std::string& branch,
                       const std::string& source) {
@@ -349,7 +365,17 @@ MergeOutcome WorkerWorktrees::merge(const NotedWorktree& noted,
             fill_in("The branch {} rests on commits that {} lacks; rebase it before approving",
                     branch, branch_name(target))};
   }
-  const MergePreview merge = preview_merge(project, source);
+  const std::string start = removed_start(project, branch, source, target);
+  if (!start.empty()) {
+    const MovedCommits moved = move_commits(project, source, start, commit_of(project, target));
+    if (!moved.conflicts.empty()) {
+      MergeOutcome outcome = conflict(moved.conflicts);
+      outcome.removed_start = start;
+      return outcome;
+    }
+    source = moved.tip;
+  }
+  const MergePreview merge = preview_merge(project, "HEAD", source);
   if (!merge.conflicts.empty()) return conflict(merge.conflicts);
   if (const auto files = files_in_the_way(project, merge); !files.empty()) {
     return {Kind::blocked, fill_in("The merge would write over files of the project that aren't "
@@ -359,14 +385,22 @@ MergeOutcome WorkerWorktrees::merge(const NotedWorktree& noted,
 
   // From here on it has to come to an end.
   const CancelShield shield;
-  if (const std::string signed_off = sign_off(project, source, target, words.note);
-      signed_off != source) {
-    if (branch_exists(project, branch)) git(project, {"update-ref", ref, signed_off, source}, true);
-    source = signed_off;
+  source = sign_off(project, source, target, words.note);
+  if (tree && !start.empty()) {
+    // His files change as well.
+    const Output moved = move_head(tree->path, {"switch", "--quiet", "-C", branch, source});
+    if (!moved.status.success()) return {Kind::blocked, git_failure("switch", moved)};
+  } else if (branch_exists(project, branch)) {
+    git(project, {"update-ref", ref, source}, true);
   }
-  mark_merge(head, project, source, merge);
   const std::string message =
       filled(words.note).value_or(fill_in("Merge branch '{}'\n\n{}", branch, words.title));
+  // Git itself begins no merge while something is staged, whatever that is.
+  if (!has_commit(project, source, target) && merge.after != source &&
+      !try_git(project, {"diff", "--cached", "--quiet"}).status.success()) {
+    source = make_merge(project, merge.after, {commit_of(project, target), source}, message);
+  }
+  mark_merge(head, project, source, merge);
   const Output output =
       try_git(project,
               with_identity(project, {"merge", "-m", message, "--ff", "--no-squash", "--commit",
@@ -405,6 +439,21 @@ MergeOutcome WorkerWorktrees::merge(const NotedWorktree& noted,
   return {Kind::blocked, failure.what()};
 }
 
+std::vector<std::string> WorkerWorktrees::published(const NotedWorktree& noted) {
+  const auto project = filled(noted.project), branch = filled(noted.branch);
+  if (!project || !branch || !branch_exists(*project, *branch)) return {};
+  const std::string start = start_of(*project, *branch).commit;
+  const std::string own = git(*project, {"rev-list", "--reverse", "--no-merges", *branch, "--not",
+                                         "HEAD", start.empty() ? "HEAD" : start});
+  if (own.empty()) return {};
+  const std::string remotes =
+      git(*project, {"for-each-ref", "--format=%(refname:short)",
+                     "--contains=" + own.substr(0, own.find('\n')), "refs/remotes"});
+  std::vector<std::string> names;
+  for (const std::string_view name : split_lines(remotes)) names.push_back(to_utf8(name));
+  return names;
+}
+
 bool WorkerWorktrees::has_merged(const NotedWorktree& noted, const WorktreeReview& reviewed) {
   const auto project = filled(noted.project), branch = filled(noted.branch),
              path = filled(noted.path);
@@ -421,7 +470,12 @@ bool WorkerWorktrees::has_merged(const NotedWorktree& noted, const WorktreeRevie
 }
 
 bool WorkerWorktrees::is_untouched(const NotedWorktree& noted, const WorktreeReview& review) {
-  return has_merged(noted, review) && (is_gone(noted) || uncommittable_files(*noted.path).empty());
+  const auto project = filled(noted.project), path = filled(noted.path);
+  const bool is_at_start =
+      project && path && !is_gone(noted) && !has_uncommitted_files(*path) &&
+      start_of(*project, noted.branch.value_or("")).commit == review.source_commit;
+  return (is_at_start || has_merged(noted, review)) &&
+         (is_gone(noted) || uncommittable_files(*noted.path).empty());
 }
 
 void WorkerWorktrees::settle_merge(const std::string& project) {
@@ -481,9 +535,14 @@ std::string WorkerWorktrees::set_aside(const NotedWorktree& noted, const std::st
 WorktreeDifferences worker_differences(const NotedWorktree& noted) {
   const auto project = filled(noted.project), path = filled(noted.path);
   if (!project || !path) throw Failure(kUnverified);
-  const std::string target =
-      target_of(*project, filled(noted.branch).value_or(""), commit_of(*path, "HEAD"));
-  auto all = worktree_differences(*path, target.empty() ? commit_of(*project, "HEAD") : target);
+  const std::string branch = filled(noted.branch).value_or(""), source = commit_of(*path, "HEAD"),
+                    target = target_of(*project, branch, source),
+                    removed = removed_start(*project, branch, source, target),
+                    start = removed.empty() ? "" : last_removed(*project, source, removed, target);
+  auto all = worktree_differences(*path, !start.empty()   ? start
+                                         : target.empty() ? commit_of(*project, "HEAD")
+                                                          : target);
+
   auto names = uncommittable_files(*path);
   for (const std::string& link : empty_links(*path)) {
     add_once(names, to_utf8(link));

@@ -196,8 +196,9 @@ void WorkerWorktrees::remove_held(const WorkerWorktree& worktree) {
     // What git refuses to remove is there for somebody.
     git_for(fill_in("The working tree {} stays", worktree.path), worktree.root,
             {"worktree", "remove", "--force", "--", worktree.path}, true);
+  } else {
+    forget_worktree(worktree.root, worktree.path);
   }
-  try_git(worktree.root, {"worktree", "prune"}, {.changes = true});
   std::error_code ignored;
   fs::remove(fs::path(worktree.path).parent_path(), ignored);  // unless others are in it
   // The user may be at work on the branch. When it went before, another worker may have its name.

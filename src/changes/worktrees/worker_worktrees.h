@@ -62,6 +62,9 @@ struct MergeOutcome {
   std::string message;
   std::string commit = {};  // what the target is now
   std::vector<std::string> conflicting_files = {};
+  // The commit where the worker began, if the user has removed that since: who brings the branch up
+  // to date has to leave it out.
+  std::string removed_start = {};
 };
 
 // What the history says of a merge.
@@ -102,6 +105,9 @@ class WorkerWorktrees {
   // message then.
   MergeOutcome merge(const NotedWorktree& noted, const std::optional<WorktreeReview>& reviewed,
                      const MergeWords& words);
+  // The branches of remotes, such as "origin/main", that have a worker's commits already, as far as
+  // git has noted it.
+  static std::vector<std::string> published(const NotedWorktree& noted);
   // Whether what was reviewed is there already, and no more has come since.
   static bool has_merged(const NotedWorktree& noted, const WorktreeReview& reviewed);
   // Whether a worker has changed nothing, and has left nothing in his working tree.

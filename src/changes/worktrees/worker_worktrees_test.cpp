@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <random>
 #include <set>
 
 #include "base/async/parallel.h"
@@ -10,6 +11,7 @@
 #include "base/async/wait.h"
 #include "base/failure_of.h"
 #include "base/files/read_file.h"
+#include "base/git/apart_tree.h"
 #include "base/git/test_repository.h"
 
 namespace brask {
@@ -220,8 +222,12 @@ TEST(WorkerMerges, TakeWhatWasReviewedAndNothingElse) {
 
 TEST(WorkerMerges, TakeBranchesThatAgentsHaveMadeForThemselves) {
   MergedProject it;
+  it.shell("git init -q --bare ../remote; git remote add r \"$PWD/../remote\"");
   const auto one = it.work_on("a", "1\n"), two = it.work_on("b", "2\n"),
              three = it.work_on("c", "");
+  it.work.git({"-C", *one.path, "push", "-q", "r", "HEAD:seen"});
+  EXPECT_THAT(it.worktrees.published(one), ElementsAre("r/seen"));
+  EXPECT_THAT(it.worktrees.published(two), ElementsAre());
   it.work.git({"-C", *one.path, "switch", "-qc", "feature"});
   it.work.git({"-C", *two.path, "branch", "-qm", "renamed"});
   for (const auto& noted : {one, two}) {
@@ -346,6 +352,56 @@ TEST(WorkerMerges, BringNoUnfinishedBranchAlong) {
   EXPECT_FALSE(fs::exists(it.work / "half"));
 }
 
+// The user has committed a key by mistake, and a worker begins there.
+TEST(WorkerMerges, BringNoRemovedCommitBack) {
+  for (const char* const removed :
+       {"git rm -q --cached key; git commit -q --amend -m Mended",
+        "git reset -q --hard HEAD~1; echo 4 >> c; git commit -qam Other",
+        "git reset -q --soft HEAD~2; git rm -q --cached key; git commit -qm Squashed",
+        "git reset -q --hard HEAD~1"}) {
+    MergedProject it;
+    it.shell("echo 1 > c; git add c; git commit -qm C");
+    it.shell("echo secret > key; echo 2 > c; git add key c; git commit -qm Key");
+    const auto early = it.work_on("a", "mine\n2\n3\n"), idle = it.work_on("b", "2\n");
+    it.work.git({"-C", *idle.path, "reset", "-q", "--hard", "HEAD~1"});
+    const auto seen = it.worktrees.review(early);
+    it.shell(std::string(removed) + "; rm -f key");
+    const std::string before = it.work.git({"ls-files"});
+    // One has delivered his work before, the other does so now.
+    EXPECT_THAT(worker_differences(early).files, ElementsAre("a"));
+    EXPECT_TRUE(it.worktrees.is_untouched(idle, it.worktrees.review(idle)));
+    const MergeOutcome merged = it.merge(early, seen);
+    EXPECT_EQ(merged.kind, MergeOutcome::Kind::merged) << removed << ": " << merged.message;
+    EXPECT_EQ(read_file(it.work / "a"), "mine\n2\n3\n");
+    EXPECT_EQ(it.work.git({"ls-files"}), before);
+    EXPECT_EQ(it.work.git({"log", "--format=%s", "--", "key"}), "") << removed;
+    EXPECT_EQ(it.worktrees.release(early, seen.target_ref), "");
+  }
+
+  // A rebase makes the removed commit anew.
+  MergedProject it;
+  it.shell("echo secret > key; git add key; git commit -qm Key");
+  const auto noted = it.work_on("a", "mine\n2\n3\n");
+  it.shell("git reset -q --hard HEAD~1; echo 4 > c; git add c; git commit -qm Other");
+  it.work.git({"-C", *noted.path, "rebase", "-q", "main"});
+  EXPECT_THAT(worker_differences(noted).files, ElementsAre("a"));
+  EXPECT_EQ(it.merge(noted).kind, MergeOutcome::Kind::merged);
+  EXPECT_EQ(it.work.git({"log", "--format=%s"}).find("Key"), std::string::npos);
+
+  // Somebody resolves a conflict by a merge, which has the removed commit as well.
+  it.shell("echo secret > key; git add key; git commit -qm Key");
+  const auto torn = it.work_on("b", "theirs\n");
+  it.shell("git reset -q --hard HEAD~1; echo user > b; git commit -qam Mine");
+  EXPECT_EQ(it.merge(torn).kind, MergeOutcome::Kind::conflict);
+  EXPECT_ANY_THROW(it.work.git({"-C", *torn.path, "merge", "-q", "main"}));
+  std::ofstream(*torn.path + "/b") << "of both\n";
+  it.worktrees.commit_all(*torn.path, "Merge");
+  const MergeOutcome merged = it.merge(torn);
+  EXPECT_EQ(merged.kind, MergeOutcome::Kind::merged) << merged.message;
+  EXPECT_EQ(read_file(it.work / "b"), "of both\n");
+  EXPECT_FALSE(fs::exists(it.work / "key"));
+}
+
 TEST(WorkerMerges, LeaveConflictsToThoseWhoCanResolveThem) {
   MergedProject it;
   const auto noted = it.work_on("a", "mine\n");
@@ -395,6 +451,15 @@ TEST(WorkerMerges, WriteOverNothingOfTheUser) {
   EXPECT_EQ(it.status(), "M b\n M c");
   EXPECT_EQ(it.work.git({"log", "-1", "--format=%B"}),
             "Merge branch '" + noted.branch.value() + "'\n\nShout");
+
+  // Neither is what he has staged, or a file that was only touched.
+  const auto next = it.work_on("d", "mine\n"), last = it.work_on("a", "touched\n");
+  it.shell("git add b; touch -d yesterday a; git commit -qm Meanwhile --allow-empty -o");
+  for (const NotedWorktree& each : {next, last}) {
+    const MergeOutcome merged = it.merge(each);
+    EXPECT_EQ(merged.kind, MergeOutcome::Kind::merged) << merged.message;
+    EXPECT_EQ(it.status(), "M  b\n M c");
+  }
 }
 
 // A company wants a number in each message, and the user signs his commits.
@@ -416,6 +481,102 @@ TEST(WorkerMerges, FollowTheRulesOfTheProjectWhenTheUserApproves) {
   EXPECT_EQ(merged.kind, MergeOutcome::Kind::merged) << merged.message;
   EXPECT_EQ(it.work.git({"log", "-1", "--format=%B"}), "TICKET-1 Shout");
   EXPECT_TRUE(it.worktrees.has_merged(noted, seen)) << "under another id";
+}
+
+// Agents and the user do what they like, in an order that --gtest_random_seed tells. What he keeps
+// stays, and what he refuses or removes is gone.
+TEST(WorkerMerges, LeaveTheUserWithWhatHeWanted) {
+  MergedProject it;
+  std::mt19937 random(static_cast<unsigned>(GTEST_FLAG_GET(random_seed)));
+  const auto one_of = [&](const auto& all) { return all[random() % std::size(all)]; };
+  const auto in = [&](const fs::path& place, const std::string& lines, const std::string& mark) {
+    return run({.program = "bash",
+                .arguments = {"-c", "M=" + mark + "\n" + lines},
+                .directory = place,
+                .environment = {{"GIT_CONFIG_GLOBAL", "/dev/null"}}})
+        .text;
+  };
+  it.work.git({"config", "user.name", "Jo"});
+  it.work.git({"config", "user.email", "jo@example.com"});
+  in(it.work.path(), "git init -q --bare ../remote; git remote add origin $PWD/../remote", "");
+
+  const std::string commit = "git add -A; git commit -qm $M; ";
+  const std::string kept = "echo $M >> mine; " + commit, parked = "echo $M > $M; git stash -qu; ";
+  const std::string removed[] = {"git reset -q --hard HEAD~1",
+                                 "git rm -q $M; git commit -q --amend --no-edit",
+                                 "git reset -q --soft HEAD~1; git rm -qf $M; " + commit};
+  const std::string work[] = {"echo $M > $M; " + commit,
+                              "echo $M > $M",
+                              "git stash -u; git stash pop",
+                              "git stash clear",
+                              "echo $M > $M; git stash -u",
+                              "git stash pop || git stash drop",
+                              "git config user.name $M",
+                              "mkdir -p d; git mv a b d; " + commit,
+                              "sed -i s/1/$M/ a b d/*",
+                              "git push origin HEAD:$M",
+                              "git gc -q --prune=now",
+                              "git pack-refs --all",
+                              "git rebase main",
+                              "git branch -m $M"};
+  struct Agent {
+    NotedWorktree tree;
+    std::vector<std::string> marks;
+  };
+  std::vector<Agent> agents;
+  std::vector<std::string> here, away;  // in the project and nowhere in it
+  std::size_t stashes = 0;
+  for (int step = 0; step < 80; ++step) {
+    const std::string mark = "mark" + std::to_string(step) + "x";
+    if (agents.size() < 4) {
+      const auto tree = it.worktrees.create({.place = it.work.path(), .worker_id = mark});
+      agents.push_back({{it.work.path(), tree.id, tree.path, tree.branch}, {}});
+    }
+    const std::size_t which = random() % agents.size();
+    Agent& agent = agents[which];
+    const unsigned what = random() % 16;
+    if (what == 0) {
+      in(it.work.path(), kept, mark);
+      here.push_back(mark);
+    } else if (what == 1) {
+      in(it.work.path(), parked, mark);
+      ++stashes;
+    } else if (what == 2) {
+      in(it.work.path(), "echo $M > $M; " + kept, mark);
+      const auto tree = it.worktrees.create({.place = it.work.path(), .worker_id = mark});
+      agents.push_back({{it.work.path(), tree.id, tree.path, tree.branch}, {}});
+      in(it.work.path(), one_of(removed), mark);
+      away.push_back("b/" + mark);  // the file; its line in "mine" may stay
+    } else if (what == 3) {
+      it.worktrees.discard(agent.tree);
+      away.insert(away.end(), agent.marks.begin(), agent.marks.end());
+      agents.erase(agents.begin() + static_cast<std::ptrdiff_t>(which));
+    } else if (what == 4) {
+      MergeOutcome merged;
+      try {
+        it.worktrees.commit_all(*agent.tree.path, "Rest");
+        merged = it.merge(agent.tree);
+      } catch (const Failure&) {  // he has left a conflict, or his branch
+      }
+      if (merged.kind != MergeOutcome::Kind::merged) {
+        away.insert(away.end(), agent.marks.begin(), agent.marks.end());
+      }
+      it.worktrees.discard(agent.tree);
+      agents.erase(agents.begin() + static_cast<std::ptrdiff_t>(which));
+    } else {
+      in(*agent.tree.path, one_of(work), mark);
+      look_after_apart_tree(*agent.tree.path);
+      agent.marks.push_back(mark);
+    }
+  }
+  const std::string all = it.work.git({"log", "-p", "--format="});
+  for (const std::string& mark : here) EXPECT_THAT(all, HasSubstr("+" + mark));
+  for (const std::string& mark : away) EXPECT_THAT(all, testing::Not(HasSubstr(mark)));
+  EXPECT_EQ(it.status(), "");
+  EXPECT_EQ(it.work.git({"config", "user.name"}), "Jo");
+  for (std::size_t at = 0; at < stashes; ++at) {
+    EXPECT_THAT(it.work.git({"stash", "show", "-p", "-u", std::to_string(at)}), HasSubstr("+mark"));
+  }
 }
 
 TEST(WorkerMerges, FinishARebaseThatSomebodyHasLeft) {

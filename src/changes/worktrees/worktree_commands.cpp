@@ -85,12 +85,13 @@ Json bind_session(const Call& call, const std::string& root, ManagedWorktrees& w
   };
   add("projectWorkspaceId", project);
   if (call.params()["enabled"].boolean().value_or(true)) {
-    const CreatedWorktree bound = worktrees.bind(root, session, wish_of(call));
+    const CreatedWorktree bound = worktrees.bind(root, session, wish_of(call), hold);
     if (bound.created) announce(call, root);
     move_session(sessions, session, bound.execution_target);
     answer.set("workspacePath", bound.worktree.path);
     answer.set("executionTarget", to_json(bound.execution_target));
     add("workspaceId", bound.worktree.workspace_id);
+    if (!bound.notice.empty()) answer.set("notice", bound.notice);
     return answer;
   }
   const auto retained = worktrees.unbind(root, session, &hold);

@@ -140,7 +140,9 @@ TEST_F(WorktreeCommandsTest, KeepWhatIsNowhereElse) {
   git_in(path, {"commit", "-q", "--allow-empty", "-m", "Only here"});
   const std::string refusal =
       "dirty_worktree: Worktree '" + std::string(*id.text()) + "' has uncommitted changes";
-  EXPECT_EQ(call("worktree_remove", {{"worktreeId", id}}), refusal);
+  EXPECT_EQ(
+      call("worktree_remove", {{"worktreeId", id}}),
+      "unpublished_commits: Detached HEAD contains commits that are not reachable from any ref");
   const Json off = {{"sessionId", "s"}, {"enabled", false}};
   EXPECT_EQ(call("worktree_bind_session", off)["retainedWorktreePath"], path);
   EXPECT_EQ((*target())["rootPath"], repository_.path().native());
@@ -169,6 +171,51 @@ TEST_F(WorktreeCommandsTest, KeepWhatIsNowhereElse) {
   EXPECT_EQ(registry["requestReceipts"], JsonObject());
 }
 
+// A stranger's branch comes with hooks of its own, and moves on.
+TEST_F(WorktreeCommandsTest, ShowAContributionAsItIs) {
+  const auto add_hooks = [&](const std::string& whose) {
+    for (const char* hook : {"post-checkout", "reference-transaction", "post-index-change"}) {
+      const std::filesystem::path file = repository_ / ".githooks" / hook;
+      repository_.write(file, "#!/bin/sh\ntouch '" + (files_ / whose).string() + "'\n");
+      std::filesystem::permissions(file, std::filesystem::perms::owner_all);
+    }
+    return repository_.commit();
+  };
+  add_hooks("ours");
+  repository_.git({"switch", "-qc", "pr"});
+  add_hooks("theirs");
+  repository_.git({"switch", "-q", "main"});
+  repository_.git({"config", "core.hooksPath", ".githooks"});
+  const Json wish = {{"sessionId", "s"}, {"baseRef", "pr"}};
+  const Json bound = call("worktree_bind_session", wish);
+  const std::string path(*bound["workspacePath"].text());
+  EXPECT_TRUE(std::filesystem::exists(files_ / "ours"));
+
+  const auto update = [&] {
+    const std::string tree = repository_.git({"rev-parse", "pr^{tree}"});
+    const std::string next = repository_.git({"commit-tree", tree, "-p", "pr", "-m", "Update"});
+    repository_.git({"update-ref", "refs/heads/pr", next});
+    return next;
+  };
+  const std::string next = update();
+  EXPECT_EQ(call("worktree_bind_session", wish)["executionTarget"]["baseCommit"], next);
+  EXPECT_FALSE(std::filesystem::exists(files_ / "theirs"));
+  EXPECT_EQ(git_in(path, {"rev-parse", "HEAD"}), next);
+  // A verdict is no work there.
+  std::filesystem::create_directories(path + "/.brask/reviews");
+  repository_.write(".git/info/exclude", "/.brask/reviews/\n");
+  std::ofstream(path + "/.brask/reviews/pr.md") << "pass";
+
+  std::ofstream(path + "/new") << "mine";
+  update();
+  const Json kept = call("worktree_bind_session", wish);
+  EXPECT_THAT(write_json(kept["notice"]), HasSubstr("still works on " + next.substr(0, 12)));
+  EXPECT_EQ(git_in(path, {"rev-parse", "HEAD"}), next);
+  std::filesystem::remove(path + "/new");
+  call("worktree_bind_session", {{"sessionId", "s"}, {"enabled", false}});
+  EXPECT_FALSE(std::filesystem::exists(path));
+}
+
 TEST_F(WorktreeCommandsTest, StayWhileATurnRunsThere) {
   repository_.commit();
   const Json bound = call("worktree_bind_session", {{"sessionId", "s"}});
@@ -192,7 +239,8 @@ TEST_F(WorktreeCommandsTest, BelongToARenamedProject) {
   repository_.commit();
   repository_.git({"clone", "-q", repository_.path(), old});
   const auto bind = [&](const std::filesystem::path& project) {
-    return worktrees_.bind(project_root(project), "s", {.project_workspace_id = project.filename()})
+    return worktrees_
+        .bind(project_root(project), "s", {.project_workspace_id = project.filename()}, turns_)
         .worktree;
   };
   const std::string path = bind(old).path;

@@ -1,6 +1,8 @@
 #include "chat/answers/side_question.h"
 
+#include "agent/history/context_size.h"
 #include "agent/history/image_budget.h"
+#include "agent/history/refused_images.h"
 #include "agent/history/seals.h"
 #include "agent/history/session_tree.h"
 #include "base/log/log.h"
@@ -23,7 +25,9 @@ WireItems conversation(const SideQuestion& question) {
   try {
     const ProviderKind provider = question.config.provider;
     const SessionTree tree = SessionTree::open(question.history, {});
-    ModelContext context = tree.active_context(provider);
+    const ImagesInDoubt images = images_in_doubt(tree.active_branch(), question.config);
+    ModelContext context =
+        tree.active_context(provider, most_fact_tokens(question.config), images.refused);
     drop_foreign_seals(context, question.config);
     WireItems items = std::move(context.items);
     wire_format(provider).pair_calls(items, "[this tool is still running]");

@@ -121,6 +121,13 @@ TEST_F(Continuity, RulesAreSavedByThoseWhoHaveSeenTheLatest) {
   EXPECT_EQ(audit["total"], 3);
   EXPECT_EQ(audit["records"].array()->size(), 1u);
 
+  // Once there was such a tool.
+  permissions.change([](ProjectPermissionsFile& all) {
+    all.projects["w"].rules = {{"ExecComand", "*", "deny"}};
+  });
+  EXPECT_THAT(save(R"([["ExecComand","*","deny"],["edit","*","deny"]])"),
+              HasSubstr(R"("revision":"2")"));
+
   // Other projects may have rules in what can't be read any more.
   const std::string damaged = read_file(permissions.path())->substr(0, 100);
   std::ofstream(permissions.path()) << damaged;

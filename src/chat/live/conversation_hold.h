@@ -23,10 +23,11 @@ class ConversationHold : public SessionHold {
     return hold ? std::make_unique<Alone>(std::move(hold)) : nullptr;
   }
 
-  using EndTurns = std::function<bool(const std::string& session_id, const Turns& turns)>;
+  using EndTurns =
+      std::function<std::vector<Span>(const std::string& session_id, const Turns& turns)>;
   void when_turns_go(EndTurns end) { end_turns_ = std::move(end); }
-  bool end_turns(const std::string& session_id, const Turns& turns) override {
-    return end_turns_ && end_turns_(session_id, turns);
+  std::vector<Span> end_turns(const std::string& session_id, const Turns& turns) override {
+    return end_turns_ ? end_turns_(session_id, turns) : std::vector<Span>();
   }
 
  private:

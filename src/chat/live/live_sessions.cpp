@@ -177,7 +177,10 @@ DialogCancelStatus LiveSessions::cancel_turn(const std::string& session_id,
     if (session) session->cancel_turn(turn_id);
     return DialogCancelStatus::cancelled;
   }
-  return session ? session->cancel_turn(turn_id) : DialogCancelStatus::already_settled;
+  const auto status = session ? session->cancel_turn(turn_id) : DialogCancelStatus::already_settled;
+  // Those who work for it in the background would go on without it.
+  if (status == DialogCancelStatus::cancelled) helpers_.cancel(session_id);
+  return status;
 }
 
 std::optional<std::string> LiveSessions::cancel_session(const std::string& session_id) {

@@ -10,6 +10,7 @@
 #include "base/files/read_file.h"
 #include "base/json/first_member.h"
 #include "base/text/ascii.h"
+#include "base/text/fill_in.h"
 #include "base/text/trim.h"
 #include "models/wire/image_part.h"
 #include "sessions/records/user_content.h"
@@ -44,6 +45,20 @@ std::optional<std::string> media_type_of(std::string_view bytes) {
   return std::nullopt;
 }
 
+// Pictures as phones, scanners and old programs save them. Services refuse them.
+std::string_view unread_format(std::string_view bytes) {
+  using std::string_view_literals::operator""sv;
+  const std::string_view brand = bytes.substr(std::min<std::size_t>(4, bytes.size()), 8);
+  if (brand == "ftypavif") return "AVIF";
+  for (const std::string_view known :
+       {"ftypheic", "ftypheix", "ftyphevc", "ftypheim", "ftypmif1", "ftypmsf1"}) {
+    if (brand == known) return "HEIC";
+  }
+  if (bytes.starts_with("II*\0"sv) || bytes.starts_with("MM\0*"sv)) return "TIFF";
+  if (bytes.starts_with("BM")) return "BMP";
+  return "";
+}
+
 std::string media_type_by_name(const std::filesystem::path& path) {
   const std::string extension = to_lower(path.extension().native());
   if (extension == ".jpg" || extension == ".jpeg") return "image/jpeg";
@@ -59,6 +74,15 @@ std::string media_type_by_name(const std::filesystem::path& path) {
                 ". Add it again, or leave it out");
 }
 
+void refuse_unread_format(std::string_view bytes, const std::string& what) {
+  const std::string_view format = unread_format(bytes);
+  if (format.empty()) return;
+  throw Failure(
+      fill_in("{} is in the format {}, which models can't read. Save it as JPEG or PNG, "
+              "and add it again",
+              what, format));
+}
+
 Json image_from_file(const std::filesystem::path& path, std::optional<std::string> given_type) {
   std::error_code error;
   if (!std::filesystem::is_regular_file(path, error)) refuse_image(path, "isn't there any more");
@@ -70,9 +94,20 @@ Json image_from_file(const std::filesystem::path& path, std::optional<std::strin
     // Nobody may look at it.
   }
   if (!bytes) refuse_image(path, "can't be read");
+  refuse_unread_format(*bytes, "The picture " + path.filename().string());
   auto type = media_type_of(*bytes);
   if (!type) type = std::move(given_type);
   return image_part(type ? *type : media_type_by_name(path), to_base64(*bytes));
+}
+
+// One that comes with the message.
+Json readable_image(Json part) {
+  constexpr std::size_t kBeginning = 64;
+  if (const auto image = inline_image(part)) {
+    const auto bytes = from_base64(image->data.substr(0, kBeginning));
+    if (bytes) refuse_unread_format(*bytes, "A picture of this message");
+  }
+  return part;
 }
 
 std::optional<Json> image_beside_message(const Json& entry) {
@@ -122,7 +157,9 @@ std::vector<Json> extract_image_parts(const Json& request) {
       first_present(request, {"imageContexts", "image_contexts", "images", "attachments"});
   if (!list || !list->array()) return images;
   for (const Json& entry : *list->array()) {
-    if (auto image = image_beside_message(entry)) images.push_back(*std::move(image));
+    if (auto image = image_beside_message(entry)) {
+      images.push_back(readable_image(*std::move(image)));
+    }
   }
   return images;
 }
@@ -134,7 +171,7 @@ UserInput build_user_input(const Json& request) {
   UserInput input{readable_user_content(message), extract_image_parts(request)};
   if (!message.is_null() && !message.text()) {
     for (const Json& block : user_message_content(message)) {
-      if (!user_block_text(block)) input.images.push_back(image_in_message(block));
+      if (!user_block_text(block)) input.images.push_back(readable_image(image_in_message(block)));
     }
   }
   if (is_blank(input.text) && input.images.empty()) throw Failure("userInput cannot be empty");

@@ -1,9 +1,11 @@
 #include "chat/live/user_input.h"
 
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
 #include <fstream>
 
+#include "base/crypto/encoding.h"
 #include "base/failure_of.h"
 #include "base/files/temporary_directory.h"
 
@@ -52,6 +54,23 @@ TEST(UserInput, TakesImagesFromFilesAndNothingElse) {
   for (const char* gone : {"/dev/zero", "/lost/zero"}) {
     EXPECT_EQ(failure_of([&] { images(gone); }),
               "The picture zero isn't there any more. Add it again, or leave it out");
+  }
+  using std::string_view_literals::operator""sv;
+  for (const auto& [bytes, format] : {std::pair("\0\0\0\x18"
+                                                "ftypheic"sv,
+                                                "HEIC"),
+                                      {"II*\0"sv, "TIFF"},
+                                      {"BM6"sv, "BMP"}}) {
+    std::ofstream(directory / "scan.png") << bytes;
+    const std::string why =
+        std::string(" is in the format ") + format + ", which models can't read";
+    EXPECT_THAT(failure_of([&] { images(directory / "scan.png"); }),
+                testing::StartsWith("The picture scan.png" + why));
+    const Json pasted = {{"dataUrl", "data:image/png;base64," + to_base64(bytes)}};
+    EXPECT_THAT(failure_of([&] {
+                  extract_image_parts({{"images", JsonArray{pasted}}});
+                }),
+                testing::StartsWith("A picture of this message" + why));
   }
 }
 

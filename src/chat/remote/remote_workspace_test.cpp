@@ -13,6 +13,7 @@
 #include "base/files/read_file.h"
 #include "base/files/replace_file.h"
 #include "base/process/process_group.h"
+#include "chat/remote/agent_commands.h"
 #include "models/engine_settings.h"
 #include "ssh/test_machine.h"
 
@@ -168,6 +169,26 @@ TEST_F(RemoteWorkspaceTest, RunsCommandsThereAndLeavesNothingOfThem) {
   cancelled.cancel();
   EXPECT_TRUE(cancelled.join().cancelled);
   EXPECT_TRUE(ends());
+}
+
+TEST_F(RemoteWorkspaceTest, KnowsWhoseServerRunsThere) {
+  workspace->exec_command({.command = "sleep 1000 >/dev/null 2>&1 & echo $! >id",
+                           .output_path = files / "said",
+                           .env = {{kCommandMark, command_mark(files.path(), "turn", "call")}},
+                           .timeout_secs = 60});
+  const pid_t server = std::stoi(read_file(files / "it's here/id").value());
+  // Others work on this machine as well.
+  auto all = agent_commands_on(connections.target("c1"));
+  std::erase_if(all, [&](const auto& it) { return it.command.session_id != files.path(); });
+  ASSERT_EQ(all.size(), 1U);
+  EXPECT_EQ(all[0].command.turn_id, "turn");
+  EXPECT_EQ(all[0].command.line, "sleep 1000");
+  EXPECT_EQ(all[0].command.directory, files / "it's here");
+  all[0].end(false);
+  for (const Deadline end = after(std::chrono::seconds(20)); is_alive(server);) {
+    ASSERT_LT(Clock::now(), end);
+    sleep_for(std::chrono::milliseconds(10));
+  }
 }
 
 TEST_F(RemoteWorkspaceTest, ConnectsAgainWhenTheOtherSideIsBack) {

@@ -58,6 +58,18 @@ std::vector<PermissionRule> for_elsewhere(const std::vector<PermissionRule>& rul
   return all;
 }
 
+// Where a directory of another machine lies at the end of all links: by that name the user may have
+// rules for it.
+std::string real_directory(const FileRouting& files, const std::string& connection,
+                           const std::string& directory) {
+  try {
+    const auto machine = files.machine_of({{"connectionId", connection}, {"path", directory}});
+    return machine ? machine->real_paths({directory}).front() : directory;
+  } catch (const Failure&) {
+    return directory;  // what can't be asked runs no tool either
+  }
+}
+
 }  // namespace
 
 PermissionRuleLists BindingRules::of(std::string_view agent, const WorkPlace& place,
@@ -79,6 +91,9 @@ PermissionRuleLists BindingRules::of(std::string_view agent, const WorkPlace& pl
     if (tree) roots.emplace(tree->id, place.root.text);
   }
   add(place.connection, place.project);
+  if (!place.connection.empty()) {
+    add_around(place.connection, real_directory(files_, place.connection, place.root.text));
+  }
   if (place.root.text != place.project.root) add_around(place.connection, place.root.text);
   if (place.assistant && orders && !session.empty()) {
     for (const std::string& project : orders(session)) add("", project_of(workspaces_, project));

@@ -128,8 +128,11 @@ Json save_rules(Call& call, ProjectPermissions& permissions) {
   } catch (const JsonError& error) {
     throw Failure("Invalid 'rules' payload: " + std::string(error.what()));
   }
+  const auto known = find(permissions, project).rules;
   for (const ProjectPermissionRuleRecord& rule : rules) {
-    check_ruled_tool(rule.action);
+    // The tool of an old one may be gone since, which is no reason to refuse the others.
+    if (std::ranges::find(known, rule) != known.end()) continue;
+    check_rule(rule.action, rule.resource);
     if (effect_of(rule)) continue;
     throw Failure(
         fill_in("A permission rule can't say `{}`, only `allow`, `ask` or `deny`", rule.effect));

@@ -34,6 +34,7 @@ struct ProjectPermissionRuleRecord {
   std::string resource;
   std::string effect;
 
+  bool operator==(const ProjectPermissionRuleRecord&) const = default;
   static void fields(auto& f, auto& it) {
     f("action", it.action, required);
     f("resource", it.resource, required);

@@ -4,6 +4,7 @@
 #include <ranges>
 
 #include "agent/permission/dangerous_command.h"
+#include "agent/permission/protected_files.h"
 #include "agent/tool_effects.h"
 #include "base/net/url.h"
 #include "base/text/ascii.h"
@@ -148,9 +149,12 @@ ApprovalDecision DaemonPermissionPort::decide(const PermissionRequest& request) 
       question.description += " (in " + *directory + ")";
     }
     const auto* shell = intent.as<ExecShellIntent>();
-    if (const auto lost =
-            shell ? lost_by(*shell, paths.root(), left_out_of_checkpoints) : std::nullopt) {
-      question.description += " (what it does to " + to_utf8(lost->native()) + " can't be undone)";
+    const auto left_out = [&](const std::filesystem::path& top, bool is_whole) {
+      return left_out_of_checkpoints(top, is_whole, protected_files(rules, top));
+    };
+    if (const auto lost = shell ? lost_by(*shell, paths.root(), left_out) : std::nullopt) {
+      const std::string place = lost->empty() ? "" : " to " + to_utf8(lost->native());
+      question.description += " (what it does" + place + " can't be undone)";
     }
   }
   question.description = danger ? "[HIGH RISK: " + *danger + "] " + question.description

@@ -14,6 +14,7 @@
 #include "extensions/agents/subagent_list.h"
 #include "extensions/extension_call.h"
 #include "extensions/mode_word.h"
+#include "settings/config/agent_identity.h"
 
 namespace brask {
 
@@ -250,7 +251,9 @@ Json remove(const Call& call, const Family& family, const Place& place) {
   std::error_code error;
   fs::remove(own_file(agent, place), error);
   if (error) throw Failure(fill_in(family.delete_fault, os_error(error)));
-  if (agent.is_mode()) place.settings.remove(mode_settings_path(id), call.events());
+  if (agent.is_mode() && !is_legacy_agent_id(id)) {  // else the standard agent has them as well
+    place.settings.remove(mode_settings_path(id), call.events());
+  }
   tell_change(call, family, "delete", {{family.id, id}});
   return nullptr;
 }

@@ -17,6 +17,7 @@ namespace fs = std::filesystem;
 using testing::AllOf;
 using testing::Contains;
 using testing::HasSubstr;
+using testing::IsSupersetOf;
 using testing::Not;
 
 class AgentsTest : public ExtensionsTest {
@@ -85,6 +86,39 @@ TEST_F(AgentsTest, GetANewFileWhenTheyComeFromAnOlderVersion) {
   EXPECT_FALSE(fs::exists(directory / "old.json"));
   EXPECT_EQ(call("get_subagent_detail", {{"subagentId", "old"}})["prompt"], "new");
   EXPECT_EQ(read_file(directory / "old.md"), other);
+}
+
+// The standard agent has had many names. What an old one says is shown, obeyed, and can be changed.
+TEST_F(AgentsTest, KeepTheSwitchesThatTheyHadUnderAnOldName) {
+  for (const char* name : {"agentic", "coding_shared", "claw", "standard", "Standard"}) {
+    SCOPED_TRACE(name);
+    replace_file(settings_.path(), write_json({{"ai",
+                                                {{"agent_profiles",
+                                                  {{name,
+                                                    {{"removed_tools", JsonArray{"WebSearch"}},
+                                                     {"added_tools", JsonArray{"x"}}}}}}}}}));
+    const auto is_on = [&](const char* id) {
+      const Json profile = call("get_agent_profile_config", {{"agentId", id}});
+      const bool is_shown =
+          write_json(profile["enabled_tools"]).find("WebSearch") != std::string::npos;
+      const auto off = switched_off_tools(settings_.config()->ai.agent_profiles)["standard"];
+      EXPECT_EQ(is_shown, std::ranges::count(off, "WebSearch") == 0);
+      return is_shown;
+    };
+    EXPECT_FALSE(is_on("Standard"));
+    Json profile = call("get_agent_profile_config", {{"agentId", name}});
+    EXPECT_EQ(call("get_agent_profile_configs").object()->size(), 1U);
+    profile.set("enabled_tools", profile["default_tools"]);
+    call("set_agent_profile_config", {{"agentId", name}, {"config", profile}});
+    EXPECT_TRUE(is_on("Standard"));
+    profile.set("enabled_tools", JsonArray{"Read"});
+    call("set_agent_profile_config", {{"agentId", "Standard"}, {"config", profile}});
+    EXPECT_FALSE(is_on(name));
+    EXPECT_EQ(settings_.config()->ai.agent_profiles.at("Standard").added_tools,
+              std::vector<std::string>{"x"});
+    call("reset_agent_profile_config", {{"agentId", "Standard"}});
+    EXPECT_TRUE(is_on(name));
+  }
 }
 
 // A project may bring a link to any file of its user.
@@ -156,6 +190,10 @@ TEST_F(AgentsTest, AreSeenByThoseThatTheyAreFor) {
   settings_.set("ai.agent_profiles.Standard", {{"enabled_tools", JsonArray{"Read", "Grep"}}},
                 events_);
   EXPECT_THAT(off(), AllOf(Contains("Write"), Not(Contains("AskUserQuestion"))));
+  // But for those that do the same.
+  EXPECT_THAT(off(), Not(Contains("read_files")));
+  settings_.set("ai.agent_profiles.Standard", {{"enabled_tools", JsonArray()}}, events_);
+  EXPECT_THAT(off(), IsSupersetOf({"Read", "read_files", "ReadPdf", "InspectImage"}));
   profile = call("get_agent_profile_config", {{"agentId", "Standard"}});
   EXPECT_THAT(write_json(profile["enabled_tools"]), HasSubstr("AskUserQuestion"));
   profile.set("enabled_tools", JsonArray{"Read", "Grep"});

@@ -49,9 +49,9 @@ std::vector<std::string> unticked_tools(const Json& profile) {
   if (const Json& offered = profile[kOfferedTools]; offered.array()) {
     return tools_without(texts_in(offered), ticked);
   }
-  const auto former = formerly_offered_tools();
-  const bool is_former = tools_without(ticked, former).empty();
-  return tools_without(is_former ? former : default_tools_for_kind("mode"), ticked);
+  const bool is_former = tools_without(ticked, formerly_offered_tools()).empty();
+  return is_former ? formerly_left_out(ticked)
+                   : tools_without(default_tools_for_kind("mode"), ticked);
 }
 
 std::map<std::string, std::vector<std::string>> switched_off_tools(const AgentProfiles& profiles) {

@@ -99,6 +99,8 @@ std::vector<const Json*> handlers_of(const Json& group) {
 
 class Scan {
  public:
+  explicit Scan(const std::optional<fs::path>& project) : files_(project) {}
+
   void read(const DiscoveredHookFile& file) {
     const bool is_users = file.scope == std::string_view("user_global");
     const auto read = is_users ? ProjectFiles::read_users(file.path) : files_.read(file.path);
@@ -192,7 +194,7 @@ class Scan {
 }  // namespace
 
 DiscoveredHookScan find_hooks(const UserPlaces& places, const std::optional<fs::path>& project) {
-  Scan scan;
+  Scan scan(project);
   for (const DiscoveredHookFile& file : hook_files(places, project)) scan.read(file);
   return scan.take();
 }

@@ -89,7 +89,7 @@ void set_listed(Keys& keys, const std::string& key, bool listed) {
 
 // One that can't be read says nothing: a chat doesn't end for it.
 ProjectSkillPolicyDoc policy_of(const std::optional<std::filesystem::path>& project) {
-  const auto text = project ? ProjectFiles().read(policy_path(*project)) : std::nullopt;
+  const auto text = project ? ProjectFiles(project).read(policy_path(*project)) : std::nullopt;
   try {
     return text ? parse_record<ProjectSkillPolicyDoc>(*text) : ProjectSkillPolicyDoc();
   } catch (const JsonError& error) {

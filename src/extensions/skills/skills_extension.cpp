@@ -60,7 +60,7 @@ class LoadSkillTool final : public KernelTool {
   bool is_deferred() const override { return true; }
   bool concurrency_safe(const Json&, const EngineSettings&) const override { return true; }
 
-  ToolOutput execute(const Json& arguments, const ToolCtx&) const override {
+  ToolOutput execute(const Json& arguments, const ToolCtx& context) const override {
     const std::string name(trim(arguments["name"].text().value_or("")));
     if (name.empty()) {
       throw ToolError(ToolError::Kind::invalid_arguments, "LoadSkill requires non-empty `name`");
@@ -71,6 +71,14 @@ class LoadSkillTool final : public KernelTool {
       return ToolOutput::error(fill_in("Unknown skill `{}`. Available: {}", name, known));
     }
     const std::filesystem::path path = std::filesystem::path(skill->path) / "SKILL.md";
+    const auto is_kept = context.permissions
+                             ? context.permissions->kept_files(this->name(), ".", context.agent)
+                             : PermissionPort::FileTest();
+    if (is_kept && is_kept(path)) {
+      return ToolOutput::error(
+          fill_in("A permission rule keeps {} from being read without a question. `Read` may ask.",
+                  path.string()));
+    }
     try {
       return {.text = fill_in("The skill's directory, which its paths are relative to: {}\n\n{}",
                               skill->path, read_regular_text(path, kLargestSkillDocument)),

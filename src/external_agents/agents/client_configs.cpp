@@ -2,7 +2,11 @@
 
 #include <algorithm>
 
+#include "base/files/read_file.h"
+#include "base/json/first_member.h"
 #include "base/json/record_code.h"
+#include "base/json/texts_in.h"
+#include "base/log/log.h"
 #include "base/text/fill_in.h"
 #include "external_agents/client/agent_failure.h"
 
@@ -13,6 +17,7 @@ template struct RecordCode<AcpClientSubagentConfig>;
 namespace {
 
 constexpr const char* kSetting = "acp_clients";
+constexpr std::size_t kLargestFile = 4 << 20;
 
 struct AcpClientConfigFile {
   AcpClientConfigs clients;
@@ -36,7 +41,18 @@ AgentFailure fault(std::string_view text, const std::string& why) {
   return {AgentFault::configuration, fill_in(text, why)};
 }
 
-// The clients stand in a member of their own, or are all there is.
+void use_present_adapters(AcpClientConfigs& clients) {
+  for (const Renamed& it : kRenamed) {
+    const auto found = clients.find(std::string(it.id));
+    if (found != clients.end() && found->second.command == it.command &&
+        found->second.args == it.old_args) {
+      found->second.args = find_known_agent(it.id)->args;
+    }
+  }
+}
+
+// What somebody wants to save, and hears of his mistakes. The clients stand in a member of their
+// own, or are all there is.
 AcpClientConfigs read_clients(const Json& value) {
   if (!value.object()) {
     throw AgentFailure(AgentFault::configuration, "ACP client config must be an object");
@@ -50,13 +66,61 @@ AcpClientConfigs read_clients(const Json& value) {
     throw fault(is_wrapped ? "Invalid ACP client config: {}" : "Invalid ACP client config map: {}",
                 error.what());
   }
-  for (const Renamed& it : kRenamed) {
-    const auto found = clients.find(std::string(it.id));
-    if (found != clients.end() && found->second.command == it.command &&
-        found->second.args == it.old_args) {
-      found->second.args = find_known_agent(it.id)->args;
+  use_present_adapters(clients);
+  return clients;
+}
+
+// Earlier versions have called some agents otherwise.
+std::string present_id(const std::string& id) {
+  return id == "agy" ? "antigravity" : id == "brask-corvale" ? "corvale" : id;
+}
+
+// Whatever people or earlier versions have written for an agent: what is missing or means nothing
+// is as usual, and costs neither the rest nor the other agents.
+AcpClientConfig read_client(const std::string& id, const Json& entry) {
+  const KnownAgent* const known = find_known_agent(present_id(id));
+  AcpClientConfig client = known ? known->config() : AcpClientConfig{.command = id};
+  const auto command = trimmed_text(entry["command"]);
+  if (command && command != client.command) {
+    client.command = *command;
+    client.args.clear();
+  }
+  if (auto args = texts_in(entry["args"]); !args.empty()) client.args = std::move(args);
+  if (const JsonObject* variables = entry["env"].object()) {
+    for (const auto& [name, value] : *variables) {
+      if (value.text()) client.env.emplace(name, *value.text());
     }
   }
+  client.name = trimmed_text(entry["name"]);
+  client.gemini_dir = first_text(entry, {"geminiDir", "gemini_dir"});
+  client.default_model = trimmed_text(first_member(entry, {"defaultModel", "default_model"}));
+  client.enabled = entry["enabled"].boolean().value_or(true);
+  client.readonly = entry["readonly"].boolean().value_or(false);
+  const Json& subagent = entry["subagent"];
+  client.subagent = {.enabled = subagent["enabled"].boolean().value_or(true),
+                     .description = trimmed_text(subagent["description"]),
+                     .best_for = trimmed_text(subagent["bestFor"])};
+  const auto mode = first_member(entry, {"permissionMode", "permission_mode"}).text();
+  client.permission_mode =
+      from_word<AcpClientPermissionMode>(mode.value_or("")).value_or(AcpClientPermissionMode::ask);
+  return client;
+}
+
+// Nothing when the document names no agents, not even none.
+std::optional<AcpClientConfigs> clients_of(const Json& document) {
+  const Json* map = nullptr;
+  for (const char* name : {"acpClients", "acp_clients"}) {
+    if (!map && document[name].object()) map = &document[name];
+  }
+  // In the settings they may be all there is.
+  if (!map && document.object() && !document.object()->empty()) map = &document;
+  if (!map) return std::nullopt;
+  AcpClientConfigs clients;
+  for (const auto& [id, entry] : *map->object()) {
+    const std::string name{std::string_view(id)};
+    clients.emplace(name, read_client(name, entry));
+  }
+  use_present_adapters(clients);
   return clients;
 }
 
@@ -122,8 +186,21 @@ AcpClientConfig KnownAgent::config() const {
 
 AcpClientConfigs AgentClients::configured() const {
   const auto document = settings_.document();
-  const Json* clients = document->find(kSetting);
-  return clients && !clients->is_null() ? read_clients(*clients) : AcpClientConfigs();
+  if (auto clients = clients_of((*document)[kSetting])) return *std::move(clients);
+  // Earlier versions, and people, have written them into files beside the settings.
+  const std::filesystem::path data = settings_.path().parent_path().parent_path();
+  std::error_code error;
+  for (const char* name : {"acp_config.json", "acp.json"}) {
+    if (!std::filesystem::is_regular_file(data / name, error)) continue;
+    try {
+      const auto text = readable_file(data / name, kLargestFile);
+      return clients_of(parse_json(text.value_or(""))).value_or(AcpClientConfigs());
+    } catch (const JsonError& fault) {
+      log_warning("agents", (data / name).string() + " isn't read: " + fault.what());
+      break;
+    }
+  }
+  return {};
 }
 
 AcpClientConfigs AgentClients::all() const {
@@ -134,7 +211,8 @@ AcpClientConfigs AgentClients::all() const {
 
 std::optional<AcpClientConfig> AgentClients::find(const std::string& id) const {
   auto clients = all();
-  const auto found = clients.find(id);
+  auto found = clients.find(id);
+  if (found == clients.end()) found = clients.find(present_id(id));
   return found == clients.end() ? std::nullopt : std::optional(std::move(found->second));
 }
 
@@ -152,8 +230,7 @@ void AgentClients::save(std::string_view text) {
 
 void AgentClients::set_subagent(const std::string& id, AcpClientSubagentConfig subagent) {
   settings_.edit([&](Json& document) {
-    const Json* now = std::as_const(document).find(kSetting);
-    AcpClientConfigs clients = now && !now->is_null() ? read_clients(*now) : AcpClientConfigs();
+    AcpClientConfigs clients = clients_of(std::as_const(document)[kSetting]).value_or(configured());
     const auto found = clients.find(id);
     if (found == clients.end()) throw Failure(fill_in("ACP client '{}' is not configured", id));
     found->second.subagent = std::move(subagent);

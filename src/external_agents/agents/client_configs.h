@@ -72,7 +72,8 @@ struct KnownAgent {
 const std::vector<KnownAgent>& known_agents();
 const KnownAgent* find_known_agent(std::string_view id);
 
-// The "acp_clients" of the settings. For any thread; what they throw is an AgentFailure.
+// The "acp_clients" of the settings, or of files beside them when these name none. For any thread;
+// what they throw is an AgentFailure.
 class AgentClients {
  public:
   // Has to outlive it.

@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include "base/files/replace_file.h"
 #include "base/files/temporary_directory.h"
 #include "external_agents/client/agent_failure.h"
 
@@ -13,7 +14,7 @@ using testing::HasSubstr;
 
 struct AgentClientsTest : testing::Test {
   const TemporaryDirectory files;
-  ConfigStore settings{files / "app.json"};
+  ConfigStore settings{files / "config/app.json"};
   AgentClients clients{settings};
 };
 
@@ -52,6 +53,32 @@ TEST_F(AgentClientsTest, ReadsWhatPeopleWrite) {
     }
     EXPECT_EQ(found, it.client) << it.text;
   }
+}
+
+// Earlier versions took a file when the settings named none, and much that we don't write.
+TEST_F(AgentClientsTest, AreThoseOfOldFilesUntilTheUserHasSavedOthers) {
+  replace_file(files / "acp.json", R"({"acpClients": {"unseen": {}}})");
+  replace_file(files / "acp_config.json", R"({"acp_clients": {
+      "mine": {"command": " mine ", "args": ["acp", 7], "env": {"A": "b", "C": 1},
+               "permission_mode": "reject_once", "later": {}},
+      "claude-code": {"enabled": false}, "odd": 7}})");
+  EXPECT_EQ(clients.configured().size(), 3U);
+  EXPECT_EQ(*clients.find("mine"),
+            (AcpClientConfig{.command = "mine",
+                             .args = {"acp"},
+                             .env = {{"A", "b"}},
+                             .permission_mode = AcpClientPermissionMode::reject_once}));
+  EXPECT_EQ(clients.find("claude-code")->command, "npx");
+  EXPECT_FALSE(clients.find("claude-code")->enabled);
+  EXPECT_EQ(clients.find("odd")->command, "odd");
+  EXPECT_EQ(clients.find("agy")->command, "agy");  // as it was called then
+  EXPECT_FALSE(clients.find("unseen"));
+
+  clients.set_subagent("mine", {.enabled = false});
+  EXPECT_EQ(clients.configured().size(), 3U);
+  EXPECT_EQ(clients.find("mine")->args, std::vector<std::string>{"acp"});
+  clients.save(R"({"acpClients": {}})");
+  EXPECT_FALSE(clients.find("mine"));
 }
 
 TEST_F(AgentClientsTest, ChangesWhatAnAgentIsForAndNothingElse) {

@@ -93,7 +93,7 @@ class Anthropic final : public WireService {
                                                input.is_null() ? "" : write_json(input), reply));
       kept.set("id", digest.calls.back().id);
       kept.set("name", shown_tool_name(digest.calls.back().name));
-      if (!input.object()) kept.set("input", JsonObject());
+      if (!input.object() || digest.calls.back().arguments == "{}") kept.set("input", JsonObject());
     }
     if (!blocks.empty()) {
       digest.items.push_back({{"role", "assistant"}, {"content", std::move(blocks)}});
@@ -117,6 +117,7 @@ class Anthropic final : public WireService {
   }
 
   Json body(const ModelRequest& request) const override { return anthropic_request(request); }
+  void settle(JsonObject& body) const override { leave_out_impossible_thinking(body); }
 
   std::optional<ReportedError> error_in(const Json& event) const override {
     if (event["type"] != "error" && event["error"].is_null()) return std::nullopt;

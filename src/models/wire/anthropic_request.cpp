@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/json/elements.h"
 #include "base/text/trim.h"
 #include "models/engine_settings.h"
 #include "models/wire/claude_models.h"
@@ -56,8 +57,29 @@ void append_blocks(Json& message, Json content) {
   }
 }
 
+// The last block of a message, if the service may keep all that stands before its end.
+Json* markable_block(Json& message) {
+  const Json& role = std::as_const(message)["role"];
+  JsonArray* blocks = message.array("content");
+  if ((role != "user" && role != "assistant") || !blocks || blocks->empty()) return nullptr;
+  Json& last = blocks->back();
+  const Json& type = std::as_const(last)["type"];
+  const bool is_thought = type == "thinking" || type == "redacted_thinking";
+  return last.object() && !is_thought && !last.object()->find("cache_control") ? &last : nullptr;
+}
+
+// In front of a reply, since what the user says there becomes one message.
+void mark_settled(WireItems& items, std::size_t settled) {
+  std::size_t end = std::min(settled, items.size());
+  while (end > 0 && (end == items.size() || std::as_const(items[end])["role"] != "assistant"))
+    --end;
+  Json* const block = end > 0 ? markable_block(items[end - 1]) : nullptr;
+  if (block) block->set("cache_control", {{"type", "ephemeral"}});
+}
+
 JsonArray messages_of(const ModelRequest& request) {
   WireItems sendable = request.input;
+  for (const std::size_t settled : request.settled) mark_settled(sendable, settled);
   std::erase_if(sendable, [](Json& message) { return !leave_out_unsendable(message); });
   const bool takes_notes = takes_system_notes(request.config.model);
   const auto role_of = [&](std::size_t i) -> Json {
@@ -84,17 +106,6 @@ JsonArray messages_of(const ModelRequest& request) {
   return messages;
 }
 
-// The last block of a message, if the service may keep all that stands before its end.
-Json* markable_block(Json& message) {
-  const Json& role = std::as_const(message)["role"];
-  JsonArray* blocks = message.array("content");
-  if ((role != "user" && role != "assistant") || !blocks || blocks->empty()) return nullptr;
-  Json& last = blocks->back();
-  const Json& type = std::as_const(last)["type"];
-  const bool is_thought = type == "thinking" || type == "redacted_thinking";
-  return last.object() && !is_thought && !last.object()->find("cache_control") ? &last : nullptr;
-}
-
 std::size_t count_marks(const JsonArray& messages) {
   std::size_t marks = 0;
   for (const Json& message : messages) {
@@ -107,10 +118,17 @@ std::size_t count_marks(const JsonArray& messages) {
 }
 
 // Marks where the last requests ended, which is in front of each reply: so far the service
-// finds the conversation in its cache.
+// finds the conversation in its cache. Where there is a mark already, what stands before that won't
+// change soon, and the end of this request is worth keeping as well.
 void mark_for_cache(JsonArray& messages) {
   constexpr std::size_t kMost = 3;  // and the one behind the system prompt
   std::size_t marks = count_marks(messages);
+  if (marks > 0 && marks < kMost) {
+    if (Json* end = markable_block(messages.back())) {
+      end->set("cache_control", {{"type", "ephemeral"}});
+      ++marks;
+    }
+  }
   for (std::size_t reply = messages.size(); reply-- > 1 && marks < kMost;) {
     if (std::as_const(messages[reply])["role"] != "assistant") continue;
     Json* block = nullptr;
@@ -166,6 +184,20 @@ Json anthropic_request(const ModelRequest& request) {
     for (const auto& [name, value] : *config.request_extra) body.set(name, value);
   }
   return body;
+}
+
+void leave_out_impossible_thinking(JsonObject& body) {
+  if (std::as_const(body)["thinking"]["type"] != "enabled") return;
+  const auto messages = elements(std::as_const(body)["messages"]);
+  const auto has = [](const Json& message, std::string_view type) {
+    return std::ranges::any_of(elements(message["content"]),
+                               [&](const Json& block) { return block["type"] == type; });
+  };
+  if (messages.size() < 2 || !has(messages.back(), "tool_result")) return;
+  const auto reply = elements(messages[messages.size() - 2]["content"]);
+  if (reply.empty()) return;
+  const Json& first = reply.front()["type"];
+  if (first != "thinking" && first != "redacted_thinking") body.erase("thinking");
 }
 
 }  // namespace brask

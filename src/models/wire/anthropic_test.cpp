@@ -70,6 +70,32 @@ TEST(Anthropic, SendsAConversationWithCallsAndThoughts) {
         {"type":"tool_result","tool_use_id":"a_2","content":"again"}]}]})"));
 }
 
+// Another key stands in, which can't prove what the first has thought.
+TEST(Anthropic, ThinksOnlyWhereTheLastReplyHasBegunWithAThought) {
+  const Json thought = {{"type", "thinking"}, {"thinking", "hm"}, {"signature", "s"}};
+  const Json call = {{"type", "tool_use"}, {"id", "a"}, {"name", "look"}, {"input", JsonObject()}};
+  const Json result = {{"type", "tool_result"}, {"tool_use_id", "a"}, {"content", "one"}};
+  const Json words = {{"type", "text"}, {"text", "Go on"}};
+  struct Case {
+    JsonArray reply, last;
+    const char* thinking;
+    bool thinks;
+  };
+  const Case kCases[] = {{{thought, call}, {result}, "enabled", true},
+                         {{call}, {result}, "enabled", false},
+                         {{call}, {result, words}, "enabled", false},
+                         {{call}, {result}, "adaptive", true},
+                         {{words}, {words}, "enabled", true}};
+  for (const Case& it : kCases) {
+    JsonObject body = {{"thinking", {{"type", it.thinking}, {"budget_tokens", 1024}}},
+                       {"messages", JsonArray{{{"role", "user"}, {"content", JsonArray{words}}},
+                                              {{"role", "assistant"}, {"content", it.reply}},
+                                              {{"role", "user"}, {"content", it.last}}}}};
+    kAnthropic.settle(body);
+    EXPECT_EQ(body.find("thinking") != nullptr, it.thinks) << write_json(body);
+  }
+}
+
 // As other services have said it, which take more.
 TEST(Anthropic, SendsNothingThatTheServiceRefuses) {
   const WireItems input = items(R"([
@@ -110,17 +136,23 @@ TEST(WireServices, SendNoBlankSystemPrompt) {
 
 TEST(Anthropic, KeepsThePlacesOfTheCacheInALongConversation) {
   WireItems input;
-  std::vector<std::size_t> marked;
   for (int i = 0; i < 9; ++i) {
     const Json text = {{"type", "text"}, {"text", "x"}};
     input.push_back({{"role", i % 2 ? "assistant" : "user"}, {"content", JsonArray{text}}});
   }
-  const Json body = kAnthropic.body({.config = {}, .input = input, .tools = {}});
-  for (std::size_t i = 0; i < input.size(); ++i) {
-    const Json& content = (*body["messages"].array())[i]["content"];
-    if (content.array()->back().find("cache_control")) marked.push_back(i);
-  }
-  EXPECT_EQ(marked, (std::vector<std::size_t>{2, 4, 6}));
+  const auto marked = [&](const std::vector<std::size_t>& settled) {
+    std::vector<std::size_t> all;
+    const Json body =
+        kAnthropic.body({.config = {}, .input = input, .tools = {}, .settled = settled});
+    for (std::size_t i = 0; i < input.size(); ++i) {
+      const Json& content = (*body["messages"].array())[i]["content"];
+      if (content.array()->back().find("cache_control")) all.push_back(i);
+    }
+    return all;
+  };
+  EXPECT_EQ(marked({0}), (std::vector<std::size_t>{2, 4, 6}));
+  EXPECT_EQ(marked({4, 4}), (std::vector<std::size_t>{2, 6, 8}));
+  EXPECT_EQ(marked({2, 5}), (std::vector<std::size_t>{0, 4, 8}));
 }
 
 TEST(Anthropic, TellsNotesTheWayOfEachModel) {

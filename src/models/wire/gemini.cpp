@@ -100,7 +100,9 @@ class Gemini final : public WireService {
                             call.find("partialArgs") || call["willContinue"] == true));
       kept.member("functionCall").set("id", id);
       kept.member("functionCall").set("name", shown_tool_name(name));
-      if (!arguments.object()) kept.member("functionCall").set("args", JsonObject());
+      if (!arguments.object() || digest.calls.back().arguments == "{}") {
+        kept.member("functionCall").set("args", JsonObject());
+      }
     }
     if (!parts.empty()) digest.items.push_back({{"role", "model"}, {"parts", std::move(parts)}});
     return digest;

@@ -141,11 +141,14 @@ struct ModelRequest {
   // An answer had begun and has broken off, be it by a cancel: has only what the service has told
   // of the model and of its usage. It costs something all the same.
   std::function<void(const ModelReply&)> on_broken_off = {};
+  // Numbers of first items that have stayed, or will, as they are when later ones are shortened: so
+  // far the service finds the conversation again.
+  std::vector<std::size_t> settled = {};
 
   // The same with other settings.
   ModelRequest with(const EngineSettings& other) const {
-    return {other,    instructions, input,    tools,   session_id,
-            rejected, on_event,     on_retry, on_send, on_broken_off};
+    return {other,    instructions, input,   tools,         session_id, rejected,
+            on_event, on_retry,     on_send, on_broken_off, settled};
   }
 };
 

@@ -542,6 +542,48 @@ TEST(ModelCall, KeepsACallWithoutNameAndIdInAFormThatServicesTake) {
   }
 }
 
+// The chat is kept in files, which nobody could read any more.
+TEST(ModelCall, RefusesArgumentsThatAreTooDeep) {
+  for (const int levels : {99, 100}) {
+    std::string text;
+    for (int level = 0; level < levels; ++level) text += R"({"a]":)";
+    text += "[]" + std::string(levels, '}');
+    const Json in_chat = {{"id", "c"}, {"function", {{"name", "Do"}, {"arguments", text}}}};
+    const std::vector<std::pair<ProviderKind, Json>> replies = {
+        {ProviderKind::openai_chat, {{"role", "assistant"}, {"tool_calls", JsonArray{in_chat}}}},
+        {ProviderKind::openai_responses,
+         JsonArray{
+             {{"type", "function_call"}, {"call_id", "c"}, {"name", "Do"}, {"arguments", text}}}},
+        {ProviderKind::anthropic,
+         JsonArray{
+             {{"type", "tool_use"}, {"id", "c"}, {"name", "Do"}, {"input", parse_json(text)}}}},
+        {ProviderKind::gemini,
+         JsonArray{{{"functionCall", {{"name", "Do"}, {"args", parse_json(text)}}}}}}};
+    for (const auto& [kind, output] : replies) {
+      const ReplyDigest digest = wire_format(kind).digest({.output = output}, false);
+      EXPECT_EQ(digest.calls[0].refusal.has_value(), levels == 100) << to_word(kind);
+      EXPECT_EQ(write_json(digest.items[0]).size() < 300, levels == 100) << to_word(kind);
+    }
+  }
+}
+
+// As in a hotel, once the laptop is opened there.
+TEST(ModelCall, WaitsWhileTheNetworkWantsSomebodyToSignIn) {
+  TestModel model({TestModel::says({"Hi"}),
+                   TestModel::fails(200, "<p>Welcome</p>", "Content-Type: text/html\r\n"),
+                   TestModel::fails(302, "", "Location: http://hotel.example\r\n"),
+                   TestModel::says({"Here I am"})});
+  Listener listener;
+  listener.call(model.config());
+  listener.call(model.config());
+  EXPECT_EQ(listener.text, "Here I am");
+  ASSERT_EQ(listener.retries.size(), 2u);
+  for (const ModelRetry& retry : listener.retries) {
+    EXPECT_TRUE(retry.may_pass);
+    EXPECT_THAT(retry.error, HasSubstr("want you to sign in?"));
+  }
+}
+
 TEST(ModelError, KnowsWhenTheConversationIsTooLong) {
   const std::vector<std::tuple<int, std::string, bool>> cases = {
       {400, "This model's maximum context length is 8192 tokens", true},

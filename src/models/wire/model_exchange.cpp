@@ -1,5 +1,8 @@
 #include "models/wire/model_exchange.h"
 
+#include <set>
+
+#include "base/async/guarded.h"
 #include "base/json/first_member.h"
 #include "base/json/json_or_null.h"
 #include "base/net/event_stream.h"
@@ -114,10 +117,24 @@ bool is_event_stream(const HttpHead& head, bool wanted) {
 }
 
 // Most often the base address is wrong, and the page is the same each time.
-AttemptError web_page(const std::string& endpoint, const HttpHead& head) {
-  return {
-      Retry::never, static_cast<std::uint16_t>(head.status),
-      public_url(endpoint).value_or(endpoint) + " answers with a web page; is the base URL right?"};
+// The ways on which a model has answered since the program began.
+Guarded<std::set<std::string>>& answered() {
+  static auto& routes = *new Guarded<std::set<std::string>>;
+  return routes;
+}
+bool has_answered(const std::string& route) { return answered().lock()->contains(route); }
+
+// Where the service has answered before, somebody stands between: in a hotel one has to sign in,
+// and then the way is free.
+AttemptError web_page(const std::string& endpoint, const HttpHead& head, bool is_known) {
+  const std::string address = public_url(endpoint).value_or(endpoint);
+  if (is_known) {
+    return {Retry::connection, 0,
+            "a web page came in the place of an answer of " + address +
+                "; does this network want you to sign in?"};
+  }
+  return {Retry::never, static_cast<std::uint16_t>(head.status),
+          address + " answers with a web page; is the base URL right?"};
 }
 
 // What gateways say in a form of their own when they refuse something with a good status.
@@ -216,6 +233,7 @@ void ModelExchange::prepare(const ModelRequest& request,
       const Json* const now = members->find(name);
       if (now && (*now == refused || other_limit_name(name))) leave_out(*members, name);
     }
+    service_.settle(*members);
   }
 }
 
@@ -233,6 +251,7 @@ ModelReply ModelExchange::attempt(WaitBudget& budget, Seconds pause) {
     ModelReply reply = streamed ? read_stream(answer) : read_whole(answer);
     reply.elapsed_secs = Seconds(Clock::now() - start).count();
     if (config_.catalog_model_id) forget_refused_key(*config_.catalog_model_id);
+    answered().lock()->insert(route_);
     return reply;
   } catch (const AttemptError& error) {
     if (error.status == 429 && error.retry == Retry::request) {
@@ -270,6 +289,8 @@ ModelExchange::Answer ModelExchange::post(WaitBudget& budget) {
         {.url = endpoint_, .method = "POST", .headers = headers_, .body = std::move(body)});
     HttpHead head = wait_for_head(reply);
     if (head.status / 100 == 2) return {std::move(reply), std::move(head)};
+    const bool is_led_away = head.status / 100 == 3 || head.status == 511;
+    if (is_led_away && has_answered(route_)) throw web_page(endpoint_, head, true);
     const AttemptError error = refusal(reply, head, endpoint_, idle_limit(config_));
     if (!leave_out_rejected(error)) throw error;
   }
@@ -331,7 +352,7 @@ ModelReply ModelExchange::read_whole(const Answer& answer) const {
   } catch (const Failure& failure) {
     const auto* error = dynamic_cast<const HttpError*>(&failure);
     if (error && error->kind == HttpError::Kind::too_large) throw ReplySize::too_large();
-    if (is_web_page(answer.head)) throw web_page(endpoint_, answer.head);
+    if (is_web_page(answer.head)) throw web_page(endpoint_, answer.head, has_answered(route_));
     throw AttemptError::broken(std::string("could not read complete JSON reply: ") +
                                failure.what());
   }
@@ -398,7 +419,9 @@ ModelReply ModelExchange::read_events(Answer& answer, StreamedReply& reply,
       take(*event);
     }
   }
-  if (!has_begun && !closed && is_web_page(answer.head)) throw web_page(endpoint_, answer.head);
+  if (!has_begun && !closed && is_web_page(answer.head)) {
+    throw web_page(endpoint_, answer.head, has_answered(route_));
+  }
   ModelReply whole = reply.finish(closed);
   // Some services send words with the end only.
   const std::string text = service_.digest(whole, true).text;

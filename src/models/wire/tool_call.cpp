@@ -8,6 +8,31 @@ namespace brask {
 
 bool is_json_object(std::string_view text) { return json_or_null(text).object() != nullptr; }
 
+namespace {
+
+// A chat is kept in files that hold the arguments a few levels further in, and can be read again
+// only up to kMostJsonLevels.
+constexpr int kMostLevels = 100;
+
+bool is_too_deep(std::string_view json) {
+  int level = 0;
+  bool is_in_text = false;
+  for (std::size_t at = 0; at < json.size(); ++at) {
+    const char c = json[at];
+    if (is_in_text && c == '\\') {
+      ++at;
+    } else if (c == '"') {
+      is_in_text = !is_in_text;
+    } else if (!is_in_text) {
+      level += c == '{' || c == '[' ? 1 : c == '}' || c == ']' ? -1 : 0;
+      if (level > kMostLevels) return true;
+    }
+  }
+  return false;
+}
+
+}  // namespace
+
 ExtractedToolCall extract_tool_call(std::string_view id, std::string_view name,
                                     std::string_view arguments, const ModelReply& reply,
                                     bool is_part) {
@@ -29,6 +54,10 @@ ExtractedToolCall extract_tool_call(std::string_view id, std::string_view name,
     call.refusal =
         "missing or malformed tool arguments: expected a complete JSON object; the tool was not "
         "run";
+  } else if (is_too_deep(arguments)) {
+    call.refusal = "the tool arguments have more than " + std::to_string(kMostLevels) +
+                   " levels within each other; the tool was not run";
+    call.arguments = "{}";
   } else if (is_blank(id)) {
     call.refusal = "missing tool call ID; the tool was not run";
   } else if (is_blank(name)) {

@@ -10,7 +10,7 @@ bool is_json_object(std::string_view text);
 
 // A call of that reply, whose arguments came as JSON text. `is_part` says that the service has told
 // only a part of it. What can't be run gets a refusal, which the model hears as the result, and an
-// id for that if it has none.
+// id for that if it has none. Arguments that no file could hold become "{}".
 ExtractedToolCall extract_tool_call(std::string_view id, std::string_view name,
                                     std::string_view arguments, const ModelReply& reply,
                                     bool is_part = false);

@@ -117,6 +117,16 @@ std::vector<Json*> images_in(Json& item) {
   return images;
 }
 
+std::size_t count_images(const Json& item) {
+  std::size_t images = 0;
+  for (const char* name : {"content", "parts", "output"}) {
+    for (const Json& part : elements(item[name])) {
+      images += is_image_part(part) ? 1 : part["type"] == "tool_result" ? count_images(part) : 0;
+    }
+  }
+  return images;
+}
+
 std::vector<std::vector<std::string>> unanswered_calls(const WireItems& items) {
   std::vector<std::vector<std::string>> unanswered(items.size());
   std::map<std::string, int> answered;  // further on; several calls may have one id

@@ -35,6 +35,7 @@ std::vector<Json*> tool_outputs_in(Json& item);
 
 // Where the item holds images, also within results.
 std::vector<Json*> images_in(Json& item);
+std::size_t count_images(const Json& item);
 
 // For each item the calls that it makes and that nothing answers. Some services begin anew
 // with their ids in every reply, so a result belongs to the last call before it.

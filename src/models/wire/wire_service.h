@@ -57,6 +57,9 @@ class WireService : public WireFormat {
     return std::nullopt;
   }
   virtual Json body(const ModelRequest& request) const = 0;
+  // Leaves out what the settings of a model have added and the service refuses for this very
+  // conversation.
+  virtual void settle(JsonObject& /*body*/) const {}
   // The member of the body that holds the conversation.
   virtual std::string_view conversation_member() const = 0;
   // The member of the body that may be left out, when that is what an error is about.

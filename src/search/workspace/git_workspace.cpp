@@ -5,6 +5,7 @@
 #include <utility>
 #include <vector>
 
+#include "base/git/linked_tree.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
 #include "search/files/repository_files.h"
@@ -57,7 +58,7 @@ GitWorkspace GitWorkspace::discover(const fs::path& path) {
       return fs::weakly_canonical(it.repo_root / ask(it.repo_root, {which}));
     };
     it.git_dir = directory("--git-dir");
-    it.git_common_dir = directory("--git-common-dir");
+    it.git_common_dir = shared_by_all(directory("--git-common-dir"));
     return it;
   } catch (const std::exception& error) {
     std::string text =

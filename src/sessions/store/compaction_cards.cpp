@@ -1,6 +1,7 @@
 #include "sessions/store/compaction_cards.h"
 
 #include <algorithm>
+#include <ranges>
 
 #include "agent/history/session_tree.h"
 #include "base/files/json_file.h"
@@ -151,6 +152,37 @@ std::string last_turn_in(std::string_view history) {
   return "";
 }
 
+// The turns of other branches than the active one, unless one that goes on there has only told the
+// model anew what was said before.
+std::set<std::string> turns_left(const SessionTree& tree) {
+  std::map<const SessionEntry*, std::string> next;  // the turn that follows on the active branch
+  std::set<std::string_view> known;
+  std::string following;
+  for (const SessionEntry* entry : tree.active_branch() | std::views::reverse) {
+    next.emplace(entry, following);
+    if (!entry->turn_id) continue;
+    following = *entry->turn_id;
+    known.insert(*entry->turn_id);
+  }
+  std::map<const SessionEntry*, const SessionEntry*> begins;  // of the branch of each entry
+  std::map<const SessionEntry*, std::set<std::string>> left;  // by their beginnings
+  for (const auto& entry : tree.entries()) {
+    const SessionEntry* const parent = entry->parent_id ? tree.find(*entry->parent_id) : nullptr;
+    if (!parent || next.contains(entry.get())) continue;
+    const SessionEntry* const begin = next.contains(parent) ? entry.get() : begins[parent];
+    begins.emplace(entry.get(), begin);
+    if (begin && entry->turn_id) left[begin].insert(*entry->turn_id);
+  }
+  std::set<std::string> gone;
+  for (const auto& [begin, turns] : left) {
+    if (turns.contains(next[tree.find(*begin->parent_id)])) continue;
+    for (const std::string& turn : turns) {
+      if (!known.contains(turn)) gone.insert(turn);
+    }
+  }
+  return gone;
+}
+
 }  // namespace
 
 EngineStory EngineStory::read(const EngineSession& session) {
@@ -192,6 +224,7 @@ EngineStory EngineStory::read(const EngineSession& session) {
     }
   }
   if (!knows_leaf) story.last_usage.reset();
+  story.left_turns = turns_left(tree);
   for (const auto& entry : tree.entries()) {
     if (active.contains(entry.get())) continue;
     story.has_left_branches = true;
@@ -206,8 +239,13 @@ EngineStory EngineStory::read(const EngineSession& session) {
   return story;
 }
 
+void EngineStory::hide_left(std::vector<ViewTurn>& turns) const {
+  std::erase_if(turns, [&](const ViewTurn& it) { return left_turns.contains(it.turn.turn_id); });
+}
+
 void EngineStory::show(SessionMetadata& session, std::vector<ViewTurn>& turns,
                        std::optional<std::uint64_t> end) const {
+  hide_left(turns);
   if (has_left_branches) {
     std::erase_if(turns, [&](const ViewTurn& it) {
       return it.turn.kind == DialogTurnKind::manual_compaction &&

@@ -33,6 +33,8 @@ struct EngineStory {
   // The same of the branches that were left.
   std::set<std::string> left_cards;
   std::set<std::string> left_manual_turns;
+  // Those of which the model knows nothing any more, since the conversation goes on from before.
+  std::set<std::string> left_turns;
   bool has_left_branches = false;
 
   std::optional<ModelUsageSnapshot> last_usage;
@@ -42,9 +44,12 @@ struct EngineStory {
   // Throws Failure when there is one that can't be read.
   static EngineStory read(const EngineSession& session);
 
-  // Puts a card into the turns for each compaction, made anew where there is one already, and
-  // takes out those of branches that were left. Turns from the index `end` on are being taken
-  // back and get none.
+  // Takes out the turns that were left.
+  void hide_left(std::vector<ViewTurn>& turns) const;
+
+  // The same, and puts a card into the turns for each compaction, made anew where there is one
+  // already, and takes out those of branches that were left. Turns from the index `end` on are
+  // being taken back and get none.
   void show(SessionMetadata& session, std::vector<ViewTurn>& turns,
             std::optional<std::uint64_t> end) const;
 };

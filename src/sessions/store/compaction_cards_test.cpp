@@ -91,5 +91,35 @@ TEST_F(CompactionCards, StandWhereTheContextWasMadeSmaller) {
   EXPECT_EQ(usage["turnId"], Json("a"));
 }
 
+// The user sees what the model knows, and going forward again brings the others back.
+TEST_F(CompactionCards, StandInTheBranchThatTheUserHasChosen) {
+  SessionTree tree = SessionTree::open(store.engine_sessions().of("s").history(), {});
+  std::map<std::string, std::string> ends;
+  std::uint64_t index = 0;
+  const auto say = [&](const std::string& turn) {
+    save(index++, turn);
+    ends[turn] = said(tree, turn);
+  };
+  const auto seen = [&] {
+    std::string all;
+    const auto window = turns.load_window("s", {}, LastTurns());
+    for (const auto& turn : window->turns) all += turn.turn_id;
+    return all;
+  };
+  for (const char* turn : {"a", "b", "c"}) say(turn);
+  tree.switch_branch(ends["a"]);
+  EXPECT_EQ(seen(), "a");
+  say("d");
+  EXPECT_EQ(seen(), "ad");
+  tree.switch_branch(ends["c"]);
+  EXPECT_EQ(seen(), "abc");
+
+  // A turn that changes what the model sees of the chat leaves nothing of it.
+  say("e");
+  tree.switch_branch(ends["a"]);
+  said(tree, "e");
+  EXPECT_EQ(seen(), "abce");
+}
+
 }  // namespace
 }  // namespace brask

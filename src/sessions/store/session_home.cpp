@@ -103,7 +103,10 @@ bool SessionHomes::is_claimed_by_several(const SessionMetadata& session) const {
 }
 
 bool SessionHomes::fits(const SessionMetadata& session, const SessionScope& scope) const {
-  const bool is_there = is_elsewhere(session);
+  // Earlier versions have written down only the workspace of some chats. The list of workspaces,
+  // which has completed the scope, knows where that is.
+  const bool is_there = is_elsewhere(session) || (scope.is_remote() && session.workspace_id &&
+                                                  session.workspace_id == scope.workspace_id);
   if (!is_there && !scope.is_remote()) return fits_here(session, scope);
   if (!is_there) return false;
   const auto& connection = session.remote_connection_id;

@@ -362,8 +362,10 @@ std::size_t SessionStore::delete_sessions(
       auto lock = keep_turns_out(session);
       if (lock) alone.push_back(*std::move(lock));
       return !lock;
-    } catch (const std::system_error&) {
-      return false;  // somebody else has just deleted it
+    } catch (const std::system_error& error) {
+      // Another window may be at work there, unless it has just deleted the session.
+      if (error.code() != std::errc::no_such_file_or_directory) throw;
+      return false;
     }
   });
   std::vector<std::string> gone;

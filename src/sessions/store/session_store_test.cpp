@@ -185,6 +185,18 @@ TEST_F(SessionStoreTest, DeletesNoSessionThatAnotherWindowIsTakingBack) {
   EXPECT_FALSE(fs::exists(engine.directory()));
 }
 
+// Nobody can say then whether another window is at work there.
+TEST_F(SessionStoreTest, DeletesNoSessionWhoseLockFails) {
+  const std::string id = create(store, "Plan", scope).session_id;
+  const auto engine = store.engine_sessions().of(id);
+  fs::create_directories(engine.notes() / "turn.lock");
+  EXPECT_THROW(store.delete_session(id, scope, events), std::exception);
+  EXPECT_TRUE(store.find_metadata(id));
+  fs::remove(engine.notes() / "turn.lock");
+  store.delete_session(id, scope, events);
+  EXPECT_FALSE(store.find_metadata(id));
+}
+
 TEST_F(SessionStoreTest, KeepsTheSessionsOfAWorktreeWithThoseOfItsProject) {
   const std::string project = open_workspace_path(workspaces, files / "project").id;
   fs::create_directory(files / "tree");
@@ -525,6 +537,31 @@ TEST_F(SessionStoreTest, StaysWithTheDirectoriesOfOlderVersions) {
     fs::create_directories(older);
     create(store, "Plan", workspace);
     EXPECT_EQ(index_of(older)["metadata_file_count"], Json(1)) << older;
+  }
+}
+
+// Those wrote down only the workspace of some chats on other machines, and that has the connection.
+TEST_F(SessionStoreTest, FindsAChatOnAnotherMachineByItsWorkspace) {
+  {
+    CatalogUpdate update = workspaces.begin_catalog_update();
+    update.catalog.workspaces["remote_1f"] = {
+        .id = "remote_1f",
+        .root_path = "/srv/app",
+        .workspace_kind = "remote",
+        .metadata = Json{{"sshHost", "devbox"}, {"connectionId", "c1"}}};
+    update.commit();
+  }
+  const fs::path there = remote_workspace_sessions_dir(roots, "devbox", "/srv/app");
+  atomic_write_json(there / "old/metadata.json", {{"sessionId", "old"},
+                                                  {"sessionName", "Old"},
+                                                  {"workspaceId", "remote_1f"},
+                                                  {"workspacePath", "/srv/app"}});
+  const SessionScope by_id{.workspace_id = "remote_1f"};
+  const SessionScope by_place{
+      .workspace_path = "/srv/app", .remote_connection_id = "c1", .remote_ssh_host = "devbox"};
+  for (const SessionScope& asked : {by_id, by_place}) {
+    EXPECT_THAT(names(store.list_sessions(asked)), ElementsAre("Old"));
+    EXPECT_TRUE(store.find_metadata("old", asked));
   }
 }
 

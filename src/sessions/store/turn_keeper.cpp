@@ -80,6 +80,7 @@ std::vector<DialogTurnData> TurnKeeper::read_whole(const fs::path& directory,
   try {
     if (const auto session = sessions_.metadata.read(directory, session_id)) {
       show_unsent_turn(*session, stored);
+      story_of(*session)->hide_left(stored);
     }
   } catch (const Failure& unreadable) {  // that costs no turn which is stored
     log_warning("sessions", unreadable.what());

@@ -1,5 +1,9 @@
 #include "settings/config/config_code.h"
 
+#include <utility>
+
+#include "base/log/log.h"
+
 namespace brask {
 
 namespace {
@@ -36,6 +40,17 @@ JsonObject canonical_agent_profiles(const JsonObject& profiles) {
     }
   }
   return canonical;
+}
+
+void use_present_agent_ids(Json& document) {
+  const Json& profiles = std::as_const(document)["ai"]["agent_profiles"];
+  if (!profiles.object()) return;
+  try {
+    Json canonical = canonical_agent_profiles(*profiles.object());
+    if (canonical != profiles) document.member("ai").set("agent_profiles", std::move(canonical));
+  } catch (const Failure& failure) {  // whoever reads the settings hears of it, too
+    log_warning("config", failure.what());
+  }
 }
 
 AgentProfiles JsonForm<AgentProfiles>::read(JsonInput& in) {

@@ -13,6 +13,10 @@ namespace brask {
 // belong to one agent contradict each other.
 JsonObject canonical_agent_profiles(const JsonObject& profiles);
 
+// The same for the profiles in a document, so that whoever looks for one finds it by its present
+// id. Those that contradict each other stay as they are.
+void use_present_agent_ids(Json& document);
+
 template <>
 struct JsonForm<AgentProfiles> {
   static AgentProfiles read(JsonInput& in);

@@ -16,6 +16,7 @@
 #include "base/time/wall_clock.h"
 #include "settings/config/compaction_config.h"
 #include "settings/config/config_backup.h"
+#include "settings/config/config_code.h"
 #include "settings/config/config_transfer.h"
 #include "settings/config/key_path.h"
 #include "settings/config/language.h"
@@ -385,6 +386,7 @@ ConfigStore::File ConfigStore::read() const {
     }
     file.guard_sources = account_guard_sources(document);
     restore_account_models(document);
+    use_present_agent_ids(document);
     file.document = std::move(document);
   } catch (const JsonError& error) {
     refuse("Failed to parse config file " + name + ": " + error.what() + kWayOut, "repaired");
@@ -458,6 +460,7 @@ Json ConfigStore::writable_document() {
 void ConfigStore::save(Json document) {
   if (const auto why = why_foreign(document)) throw Failure(*why);
   restore_account_models(document);  // a backup has them as the file does
+  use_present_agent_ids(document);
   Json stored = document;
   protect_account_models(stored, *std::shared_ptr(current_.lock()->guard_sources));
   atomic_write_json(link_target(path_), stored, {.mode = kOwnerOnly});

@@ -39,6 +39,20 @@ class Copies : public testing::Test {
   const fs::path spark = store.root() / "a";
 };
 
+// Older versions left no other copy of a record.
+TEST_F(Copies, StandInForARecordThatIsDamagedOrGone) {
+  take_snapshot(spark, "manual");
+  fs::remove_all(spark / "versions");
+  for (const char* name : {"meta.json", "manifest.json"}) fs::remove(spark / name);
+  for (const bool is_gone : {false, true}) {
+    write("spark.json", "{\"id\": \"a\", \"na");
+    if (is_gone) fs::remove(spark / "spark.json");
+    EXPECT_EQ(store.load("a").name, "A");
+    ASSERT_EQ(store.installed().size(), 1U);
+    EXPECT_EQ(store.installed()[0].metadata["name"], "A");
+  }
+}
+
 TEST_F(Copies, AreUndoneByTheSafetyCopy) {
   write("assets/x", "one");
   save_app_storage(spark, "mine", Json(1));

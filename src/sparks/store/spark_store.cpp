@@ -100,6 +100,28 @@ void set_aside_damaged_record(const fs::path& directory) {
   }
 }
 
+// What says the least of a Spark and is whole. Nothing when none of it is.
+std::optional<Json> metadata_in(const fs::path& directory) {
+  for (const auto name : {"meta.json", "spark.json", "manifest.json"}) {
+    try {
+      auto metadata = read_json_entry(directory, name);
+      if (metadata && metadata->object()) return metadata;
+    } catch (const Failure&) {
+      // The next one says enough.
+    }
+  }
+  return std::nullopt;
+}
+
+// Where the files of its snapshots lie, those of the latest first.
+std::vector<fs::path> snapshots_of(const fs::path& directory) {
+  std::vector<fs::path> copies;
+  for (const SparkSnapshot& snapshot : list_snapshots(directory)) {
+    copies.push_back(files_of_snapshot(directory, snapshot.version_id));
+  }
+  return copies;
+}
+
 struct DamagedSpark : Failure {
   using Failure::Failure;
 };
@@ -169,16 +191,14 @@ std::vector<InstalledSpark> SparkStore::installed() const {
     std::error_code ignored;
     // Names with a dot are for what isn't finished, or for all Sparks.
     if (id.starts_with('.') || !is_utf8(id) || !at->is_directory(ignored)) continue;
-    for (const auto name : {"meta.json", "spark.json", "manifest.json"}) {
-      try {
-        auto metadata = read_json_entry(at->path(), name);
-        if (!metadata || !metadata->object()) continue;
-        found.push_back({id, at->path(), *std::move(metadata)});
-        break;
-      } catch (const Failure&) {
-        // The next one says enough. A Spark without any costs the list itself only.
+    auto metadata = metadata_in(at->path());
+    // One that is damaged can still be put back.
+    if (!metadata) {
+      for (const fs::path& copy : snapshots_of(at->path())) {
+        if ((metadata = metadata_in(copy))) break;
       }
     }
+    if (metadata) found.push_back({id, at->path(), *std::move(metadata)});
   }
   std::ranges::sort(found, {}, &InstalledSpark::id);
   return found;
@@ -191,8 +211,16 @@ SparkRecord SparkStore::load(const std::string& id) const {
   } catch (const DamagedSpark&) {
     // Each save has left a copy.
     const auto copies = versions(id);
-    if (copies.empty()) throw;
-    return load_version(id, copies.back());
+    if (!copies.empty()) return load_version(id, copies.back());
+    // Older versions haven't, but they took snapshots.
+    for (const fs::path& copy : snapshots_of(directory)) {
+      try {
+        return load_from(copy, id);
+      } catch (const Failure&) {
+        // An earlier one may be whole.
+      }
+    }
+    throw;
   }
 }
 
@@ -203,7 +231,7 @@ SparkRecord SparkStore::load_from(const fs::path& directory, const std::string& 
     auto record = read_json_entry(directory, "spark.json");
     if (!record) {
       record = read_json_entry(directory, "meta.json");
-      if (!record) throw Failure(fill_in("Spark '{}' not found", id));
+      if (!record) throw DamagedSpark(fill_in("Spark '{}' not found", id));
       sources_are_newer = true;
     } else {
       std::optional<Json> metadata;

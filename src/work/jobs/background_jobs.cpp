@@ -54,7 +54,7 @@ DaemonBackgroundJobView BackgroundJobs::start(const NewJob& wanted) {
   const auto log_path = store_.log_of(view.id);
   view.log_path = to_utf8(log_path.native());
   view.on_complete_prompt = wanted.on_complete_prompt;
-  view.wake_on_complete = wanted.wake_on_complete;
+  view.wake_on_complete = view.wakes_late = wanted.wake_on_complete;
   view.shell = wanted.shell;
   // A job that is to wake another session is that one's, with the rights that it has.
   if (wanted.caller == wanted.session_id) {
@@ -191,13 +191,20 @@ std::optional<ExitStatus> BackgroundJobs::follow(Live& job, Child& child, JobLog
   // Also what it has left behind. That may have something to say.
   auto ending = spawn([&] { return child.terminate(); });
   listen_until(ending.end());
-  const bool has_left_some = ending.join() != Child::Ending::already_exited && !stopped;
-  listen_until(at(after(std::chrono::seconds(2))));
-  for (Descriptor* each : pipes) {  // something has got away, and still writes
-    if (*each) kill_writers_to(each->get());
-    each->close();
+  bool has_left_some = ending.join() != Child::Ending::already_exited;
+  // Something may have got away, such as a server that is to stay, and still write.
+  constexpr auto kLastWords = std::chrono::milliseconds(100);
+  listen_until(at(after(kLastWords)));
+  for (const int signal : {SIGTERM, SIGINT, SIGKILL}) {
+    for (const Descriptor* each : pipes) {
+      if (!*each) continue;
+      has_left_some = true;
+      kill_writers_to(each->get(), signal);
+    }
+    listen_until(at(after(kTidyUp / 2)));
   }
-  if (has_left_some) {
+  for (Descriptor* each : pipes) each->close();
+  if (has_left_some && !stopped) {
     const std::string_view note = "[What the command had left running was ended with it]\n";
     log.add(note);
     job.state.lock()->lines.add(JobLines::output, note);
@@ -383,16 +390,15 @@ std::vector<BackgroundJobs::LiveJob> BackgroundJobs::jobs_of(const std::string& 
   return jobs;
 }
 
-bool BackgroundJobs::end_turns_here(const std::string& session, const Turns& turns) const {
+void BackgroundJobs::end_turns_here(const std::string& session, const Turns& turns) const {
   const auto jobs = jobs_of(session, turns);
   for (const LiveJob& job : jobs) job->stop.set(true);
   for (const LiveJob& job : jobs) wait_for(job->done.until(true));
-  return !jobs.empty();
 }
 
-bool BackgroundJobs::end_turns(const std::string& session, const Turns& turns) const {
-  const bool ran_here = end_turns_here(session, turns);
-  return end_elsewhere_(session, turns) || ran_here;
+void BackgroundJobs::end_turns(const std::string& session, const Turns& turns) const {
+  end_turns_here(session, turns);
+  end_elsewhere_(session, turns);
 }
 
 void BackgroundJobs::forget(const std::string& session) const {

@@ -89,15 +89,15 @@ class BackgroundJobs {
     let_go_elsewhere_ = std::move(let_go_elsewhere);
   }
   // These turns of the session go, and their jobs end with them, whichever daemon runs them. It
-  // hears nothing of that. Without turns all jobs of the session are meant. Says whether any ran.
+  // hears nothing of that. Without turns all jobs of the session are meant.
   using Turns = std::set<std::string, std::less<>>;
-  bool end_turns(const std::string& session, const Turns& turns = {}) const;
+  void end_turns(const std::string& session, const Turns& turns = {}) const;
   // The same for the jobs of this daemon alone.
-  bool end_turns_here(const std::string& session, const Turns& turns) const;
+  void end_turns_here(const std::string& session, const Turns& turns) const;
   bool has_turns(const std::string& session, const Turns& turns) const {
     return !jobs_of(session, turns).empty();
   }
-  void reach_others_with(std::function<bool(const std::string&, const Turns&)> end_elsewhere) {
+  void reach_others_with(std::function<void(const std::string&, const Turns&)> end_elsewhere) {
     end_elsewhere_ = std::move(end_elsewhere);
   }
   // The session is gone, and so is all that there is of its jobs.
@@ -159,9 +159,7 @@ class BackgroundJobs {
   JobWakeUps wake_ups_;
   const EventBus events_;
   std::function<void(const std::string&)> let_go_elsewhere_ = [](const auto&) {};
-  std::function<bool(const std::string&, const Turns&)> end_elsewhere_ = [](auto&, auto&) {
-    return false;
-  };
+  std::function<void(const std::string&, const Turns&)> end_elsewhere_ = [](auto&, auto&) {};
   Guarded<std::map<std::string, LiveJob>> live_;
   std::atomic<bool> closed_ = false;
   BackgroundTasks runs_;  // end before the rest goes

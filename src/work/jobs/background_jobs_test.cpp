@@ -271,6 +271,27 @@ TEST_F(BackgroundJobsTest, TellsASessionWhoeverElseHasRead) {
   EXPECT_THAT(notes(), IsEmpty());
 }
 
+// Nobody waits any more for what an earlier version has left, maybe years ago.
+TEST_F(BackgroundJobsTest, WakesNoSessionForWhatAnEarlierVersionHasLeft) {
+  const JobStore store(files / "jobs");
+  const auto leave = [&](const char* id, bool wakes_late) {
+    store.save({.id = id,
+                .session_id = session,
+                .title = id,
+                .started_at = "2025-06-01T08:00:00+00:00",
+                .updated_at = "2025-06-01T08:00:00+00:00",
+                .log_path = store.log_of(id),
+                .on_complete_prompt = "Deploy it",
+                .wakes_late = wakes_late});
+    jobs.catch_up();
+  };
+  leave("job_old", false);
+  EXPECT_THAT(notes(), IsEmpty());
+  leave("job_ours", true);
+  EXPECT_THAT(notes(), ElementsAre(HasSubstr("job_ours")));
+  EXPECT_THAT(jobs.tell_news(session), HasSubstr("(job_old): Brask has ended while it ran"));
+}
+
 TEST_F(BackgroundJobsTest, KnowsTheJobsOfOtherProcesses) {
   const JobStore store(files / "jobs");
   DaemonBackgroundJobView left{.id = "job_left", .status = Status::running};

@@ -46,6 +46,9 @@ struct DaemonBackgroundJobView {
   // The user has stopped the session that waited for the job: its end is told with his next words.
   bool waits_for_user = false;
   bool is_untold = false;  // its session doesn't know yet how it goes, or has ended
+  // Whether its session is woken also when we had to end before the job. Earlier versions never did
+  // that, and what they have left may be years old.
+  bool wakes_late = false;
 
   bool is_running() const { return status == BackgroundJobStatus::running; }
 
@@ -76,6 +79,7 @@ struct DaemonBackgroundJobView {
     f("cutOff", it.cut_off);
     f("waitsForUser", it.waits_for_user, omit_if(!it.waits_for_user));
     f("untold", it.is_untold, omit_if(!it.is_untold));
+    f("wakesLate", it.wakes_late, omit_if(!it.wakes_late));
   }
 };
 

@@ -61,6 +61,7 @@ JobStore::Record JobStore::settled(Record record) const {
   ended.updated_at = job_time();
   ended.cut_off = "Brask has ended while it ran";
   ended.is_untold = true;
+  ended.waits_for_user |= !ended.wakes_late;
   save(ended);
   return std::make_shared<const DaemonBackgroundJobView>(std::move(ended));
 }

@@ -17,6 +17,7 @@
 #include "base/text/shortened.h"
 #include "base/text/trim.h"
 #include "base/time/rfc3339.h"
+#include "changes/worktrees/project_git.h"
 #include "models/engine_settings.h"
 #include "sessions/records/session_id.h"
 #include "work/workers/item_notes.h"
@@ -49,17 +50,26 @@ void finish(WorkerSummaryView& view, const WatchedResult& last) {
   view.last_report = worker_report(report);
 }
 
+constexpr const char* kUncommitted = "\n[What was done isn't committed on ";
+
 // Whoever merges the branch of a worker who is done would get nothing of what isn't committed.
-std::string tell_uncommitted(const StoredWorker& worker) {
-  const auto tree = worker.worktree();
-  if (!tree || worker.view.status != "completed") return "";
+std::string tell_uncommitted(const WorkerSummaryView& worker) {
+  if (!worker.worktree_id || !worker.worktree_path || worker.status != "completed") return "";
   try {
-    if (worktree_differences(tree->path, "HEAD").files.empty()) return "";
+    if (worktree_differences(*worker.worktree_path, "HEAD").files.empty()) return "";
   } catch (const Failure&) {
     return "";  // there is no such tree any more
   }
-  return fill_in("\n[What was done isn't committed on {}: it lies in {}]", tree->branch,
-                 tree->path);
+  return fill_in("{}{}: it lies in {}]", kUncommitted, worker.branch.value_or(""),
+                 *worker.worktree_path);
+}
+
+// Somebody may have committed it since.
+void forget_committed(WorkerSummaryView& worker) {
+  const std::size_t told = worker.last_report.value_or("").rfind(kUncommitted);
+  if (told != std::string::npos && tell_uncommitted(worker).empty()) {
+    worker.last_report->resize(told);
+  }
 }
 
 }  // namespace
@@ -154,6 +164,7 @@ std::vector<WorkerSummaryView> Workers::list(const WorkerListFilter& filter) con
   for (const StoredWorker& other : stored->workers) {
     if (is_meant(other.view) && !ours.contains(other.view.id)) found.push_back(other.view);
   }
+  for (WorkerSummaryView& it : found) forget_committed(it);
   std::ranges::sort(found, {}, [](const auto& it) { return std::tie(it.started_at, it.id); });
   return found;
 }
@@ -161,6 +172,7 @@ std::vector<WorkerSummaryView> Workers::list(const WorkerListFilter& filter) con
 WorkerReadView Workers::read(const std::string& id, std::optional<std::uint64_t> tail) const {
   WorkerReadView read;
   std::optional<std::string> base;
+  std::optional<std::string> session;  // of one who works where others do as well
   if (others_ && OtherWorkers::has(id)) {
     auto found = others_->read(id);
     if (!found) throw Failure("Worker not found: " + id);
@@ -174,11 +186,13 @@ WorkerReadView Workers::read(const std::string& id, std::optional<std::uint64_t>
     if (!known) throw Failure("Worker not found: " + id);
     read.worker = known->view;
     base = known->base_commit;
+    if (!known->worktree()) session = known->session_id;
     if (found != all->end()) {
       read.transcript = found->second.transcript.text;
       read.transcript_truncated = found->second.transcript.is_cut;
     }
   }
+  forget_committed(read.worker);
   if (is_blank(read.transcript)) {
     read.transcript = read.worker.last_report.value_or("");
     read.transcript_truncated = false;
@@ -195,7 +209,9 @@ WorkerReadView Workers::read(const std::string& id, std::optional<std::uint64_t>
   }
   if (!read.files_changed.empty() || read.diff_stats) return read;
   try {
-    auto differences = worktree_differences(read.worker.worktree_path.value_or(""), base);
+    const std::string directory = read.worker.worktree_path.value_or("");
+    auto differences =
+        session ? files_of_(*session, directory) : worktree_differences(directory, base);
     read.files_changed = std::move(differences.files);
     if (!is_blank(differences.statistics)) read.diff_stats = std::move(differences.statistics);
   } catch (const Failure&) {
@@ -331,7 +347,6 @@ void Workers::end() {
     if (worker.it.view.is_over()) continue;
     worker.is_stopping = true;
     worker.it.view.status = "interrupted";
-    worker.it.view.last_report = "Brask was closed";
     stopped.push_back(worker.it);
   }
   for (const Task<>& run : runs) run.cancel();
@@ -369,9 +384,9 @@ void Workers::settle_left() const {
       for (StoredWorker& it : file.workers) {
         if (!is_left(it)) continue;
         const auto reason = unwanted.find(it.view.id);
+        // What it was to do, or has told last, stays with one that may go on.
         it.view.status = reason == unwanted.end() ? "interrupted" : "stopped";
-        it.view.last_report =
-            reason == unwanted.end() ? "Brask has ended while it worked" : reason->second;
+        if (reason != unwanted.end()) it.view.last_report = reason->second;
         if (const auto tree = it.worktree(); tree && reason != unwanted.end()) {
           *it.view.last_report += "\nWhat was done lies in " + tree->path;
         }
@@ -508,7 +523,7 @@ void Workers::run(const std::string& id) {
   if (workers_.lock()->at(id).is_stopping) return;  // whoever does so tells
   const CancelShield shield;                        // he is done, and that has to be noted
   const StoredWorker worker = workers_.lock()->at(id).it;
-  const std::string left = tell_uncommitted(worker);  // which waits, so nothing may be locked
+  const std::string left = tell_uncommitted(worker.view);  // which waits, so nothing may be locked
   tell_item(items_, events_, *change(id, [&](WorkerSummaryView& it) {
               if (!left.empty()) it.last_report = it.last_report.value_or("") + left;
             }));
@@ -518,6 +533,8 @@ void Workers::run(const std::string& id) {
 // meanwhile.
 WatchedResult Workers::take_turn(const std::string& id, ConversationPrompt turn) {
   std::string session;
+  const auto tree = StoredWorker(workers_.lock()->at(id).it).worktree();
+  if (tree) keep_apart(tree->path);
   turn.terms.permission = DaemonPermissionMode::full_access;
   turn.metadata = Json{{"sessionRelationship", {{"kind", "subagent"}}}};
   {

@@ -46,6 +46,10 @@ class Workers {
   // them goes there.
   void add(OtherWorkers& others) { others_ = &others; }
   void connect_agents(HasAgent has_agent) { has_agent_ = std::move(has_agent); }
+  // Says what a session has changed in a directory, whoever else works there.
+  using FilesOf =
+      std::function<WorktreeDifferences(const std::string& session, const std::string& directory)>;
+  void connect_files(FilesOf files_of) { files_of_ = std::move(files_of); }
 
   // Notes which workers a dead process has left in mid-work, and tells. Whoever looks at workers
   // does so first. Never fails.
@@ -121,6 +125,7 @@ class Workers {
   const EventBus events_;
   OtherWorkers* others_ = nullptr;
   HasAgent has_agent_ = [](const std::string&) { return false; };
+  FilesOf files_of_ = [](const auto&, const auto&) { return WorktreeDifferences(); };
   Guarded<All> workers_;  // that this process runs, or has run
 };
 

@@ -29,6 +29,7 @@ TEST(Workers, AreInterruptedAsSoonAsTheirProcessIsGone) {
       worker.view.id = id;
       worker.view.item_id = item;
       worker.view.status = "working";
+      worker.view.last_report = "Paint it green";
       worker.kept_by = keeper;
       file.put(worker);
     }
@@ -41,7 +42,9 @@ TEST(Workers, AreInterruptedAsSoonAsTheirProcessIsGone) {
     file.put(boss);
     file.put(helper);
   });
-  EXPECT_EQ(workers.read("left", {}).worker.status, "interrupted");
+  const WorkerSummaryView left = workers.read("left", {}).worker;
+  EXPECT_EQ(left.status, "interrupted");
+  EXPECT_EQ(left.last_report, "Paint it green");
   EXPECT_EQ(workers.read("busy", {}).worker.status, "working");
   EXPECT_EQ(workers.read("helper", {}).worker.status, "stopped");
   EXPECT_EQ(items.find(ItemKey(item))->links.at(0).status, "interrupted");

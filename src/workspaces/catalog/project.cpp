@@ -73,7 +73,11 @@ bool is_part_of(const Project& project, const fs::path& directory) {
   const fs::path root = canonical_text(project.root), place = canonical_text(directory);
   if (is_within(place, root)) return true;
   const auto tree = linked_tree_around(place);
-  if (!tree) return false;
+  if (!tree) {
+    // Where a repository has no first tree, it is itself what its trees belong to.
+    const auto git = git_directories(place);
+    return git && canonical_text(git->shared) == root;
+  }
   const fs::path main = canonical_text(tree->main);
   return is_within(main, root) || is_within(root, main);
 }

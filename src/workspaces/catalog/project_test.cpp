@@ -69,6 +69,19 @@ TEST(Project, HasAllWorkingTreesOfASubmodule) {
   EXPECT_EQ(main_directory(tree), tree);
 }
 
+TEST(Project, HasAllWorkingTreesOfABareRepository) {
+  const TemporaryDirectory files;
+  WorkspaceStore workspaces(StorageRoots::from_user_root(files / "data"));
+  const TestRepository first;
+  first.commit();
+  const fs::path bare = files / "bare", other = files / "other", tree = files / "tree";
+  for (const fs::path& it : {bare, other}) first.git({"clone", "-q", "--bare", first.path(), it});
+  first.git({"-C", bare, "worktree", "add", "-q", "--detach", tree});
+  EXPECT_TRUE(fits_workspace(workspaces, open_workspace_path(workspaces, tree), tree));
+  first.git({"-C", other, "worktree", "add", "-q", "--detach", files / "others"});
+  EXPECT_FALSE(fits_workspace(workspaces, open_workspace_path(workspaces, tree), files / "others"));
+}
+
 // With a link left in its place, its id and its data stay.
 TEST(Project, StaysTheSameWhereItMoves) {
   const TemporaryDirectory files;

@@ -12,7 +12,6 @@
 #include "base/files/archives/pack.h"
 #include "base/files/archives/unpack.h"
 #include "base/files/unfinished_path.h"
-#include "base/log/log.h"
 #include "base/text/ascii.h"
 #include "base/text/fill_in.h"
 #include "base/text/os_error.h"
@@ -67,10 +66,9 @@ fs::path compress_path(const fs::path& given) {
   try {
     pack_zip(source, file.get());
   } catch (const Failure& failure) {
-    log_warning("workspaces", std::string("Can't compress: ") + failure.what());
     throw Failure(
-        fill_in("Failed to compress '{}': archive utility ('tar'/'zip') unavailable or failed",
-                source.string()));
+        fill_in("Failed to compress '{}': archive utility ('tar'/'zip') unavailable or failed: {}",
+                source.string(), failure.what()));
   }
   return archive.finish();
 }
@@ -104,9 +102,8 @@ fs::path decompress_path(const fs::path& archive) {
             .cut_root = true,
             .has_chinese_names = user_language() != Language::english});
   } catch (const std::exception& error) {
-    log_warning("workspaces", std::string("Can't decompress: ") + error.what());
-    throw Failure(
-        fill_in("Failed to decompress '{}': extraction utility failed", archive.string()));
+    throw Failure(fill_in("Failed to decompress '{}': extraction utility failed: {}",
+                          archive.string(), error.what()));
   }
   return unpacked.finish();
 }

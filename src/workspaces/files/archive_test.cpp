@@ -94,9 +94,10 @@ TEST_F(ArchiveTest, WritesNowhereElse) {
   ASSERT_TRUE(python(code));
   for (int at = 0; const std::string& member : hostile) {
     const fs::path archive = files_ / (std::to_string(at++) + ".TAR.gz");
-    EXPECT_EQ(failure_of([&] { decompress_path(archive); }),
-              "Failed to decompress '" + archive.string() + "': extraction utility failed")
-        << member;
+    const std::string failure = failure_of([&] { decompress_path(archive); });
+    EXPECT_TRUE(failure.starts_with("Failed to decompress '" + archive.string() +
+                                    "': extraction utility failed: "))
+        << member << failure;
   }
   // Only the archives are there, and the empty directory.
   EXPECT_EQ(std::distance(fs::recursive_directory_iterator(files_.path()), {}), 5);

@@ -11,6 +11,7 @@
 #include "base/process/tools.h"
 #include "base/text/fill_in.h"
 #include "base/text/os_error.h"
+#include "base/text/trim.h"
 #include "base/text/utf8.h"
 
 namespace brask {
@@ -38,6 +39,15 @@ void make_folders_of(const fs::path& document, const fs::path& build) {
       if (!entry->is_symlink(ignored)) folders.push_back(folder);
     }
   }
+}
+
+// The log begins with all that was loaded. An error is a line with "!", and what follows shows its
+// place.
+std::string_view error_in(std::string_view log) {
+  constexpr std::size_t kMost = 1200;
+  const std::size_t line = log.starts_with('!') ? 0 : log.find("\n!");
+  return line == log.npos ? last_characters(log, kMost)
+                          : first_characters(trim(log.substr(line)), kMost);
 }
 
 }  // namespace
@@ -71,7 +81,7 @@ Json compile_latex(const fs::path& source, const std::string& engine) {
   const auto pdf = read_file(build / (source.stem().native() + ".pdf"));
   if (!output.status.success() || !pdf) {
     throw Failure(fill_in("LaTeX compilation failed with exit code {}: {}", output.status.code,
-                          first_characters(log, 1200)));
+                          error_in(log)));
   }
   return {{"log", log}, {"pdfBase64", to_base64(*pdf)}};
 }

@@ -16,6 +16,7 @@
 #include "base/files/copy_file.h"
 #include "base/files/is_within.h"
 #include "base/files/rename.h"
+#include "base/files/unfinished_path.h"
 #include "base/text/fill_in.h"
 #include "base/text/os_error.h"
 #include "base/text/utf8.h"
@@ -156,14 +157,25 @@ Move move_to_new_name(const fs::path& source, const fs::path& destination) {
   }
 }
 
+// The copy gets its name when all of it is there. False when somebody has taken that name.
+bool copy_new_directory(const fs::path& source, const fs::path& destination) {
+  const fs::path staged = destination.parent_path() / (".brask-copy-" + new_hex_id() + ".tmp");
+  UnfinishedPath copy(staged);
+  copy_directory_recursive(source, staged);
+  try {
+    rename_to_new(staged, destination);
+  } catch (const std::system_error& error) {
+    if (error.code() == std::errc::file_exists) return false;
+    throw failure("Failed to create directory '{}': {}", destination, error.code());
+  }
+  copy.finish();
+  return true;
+}
+
 bool copy_to_new_name(const fs::path& source, const fs::path& destination, bool is_directory) {
   std::error_code error;
   if (fs::exists(fs::symlink_status(destination, error))) return false;
-  if (is_directory) {
-    if (!make_directory_like(source, destination)) return false;
-    copy_directory_recursive(source, destination);
-    return true;
-  }
+  if (is_directory) return copy_new_directory(source, destination);
   error = copy_whole(source, destination, true);
   if (error == std::errc::file_exists) return false;
   if (error) throw Failure(os_error(error));
@@ -217,7 +229,10 @@ void copy_path(const fs::path& source, const fs::path& destination) {
   ensure_parent_directory(destination);
   if (fs::is_directory(status)) {
     ensure_not_copying_into_itself(source, destination);
-    copy_directory_recursive(source, destination);
+    const bool is_new = !fs::exists(fs::symlink_status(destination, error));
+    if (!is_new || !copy_new_directory(source, destination)) {
+      copy_directory_recursive(source, destination);
+    }
   } else {
     copy_regular_file(source, destination);
   }

@@ -61,9 +61,13 @@ Json rename(const Json& request, const FileRouting& routing) {
   ensure_parent_directory(to);
   fs::rename(from, to, error);
   std::error_code ignored;
-  if (error == std::errc::cross_device_link && !fs::exists(fs::symlink_status(to, ignored))) {
-    move_to_other_disk(from, to);
-    error.clear();
+  if (error == std::errc::cross_device_link) {
+    if (fs::exists(fs::symlink_status(to, ignored))) {
+      error = std::make_error_code(std::errc::file_exists);
+    } else {
+      move_to_other_disk(from, to);
+      error.clear();
+    }
   }
   if (error) {
     throw Failure(

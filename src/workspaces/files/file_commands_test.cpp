@@ -320,7 +320,14 @@ TEST_F(FileCommandsTest, LeavesNothingOfACopyThatHasNoRoom) {
   const std::string copied = call("copy_file", R"({"from": "$/w/large", "to": "$/w/old"})");
   const std::string pasted =
       call("paste_files", R"({"sourcePaths": ["$/w/large"], "targetDirectory": "$/w/d"})");
+  put("folder/a", "small");
+  put("folder/large", std::string(40'000, 'x'));
+  const rlimit less{.rlim_cur = 30'000, .rlim_max = whole.rlim_max};
+  ::setrlimit(RLIMIT_FSIZE, &less);
+  const std::string folder =
+      call("paste_files", R"({"sourcePaths": ["$/folder"], "targetDirectory": "$/w/d"})");
   ::setrlimit(RLIMIT_FSIZE, &whole);
+  EXPECT_TRUE(folder.ends_with(R"("successCount":0})")) << folder;
   EXPECT_TRUE(copied.starts_with("Failed to copy '$/w/large' to '$/w/old': ")) << copied;
   EXPECT_TRUE(pasted.ends_with(R"("successCount":0})")) << pasted;
   EXPECT_EQ(read_file(files_ / "w/old"), "dear");
@@ -527,6 +534,7 @@ class ToolsOfUserTest : public FileCommandsTest {
 TEST_F(ToolsOfUserTest, CompileLatex) {
   put_program("pdflatex",
               "for last do :; done\ncase $last in *bad.tex) echo wrong; exit 3;;"
+              " *long.tex) seq 2000; echo '! Undefined control sequence.'; exit 3;;"
               " esac\n: >\"${3#*=}/part/one/intro.aux\"; printf PDF >\"${3#*=}/good.pdf\"");
   put("w/good.tex");
   put("w/part/one/intro.tex");
@@ -535,7 +543,10 @@ TEST_F(ToolsOfUserTest, CompileLatex) {
             R"({"log":"\n","pdfBase64":"UERG"})");
   EXPECT_EQ(call("compile_workspace_latex", R"({"path": "$/w/bad.tex"})"),
             "LaTeX compilation failed with exit code 3: wrong\n\n");
-  EXPECT_EQ(names_in("w"), "bad.tex good.tex part ");
+  put("w/long.tex");
+  EXPECT_EQ(call("compile_workspace_latex", R"({"path": "$/w/long.tex"})"),
+            "LaTeX compilation failed with exit code 3: ! Undefined control sequence.");
+  EXPECT_EQ(names_in("w"), "bad.tex good.tex long.tex part ");
 }
 
 TEST_F(ToolsOfUserTest, ShowWhereAFileLies) {

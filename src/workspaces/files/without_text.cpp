@@ -6,8 +6,10 @@
 namespace brask {
 
 bool is_filled_by_tools(std::string_view directory) {
-  static constexpr std::array<std::string_view, 9> kNames = {
-      ".git", ".svn", ".hg", "node_modules", "target", ".turbo", ".vite", "dist", "build"};
+  // The last two have whole working trees, in which everything is once more.
+  static constexpr std::array<std::string_view, 11> kNames = {
+      ".git",  ".svn", ".hg",   "node_modules", "target",          ".turbo",
+      ".vite", "dist", "build", ".worktrees",   ".brask-worktrees"};
   return std::ranges::count(kNames, directory) > 0;
 }
 

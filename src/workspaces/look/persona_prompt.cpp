@@ -203,7 +203,7 @@ void make_missing_files(const fs::path& root) {
 
 std::optional<std::string> persona_prompt(const fs::path& root, bool may_introduce) {
   make_missing_files(root);
-  const ProjectFiles all;  // an assistant may come from anybody
+  const ProjectFiles all(root);  // an assistant may come from anybody
   std::string files;
   bool has_bootstrap = false;
   for (const PersonaFile& file : kFiles) {

@@ -26,6 +26,7 @@
 #include "base/text/ascii.h"
 #include "base/text/composed.h"
 #include "base/text/utf8.h"
+#include "search/files/document.h"
 #include "search/files/repository_files.h"
 #include "search/workspace/commit_files.h"
 #include "settings/storage_roots.h"
@@ -49,7 +50,9 @@ bool is_skipped(std::string_view directory, SearchForm form) {
 bool has_binary_extension(const std::string& name, SearchForm form) {
   std::string extension = to_lower(fs::path(name).extension().native());
   if (!extension.empty()) extension.erase(0, 1);
-  return is_binary_extension(extension) || (form == SearchForm::answered && extension == "lockb");
+  // Of documents the user hears that they weren't searched.
+  return (is_binary_extension(extension) && extension != "pdf") ||
+         (form == SearchForm::answered && extension == "lockb");
 }
 
 struct FoundFile {
@@ -151,9 +154,11 @@ FileText text_of(const std::string& path, SearchForm form, char* buffer) {
     length += static_cast<std::size_t>(count);
   }
   const std::string_view text(buffer, length);
-  const bool is_binary = search::form_of(text) == search::FileForm::binary;
+  const bool is_document = search::is_document(path, text);
+  const bool is_binary = search::form_of(text) == search::FileForm::binary && !is_document;
   const bool has_zero = form == SearchForm::answered && text.find('\0') != text.npos;
-  if (size > kLargestFile || has_zero || !is_utf8(text)) return {.is_passed_over = !is_binary};
+  if (size > kLargestFile || has_zero || is_document || !is_utf8(text))
+    return {.is_passed_over = !is_binary};
   return {.searched = text};
 }
 

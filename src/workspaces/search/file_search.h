@@ -47,7 +47,7 @@ struct FileHits {
   std::vector<FileHit> files;
   bool is_cut_off = false;  // there was more than the limit
   std::size_t files_read = 0;
-  // Texts that weren't searched, since they are too large or no UTF-8, and the first of them.
+  // Texts and documents that weren't searched, since they are too large or no UTF-8, and the first.
   std::size_t passed_over = 0;
   std::string first_passed_over;
 };

@@ -40,7 +40,8 @@ class FileSearchTest : public testing::Test {
 };
 
 TEST_F(FileSearchTest, FindsNamesInTheirOrder) {
-  for (const char* name : {"b/one.txt", "B.txt", "a/ONE", "node_modules/one", "dist/one", "one"}) {
+  for (const char* name : {"b/one.txt", "B.txt", "a/ONE", "node_modules/one",
+                           ".brask-worktrees/w/one", "dist/one", "one"}) {
     write(name, "");
   }
   fs::create_directory_symlink("a", files_ / "one-link");
@@ -100,11 +101,13 @@ TEST_F(FileSearchTest, FindsWhatLooksAlike) {
 TEST_F(FileSearchTest, TellsOfTextsThatItPassesOver) {
   write("picture", std::string_view("\x89PNG\0one", 8));
   write("b/latin", "one \xE9");
+  write("b/letter.pdf", "%PDF-1.4\none");
+  write("b/letter.xlsx", std::string_view("PK\x03\x04\0one", 8));
   write("b/large", std::string((2 << 20) - 2, ' ') + "one");
   for (const SearchForm form : {SearchForm::answered, SearchForm::streamed}) {
     const FileHits hits = search_contents(
         {.root = files_.path(), .pattern = "one", .limit = 10, .form = form}, stop_);
-    EXPECT_EQ(hits.passed_over, 2);
+    EXPECT_EQ(hits.passed_over, 4);
     EXPECT_EQ(hits.first_passed_over, files_ / "b/large");
   }
 }

@@ -11,6 +11,7 @@
 #include "base/crypto/random.h"
 #include "base/files/alike_name.h"
 #include "base/files/is_within.h"
+#include "base/files/unfinished_path.h"
 #include "base/json/path_text.h"
 #include "base/json/record_code.h"
 #include "base/text/os_error.h"
@@ -142,6 +143,8 @@ fs::path place_in(const fs::path& root, const std::string& given) {
   }
 }
 
+constexpr std::string_view kStaged = ".brask-upload-";
+
 std::string upload_id(const Json& params) {
   return needed(first_text(params, {"uploadId", "upload_id", "id"}),
                 "Missing 'uploadId' parameter");
@@ -162,9 +165,10 @@ Json upload(const Json& params, Transfers& transfers, const WorkspaceStore& work
   const auto open = [&](const std::string& id, const fs::path& to, const std::string& directory) {
     require_projects_around(workspaces, {to});
     trying("Failed to create " + directory, [&] { fs::create_directories(to.parent_path()); });
+    remove_leftovers(to.parent_path(), kStaged);
     return trying("Failed to create upload staging file", [&] {
       return std::make_shared<Uploads::OpenFile>(
-          to.parent_path() / (".brask-upload-" + id + ".tmp"), to);
+          to.parent_path() / (std::string(kStaged) + id + ".tmp"), to);
     });
   };
   const auto new_id = [&] {

@@ -5,12 +5,14 @@
 #include <archive_entry.h>
 
 #include <array>
+#include <cerrno>
 #include <functional>
 #include <memory>
 #include <string>
 #include <string_view>
 
 #include "base/async/cancel.h"
+#include "base/text/os_error.h"
 
 namespace brask {
 
@@ -18,7 +20,10 @@ using ArchiveHandle = std::unique_ptr<archive, int (*)(archive*)>;
 
 inline std::string archive_fault(archive* archive) {
   const char* const text = ::archive_error_string(archive);
-  return text ? text : "unknown archive error";
+  const int code = ::archive_errno(archive);
+  const std::string fault = text ? text : "unknown archive error";
+  // Its own codes are negative, or stand for no failure of the system.
+  return code == ENOSPC || code == EDQUOT || code == EFBIG ? fault + ": " + os_error(code) : fault;
 }
 
 // Gives the content of the current entry in pieces. False when it can't be read to its end.

@@ -5,6 +5,7 @@
 #include <system_error>
 
 #include "base/files/is_within.h"
+#include "base/files/place_for_programs.h"
 #include "base/files/replace_file.h"
 #include "base/files/temporary_directory.h"
 #include "base/net/http_client.h"
@@ -187,7 +188,7 @@ InstalledSkill install_from_repository(const std::string& package, const MarketI
   const auto coordinate = repository_coordinate(text);
   if (!coordinate) throw Failure("Expected an owner/repository@skill coordinate");
   const std::string name(coordinate->skill);
-  const TemporaryDirectory sandbox;
+  const TemporaryDirectory sandbox(place_for_programs());  // the installer downloads some
   for (const char* part : {"project", "home", "tmp"}) fs::create_directory(sandbox / part);
   Command command = installer(text, sandbox.path(), runtimes);
   const SkillTarget target(directory, name);

@@ -5,6 +5,7 @@
 #include "base/crypto/random.h"
 #include "base/git/run_git.h"
 #include "base/log/log.h"
+#include "base/text/ascii.h"
 #include "base/text/fill_in.h"
 #include "base/text/filled.h"
 #include "base/text/joined.h"
@@ -206,7 +207,10 @@ void ChiefCoordinator::reject(Resolution& it, const std::optional<std::string>& 
     }
   }
   it.end(Status::rejected, filled(note).value_or("Rejected and returned to lead assistant"));
-  it.finished.worker_status = WorkerRunStatus::stopped;
+  // What a verifier delivers is his verdict. Files that he has left beside it are nobody's work.
+  const bool has_verified = it.run && it.run->status == WorkerRunStatus::ready_for_approval &&
+                            equal_ignoring_case(trim(it.run->template_id), "verifier");
+  it.finished.worker_status = has_verified ? WorkerRunStatus::completed : WorkerRunStatus::stopped;
 }
 
 void ChiefCoordinator::merge(Resolution& it, const std::optional<std::string>& note) {
@@ -295,6 +299,12 @@ void ChiefCoordinator::return_conflict(Resolution& it, const MergeOutcome& confl
       fill_in("The branch was made for: {}\n{}", wanted.goal, wanted.summary) +
       tell_other_side(*it.tree, *it.approval().merge_review, conflict.conflicting_files) +
       "\nBoth have to hold when you are done.";
+  if (const std::string& start = conflict.removed_start; !start.empty()) {
+    mandate.summary += fill_in(
+        "\nThe user has removed commits on which the branch rests, up to {}. Leave them out: git "
+        "rebase --onto {} {}",
+        start, branch_name(it.approval().merge_review->target_ref), start);
+  }
   mandate.done_means = "Conflict resolved cleanly and tests pass";
   const auto may_resolve = [&] {
     try {

@@ -266,6 +266,21 @@ TEST(Chief, HasAWorkerGoOnWithWhatHeHasDelivered) {
   EXPECT_FALSE(reopen()) << "It is merged";
 }
 
+TEST(Chief, GoesOnWhenTheNotesOfAVerifierAreRefused) {
+  TestChief it;
+  auto feature = it.write_task("Feature", {"a"}), next = it.write_task("Next", {"b"});
+  feature.template_ids = {"coder", "verifier"};
+  next.depends_on_mission_ids = {it.chief.dispatch(feature).mission.id};
+  it.chief.dispatch(next);
+  it.decide(it.work("a", "code\n").id, BatchDecision::approve);
+  ASSERT_THAT(it.workers, SizeIs(2));
+  const ApprovalItem notes = it.work("NOTES", "bad\n");
+  EXPECT_EQ(it.decide(notes.id, BatchDecision::reject).status, ApprovalStatus::rejected);
+  ASSERT_THAT(it.workers, SizeIs(3)) << "The next mission never began";
+  EXPECT_EQ(it.workers.back().run.title, "Next");
+  EXPECT_EQ(it.project.git({"ls-files"}), "a\nb");
+}
+
 TEST(Chief, DoesNotCallRefusedWhatADeadDaemonHasMerged) {
   TestChief it;
   it.chief.dispatch(it.write_task("One", {"a"}));

@@ -141,7 +141,12 @@ void ChiefCoordinator::end_worktree(const WorkerRunRecord& run) {
 std::string ChiefCoordinator::delivery_summary(const WorkerRunRecord& run,
                                                const std::vector<std::string>& files) {
   constexpr std::size_t kMost = 100;  // whoever has changed more can't be read anyway
-  const std::string summary = run.handoff ? run.handoff->summary : "";
+  std::string summary = run.handoff ? run.handoff->summary : "";
+  if (const auto published = WorkerWorktrees::published(worktree_of(run)); !published.empty()) {
+    summary = fill_in("This is published already, on {}: to reject it takes back nothing there.\n",
+                      joined(published, ", ")) +
+              summary;
+  }
   const WorkerMandate wanted = store_.read(ledger::first_attempt, run).mandate;
   const auto project = worktree_of(run).project;
   if ((wanted.allowed_paths.empty() && wanted.forbidden_paths.empty()) || !project) return summary;

@@ -211,6 +211,16 @@ void resume_attempt(Database& database, const std::string& old_id, const WorkerR
   if (find_worker(database, next.id)->status == WorkerRunStatus::stopped) {
     throw Failure(fill_in("Worker {} waits for another who didn't succeed", old_id));
   }
+  Query lost(
+      database,
+      "SELECT up.title FROM missions AS m, json_each(CASE WHEN json_valid(m.depends_on_json) "
+      "THEN m.depends_on_json ELSE '[]' END) AS need JOIN missions AS up ON up.id = "
+      "need.value WHERE m.id = ? AND up.status IN ('cancelled', 'failed')",
+      next.mission_id);
+  if (lost.next()) {
+    throw Failure(fill_in("Worker {} would wait for good: \"{}\" has to be resumed first", old_id,
+                          lost.text(0)));
+  }
 }
 
 }  // namespace brask::ledger

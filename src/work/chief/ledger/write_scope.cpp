@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/failure.h"
+#include "base/git/linked_tree.h"
 #include "base/git/run_git.h"
 #include "base/text/in_quotes.h"
 #include "base/text/joined.h"
@@ -109,7 +110,7 @@ ScopeRepository resolve_git_common_dir(const std::string& workspace) {
   }
   std::string common = place.text.substr(end + 1);
   common.erase(common.find_last_not_of("\r\n") + 1);
-  ScopeRepository repository{.common_directory = std::filesystem::canonical(common)};
+  ScopeRepository repository{.common_directory = shared_by_all(std::filesystem::canonical(common))};
 
   const Output policy =
       run_git(repository.common_directory, {"config", "--bool", "--get", "core.ignoreCase"});

@@ -5,6 +5,7 @@
 #include "base/text/ascii.h"
 #include "base/text/fill_in.h"
 #include "base/text/filled.h"
+#include "changes/worktrees/project_git.h"
 #include "changes/worktrees/worker_commits.h"
 #include "work/chief/records/ledger_time.h"
 #include "work/chief/runs/chief_runs.h"
@@ -29,7 +30,7 @@ std::optional<NotedWorktree> ChiefRuns::prepare_worktree(const ClaimedWorker& cl
   NotedWorktree tree = chief_.worktree_of(run);
   tree.project = filled(claimed.workspace_path) ? claimed.workspace_path : tree.project;
   if (filled(tree.path)) {
-    WorkerWorktrees::verify(tree);
+    keep_apart(WorkerWorktrees::verify(tree).path);
     return tree;
   }
   if (!filled(tree.project)) {

@@ -1,0 +1,356 @@
+#include "agent/permission/line_walk.h"
+
+#include <algorithm>
+#include <iterator>
+#include <span>
+
+#include "agent/permission/shown_files.h"
+#include "agent/workspace/shell.h"
+#include "agent/workspace/written_path.h"
+#include "base/text/contains_any.h"
+#include "base/text/escaped.h"
+#include "base/text/letters.h"
+#include "base/text/lines.h"
+#include "base/text/trim.h"
+#include "base/text/wildcard.h"
+
+namespace brask {
+
+namespace {
+
+using std::filesystem::path;
+
+// Braces within and behind each other can stand for more names than there is memory for, and the
+// system expands them all, however deep they are.
+bool may_stand_for_too_many(std::string_view text) {
+  constexpr int kMostBraces = 4, kMostCommas = 32;
+  const auto braces = std::ranges::count(text, '{');
+  return braces > kMostBraces || (braces > 0 && std::ranges::count(text, ',') > kMostCommas);
+}
+
+// A text with the values of its variables, as the environment has them. Nothing where only the
+// shell knows, unless what it lacks is `gone`.
+std::optional<std::string> with_values(std::string_view text, const path& directory,
+                                       const Environment& environment, bool gone = false) {
+  std::string known;
+  while (!text.empty()) {
+    const std::size_t dollar = text.find('$');
+    known += text.substr(0, dollar);
+    if (dollar == text.npos) break;
+    text.remove_prefix(dollar + 1);
+    const auto end =
+        std::ranges::find_if_not(text, [](char c) { return is_letter_or_digit(c) || c == '_'; });
+    const std::string name(text.begin(), end);
+    text.remove_prefix(name.size());
+    const auto variable = environment.find(name);
+    // Shells give these two other values while the line runs.
+    const bool changes = name == "OLDPWD" || name == "_";
+    if (name == "PWD") {
+      known += directory.native();
+    } else if (variable != environment.end() && !changes &&
+               variable->second.find_first_of(" \t\n*?[{") == std::string::npos) {
+      known += variable->second;
+    } else if (!gone) {
+      return std::nullopt;
+    }
+  }
+  return known;
+}
+
+// What "${NAME%.c}", "${NAME/.c/.o}" and the like make of a value. Nothing for what is harder to
+// read.
+std::optional<std::string> changed_by(std::string_view operation, std::string value) {
+  if (operation.empty() || operation == "[@]" || operation == "[*]") return value;
+  // What stands behind these is for a variable without a value.
+  if (operation.starts_with(":-") || operation.starts_with(":?")) return value;
+  const char sign = operation[0];
+  if (sign == '/') {
+    std::string_view to = operation.substr(operation.starts_with("//") ? 2 : 1);
+    const std::string from(take_until('/', to));
+    if (from.empty() || from.find_first_of("*?[#%") != from.npos) return std::nullopt;
+    for (std::size_t at = 0; (at = value.find(from, at)) != value.npos; at += to.size()) {
+      value.replace(at, from.size(), to);
+      if (!operation.starts_with("//")) break;
+    }
+    return value;
+  }
+  if (sign != '%' && sign != '#') return std::nullopt;
+  const bool takes_most = operation.size() > 1 && operation[1] == sign;
+  const std::string_view pattern = operation.substr(takes_most ? 2 : 1);
+  for (std::size_t i = 0; i <= value.size(); ++i) {
+    const std::size_t size = takes_most ? value.size() - i : i;
+    const std::size_t begin = sign == '%' ? value.size() - size : 0;
+    if (!matches_wildcard(pattern, std::string_view(value).substr(begin, size))) continue;
+    value.erase(begin, size);
+    break;
+  }
+  return value;
+}
+
+// "NAME", or what stands between the braces of "${NAME%.c}".
+std::string_view take_variable(std::string_view& text) {
+  if (text.starts_with('{')) {
+    const std::size_t end = std::min(text.find('}'), text.size());
+    const std::string_view variable = text.substr(1, end - 1);
+    text.remove_prefix(std::min(end + 1, text.size()));
+    return variable;
+  }
+  const auto end =
+      std::ranges::find_if_not(text, [](char c) { return is_letter_or_digit(c) || c == '_'; });
+  const std::string_view variable(text.begin(), end);
+  text.remove_prefix(variable.size());
+  return variable;
+}
+
+}  // namespace
+
+bool LineWalk::changes_directory(const ShellCommand& command) {
+  if (command.words.empty()) return false;
+  const std::string name = program_name(command.words[0].text);
+  return name == "cd" || name == "pushd" || name == "popd" || name == "set-location";
+}
+
+std::optional<std::vector<path>> LineWalk::files_of(const ShellWord& word, const path& directory,
+                                                    bool likely) const {
+  std::string text = word.text;
+  if (word.is_unknown) {
+    // Any other line may set the variable itself.
+    auto known =
+        line_.is_plain || likely ? with_values(text, directory, environment()) : std::nullopt;
+    if (!known) return std::nullopt;
+    // The command may lack what we have, such as keys.
+    const std::string bare = *with_values(text, directory, {{"HOME", home()}}, true);
+    if (bare != *known && !bare.empty()) {
+      auto files = files_of({.text = bare}, directory);
+      auto others = files_of({.text = *known}, directory);
+      if (!files || !others) return std::nullopt;
+      std::ranges::move(*others, std::back_inserter(*files));
+      return files;
+    }
+    text = *std::move(known);
+  }
+  const std::size_t brace = text.find('{');
+  const bool has_sequence = brace != text.npos && text.find("..", brace) != text.npos &&
+                            text.find(',', brace) == text.npos;  // "{1..9}"
+  if (has_sequence || may_stand_for_too_many(text)) return std::nullopt;
+  std::vector<path> files = {directory / text};
+  // In quotes these would be names like any other.
+  if (begins_at_home(text)) files.emplace_back(home() + text.substr(1));
+  const bool begins_here = text == "~+" || text.starts_with("~+/");
+  const std::string below = begins_here ? text.substr(text.size() > 2 ? 3 : 2) : text;
+  if (begins_here) files.push_back(directory / below);
+  if (text.find_first_of("*?[{") == text.npos && !text.starts_with('~')) return files;
+  const path pattern = below.starts_with('~')
+                           ? path(below)
+                           : path(escaped(directory.native(), "*?[]{}~\\,")) / below;
+  // For some shells "**/" means any number of directories, for others one.
+  const std::string& whole = pattern.native();
+  const std::size_t stars = whole.find("**/");
+  constexpr int kDeepest = 8;
+  std::vector<std::string> patterns;
+  std::string levels;
+  for (int depth = 0; depth <= (stars == whole.npos ? 0 : kDeepest); ++depth, levels += "*/") {
+    patterns.push_back(whole);
+    if (stars != whole.npos) patterns.back().replace(stars, 3, levels);
+  }
+  auto found = around_.matching(patterns);
+  // "~-" and "~2" are directories that the shell has been in, and for zsh a variable can be one.
+  const bool is_of_shell = text.starts_with('~') && !begins_at_home(text) && !begins_here;
+  if (!found || (is_of_shell && found->empty())) return std::nullopt;
+  std::ranges::move(*found, std::back_inserter(files));
+  return files;
+}
+
+std::optional<std::vector<ShellWord>> LineWalk::values_of(const ShellWord& word,
+                                                          const path& directory, int depth) const {
+  constexpr std::size_t kMostValues = 20'000;
+  if (!word.is_unknown) return std::vector{word};
+  Texts texts = {""};
+  std::size_t lines = 0;
+  for (std::string_view rest = word.text; !rest.empty();) {
+    const std::size_t dollar = rest.find('$');
+    Texts values = {std::string(rest.substr(0, dollar))};
+    rest.remove_prefix(std::min(values[0].size(), rest.size()));
+    if (values[0].empty()) {
+      rest.remove_prefix(1);
+      const bool is_line = rest.starts_with("()");
+      if (is_line && lines == word.lines.size()) return std::nullopt;
+      if (is_line) rest.remove_prefix(2);
+      auto found = is_line ? told_by(word.lines[lines++], directory, depth)
+                           : held_by(take_variable(rest), directory, depth);
+      if (!found) return std::nullopt;
+      values = *std::move(found);
+    }
+    if (texts.size() * values.size() > kMostValues) return std::nullopt;
+    Texts longer;
+    for (const std::string& text : texts) {
+      for (const std::string& value : values) longer.push_back(text + value);
+    }
+    texts = std::move(longer);
+  }
+  std::vector<ShellWord> words;
+  for (std::string& text : texts) {
+    if (text.empty()) continue;  // which names no file
+    const bool is_unknown = text.find('$') != text.npos;
+    words.push_back({.text = std::move(text), .is_unknown = is_unknown});
+  }
+  return words;
+}
+
+// What the line itself doesn't set stays as it stands.
+std::optional<LineWalk::Texts> LineWalk::held_by(std::string_view variable, const path& directory,
+                                                 int depth) const {
+  constexpr int kDeepest = 8;
+  std::string_view operation = variable;
+  const std::string_view name = take_variable(operation);
+  Texts texts;
+  bool is_set = false;
+  for (const ShellVariable& it : line_.variables) {
+    if (it.name != name) continue;
+    is_set = true;
+    const auto values = depth < kDeepest ? values_of(it.value, directory, depth + 1) : std::nullopt;
+    if (!values) return std::nullopt;
+    for (const ShellWord& value : *values) {
+      auto text = changed_by(operation, value.text);
+      if (!text) return std::nullopt;
+      texts.push_back(*std::move(text));
+    }
+  }
+  if (is_set) return texts;
+  return Texts{operation.empty() ? "$" + std::string(name) : "${" + std::string(variable) + "}"};
+}
+
+const std::optional<LineWalk::Texts>& LineWalk::told_by(const std::string& line,
+                                                        const path& directory, int depth) const {
+  const auto [told, is_new] = told_.try_emplace({line, directory});
+  if (is_new) told->second = ask_for(line, directory, depth);
+  return told->second;
+}
+
+// A line that only reads may run before anybody has allowed the whole.
+std::optional<LineWalk::Texts> LineWalk::ask_for(const std::string& line, const path& directory,
+                                                 int depth) const {
+  constexpr std::size_t kMostLines = 16;
+  if (line.starts_with("mktemp")) return Texts();  // a new file
+  // By then it may tell something else.
+  const auto is_written = [&](const ShellWord& output) {
+    return output.text != "/dev/null" && line.find(output.text) != line.npos;
+  };
+  if (std::ranges::any_of(line_.commands, [&](const ShellCommand& command) {
+        return std::ranges::any_of(command.outputs, is_written);
+      })) {
+    return std::nullopt;
+  }
+  const auto lines = values_of({.text = line, .is_unknown = true}, directory, depth);
+  if (!lines || lines->size() > kMostLines) return std::nullopt;
+  Texts texts;
+  for (const ShellWord& it : *lines) {
+    const ShellLine read = read_line(it.text);
+    if (!only_reads(read) ||
+        !is_held_to_looking(read, directory, SecretPlaces(), GitRunner::ours, around_, false)) {
+      return std::nullopt;
+    }
+    const auto told = around_.output_of(it.text, directory);
+    if (!told) return std::nullopt;
+    const char end = told->find('\0') == told->npos ? '\n' : '\0';
+    for (std::string_view rest = *told; !rest.empty();) {
+      const std::string_view name = take_until(end, rest);
+      if (name.empty()) continue;
+      texts.emplace_back(name);
+      // It may be several words for whoever reads it.
+      if (end == '\0' || name.find_first_of(" \t") == name.npos) continue;
+      for (std::string_view words = name; !words.empty();) {
+        const std::string_view word = take_until(' ', words);
+        if (!word.empty()) texts.emplace_back(word);
+      }
+    }
+  }
+  return texts;
+}
+
+std::optional<ShellCommand> LineWalk::with_more(const ShellCommand& command,
+                                                const path& directory) const {
+  constexpr std::size_t kMostWords = 20'000;
+  const auto given = told_by(command.source, directory, 0);
+  if (!given || given->size() > kMostWords) return std::nullopt;
+  const auto is_place = [](const ShellWord& word) {
+    return word.text.find("{}") != word.text.npos;
+  };
+  ShellCommand whole = command;
+  whole.gets_more = false;
+  whole.words.clear();
+  for (const ShellWord& word : command.words) {
+    if (!is_place(word)) {
+      whole.words.push_back(word);
+      continue;
+    }
+    for (const std::string& text : *given) {
+      ShellWord filled = word;
+      filled.text.replace(filled.text.find("{}"), 2, text);
+      whole.words.push_back(std::move(filled));
+    }
+  }
+  if (std::ranges::none_of(command.words, is_place)) {
+    for (const std::string& text : *given) whole.words.push_back({.text = text});
+  }
+  return whole;
+}
+
+std::optional<GitCall> LineWalk::git_call(ShellCommand command, const path& directory) const {
+  for (ShellWord& word : command.words) {
+    if (begins_at_home(word.text)) word.text = home() + word.text.substr(1);
+  }
+  return read_git_call(std::move(command), directory);
+}
+
+bool LineWalk::may_become_option(const ShellWord& word, const path& directory) const {
+  const std::string& text = word.text;
+  if (!word.may_be_more || text.empty()) return false;
+  if (text[0] == '{') return text.find('-') != text.npos;
+  if (text.starts_with("-{")) return true;
+  if (std::string_view("*?[-").find(text[0]) == std::string_view::npos) return false;
+  const auto meant = files_of(word, directory);
+  return !meant || std::ranges::any_of(*meant, [&](const path& file) {
+    return file != directory / text && file.lexically_relative(directory).native().starts_with('-');
+  });
+}
+
+void LineWalk::enter(const ShellCommand& command) {
+  constexpr std::size_t kMostDirectories = 16;
+  const auto& words = command.words;
+  const ShellWord target = words.size() == 2 ? words[1] : ShellWord{.text = "~"};
+  is_anywhere_ |= program_name(words[0].text) == "popd" || words.size() > 2 ||
+                  target.text.starts_with('-') || target.text.starts_with('+') ||
+                  directories_.size() > kMostDirectories;
+  std::vector<path> entered;
+  for (const path& from : directories_) {
+    const auto meant = files_of(target, from);
+    is_anywhere_ |= !meant;
+    for (const auto& to : around_.look_at(meant.value_or(std::vector<path>()), from)) {
+      if (!to.is_directory) continue;
+      is_anywhere_ |= to.is_of_process;
+      entered.push_back(to.file);
+      // For ".." shells take the last name off, whereas the system leaves the directory that a
+      // link has led to.
+      const path plain = to.file.lexically_normal();
+      if (plain != to.file && around_.look_at(plain, from).real != to.real) {
+        entered.push_back(plain);
+      }
+    }
+  }
+  if (command.runs_for_all && !entered.empty()) directories_.clear();
+  std::ranges::move(entered, std::back_inserter(directories_));
+}
+
+// Most lines need none.
+const Environment& LineWalk::environment() const {
+  if (!environment_) environment_ = around_.environment();
+  return *environment_;
+}
+
+std::string LineWalk::home() const {
+  const auto found = environment().find("HOME");
+  return found == environment().end() ? "" : found->second;
+}
+
+}  // namespace brask

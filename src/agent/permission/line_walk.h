@@ -1,0 +1,86 @@
+// LineWalk: goes through the commands of a line with the directories in which each may run, and
+// tells what their words stand for there.
+#pragma once
+
+#include <filesystem>
+#include <map>
+#include <optional>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "agent/permission/git_call.h"
+#include "agent/permission/shell_line.h"
+#include "agent/permission/surroundings.h"
+
+namespace brask {
+
+class LineWalk {
+ public:
+  using path = std::filesystem::path;
+
+  // Both outlive it.
+  LineWalk(const ShellLine& line, path start, const Surroundings& around)
+      : line_(line), around_(around), directories_({std::move(start)}) {}
+
+  // `visit` gets each command with each directory, and ends the walk when it gives true.
+  void run(const auto& visit) {
+    for (const ShellCommand& command : line_.commands) {
+      if (changes_directory(command)) {
+        enter(command);
+        continue;
+      }
+      for (const path& place : directories_) {
+        if (visit(command, place)) return;
+      }
+    }
+  }
+
+  // Since a change of the directory that only the shell understands.
+  bool is_anywhere() const { return is_anywhere_; }
+
+  // What a word may stand for. Nothing when only the shell knows, unless somebody takes variables
+  // for what they most `likely` hold.
+  std::optional<std::vector<path>> files_of(const ShellWord& word, const path& directory,
+                                            bool likely = false) const;
+
+  // A word for each text that the line makes of this one: by what it puts into variables, also in
+  // loops, and by the names that other commands tell. Nothing when only the shell knows.
+  std::optional<std::vector<ShellWord>> values_of(const ShellWord& word,
+                                                  const path& directory) const {
+    return values_of(word, directory, 0);
+  }
+  // The command with the words that "xargs" and "find" give it. Nothing when only they know.
+  std::optional<ShellCommand> with_more(const ShellCommand& command, const path& directory) const;
+
+  // A call to git as it comes from the shell: git itself knows no "~".
+  std::optional<GitCall> git_call(ShellCommand command, const path& directory) const;
+
+  // Whether the shell may make options of a word that isn't one as it stands: files can be called
+  // like them.
+  bool may_become_option(const ShellWord& word, const path& directory) const;
+
+ private:
+  using Texts = std::vector<std::string>;
+
+  static bool changes_directory(const ShellCommand& command);
+  void enter(const ShellCommand& command);
+  std::optional<std::vector<ShellWord>> values_of(const ShellWord& word, const path& directory,
+                                                  int depth) const;
+  std::optional<Texts> held_by(std::string_view variable, const path& directory, int depth) const;
+  const std::optional<Texts>& told_by(const std::string& line, const path& directory,
+                                      int depth) const;
+  std::optional<Texts> ask_for(const std::string& line, const path& directory, int depth) const;
+
+  const Environment& environment() const;
+  std::string home() const;
+
+  const ShellLine& line_;
+  const Surroundings& around_;
+  mutable std::optional<Environment> environment_;
+  mutable std::map<std::pair<std::string, path>, std::optional<Texts>> told_;
+  std::vector<path> directories_;
+  bool is_anywhere_ = false;
+};
+
+}  // namespace brask

@@ -1,0 +1,281 @@
+#include "base/git/apart_tree.h"
+
+#include <fcntl.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <array>
+#include <optional>
+#include <set>
+#include <string>
+#include <string_view>
+#include <system_error>
+
+#include "base/async/descriptor.h"
+#include "base/failure.h"
+#include "base/files/read_file.h"
+#include "base/files/replace_file.h"
+#include "base/git/linked_tree.h"
+#include "base/git/run_git.h"
+#include "base/log/log.h"
+#include "base/text/ascii.h"
+#include "base/text/lines.h"
+#include "base/text/trim.h"
+
+namespace brask {
+
+namespace {
+
+namespace fs = std::filesystem;
+
+// What git writes into "commondir" of a linked tree, and what makes one apart. They are equally
+// long, so one can take the place of the other while somebody reads or locks the file.
+constexpr std::string_view kCommon = "../..\n", kOwnCommon = "brask\n";
+static_assert(kCommon.size() == kOwnCommon.size());
+
+constexpr std::size_t kLargest = 1 << 20;
+
+// When the last entry goes from the log of a stash, git removes that stash, and the shared one with
+// it if that is packed. This entry stays: it names no commit, so git neither shows nor drops it.
+// Its time is far away, since git forgets what is old.
+std::string no_entry(const std::string& commit) {
+  const std::string none(commit.size(), '0');
+  return none + " " + none + " nobody <nobody> 4102444800 +0000\tNothing\n";
+}
+
+// Without a "gc" in this tree: it would take the stash of the others for garbage.
+constexpr std::string_view kOwnSettings =
+    "[extensions]\n\tpreciousObjects = true\n[gc]\n\tauto = 0\n\tpackRefs = false\n";
+
+struct Places {
+  fs::path own, shared;
+  fs::path apart = own / kApart;
+  fs::path settings = apart / "config";
+  fs::path known_settings = apart / "config.shared";  // what `settings` has of the shared ones
+  fs::path stash = apart / "refs/stash";
+  // For everybody else's git this is the log of a reference of this tree, so it keeps what is
+  // parked here when it removes garbage.
+  fs::path logs = own / "logs/refs/worktree";
+  fs::path stash_log = logs / "stash";
+};
+
+void add_link(const fs::path& at, const fs::path& target) {
+  if (fs::exists(fs::symlink_status(at))) return;
+  fs::create_symlink(target.lexically_relative(at.parent_path()), at);
+}
+
+std::set<fs::path> folders_in(const fs::path& directory) {
+  std::set<fs::path> names;
+  for (const auto& entry : fs::directory_iterator(directory)) {
+    if (entry.is_directory()) names.insert(entry.path().filename());
+  }
+  return names;
+}
+
+// All that git looks for there and that isn't set apart. What is made later, for instance by the
+// first "git fetch", is linked when somebody looks after the tree.
+void add_links(const Places& at) {
+  // Without its place Git LFS would keep files where they go with the tree.
+  for (const char* name : {"info", "hooks", "lfs"}) fs::create_directories(at.shared / name);
+  for (const char* name : {"HEAD", "packed-refs", "shallow"}) {
+    add_link(at.apart / name, at.shared / name);
+  }
+  auto folders = folders_in(at.shared);
+  folders.erase("refs");
+  folders.erase("logs");
+  for (const fs::path& name : folders) add_link(at.apart / name, at.shared / name);
+
+  fs::create_directories(at.apart / "refs");
+  fs::create_directories(at.apart / "logs");
+  fs::create_directories(at.logs);
+  // Git refuses to write a log that is itself a link.
+  add_link(at.apart / "logs/refs", at.logs);
+  for (const char* name : {"heads", "tags", "remotes", "notes"}) {
+    fs::create_directories(at.shared / "refs" / name);
+  }
+  auto references = folders_in(at.shared / "refs");
+  for (const char* name : {"bisect", "rewritten", "worktree"}) references.erase(name);
+  for (const fs::path& name : references) {
+    fs::create_directories(at.shared / "logs/refs" / name);
+    add_link(at.apart / "refs" / name, at.shared / "refs" / name);
+    add_link(at.logs / name, at.shared / "logs/refs" / name);
+  }
+}
+
+// The settings of the repository, with the files that they include named from elsewhere.
+std::string shared_settings(const fs::path& shared) {
+  const std::string text = read_file(shared / "config", kLargest).value_or("");
+  if (to_lower(text).find("[include") == text.npos) return text;
+  std::string all;
+  bool includes = false;
+  for (const std::string_view line : split_lines(text)) {
+    const std::string_view plain = trim(line);
+    if (plain.starts_with('[')) includes = to_lower(plain).starts_with("[include");
+    const std::size_t equals = plain.find('=');
+    std::string_view value = equals == plain.npos ? "" : trim(plain.substr(equals + 1));
+    const bool is_quoted = value.starts_with('"');
+    if (is_quoted) value.remove_prefix(1);
+    const bool is_path = includes && equals != plain.npos &&
+                         equal_ignoring_case(trim(plain.substr(0, equals)), "path");
+    if (is_path && !value.empty() && std::string_view("/~%").find(value[0]) == value.npos) {
+      all.append("\tpath = ").append(is_quoted ? "\"" : "").append(shared.native());
+      all.append("/").append(value);
+    } else {
+      all += line;
+    }
+    all += '\n';
+  }
+  return all;
+}
+
+void replace_settings(const fs::path& file, std::string_view text, const Places& at) {
+  // They may have a login in them.
+  const auto mode = static_cast<mode_t>(fs::status(at.shared / "config").permissions()) & 0777;
+  replace_file(file, text, {.mode = mode});
+}
+
+// Both sides may have changed them since.
+void follow_settings(const Places& at) {
+  const std::string now = shared_settings(at.shared);
+  if (read_file(at.known_settings, kLargest) == now) return;
+  const fs::path fresh = at.apart / "config.new";
+  replace_settings(fresh, now, at);
+  const Output merged = run_git(
+      at.shared, {"merge-file", "-p", "--union", "--", fresh, at.known_settings, at.settings});
+  fs::remove(fresh);
+  if (!merged.status.success()) throw Failure(git_complaint(merged));
+  replace_settings(at.settings, merged.text, at);
+  replace_settings(at.known_settings, now, at);
+}
+
+// Writes a reference as git does, but without an entry in its log. Not while somebody else writes
+// it.
+void write_reference(const fs::path& file, const auto& find_commit) {
+  const fs::path lock = file.native() + ".lock";
+  if (!create_file(lock, "")) return;
+  try {
+    if (const std::optional<std::string> commit = find_commit()) {
+      replace_file(lock, *commit + "\n");
+      return fs::rename(lock, file);
+    }
+  } catch (...) {
+    fs::remove(lock);
+    throw;
+  }
+  fs::remove(lock);
+}
+
+std::string first_line(const fs::path& file) {
+  const auto text = read_file(file, kLargest);
+  return text ? std::string(trim(*text)) : "";
+}
+
+// With nothing parked git still has to find a commit there, and one that nobody removes.
+void keep_empty_stash(const Places& at, const fs::path& top) {
+  const auto log = [&] { return read_file(at.stash_log).value_or(""); };
+  const std::string head(trim(run_git(top, {"rev-parse", "--verify", "HEAD"}).text));
+  const std::string none = no_entry(head), now = log();
+  const bool has_entries = now.size() > none.size();
+  if (head.empty() || (now.starts_with(none) && (has_entries || first_line(at.stash) == head))) {
+    return;
+  }
+  write_reference(at.stash, [&]() -> std::optional<std::string> {
+    const std::string entries = log();
+    if (!entries.starts_with(none)) replace_file(at.stash_log, none + entries);
+    return entries.empty() || entries == none ? std::optional(head) : std::nullopt;
+  });
+}
+
+// The log of the shared stash has all entries, and no other tree gets to it.
+void mend_shared_stash(const Places& at) {
+  const auto last_entry = [&]() -> std::optional<std::string> {
+    const std::string log = read_file(at.shared / "logs/refs/stash").value_or("");
+    const auto lines = split_lines(log);
+    if (lines.empty()) return std::nullopt;
+    std::string_view line = lines.back();
+    take_until(' ', line);
+    return std::string(take_until(' ', line));
+  };
+  const auto known = [&] {
+    const std::string loose = first_line(at.shared / "refs/stash");
+    if (!loose.empty()) return loose;
+    return std::string(
+        trim(run_git(at.shared, {"rev-parse", "--verify", "--quiet", "refs/stash"}).text));
+  };
+  const auto last = last_entry();
+  if (!last || known() == *last) return;
+  write_reference(at.shared / "refs/stash", [&]() -> std::optional<std::string> {
+    const auto now = last_entry();
+    return now && known() != *now ? now : std::nullopt;
+  });
+}
+
+// Trees that somebody has linked from this one would be lost with it.
+void straighten_trees(const Places& at) {
+  for (const fs::path& name : folders_in(at.shared / "worktrees")) {
+    const fs::path own = at.shared / "worktrees" / name, tree = first_line(own / "gitdir");
+    const fs::path through = at.apart / "worktrees" / name;
+    if (first_line(tree) == "gitdir: " + through.native()) {
+      replace_file(tree, "gitdir: " + own.native() + "\n");
+    }
+  }
+}
+
+void look_after(const Places& at, const fs::path& top) {
+  add_links(at);
+  straighten_trees(at);
+  follow_settings(at);
+  keep_empty_stash(at, top);
+  mend_shared_stash(at);
+}
+
+bool is_apart(const GitDirectories& git) {
+  return !git.is_first() && settings_directory(git.own) != git.shared;
+}
+
+}  // namespace
+
+void set_apart(const fs::path& top) {
+  const auto git = git_directories(top);
+  if (!git || git->top != top || git->is_first()) throw Failure("No linked tree: " + top.string());
+  const Places at{fs::canonical(git->own), fs::canonical(git->shared)};
+  if (is_apart(*git)) return look_after(at, top);
+  const fs::path common = at.own / "commondir";
+  if (read_file(common) != kCommon)
+    throw Failure("Git has linked it in another way: " + top.string());
+  fs::remove_all(at.apart);  // what a crash has left
+  fs::create_directory(at.apart);
+  add_links(at);
+  const std::string settings = shared_settings(at.shared);
+  replace_settings(at.known_settings, settings, at);
+  replace_settings(at.settings, std::string(kOwnSettings) + settings, at);
+  keep_empty_stash(at, top);
+  const Descriptor file(::open(common.c_str(), O_WRONLY | O_CLOEXEC));
+  if (!file || ::pwrite(file.get(), kOwnCommon.data(), kOwnCommon.size(), 0) !=
+                   static_cast<ssize_t>(kOwnCommon.size())) {
+    throw std::system_error(errno, std::generic_category(), "Can't write " + common.string());
+  }
+}
+
+std::size_t count_parked(const fs::path& top) {
+  const auto git = git_directories(top);
+  if (!git || !is_apart(*git)) return 0;
+  const std::string log = read_file(Places{git->own, git->shared}.stash_log).value_or("");
+  return static_cast<std::size_t>(
+      std::ranges::count_if(split_lines(log), [](std::string_view line) {
+        take_until(' ', line);
+        return line.find_first_not_of('0') != line.find(' ');
+      }));
+}
+
+void look_after_apart_tree(const fs::path& inside) try {
+  std::error_code error;
+  const auto git = git_directories(fs::canonical(inside, error));
+  if (error || !git || !is_apart(*git)) return;
+  look_after({fs::canonical(git->own), fs::canonical(git->shared)}, git->top);
+} catch (const std::exception& failure) {
+  log_warning("git", "Can't look after the working tree around " + inside.string() + ": " +
+                         std::string(failure.what()));
+}
+
+}  // namespace brask

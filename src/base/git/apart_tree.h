@@ -1,0 +1,26 @@
+// Linked working trees that are set apart: each has a stash and settings of its own. Git shares
+// both between all working trees of a repository, so a "git stash pop" in one takes what somebody
+// has parked in another, and a name that is set there signs the commits of all.
+#pragma once
+
+#include <cstddef>
+#include <filesystem>
+
+namespace brask {
+
+// Sets a linked working tree apart, by its top, whatever runs git there from now on; all else, such
+// as branches, stays shared. Its settings begin as those of the repository. One that is apart
+// already is looked after. Throws std::system_error and Failure; the tree is as it was then.
+void set_apart(const std::filesystem::path& top);
+
+// How much is parked in the stash of a working tree that is set apart: all of it goes with the
+// tree.
+std::size_t count_parked(const std::filesystem::path& top);
+
+// For before and after somebody works in a directory. A tree that is set
+// apart gets what has changed in the settings of the repository. Few commands reach the stash of
+// the others even from there, such as "git stash clear" when git has packed it: it comes back.
+// Does nothing in any other tree. Never fails.
+void look_after_apart_tree(const std::filesystem::path& inside);
+
+}  // namespace brask

@@ -1,0 +1,119 @@
+#include "base/git/apart_tree.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "base/git/linked_tree.h"
+#include "base/git/test_repository.h"
+
+namespace brask {
+namespace {
+
+namespace fs = std::filesystem;
+using testing::HasSubstr;
+
+// The user has parked something, and agents work in two linked trees.
+struct ApartTree : testing::Test {
+  const TestRepository project;
+  const fs::path tree = project.path().parent_path() / "tree",
+                 other = project.path().parent_path() / "other";
+
+  ApartTree() {
+    project.write("a", "1\n");
+    project.write("b", "1\n");
+    project.commit();
+    project.write("a", "parked\n");
+    project.git({"stash"});
+    for (const fs::path& it : {tree, other}) {
+      project.git({"worktree", "add", "-q", "-b", it.filename(), it});
+      set_apart(it);
+    }
+  }
+  // What lines of a shell there have written, whether or not they went well.
+  static std::string in(const fs::path& directory, const std::string& lines) {
+    Command command{.program = "sh", .arguments = {"-c", lines + "\ntrue"}};
+    command.directory = directory;
+    command.environment = {{"GIT_CONFIG_GLOBAL", "/dev/null"}, {"GIT_CONFIG_NOSYSTEM", "1"},
+                           {"GIT_AUTHOR_NAME", "A"},           {"GIT_AUTHOR_EMAIL", "a@b"},
+                           {"GIT_COMMITTER_NAME", "A"},        {"GIT_COMMITTER_EMAIL", "a@b"}};
+    const Output output = run(command);
+    return output.text + output.errors;
+  }
+};
+
+TEST_F(ApartTree, LeavesTheStashAndTheSettingsOfOthersAlone) {
+  const std::string settings = project.git({"config", "--local", "--list"});
+  const auto commit = project.git({"rev-parse", "stash"});
+  // Git reaches a stash in another way when it has packed it.
+  for (const char* pack : {"true", "git pack-refs --all"}) {
+    for (const char* lines :
+         {"git stash; git stash pop", "git stash drop", "git stash clear",
+          "echo 2 > b; git stash; git stash pop; git checkout b", "git gc --prune=now",
+          "echo 2 > b; git stash; git pack-refs --all; git stash clear", "git prune --expire=now",
+          "git config user.name Agent; git config --unset core.bare", "git remote add x /x"}) {
+      in(project.path(), pack);
+      const std::string told = in(tree, lines);
+      look_after_apart_tree(tree);
+      EXPECT_EQ(in(project.path(), "git rev-parse stash@{0}; git stash list | wc -l"),
+                commit + "\n1\n")
+          << pack << ": " << lines << "\n"
+          << told;
+      EXPECT_THAT(project.git({"stash", "show", "-p"}), HasSubstr("+parked"));
+      EXPECT_EQ(in(tree, "git status --short; git stash list"), "") << lines;
+    }
+  }
+  EXPECT_EQ(project.git({"config", "--local", "--list"}), settings);
+  // Nobody looks after the tree between these lines and the end of a turn.
+  in(tree, "git stash clear; echo 2 > b; git stash");
+  look_after_apart_tree(tree);
+  in(project.path(), "git pack-refs --all");
+  in(tree, "git stash pop; git checkout b");
+  EXPECT_EQ(project.git({"rev-parse", "stash"}), commit);
+}
+
+TEST_F(ApartTree, KeepsWhatIsParkedThere) {
+  for (const fs::path& it : {tree, other}) {
+    in(it, "echo " + it.filename().string() + " > b; git stash; echo new > c; git stash -u");
+  }
+  project.git({"stash", "pop"});
+  project.git({"checkout", "a"});
+  in(project.path(), "git gc --prune=now");
+  for (const fs::path& it : {tree, other}) {
+    EXPECT_EQ(count_parked(it), 2u);
+    EXPECT_EQ(in(it, "(git stash pop; git stash pop) > /dev/null; git stash list; cat b c"),
+              it.filename().string() + "\nnew\n");
+    EXPECT_EQ(count_parked(it), 0u);
+  }
+  // All else is in common, also after that, and trees that were linked from there.
+  const fs::path inner = project.path().parent_path() / "inner";
+  in(tree, "git worktree add -q ../inner");
+  EXPECT_EQ(git_directories(inner)->shared, project / ".git");
+  look_after_apart_tree(tree);
+  in(tree, "git add -A; git commit -qm More; git tag there");
+  EXPECT_EQ(project.git({"rev-parse", "tree"}), project.git({"rev-parse", "there"}));
+  project.git({"worktree", "remove", "--force", tree});
+  EXPECT_EQ(in(inner, "git branch --show-current"), "inner\n");
+  EXPECT_EQ(in(project.path(), "git fsck --no-dangling 2>&1; git show tree:b"), "tree\n");
+}
+
+TEST_F(ApartTree, FollowsTheSettingsOfTheRepository) {
+  project.write("more", "[alias]\n\tthere = rev-parse --is-inside-work-tree\n");
+  in(tree, "git config user.name Agent");
+  for (const auto& [name, value] :
+       {std::pair("include.path", "../more"), std::pair("remote.origin.url", "/x"),
+        std::pair("user.email", "jo@example.com")}) {
+    project.git({"config", name, value});
+  }
+  look_after_apart_tree(tree / ".");
+  EXPECT_EQ(in(tree, "git there; git remote; git config user.email; git config user.name"),
+            "true\norigin\njo@example.com\nAgent\n");
+  EXPECT_EQ(git_directories(tree)->shared, project / ".git");
+  // A tree of the user's own stays as it is.
+  const fs::path own = project.path().parent_path() / "own";
+  project.git({"worktree", "add", "-q", own});
+  look_after_apart_tree(own);
+  EXPECT_THAT(in(own, "git stash list"), HasSubstr("stash@{0}"));
+}
+
+}  // namespace
+}  // namespace brask

@@ -1,0 +1,86 @@
+#include "changes/review/other_branches.h"
+
+#include <algorithm>
+#include <vector>
+
+#include "base/git/run_git.h"
+#include "base/log/log.h"
+#include "base/text/lines.h"
+#include "base/text/numbers.h"
+#include "base/text/trim.h"
+#include "changes/checkpoints/own_repository.h"
+#include "changes/review/staged.h"
+
+namespace brask {
+
+namespace fs = std::filesystem;
+
+namespace {
+
+constexpr std::string_view kHeads = "refs/heads/";
+constexpr const char* kStash = "refs/stash";
+
+using Edits = std::map<fs::path, const AbsentEdits*>;  // by paths from the top
+
+// Which of the files have their edits in a commit.
+std::vector<fs::path> files_with_edits(const fs::path& top, const std::string& commit,
+                                       const Edits& edits) {
+  std::vector<std::string> names;
+  for (const auto& [path, file] : edits) names.push_back(commit + ":" + path.native());
+  const Blobs blobs(top, names);
+  std::vector<fs::path> found;
+  auto text = blobs.texts().begin();
+  for (const auto& [path, file] : edits) {
+    FileState then{.exists = text->has_value()};
+    if (then.exists) then.content = std::string(**text);
+    ++text;
+    if (file->are_in(then)) found.push_back(path);
+  }
+  return found;
+}
+
+void look_in(const fs::path& top, Edits edits, std::map<fs::path, std::string>& found) {
+  if (!current_commit(top)) return;
+  const std::string refs =
+      git_bytes(top, {"for-each-ref", "--no-merged=HEAD", "--sort=-committerdate",
+                      "--format=%(committerdate:unix) %(refname)", std::string(kHeads), kStash});
+  for (std::string_view line : split_lines(refs)) {
+    const auto time = parse_number<std::uint64_t>(take_until(' ', line)).value_or(0);
+    const std::string ref(line);
+    Edits since = edits;
+    std::erase_if(since, [&](const auto& it) { return time < it.second->since_ms / 1000; });
+    if (since.empty()) return;
+    const auto there = files_with_edits(top, ref, since);
+    if (there.empty()) continue;
+    const Output base = run_git(top, {"merge-base", "HEAD", ref});
+    const std::string fork(trim(base.text));
+    const auto before = fork.empty() ? std::vector<fs::path>() : files_with_edits(top, fork, since);
+    for (const fs::path& path : there) {
+      if (std::ranges::count(before, path) > 0) continue;
+      found.emplace(top / path, ref == kStash ? "git stash" : ref.substr(kHeads.size()));
+      edits.erase(path);
+    }
+  }
+}
+
+}  // namespace
+
+std::map<fs::path, std::string> other_branches_with(const std::map<fs::path, AbsentEdits>& edits) {
+  std::map<fs::path, Edits> by_top;
+  for (const auto& [place, file] : edits) {
+    const fs::path top = top_of(place.parent_path());
+    if (!top.empty()) by_top[top].emplace(place.lexically_relative(top), &file);
+  }
+  std::map<fs::path, std::string> found;
+  for (auto& [top, files] : by_top) {
+    try {
+      look_in(top, std::move(files), found);
+    } catch (const std::exception& failure) {
+      log_warning("changes",
+                  "Git can't tell what other branches have: " + std::string(failure.what()));
+    }
+  }
+  return found;
+}
+
+}  // namespace brask

@@ -1,0 +1,89 @@
+#include "chat/remote/agent_commands.h"
+
+#include <algorithm>
+
+#include "base/log/log.h"
+#include "base/text/lines.h"
+#include "base/text/numbers.h"
+#include "base/text/shell_quote.h"
+#include "base/text/trim.h"
+#include "base/text/utf8.h"
+#include "base/time/wall_clock.h"
+
+namespace brask {
+
+namespace {
+
+// Of each process: the mark, for how many seconds it has run, its line and its directory.
+constexpr const char* kList = R"sh(
+for it in $(grep -lsz '^BRASK_COMMAND=.' /proc/[0-9]*/environ); do
+  it=${it%/environ}
+  printf '%s\0' "$(tr '\0' '\n' <"$it/environ" | sed -n 's/^BRASK_COMMAND=//p')" \
+    "$(ps -o etimes= -p "${it#/proc/}")" "$(tr '\0' ' ' <"$it/cmdline")" "$(readlink "$it/cwd")"
+done 2>/dev/null
+:)sh";
+
+}  // namespace
+
+std::vector<AgentCommand> agent_commands_on(const CommandTarget& machine) {
+  const Output output = machine.run(kList, {}, std::chrono::seconds(3));
+  const std::int64_t now = unix_seconds();
+  std::vector<AgentCommand> all;
+  for (std::string_view rest = output.text; !rest.empty();) {
+    auto command = RunningCommand::of(take_until('\0', rest));
+    const auto seconds = parse_number<std::int64_t>(trim(take_until('\0', rest)));
+    const std::string_view line = trim(take_until('\0', rest)), directory = take_until('\0', rest);
+    if (!command || line.empty()) continue;  // it has just ended
+    command->line = to_utf8(line);
+    command->directory = to_utf8(directory);
+    command->started_at = now - seconds.value_or(0);
+    all.push_back({*std::move(command), machine});
+  }
+  std::ranges::stable_sort(all, {}, [](const auto& it) { return it.command.started_at; });
+  return all;
+}
+
+void AgentCommand::end(bool only_interrupt) const {
+  if (!machine) return command.end(only_interrupt);
+  const std::string mark = std::string(kCommandMark) + "=" + command.mark;
+  machine->read("Can't end the command",
+                "all() { grep -lsxzF " + shell_quote(mark) +
+                    " /proc/[0-9]*/environ | while IFS=/ read -r _ _ id _; do echo $id; done; }\n" +
+                    (only_interrupt ? "kill -INT $(all)\n"
+                                    : "kill -TERM $(all)\n{ sleep 2; kill -KILL $(all); } "
+                                      "</dev/null >/dev/null 2>&1 &\n") +
+                    ":");
+}
+
+std::vector<AgentCommand> AgentCommands::all() const {
+  std::vector<AgentCommand> all;
+  for (RunningCommand& it : running_commands()) all.push_back({std::move(it)});
+  const auto add = [&](AgentCommand it) {
+    std::error_code none;
+    if (!std::filesystem::exists(sessions_.of(it.command.session_id).directory(), none)) return;
+    const auto is_known = [&](const AgentCommand& other) {
+      return other.command.id == it.command.id;
+    };
+    if (std::ranges::none_of(all, is_known)) all.push_back(std::move(it));
+  };
+  for (const SavedConnection& saved : connections_.saved()) {
+    const auto active = connections_.find(saved.id);
+    if (!active || !active->target.ssh) continue;
+    try {
+      std::ranges::for_each(agent_commands_on(active->target), add);
+    } catch (const Failure& failure) {
+      log_warning("chat", "Can't tell what runs on '" + saved.id + "': " + failure.what());
+    }
+  }
+  return all;
+}
+
+std::optional<AgentCommand> AgentCommands::find(std::uint64_t id) const {
+  if (auto here = find_running_command(id)) return AgentCommand{*std::move(here)};
+  for (AgentCommand& it : all()) {
+    if (it.command.id == id) return std::move(it);
+  }
+  return std::nullopt;
+}
+
+}  // namespace brask

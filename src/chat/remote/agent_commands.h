@@ -1,0 +1,41 @@
+// The commands that agents run, and have left running: on this machine, and on others that are
+// connected now.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <utility>
+#include <vector>
+
+#include "agent/engine_session.h"
+#include "agent/workspace/running_commands.h"
+#include "ssh/ssh_connections.h"
+
+namespace brask {
+
+struct AgentCommand {
+  RunningCommand command;
+  std::optional<CommandTarget> machine = {};  // unless it's this one
+
+  // As RunningCommand::end(). Throws Failure when its machine doesn't answer.
+  void end(bool only_interrupt) const;
+};
+// All that run on another machine, whoever has begun them. Throws Failure.
+std::vector<AgentCommand> agent_commands_on(const CommandTarget& machine);
+
+class AgentCommands {
+ public:
+  AgentCommands(const SshConnections& connections, EngineSessions sessions)
+      : connections_(connections), sessions_(std::move(sessions)) {}
+
+  // Those of this machine first. Colleagues may work on the others, and the user with another
+  // computer: there only those of chats count that are kept here.
+  std::vector<AgentCommand> all() const;
+  std::optional<AgentCommand> find(std::uint64_t id) const;
+
+ private:
+  const SshConnections& connections_;
+  const EngineSessions sessions_;
+};
+
+}  // namespace brask

@@ -37,6 +37,7 @@ class Beginner {
 
   void enters_model() { enter(model_.url()); }
   void enters_short_address() { enter(model_.url("")); }
+  void enters_host_alone() { enter(model_.url().substr(7)); }
   void enters_wrong_address() { enter("http://127.0.0.1:1/v1"); }
   void resets_settings() { told(call("reset_config")); }
 
@@ -130,6 +131,9 @@ const std::vector<FirstStart>& first_starts() {
        "does the base URL lack \"/v1\" at its end?",
        "",
        status(404, {}, {{"detail", "Not Found"}})},
+      {"an address without its beginning",
+       {&Beginner::enters_host_alone, kAsk, kModel, kAsk},
+       "it has to begin with \"https://\" or \"http://\""},
       // The message goes out as soon as the address is right.
       {"a model that doesn't run",
        {&Beginner::enters_wrong_address, kAsk, kModel, &Beginner::waits},

@@ -68,6 +68,11 @@ class Beginner {
     }
   }
 
+  void adds_tools() {
+    call("add_mcp_server", {{"serverId", "files"}, {"config", {{"command", "npx"}}}});
+    told(call("start_mcp_server", {{"serverId", "files"}}));
+  }
+
   void goes_back() {
     told(call("rewind_session_to_turn", {{"sessionId", chat_},
                                          {"targetTurnId", "turn-1"},
@@ -154,10 +159,14 @@ const std::vector<FirstStart>& first_starts() {
        {kModel, kAsk},
        "",
        "mount -t tmpfs -o noexec none \"$TMPDIR\""},
-      {"neither git nor node",
+      {"no git",
        {kModel, kAsk, &Beginner::goes_back},
        "Once it is installed",
-       "for each in $(which -a git node npx); do mount --bind /dev/null $each; done"},
+       "for each in $(which -a git); do mount --bind /dev/null $each; done"},
+      {"no node",
+       {&Beginner::adds_tools, kModel, kAsk},
+       "`npx` comes with Node.js",
+       "for each in $(which -a node npx); do mount --bind /dev/null $each; done"},
       {"a project on a drive that hangs",
        {&Beginner::opens_drive, &Beginner::looks_at_drive, kModel, kAsk},
        "is its drive there?",

@@ -262,7 +262,7 @@ class RequestLoop {
         if (write_events) write_events();
       } catch (const Cancelled&) {
         reply = kCancelled;  // by us, or because it waited for something that was
-      } catch (const Failure& failure) {
+      } catch (const std::exception& failure) {
         reply = RpcError{RpcError::kFailed, failure.what()};
       }
       if (ending.get()) reply = kEnding;

@@ -116,7 +116,6 @@ bool is_event_stream(const HttpHead& head, bool wanted) {
   return wanted && type.find("json") == std::string::npos;
 }
 
-// Most often the base address is wrong, and the page is the same each time.
 // The ways on which a model has answered since the program began.
 Guarded<std::set<std::string>>& answered() {
   static auto& routes = *new Guarded<std::set<std::string>>;
@@ -133,6 +132,7 @@ AttemptError web_page(const std::string& endpoint, const HttpHead& head, bool is
             "a web page came in the place of an answer of " + address +
                 "; does this network want you to sign in?"};
   }
+  // Most often the base address is wrong, and the page is the same each time.
   return {Retry::never, static_cast<std::uint16_t>(head.status),
           address + " answers with a web page; is the base URL right?"};
 }

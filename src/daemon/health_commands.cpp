@@ -4,7 +4,6 @@
 #include <filesystem>
 #include <functional>
 
-#include "base/files/json_file.h"
 #include "sessions/store/session_directories.h"
 #include "settings/workspace_directories.h"
 
@@ -93,22 +92,13 @@ Json statistics(const Services& services, const BackgroundWork& work) {
           {"uptime_seconds", uptime(activity)}};
 }
 
-// Settings that aren't there yet are as good as readable ones, if they can be written.
-bool are_settings_readable(const fs::path& file, bool exists) {
-  if (!exists) return is_usable(file);
-  try {
-    return parse_json(read_json_text(file).value_or("")).object();
-  } catch (const Failure&) {
-    return false;
-  }
-}
-
 Json health(const Services& services, const BackgroundWork& work) {
   const Counts counts(services, work);
   const fs::path settings = config_path(services.roots);
   std::error_code error;
   const bool settings_exist = fs::exists(settings, error);
-  const bool readable = are_settings_readable(settings, settings_exist);
+  // Those that aren't there yet are as good as readable ones, if they can be written.
+  const bool readable = settings_exist ? !services.config.fault() : is_usable(settings);
   const bool files_work = can_be_listed(services.roots.user_root);
   const bool initialized = services.activity.models_in_use;
   const JsonObject states = {

@@ -13,8 +13,10 @@
 
 #include "base/async/permits.h"
 #include "base/async/task.h"
+#include "base/files/drive_answers.h"
 #include "base/json/first_member.h"
 #include "base/rpc/json_rpc.h"
+#include "base/rpc/named_places.h"
 #include "daemon/frames.h"
 
 namespace brask {
@@ -25,6 +27,10 @@ namespace {
 constexpr int kMostAtOnce = 256;
 // How long a handler may go on after it was cancelled.
 constexpr auto kLastWords = std::chrono::seconds(5);
+
+// So many may wait for a drive that hangs, each with a place for as long as that lasts. Then others
+// ask first whether there's an answer.
+constexpr std::size_t kMostInVain = kMostRequests / 4;
 
 // One running request and its one answer. The handler's task writes it, or the
 // loop that ends does: whoever claims it first.
@@ -246,14 +252,18 @@ class RequestLoop {
     // Uses nothing of the loop itself, which a stuck handler outlives.
     auto run = [request, permits = std::move(permits), &router = router_, &events = events_,
                 &output = output_, &ending = ending_, turn = std::move(turn),
+                is_one_of_many = running_.size() > kMostInVain,
                 write_events = request->is_for_worker() ? write_events_ : nullptr]() mutable {
       Reply reply = kEnding;
       try {
         RpcRequestFrame& frame = request->frame;
+        if (is_one_of_many) require_answers(named_places(frame.params));
         reply = router.dispatch(frame.method, std::move(frame.params), events, std::move(turn));
         if (write_events) write_events();
       } catch (const Cancelled&) {
         reply = kCancelled;  // by us, or because it waited for something that was
+      } catch (const std::exception& failure) {
+        reply = RpcError{RpcError::kFailed, failure.what()};
       }
       if (ending.get()) reply = kEnding;
       permits.clear();  // whoever has the answer may ask again at once

@@ -2,9 +2,11 @@
 
 #include <filesystem>
 
+#include "base/files/drive_answers.h"
 #include "base/json/first_member.h"
 #include "base/json/path_text.h"
 #include "base/log/log.h"
+#include "base/rpc/named_places.h"
 #include "base/text/trim.h"
 #include "base/time/wall_clock.h"
 #include "sessions/place/work_place.h"
@@ -69,6 +71,7 @@ void require_one_machine(const SessionScope& scope, const FileRouting& files) {
 
 Json create_session(Call& call, SessionStore& store, const DaemonModelCatalog& models,
                     const FileRouting& files) {
+  require_answers(named_places(call.params()));
   const Call config(call.value("config"), call.events());  // is read like parameters
   SessionScope scope = SessionScope::of(call);
   if (!scope.remote_connection_id) {

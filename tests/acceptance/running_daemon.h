@@ -12,16 +12,32 @@
 #include "base/async/cancel.h"
 #include "base/files/temporary_directory.h"
 #include "base/json/json.h"
-#include "base/process/child.h"
+#include "base/process/run.h"
 
 namespace brask {
 
 class RunningDaemon {
  public:
   explicit RunningDaemon(std::map<std::string, std::string> environment = {})
-      : child_(command(std::move(environment))) {}
+      : RunningDaemon(std::move(environment), "") {}
+  // On a machine that is changed first by a line of shell, which may mount. Only this daemon sees
+  // that. The system has to allow it: see can_change_machine().
+  RunningDaemon(std::map<std::string, std::string> environment, const std::string& machine)
+      : child_(on_machine(machine, command(std::move(environment)))) {}
   // As by a crash: who wants it to end well closes its input, and waits.
   ~RunningDaemon() { ::kill(-child_.id(), SIGKILL); }
+
+  static bool can_change_machine() {
+    return run(on_machine("true", {.program = "true"})).status.success();
+  }
+  // Once more, while the daemon runs. Its directory is the one with all the daemon's files.
+  void change_machine(const std::string& line) const {
+    const Output done =
+        run({.program = "nsenter",
+             .arguments = {"-t", std::to_string(id()), "-U", "-m", "--preserve-credentials", "sh",
+                           "-ec", "cd \"$0\"; " + line, files_.path()}});
+    if (!done.status.success()) throw Failure(done.errors);
+  }
 
   pid_t id() const { return child_.id(); }
   const TemporaryDirectory& files() const { return files_; }
@@ -94,6 +110,13 @@ class RunningDaemon {
   ExitStatus wait() { return child_.wait(); }
 
  private:
+  static Command on_machine(const std::string& line, Command command) {
+    if (line.empty()) return command;
+    command.arguments = {"-rm", "sh", "-ec", line + "\nexec \"$0\"", command.program};
+    command.program = "unshare";
+    return command;
+  }
+
   Command command(std::map<std::string, std::string> environment) {
     environment.emplace("BRASK_DATA_DIR", files_ / "data");
     environment.emplace("BRASK_HOME_DIR", files_ / "home");

@@ -31,7 +31,9 @@ Wake wake_of(HttpTransfer& transfer) {
 std::optional<std::string> prepare(HttpRequest& request) {
   auto url = is_one_line(request.url) ? encode_url(request.url) : std::nullopt;
   if (!url || !(url->starts_with("http://") || url->starts_with("https://"))) {
-    return "the URL is invalid";
+    const bool has_scheme = request.url.find("://") != std::string::npos;
+    return has_scheme ? "the URL is invalid"
+                      : R"(the URL is invalid: it has to begin with "https://" or "http://")";
   }
   request.url = *std::move(url);
   if (request.method.empty() || request.method.find(' ') != std::string::npos ||

@@ -9,6 +9,7 @@
 
 #include "base/net/proxy_login.h"
 #include "base/text/ascii.h"
+#include "base/text/contains_any.h"
 #include "base/text/trim.h"
 
 namespace brask {
@@ -122,7 +123,12 @@ HttpError http_error_of(CURL* easy, const HttpSettings& settings, CURLcode code,
   }
   long system_error = 0;
   curl_easy_getinfo(easy, CURLINFO_OS_ERRNO, &system_error);
-  return {kind_of(code, system_error), std::string(text.empty() ? curl_easy_strerror(code) : text)};
+  std::string why(text.empty() ? curl_easy_strerror(code) : text);
+  // So the library calls an answer without encryption.
+  if (contains_any(why, {"wrong version number"})) {
+    why += R"( (the server speaks no HTTPS there: does its address begin with "http://"?))";
+  }
+  return {kind_of(code, system_error), why};
 }
 
 }  // namespace brask

@@ -1,49 +1,14 @@
 #include "base/rpc/router.h"
 
 #include <algorithm>
-#include <array>
 #include <optional>
 #include <stdexcept>
 #include <utility>
 
-#include "base/text/ascii.h"
+#include "base/rpc/named_places.h"
 #include "base/text/fill_in.h"
 
 namespace brask {
-
-namespace {
-
-// Whether a parameter names a place, or something that files are named after.
-bool names_place(std::string_view parameter) {
-  constexpr std::array<std::string_view, 16> kEnds = {
-      "path", "paths", "dir",    "directory", "directories", "cwd",    "root",        "roots",
-      "file", "files", "folder", "source",    "sources",     "target", "destination", "name"};
-  const std::string lower = to_lower(parameter);
-  return std::ranges::any_of(kEnds, [&](std::string_view end) { return lower.ends_with(end); });
-}
-
-// The parameter that names a place with a zero character in it. For the system a path ends there,
-// while our texts go on, so something else would be walked through, written or deleted than what
-// was looked at. Records that are stored whole may have such texts deep inside.
-std::optional<std::string_view> spoilt_place(const Json& params, int levels = 3) {
-  const auto is_spoilt = [](const Json& value) {
-    return value.text() && value.text()->find('\0') != std::string_view::npos;
-  };
-  const JsonObject* const members = params.object();
-  if (!members || levels == 0) return std::nullopt;
-  for (const auto& [name, value] : *members) {
-    if (const JsonArray* const list = value.array()) {
-      if (names_place(name) && std::ranges::any_of(*list, is_spoilt)) return name;
-    } else if (value.object()) {
-      if (const auto inner = spoilt_place(value, levels - 1)) return inner;
-    } else if (is_spoilt(value) && names_place(name)) {
-      return name;
-    }
-  }
-  return std::nullopt;
-}
-
-}  // namespace
 
 void Router::add(std::string name, const Taking& taking, Handler handler) {
   const auto [at, added] = commands_.try_emplace(std::move(name), taking, std::move(handler));

@@ -83,8 +83,10 @@ Place find_place(const fs::path& workspace) {
                        : is_ownership_refusal(output.errors) ? "untrusted_repository"
                                                              : "not_a_git_workspace"};
     }
+  } catch (const std::system_error&) {
+    return {.fault = "git_not_started"};  // mostly it isn't installed
   } catch (const std::exception&) {
-    return {.fault = "not_a_git_workspace"};  // there is no git at all
+    return {.fault = "not_a_git_workspace"};
   }
   std::string_view rest = text;
   take_until('\n', rest);

@@ -89,6 +89,9 @@ Failure no_files(const CheckpointSnapshot& snapshot) {
       reason == "untrusted_repository"
           ? "the project belongs to another user, so that Git doesn't open it. Trust it there, and "
             "the files of later turns can go back"
+      : reason == "git_not_started"
+          ? "Git can't be started on this machine. Once it is installed, the files of later turns "
+            "can go back"
       : reason == "workspace_not_repository_root" ? "the project is only a part of a Git repository"
       : reason == "bare_repository"               ? "the project's Git repository has no files"
                                                   : snapshot.workspace_path + " isn't in Git";

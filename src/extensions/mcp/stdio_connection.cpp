@@ -45,6 +45,16 @@ class LastWords {
   Guarded<std::deque<std::string>> lines_;
 };
 
+// What is to be installed for the programs by which most servers start.
+std::string source_of(std::string_view program) {
+  for (const auto& [name, source] :
+       {std::pair("npx", "Node.js"), {"node", "Node.js"}, {"uvx", "uv"}}) {
+    if (program == name)
+      return fill_in("; `{}` comes with {}, so install that first", name, source);
+  }
+  return "";
+}
+
 Child start(const McpServerEntry& server) {
   Command command = tool(*server.command, server.arguments);
   if (!server.inherit_environment) command.environment.clear();
@@ -58,8 +68,9 @@ Child start(const McpServerEntry& server) {
   try {
     return Child(command);
   } catch (const std::system_error& error) {
-    throw Failure(
-        fill_in("Failed to spawn MCP server '{}': {}", *server.command, os_error(error.code())));
+    const bool is_missing = error.code() == std::errc::no_such_file_or_directory;
+    throw Failure(fill_in("Failed to spawn MCP server '{}': {}{}", *server.command,
+                          os_error(error.code()), is_missing ? source_of(*server.command) : ""));
   }
 }
 

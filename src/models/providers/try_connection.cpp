@@ -7,13 +7,11 @@
 #include "base/net/url.h"
 #include "base/text/ascii.h"
 #include "base/text/contains_any.h"
-#include "base/text/fill_in.h"
 #include "base/text/trim.h"
 #include "models/engine_settings.h"
 #include "models/providers/ask_model.h"
 #include "models/providers/mask_secrets.h"
 #include "models/providers/model_listing.h"
-#include "models/wire/model_call.h"
 
 namespace brask {
 
@@ -110,12 +108,6 @@ ConnectionTestResult try_connection(const ProviderAccess& access, const PublicCa
                   "Connection test timed out after " + std::to_string(elapsed()) + " ms");
   } catch (const HttpError& error) {
     return failed(message_code(error), error.what());
-  } catch (const ModelError& error) {
-    const auto sentence = provider_message(error.message, access.proxy);
-    const std::string details =
-        mask_secrets(sentence ? fill_in("HTTP {}: {}", error.status, *sentence) : error.what(),
-                     access.secrets());
-    return failed(message_code(details), details);
   } catch (const Failure& failure) {
     std::string details = mask_secrets(failure.what(), access.secrets());
     auto code = message_code(details);

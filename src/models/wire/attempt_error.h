@@ -29,4 +29,8 @@ const Json& described_error(const Json& answer);
 // The "code" of an error that a service describes, or its "type" where it has none.
 std::optional<std::string> error_code(const Json& error);
 
+// What a refusal says to people: the sentence in its JSON, with the code if there is one, else the
+// whole text.
+std::string readable_refusal(std::string_view text);
+
 }  // namespace brask

@@ -13,7 +13,7 @@ constexpr std::size_t kMostCharacters = 2000;
 
 std::string sentence(std::uint16_t status, const std::string& message) {
   const std::string prefix = status == 0 ? "" : "HTTP " + std::to_string(status) + ": ";
-  return prefix + std::string(first_characters(message, kMostCharacters));
+  return prefix + std::string(first_characters(readable_refusal(message), kMostCharacters));
 }
 
 // Some services answer with a list of errors.
@@ -40,6 +40,18 @@ const Json& described_error(const Json& answer) {
 std::optional<std::string> error_code(const Json& error) {
   // A code that is there, but no text, hides the type.
   return std::optional<std::string>(first_member(error, {"code", "type"}).text());
+}
+
+std::string readable_refusal(std::string_view text) {
+  const Json reply = json_or_null(trim(text));
+  const Json& error = described_error(reply);
+  const auto sentence = error.text()
+                            ? trimmed_text(error)
+                            : first_text(error, {"message", "detail", "error_description"});
+  if (!sentence) return std::string(text);
+  const auto code = code_in(text);
+  const bool is_new = code && sentence->find(*code) == std::string::npos;
+  return is_new ? *sentence + " (" + *code + ")" : *sentence;
 }
 
 ModelError::ModelError(std::uint16_t status, const std::string& message,

@@ -67,6 +67,10 @@ AttemptError unreachable(const HttpError& error) {
   }
 }
 
+bool is_web_page(const HttpHead& head) {
+  return to_lower(head.header("content-type").value_or("")).find("html") != std::string::npos;
+}
+
 // What a service says that doesn't give the reply.
 AttemptError refusal(const HttpReply& reply, const HttpHead& head, const std::string& endpoint,
                      Seconds limit) {
@@ -78,6 +82,7 @@ AttemptError refusal(const HttpReply& reply, const HttpHead& head, const std::st
     text = error.kind == HttpError::Kind::too_large ? "oversized HTTP error body omitted"
                                                     : "could not read HTTP error body";
   }
+  if (is_web_page(head)) text = "the answer is a web page";
   const int status = head.status;
   const Json said = json_or_null(text);
   // Most often the base address is wrong. A service that knows the address has a word of its own.
@@ -87,7 +92,8 @@ AttemptError refusal(const HttpReply& reply, const HttpHead& head, const std::st
                              !error_code(described_error(said));
   if (status == 404 && (lacks_version || said["error"].is_null())) {
     text = "there is nothing at " + public_url(endpoint).value_or(endpoint) +
-           (lacks_version ? R"( (does the base URL lack "/v1" at its end?): )" : ": ") + text;
+           (lacks_version ? R"( (does the base URL lack "/v1" at its end?): )" : ": ") +
+           readable_refusal(text);
   }
   if (status == 407) text = "The proxy refuses the login";
   const bool passing = status == 408 || status == 409 || status == 429 || status / 100 == 5;
@@ -110,11 +116,6 @@ bool is_event_stream(const HttpHead& head, bool wanted) {
   return wanted && type.find("json") == std::string::npos;
 }
 
-bool is_web_page(const HttpHead& head) {
-  return to_lower(head.header("content-type").value_or("")).find("html") != std::string::npos;
-}
-
-// Most often the base address is wrong, and the page is the same each time.
 // The ways on which a model has answered since the program began.
 Guarded<std::set<std::string>>& answered() {
   static auto& routes = *new Guarded<std::set<std::string>>;
@@ -131,6 +132,7 @@ AttemptError web_page(const std::string& endpoint, const HttpHead& head, bool is
             "a web page came in the place of an answer of " + address +
                 "; does this network want you to sign in?"};
   }
+  // Most often the base address is wrong, and the page is the same each time.
   return {Retry::never, static_cast<std::uint16_t>(head.status),
           address + " answers with a web page; is the base URL right?"};
 }

@@ -30,6 +30,7 @@ namespace brask {
 namespace {
 
 constexpr std::string_view kChanged = "config://changed";
+constexpr const char* kWayOut = " (repair the file, or reset the settings, which keeps a copy)";
 
 // The agent stops working without sound compaction settings, so these are checked
 // whoever writes them.
@@ -396,7 +397,7 @@ ConfigStore::File ConfigStore::read() const {
     if (!is_utf8(*text)) throw Failure("stream did not contain valid UTF-8");
     Json document = parse_json(without_byte_order_mark(*text));
     if (!document.object()) {
-      refuse("Config file " + name + " does not contain a JSON object", "repaired");
+      refuse("Config file " + name + " does not contain a JSON object" + kWayOut, "repaired");
       return file;
     }
     file.guard_sources = account_guard_sources(document);
@@ -404,7 +405,7 @@ ConfigStore::File ConfigStore::read() const {
     use_present_agent_ids(document);
     file.document = std::move(document);
   } catch (const JsonError& error) {
-    refuse("Failed to parse config file " + name + ": " + error.what(), "repaired");
+    refuse("Failed to parse config file " + name + ": " + error.what() + kWayOut, "repaired");
   } catch (const std::system_error& error) {
     refuse("Failed to read config file " + name + ": " + error.code().message(), "readable");
   } catch (const Failure& failure) {

@@ -145,7 +145,7 @@ std::vector<WorkerSummaryView> Workers::list(const WorkerListFilter& filter) con
   std::vector<WorkerSummaryView> found;
   try {
     if (others_) found = others_->list(filter.all.value_or(true));
-  } catch (const Failure& failure) {
+  } catch (const std::exception& failure) {
     log_warning("workers", failure.what());  // these here are known all the same
   }
   const auto is_meant = [&](const WorkerSummaryView& view) {

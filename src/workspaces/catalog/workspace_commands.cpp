@@ -1,5 +1,6 @@
 #include "workspaces/catalog/workspace_commands.h"
 
+#include "base/files/drive_answers.h"
 #include "base/json/path_text.h"
 #include "base/log/log.h"
 #include "workspaces/catalog/assistant_identity.h"
@@ -33,6 +34,14 @@ Json open_workspace(WorkspaceStore& store, Call& call, const FollowProject& foll
   const auto path = path_text(call.value("path"));
   const auto id = call.optional_filled_text("workspaceId");
   if (!path && !id) throw Failure("Missing 'path' or 'workspaceId' parameter");
+  // Who opens another one waits for this.
+  const auto catalog = store.catalog_snapshot();
+  const auto* const known = id ? catalog->find(*id) : nullptr;
+  if (path) {
+    require_answers({*path});
+  } else if (known && !known->has_remote_identity()) {
+    require_answers({known->root_path});
+  }
   if (path) {
     follow_renamed_projects(store, *path, follow);
   } else {

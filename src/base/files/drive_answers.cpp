@@ -1,0 +1,89 @@
+#include "base/files/drive_answers.h"
+
+#include <algorithm>
+#include <filesystem>
+#include <fstream>
+#include <map>
+#include <memory>
+#include <sstream>
+
+#include "base/async/guarded.h"
+#include "base/async/task.h"
+#include "base/failure.h"
+
+namespace brask {
+
+namespace {
+
+// A disk that has slept needs some seconds.
+constexpr auto kPatience = std::chrono::seconds(5);
+
+// Places that haven't answered, and since when. What lies below one is as silent.
+using Silent = std::map<std::string, Deadline>;
+
+Guarded<Silent>& silent() {
+  static auto& places = *new Guarded<Silent>;
+  return places;
+}
+
+bool lies_in(const std::string& path, const std::string& place) {
+  return path.starts_with(place) && (path.size() == place.size() || path[place.size()] == '/');
+}
+
+std::optional<Deadline> silent_since(const std::string& path) {
+  const auto places = silent().lock();
+  const auto found =
+      std::ranges::find_if(*places, [&](const auto& it) { return lies_in(path, it.first); });
+  return found == places->end() ? std::nullopt : std::optional(found->second);
+}
+
+// The drive's own directory, as far as the path alone tells, or else the path.
+std::string drive_of(const std::string& path) {
+  std::string drive;
+  std::ifstream mounts("/proc/self/mountinfo");
+  for (std::string line; std::getline(mounts, line);) {
+    std::istringstream words(line);
+    std::string at;
+    for (int word = 0; word < 5; ++word) words >> at;
+    if (at != "/" && at.size() > drive.size() && lies_in(path, at)) drive = at;
+  }
+  return drive.empty() ? path : drive;
+}
+
+std::optional<bool> look_by(Deadline latest, const std::string& path) {
+  const Deadline start = Clock::now();
+  const auto is_answered = std::make_shared<bool>(false);  // while `silent` is locked
+  const CancelShield shield;                               // the look goes on without us
+  auto look = spawn([path, is_answered] {
+    std::error_code ignored;
+    const bool is_there = std::filesystem::is_directory(path, ignored);
+    const auto places = silent().lock();
+    *is_answered = true;
+    std::erase_if(*places, [&](const auto& it) { return lies_in(path, it.first); });
+    return is_there;
+  });
+  if (wait_any(look.end(), at(latest)).index() == 0) return look.join();
+  look.abandon();
+  const std::string drive = drive_of(path);
+  const auto places = silent().lock();
+  if (!*is_answered) places->try_emplace(drive, start);
+  return std::nullopt;
+}
+
+}  // namespace
+
+std::optional<bool> is_directory_by(Deadline deadline, const std::string& path) {
+  if (silent_since(path)) return std::nullopt;
+  return look_by(deadline, path);
+}
+
+void require_answers(const std::vector<std::string>& paths) {
+  for (const std::string& path : paths) {
+    const Deadline latest = silent_since(path).value_or(Clock::now()) + kPatience;
+    if (latest <= Clock::now() || !look_by(latest, path)) {
+      throw Failure("Nothing answers at '" + path + "': is its drive there?");
+    }
+  }
+}
+
+}  // namespace brask

@@ -231,6 +231,7 @@ TEST_F(RollbackTest, TakesTheLinesOfATurnOutOfFilesThatOthersHaveChangedSince) {
                                                            .turn_id = tool.turn_id,
                                                            .workspace_id = "w"},
                                                           place);
+                              return true;
                             }})
             .watch({id, "t0", 1, "ExecCommand"});
     work.write("pulled", edited + "command\n");

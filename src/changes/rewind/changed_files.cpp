@@ -73,6 +73,16 @@ class Finder {
   }
 
  private:
+  // Whether somebody else's edit is on record as the doing of a tool that ran for a while, and
+  // unseen tools of the turns may have changed the file in that time: the record has that, too.
+  bool may_have_doing(const TurnStep& edit, std::size_t at) const {
+    return std::ranges::any_of(work_.beside, [&](const RetiredWork::Beside& it) {
+      return it.begin <= edit.begun_at_ms && edit.begun_at_ms <= it.end + kClockTick &&
+             it.end <= edit.end() && moments_.time(at) < edit.begun_at_ms &&
+             work_.ran_unseen(std::max(it.begin, moments_.time(at)), edit.begun_at_ms);
+    });
+  }
+
   enum class Doing { none, doubtful, certain };
 
   // Whether a file that others have edited between a moment and the next was also changed before
@@ -92,11 +102,12 @@ class Finder {
              });
     };
     std::uint64_t last = 0;
-    bool is_left_there = false;
+    bool is_left_there = false, is_doubtful = false;
     for (const TurnStep& it : steps) {
       if (it.end() < moments_.begin(at) || it.begun_at_ms > moments_.time(next)) continue;
       if (it.end() >= last) is_left_there = !it.after.empty();
       last = std::max(last, it.end());
+      is_doubtful |= may_have_doing(it, at);
       const std::string& found = it.stood.empty() ? it.before : it.stood;
       if (is_left_by_any(found)) continue;
       // Files don't tell when they were removed, and some records not when they were written.
@@ -114,9 +125,9 @@ class Finder {
         // Who has written it last may have written around what the tool had done.
         if (work_.ran_unseen(std::max(last, moments_.time(at)), when.end)) return Doing::doubtful;
       }
-      if (!work_.ran_unseen(*changed, *changed)) return Doing::none;
+      if (!is_doubtful && !work_.ran_unseen(*changed, *changed)) return Doing::none;
     }
-    return is_cut_off(path) ? Doing::doubtful : Doing::none;
+    return is_doubtful || is_cut_off(path) ? Doing::doubtful : Doing::none;
   }
 
   RetiredWork::Span span_of(std::uint64_t changed, std::size_t at, std::size_t next) const {
@@ -240,6 +251,21 @@ class Finder {
                      ran_unseen(work_.when(edit.found_at_ms, since, edit.begun_at_ms),
                                 only_unwatched)
                : work_.ran_unseen(since, edit.begun_at_ms, only_unwatched);
+  }
+
+  // Whether a command may have changed the file after others have written it and before its first
+  // edit.
+  bool is_changed_after_others(const std::string& path, const TurnStep& first,
+                               std::uint64_t since) const {
+    const auto others = work_.others.find(path);
+    if (others == work_.others.end()) return false;
+    const TurnStep* last = nullptr;
+    for (const TurnStep& it : others->second) {
+      const bool is_between = since <= it.end() && it.end() <= first.begun_at_ms;
+      if (is_between && (!last || last->end() <= it.end())) last = &it;
+    }
+    return last && last->after != first.before && first.found_at_ms > last->end() &&
+           work_.ran_unseen(last->end(), first.found_at_ms);
   }
 
   // Whether a command may have changed the file before its first edit, if git is to ignore it: no
@@ -399,6 +425,9 @@ class Finder {
         // Somebody else may have written right before the edit.
         file.is_others_between |= first.found_at_ms + kClockTick >= moments_.begin(own) &&
                                   !work_.ran_unseen(first.found_at_ms, first.found_at_ms);
+      } else if (is_changed_after_others(path, first, moments_.begin(own))) {
+        file.found = nullptr;
+        file.is_others_between = true;
       } else if (may_be_unseen_doing(path, first, moments_.begin(own)) ||
                  has_hidden_doing(path, first, own)) {
         file.found = nullptr;

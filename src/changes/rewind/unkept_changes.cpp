@@ -45,13 +45,28 @@ bool was_never_kept(const RetiredWork& work, const std::string& path, const Turn
          run_git(work.workspace, {"check-ignore", "-q", "--no-index", "--", path}).status.code == 1;
 }
 
+// Whether the file was gone when somebody else wrote it once more, and an unseen tool had run.
+bool was_removed_after(const RetiredWork& work, const std::vector<TurnStep>& steps,
+                       const TurnStep& edit) {
+  const TurnStep* next = nullptr;
+  for (const TurnStep& it : steps) {
+    const bool is_same = it.before == edit.before && it.after == edit.after;
+    const bool is_later = !is_same && it.begun_at_ms >= edit.end();
+    if (is_later && (!next || it.begun_at_ms < next->begun_at_ms)) next = &it;
+  }
+  return next && !edit.after.empty() && next->before.empty() && next->stood.empty() &&
+         work.ran_unseen(edit.end(), next->begun_at_ms);
+}
+
 }  // namespace
 
 FilePaths lost_texts(const RetiredWork& work) {
   FilePaths names;
   for (const auto& [path, steps] : work.others) {
     const TurnStep& last = std::ranges::max(steps, {}, &TurnStep::end);
-    if (was_never_kept(work, path, last)) names.insert(path);
+    const bool is_lost = std::ranges::any_of(
+        steps, [&](const TurnStep& it) { return was_removed_after(work, steps, it); });
+    if (is_lost || was_never_kept(work, path, last)) names.insert(path);
   }
   return names;
 }

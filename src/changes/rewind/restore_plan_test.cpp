@@ -364,7 +364,8 @@ TEST_F(Restore, NamesWhatACommandHasChangedInOtherWorkingTrees) {
   RetiredWork done = since(then);
   done.others["trees/one/workers"] = {
       {.begun_at_ms = then.captured_at_ms, .ended_at_ms = done.moments.back().captured_at_ms}};
-  EXPECT_EQ(changed_in_other_trees(done), FilePaths{"trees/one/f"});
+  EXPECT_EQ(changed_in_other_trees(done),
+            (std::map<std::string, FilePaths>{{"trees/one/", {"f"}}}));
 }
 
 // As on a stick: the file seems to be older than the checkpoint before the command.

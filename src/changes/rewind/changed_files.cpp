@@ -170,7 +170,8 @@ class Finder {
     return std::ranges::any_of(work_.unseen, [&](const RetiredWork::Span& it) {
       const bool is_known = it.is_watched && edits != work_.edits.end() &&
                             edits->second.front().begun_at_ms <= it.begin;
-      return it.is_unkept && !is_known && moments_.time(at) < it.begin && it.begin <= until;
+      return it.is_unkept && !is_known && moments_.time(at) < it.begin &&
+             it.begin <= until + kClockTick;
     });
   }
 
@@ -253,19 +254,19 @@ class Finder {
                : work_.ran_unseen(since, edit.begun_at_ms, only_unwatched);
   }
 
-  // Whether a command may have changed the file after others have written it and before its first
-  // edit.
-  bool is_changed_after_others(const std::string& path, const TurnStep& first,
-                               std::uint64_t since) const {
-    const auto others = work_.others.find(path);
-    if (others == work_.others.end()) return false;
+  // Whether a command may have changed the file before its first edit, and somebody else around
+  // that: it had changed since anybody last knew it.
+  bool is_changed_by_both(const std::string& path, const TurnStep& first, std::size_t own) const {
     const TurnStep* last = nullptr;
-    for (const TurnStep& it : others->second) {
-      const bool is_between = since <= it.end() && it.end() <= first.begun_at_ms;
-      if (is_between && (!last || last->end() <= it.end())) last = &it;
+    if (const auto others = work_.others.find(path); others != work_.others.end()) {
+      for (const TurnStep& it : others->second) {
+        const bool is_between = moments_.begin(own) <= it.end() && it.end() <= first.begun_at_ms;
+        if (is_between && (!last || last->end() <= it.end())) last = &it;
+      }
     }
-    return last && last->after != first.before && first.found_at_ms > last->end() &&
-           work_.ran_unseen(last->end(), first.found_at_ms);
+    const std::uint64_t since = last ? last->end() : moments_.time(own);
+    return first.found_at_ms > since && work_.ran_unseen(since, first.found_at_ms) &&
+           (last ? last->after : held_at(own, path).value_or(first.before)) != first.before;
   }
 
   // Whether a command may have changed the file before its first edit, if git is to ignore it: no
@@ -425,13 +426,13 @@ class Finder {
         // Somebody else may have written right before the edit.
         file.is_others_between |= first.found_at_ms + kClockTick >= moments_.begin(own) &&
                                   !work_.ran_unseen(first.found_at_ms, first.found_at_ms);
-      } else if (is_changed_after_others(path, first, moments_.begin(own))) {
-        file.found = nullptr;
-        file.is_others_between = true;
       } else if (may_be_unseen_doing(path, first, moments_.begin(own)) ||
                  has_hidden_doing(path, first, own)) {
         file.found = nullptr;
         file.is_others_between |= was_found_beside(path, first, moments_.begin(own));
+      } else if (is_changed_by_both(path, first, own)) {
+        file.found = nullptr;
+        file.is_others_between = true;
       } else {
         file.may_have_more = may_have_hidden_doing(path, first, own);
       }

@@ -453,14 +453,15 @@ class Finder {
       last = &it;
     }
     const fs::path place = work_.workspace / path;
-    if (known.contains(digest_at(place))) return file;
-    // Where it has gone since, what others had added after the edits has gone with it.
+    // Where a command has removed it since, what others had added after the edits has gone with it.
     const auto others = work_.others.find(path);
-    if (others != work_.others.end() && !is_there_itself(work_.workspace, path)) {
-      file.is_others_between |= std::ranges::any_of(others->second, [&](const TurnStep& it) {
-        return it.end() > last->end() && !it.after.empty();
-      });
+    if (others != work_.others.end() && !work_.moments.empty() &&
+        !is_there_itself(work_.workspace, path)) {
+      const TurnStep& theirs = std::ranges::max(others->second, {}, &TurnStep::end);
+      file.is_others_between |= theirs.end() > last->end() && !theirs.after.empty() &&
+                                work_.ran_unseen(theirs.end(), moments_.time(last_));
     }
+    if (known.contains(digest_at(place))) return file;
     const std::uint64_t changed = change_time(place);
     const auto when = last_change(path, changed);
     // What a pull has changed is among nobody's edits, nor is what its command has done before.

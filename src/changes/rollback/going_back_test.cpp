@@ -378,7 +378,7 @@ class BesideOthers : public SessionHold {
     if (how < 2 && after != before) faults.push_back("Accepting has changed files");
     for (const auto& [path, lines] : before) {
       for (const std::string& line : lines) {
-        if (line.front() != chat.name && !has(after, path, line)) {
+        if (line.front() != chat.name && !retired.contains(line) && !has(after, path, line)) {
           faults.push_back(path + " has lost " + line);
         }
       }

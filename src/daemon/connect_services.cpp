@@ -120,7 +120,7 @@ void connect_conversations(Services& services) {
       return queue.will_start(turn);
     };
     const auto beside_tool = [checkpoints](const TurnOfTool& tool, bool has_ended) {
-      if (checkpoints) checkpoints->capture_beside_tool(tool, has_ended);
+      return checkpoints && checkpoints->capture_beside_tool(tool, has_ended);
     };
     const auto seen = std::bind_front(&CheckpointStore::changes_in_turns, &services.checkpoints);
     ports.mutations = std::make_shared<ChangeRecorder>(ChangeRecording{.store = services.reviews,

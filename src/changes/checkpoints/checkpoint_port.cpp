@@ -4,7 +4,9 @@
 #include <limits>
 
 #include "base/async/cancel.h"
+#include "base/files/is_within.h"
 #include "base/git/apart_tree.h"
+#include "base/git/linked_tree.h"
 #include "base/log/log.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
@@ -19,7 +21,7 @@ namespace {
 constexpr auto kLongestCapture = std::chrono::seconds(20);
 // Where one has taken too long, the next will do so as well: git may be waiting for a named pipe.
 constexpr auto kNextTry = std::chrono::seconds(1);
-// Where one beside a tool takes longer, they may take a tenth of the time.
+// Where one beside a tool takes longer, those after the tools may take a tenth of the time.
 constexpr auto kShortWait = std::chrono::milliseconds(300);
 constexpr int kMostOfTime = 10;
 
@@ -85,31 +87,71 @@ std::string DaemonCheckpointPort::workspace_of(const std::string& root) const {
   return workspace_id_.empty() ? workspace_id_of(root) : workspace_id_;
 }
 
-void DaemonCheckpointPort::capture_beside_tool(const TurnOfTool& tool, bool has_ended) {
+bool DaemonCheckpointPort::capture_beside_tool(const TurnOfTool& tool, bool has_ended) {
   if (has_ended) look_after_apart_tree(root_);
   const auto after_tool = after_tool_.lock();
   if (*after_tool) after_tool->join();
-  if (begun_ != tool.turn_id || Clock::now() < next_beside_tool_) return;
-  if (!has_ended) return keep_in_turn(tool);
+  const bool is_too_soon = Clock::now() < next_beside_tool_;
+  // A helper may still be at work for an earlier turn.
+  if (begun_.empty() || (is_too_soon && (has_ended || is_never_done_))) return false;
+  if (!has_ended) {
+    auto other_trees = spawn([&] { keep_other_trees(tool); });
+    const bool is_kept = keep_in_turn(tool);
+    other_trees.join();
+    return is_kept;
+  }
   const CancelShield shield;  // it outlives the tool
   *after_tool = spawn([this, tool] { keep_in_turn(tool); });
+  return true;
 }
 
-void DaemonCheckpointPort::keep_in_turn(const TurnOfTool& tool) {
+bool DaemonCheckpointPort::keep_in_turn(const TurnOfTool& tool) {
   const auto begin = Clock::now();
-  within(kNextTry, [&] {
+  bool is_kept = false;
+  is_never_done_ = !within(kNextTry, [&] {
     try {
       checkpoints_.capture_in_turn({.session_id = tool.session_id,
                                     .turn_id = tool.turn_id,
                                     .turn_index = static_cast<std::uint32_t>(tool.turn_number - 1),
                                     .workspace_id = workspace_of(to_utf8(root_.native()))},
                                    root_);
+      is_kept = true;
     } catch (const std::exception& failure) {
       log_warning("changes", "Nothing kept beside " + tool.tool + ": " + failure.what());
     }
   });
   const auto end = Clock::now();
   if (end - begin > kShortWait) next_beside_tool_ = end + kMostOfTime * (end - begin);
+  return is_kept;
+}
+
+void DaemonCheckpointPort::keep_other_trees(const TurnOfTool& tool) {
+  const auto begin = Clock::now();
+  std::error_code error;
+  const std::filesystem::path root = std::filesystem::canonical(root_, error);
+  const auto git = error ? std::nullopt : git_directories(root);
+  if (!git || git->top != root || begin < next_of_other_trees_) return;
+  within(kNextTry, [&] {
+    std::vector<Task<>> all;
+    for (const std::filesystem::path& tree : linked_trees(git->shared)) {
+      if (tree == root || !is_within(tree, root) || !std::filesystem::exists(tree, error)) continue;
+      all.push_back(spawn([&, tree] {
+        try {
+          checkpoints_.capture_in_turn(
+              {.session_id = tool.session_id,
+               .turn_id = tool.turn_id,
+               .turn_index = static_cast<std::uint32_t>(tool.turn_number - 1),
+               .workspace_id = workspace_of(to_utf8(root_.native()))},
+              tree, true);
+        } catch (const std::exception& failure) {
+          log_warning("changes", "Nothing kept of " + tree.string() + ": " + failure.what());
+        }
+      }));
+    }
+    for (Task<>& it : all) it.join();
+  });
+  const auto end = Clock::now();
+  if (end - begin > kShortWait) next_of_other_trees_ = end + kMostOfTime * (end - begin);
 }
 
 std::shared_ptr<void> DaemonCheckpointPort::announce(const std::string& session_id) {

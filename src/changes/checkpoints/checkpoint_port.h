@@ -26,13 +26,17 @@ class DaemonCheckpointPort : public CheckpointPort {
                                               const std::string& turn_id, std::uint64_t turn,
                                               Boundary boundary) override;
   // Keeps the workspace as it is before or after a tool of the running turn, unless that takes
-  // long. The second goes on beside the model's next words, and whatever comes next waits for it.
-  void capture_beside_tool(const TurnOfTool& tool, bool has_ended);
+  // long. The first has what the user has just saved, so it's left out only where it would never be
+  // done in time. A command may also change other working trees that lie there, such as those of
+  // workers: these are kept with it, unless that takes long. The second goes on beside the model's
+  // next words, and whatever comes next waits for it. False when nothing is kept.
+  bool capture_beside_tool(const TurnOfTool& tool, bool has_ended);
   std::shared_ptr<void> announce(const std::string& session_id) override;
 
  private:
   std::string workspace_of(const std::string& root) const;
-  void keep_in_turn(const TurnOfTool& tool);
+  bool keep_in_turn(const TurnOfTool& tool);
+  void keep_other_trees(const TurnOfTool& tool);
 
   CheckpointStore& checkpoints_;
   const WorkspaceStore& workspaces_;
@@ -40,7 +44,10 @@ class DaemonCheckpointPort : public CheckpointPort {
   const std::filesystem::path root_;
   std::string begun_;  // the turn whose checkpoint was made last
   bool takes_too_long_ = false;
-  Deadline next_beside_tool_ = {};  // only for who has `after_tool_`, and for that task
+  // These are only for who has `after_tool_`, and for that task.
+  Deadline next_beside_tool_ = {};
+  Deadline next_of_other_trees_ = {};
+  bool is_never_done_ = false;  // the last one beside a tool
   FairGuarded<Task<>> after_tool_;
 };
 

@@ -11,12 +11,14 @@
 #include "base/files/saved_document.h"
 #include "base/git/tree_lock.h"
 #include "base/log/log.h"
+#include "base/text/utf8.h"
 #include "changes/checkpoints/checkpoint_trees.h"
 #include "changes/checkpoints/file_lists.h"
 #include "changes/checkpoints/own_repository.h"
 #include "changes/checkpoints/portable_path.h"
 #include "changes/checkpoints/snapshot_files.h"
 #include "changes/checkpoints/snapshot_names.h"
+#include "settings/workspace_keys.h"
 
 namespace brask {
 
@@ -92,6 +94,16 @@ std::vector<fs::path> files_in_turns(const fs::path& directory) {
   }
   std::ranges::sort(files);
   return files;
+}
+
+// With those of other working trees, each of which has a folder of its own.
+std::vector<fs::path> folders_in_turns(const fs::path& directory) {
+  std::vector<fs::path> folders = {directory};
+  std::error_code error;
+  for (fs::directory_iterator it(directory, error), end; !error && it != end; it.increment(error)) {
+    if (it->is_directory()) folders.push_back(it->path());
+  }
+  return folders;
 }
 
 }  // namespace
@@ -197,9 +209,11 @@ TurnCheckpointRecord CheckpointStore::create(const CheckpointMoment& moment,
   return record;
 }
 
-void CheckpointStore::capture_in_turn(const CheckpointMoment& moment, const fs::path& workspace) {
+void CheckpointStore::capture_in_turn(const CheckpointMoment& moment, const fs::path& workspace,
+                                      bool is_other) {
   const fs::path path = index_path(moment.session_id);
-  const fs::path directory = path.parent_path() / kInTurns;
+  fs::path directory = path.parent_path() / kInTurns;
+  if (is_other) directory /= readable_key(to_utf8(workspace.native()));
   const CheckpointIndex index = read_index(moment.session_id);
   const auto known = files_in_turns(directory);
   const auto last = known.empty() ? std::nullopt : read_in_turn(known.back());
@@ -229,7 +243,11 @@ void CheckpointStore::capture_in_turn(const CheckpointMoment& moment, const fs::
 std::vector<TurnCheckpointRecord> CheckpointStore::list_in_turns(
     const std::string& session_id) const {
   std::vector<TurnCheckpointRecord> records;
-  for (const fs::path& file : files_in_turns(index_path(session_id).parent_path() / kInTurns)) {
+  std::vector<fs::path> files;
+  for (const fs::path& it : folders_in_turns(index_path(session_id).parent_path() / kInTurns)) {
+    std::ranges::move(files_in_turns(it), std::back_inserter(files));
+  }
+  for (const fs::path& file : files) {
     const auto record = read_in_turn(file);
     if (!record || record->session_id != session_id) continue;
     records.push_back(*record);
@@ -245,8 +263,10 @@ std::vector<TurnCheckpointRecord> CheckpointStore::list_in_turns(
 void CheckpointStore::forget_in_turns(const std::vector<TurnCheckpointRecord>& records) {
   std::error_code ignored;
   for (const TurnCheckpointRecord& it : records) {
-    fs::remove(index_path(it.session_id).parent_path() / kInTurns / (it.checkpoint_id + ".json"),
-               ignored);
+    const fs::path directory = index_path(it.session_id).parent_path() / kInTurns;
+    for (const fs::path& folder : folders_in_turns(directory)) {
+      fs::remove(folder / (it.checkpoint_id + ".json"), ignored);
+    }
   }
   release(snapshots_of(records));
 }

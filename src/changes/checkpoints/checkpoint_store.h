@@ -37,9 +37,11 @@ class CheckpointStore {
 
   // Captures the workspace in the middle of a turn, right before or after a tool that may change
   // files, if anything has changed since the last one. These are no checkpoints that a chat could
-  // go back to: they tell what others have done in the turn.
-  void capture_in_turn(const CheckpointMoment& moment, const std::filesystem::path& workspace);
-  // By their times; one that held for a while is there twice.
+  // go back to: they tell what others have done in the turn. `is_other` stands for a working tree
+  // in which the session isn't at work, such as a worker's.
+  void capture_in_turn(const CheckpointMoment& moment, const std::filesystem::path& workspace,
+                       bool is_other = false);
+  // Of each working tree by their times; one that held for a while is there twice.
   std::vector<TurnCheckpointRecord> list_in_turns(const std::string& session_id) const;
   void forget_in_turns(const std::vector<TurnCheckpointRecord>& records);
   // When files were changed since that moment, as far as these checkpoints of a session know.

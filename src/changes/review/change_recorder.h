@@ -69,8 +69,9 @@ Json summary_of(const OperationRecord& operation);
 struct ChangeRecording {
   // Hears of each file of this machine that has changed.
   using Heard = std::function<void(const std::filesystem::path& file)>;
-  // Comes right before and right after each tool that may change files without a word.
-  using BesideTool = std::function<void(const TurnOfTool& tool, bool has_ended)>;
+  // Comes right before and right after each tool that may change files without a word. Whether the
+  // workspace was kept as it was then.
+  using BesideTool = std::function<bool(const TurnOfTool& tool, bool has_ended)>;
   // What a file held when the turn began, and when that was; nothing when nobody knows.
   struct AtBeginning {
     FileState state;
@@ -92,7 +93,7 @@ struct ChangeRecording {
   std::filesystem::path root;  // where relative paths begin
   EventBus events;
   Heard heard = [](const auto&) {};
-  BesideTool beside_tool = [](const auto&, bool) {};
+  BesideTool beside_tool = [](const auto&, bool) { return true; };
   BeforeTurn before_turn = [](const auto&, const auto&) { return std::nullopt; };
   FolderBeforeTurn folder_before_turn = [](const auto&, const auto&) {
     return std::vector<std::filesystem::path>();

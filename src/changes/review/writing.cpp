@@ -131,7 +131,7 @@ Writing::Writing(std::shared_ptr<const ChangeRecording> recording, TurnOfTool by
   // What commands do on another machine nobody can see.
   if (recording_->scope.is_remote) return;
   ask_clock_of(recording_->root);
-  recording_->beside_tool(by_, false);
+  const bool is_kept = recording_->beside_tool(by_, false);
   // Git takes a while, and others wait for the review. A session that has edited anything has
   // steps.
   const fs::path records = recording_->store.directory_of(recording_->scope);
@@ -157,7 +157,8 @@ Writing::Writing(std::shared_ptr<const ChangeRecording> recording, TurnOfTool by
   noted.add({.turn_id = by_.turn_id,
              .turn_index = by_.turn_number - 1,
              .begun_at_ms = earliest(),
-             .directory = fs::weakly_canonical(recording_->root, error)});
+             .directory = fs::weakly_canonical(recording_->root, error),
+             .is_unkept = !is_kept});
   noted.save(review.directory());
 }
 

@@ -36,10 +36,11 @@ struct WritingTest : testing::Test {
         .events = events,
         .beside_tool =
             [this](const TurnOfTool& tool, bool) {
-              if (!keeps_checkpoints) return;
+              if (!keeps_checkpoints) return false;
               checkpoints.capture_in_turn(
                   {.session_id = tool.session_id, .turn_id = tool.turn_id, .workspace_id = "w"},
                   root);
+              return true;
             },
         .before_turn =
             [this](const auto&, const fs::path& file) {

@@ -63,6 +63,9 @@ class Finder {
     }
     for (const std::string& path : doubtful_)
       files.try_emplace(path, RetiredFile{.is_doubtful = true});
+    for (const std::string& path : unkept_) {
+      if (const auto file = files.find(path); file != files.end()) file->second.is_unkept = true;
+    }
     for (const auto& [path, moved] : moved_) {
       std::tie(files.at(path).moved_at, files.at(path).moved_from) = moved;
     }
@@ -70,10 +73,22 @@ class Finder {
   }
 
  private:
+  // Whether somebody else's edit is on record as the doing of a tool that ran for a while, and
+  // unseen tools of the turns may have changed the file in that time: the record has that, too.
+  bool may_have_doing(const TurnStep& edit, std::size_t at) const {
+    return std::ranges::any_of(work_.beside, [&](const RetiredWork::Beside& it) {
+      return it.begin <= edit.begun_at_ms && edit.begun_at_ms <= it.end + kClockTick &&
+             it.end <= edit.end() && moments_.time(at) < edit.begun_at_ms &&
+             work_.ran_unseen(std::max(it.begin, moments_.time(at)), edit.begun_at_ms);
+    });
+  }
+
+  enum class Doing { none, doubtful, certain };
+
   // Whether a file that others have edited between a moment and the next was also changed before
   // or after these edits, while an unseen tool ran.
-  bool is_changed_beside(const std::string& path, std::size_t at, std::size_t next,
-                         const MomentChange& change) const {
+  Doing done_beside(const std::string& path, std::size_t at, std::size_t next,
+                    const MomentChange& change) const {
     const auto is_unseen = [&](std::uint64_t changed) {
       return changed > moments_.time(at) && work_.ran_unseen(changed, changed);
     };
@@ -87,24 +102,32 @@ class Finder {
              });
     };
     std::uint64_t last = 0;
-    bool is_left_there = false;
+    bool is_left_there = false, is_doubtful = false;
     for (const TurnStep& it : steps) {
       if (it.end() < moments_.begin(at) || it.begun_at_ms > moments_.time(next)) continue;
       if (it.end() >= last) is_left_there = !it.after.empty();
       last = std::max(last, it.end());
+      is_doubtful |= may_have_doing(it, at);
       const std::string& found = it.stood.empty() ? it.before : it.stood;
       if (is_left_by_any(found)) continue;
-      // Files don't tell when they were removed.
-      const bool is_lost = found.empty() && !change.is_new;
+      // Files don't tell when they were removed, and some records not when they were written.
+      const bool is_lost =
+          found.empty() ? !change.is_new : it.found_at_ms == 0 && held_at(at, path) != found;
       if (is_lost ? work_.ran_unseen(moments_.time(at), it.begun_at_ms) : is_unseen(it.found_at_ms))
-        return true;
+        return Doing::certain;
     }
-    if (change.is_gone && is_left_there && !is_left_by_any(""))
-      return work_.ran_unseen(last, moments_.time(next));
-    const auto changed = moments_.changed_at(path, next);
-    if (!changed || *changed + work_.time_grain <= moments_.time(at)) return false;
-    const auto [begin, end, _] = span_of(*changed, at, next);
-    return end > last + kClockTick && work_.ran_unseen(std::max(begin, last), end);
+    if (change.is_gone && is_left_there && !is_left_by_any("")) {
+      if (work_.ran_unseen(last, moments_.time(next))) return Doing::certain;
+    } else if (const auto changed = moments_.changed_at(path, next)) {
+      const auto when = span_of(*changed, at, next);
+      if (*changed + work_.time_grain > moments_.time(at) && when.end > last + kClockTick) {
+        if (work_.ran_unseen(std::max(when.begin, last), when.end)) return Doing::certain;
+        // Who has written it last may have written around what the tool had done.
+        if (work_.ran_unseen(std::max(last, moments_.time(at)), when.end)) return Doing::doubtful;
+      }
+      if (!is_doubtful && !work_.ran_unseen(*changed, *changed)) return Doing::none;
+    }
+    return is_doubtful || is_cut_off(path) ? Doing::doubtful : Doing::none;
   }
 
   RetiredWork::Span span_of(std::uint64_t changed, std::size_t at, std::size_t next) const {
@@ -140,6 +163,18 @@ class Finder {
     });
   }
 
+  // Whether somebody may have saved the file after that moment and before an unseen tool has
+  // changed it. Of what the session had edited before, the tool has found that out.
+  bool may_be_saved_before(const std::string& path, std::size_t at, std::uint64_t until) const {
+    const auto edits = work_.edits.find(path);
+    return std::ranges::any_of(work_.unseen, [&](const RetiredWork::Span& it) {
+      const bool is_known = it.is_watched && edits != work_.edits.end() &&
+                            edits->second.front().begun_at_ms <= it.begin;
+      return it.is_unkept && !is_known && moments_.time(at) < it.begin &&
+             it.begin <= until + kClockTick;
+    });
+  }
+
   // Finds the files that unseen tools have changed between these moments.
   void find_unseen(std::size_t at, std::size_t next) {
     const bool is_untold = this->is_untold(at, next);
@@ -157,12 +192,9 @@ class Finder {
       const bool has_others =
           work_.is_on_others_record(path, moments_.begin(at), moments_.time(next));
       if (has_others) {
-        if (!is_changed_beside(path, at, next, change)) {
-          if (is_cut_off(path) && (!changed || work_.ran_unseen(*changed, *changed))) {
-            doubtful_.insert(path);
-          }
-          continue;
-        }
+        const Doing doing = done_beside(path, at, next, change);
+        if (doing == Doing::doubtful) doubtful_.insert(path);
+        if (doing != Doing::certain) continue;
         shared_.insert(path);
       } else if (work_.ran_beside(path, moments_.begin(at),
                                   changed ? when.end : moments_.time(next))) {
@@ -186,6 +218,9 @@ class Finder {
                                : ran_unseen(when) && !is_unclear(when);
       // The last change may be that of the others.
       if (ran || has_others || is_in_moved_folder) {
+        if (may_be_saved_before(path, at, changed ? when.end : moments_.time(next))) {
+          if (shared_.insert(path).second) unkept_.insert(path);
+        }
         unseen_[path].emplace_back(at, next);
         if (!old_places.empty()) moved_.try_emplace(path, at, std::move(old_places));
       } else if (is_untold && !work_.edits.contains(path)) {
@@ -219,6 +254,21 @@ class Finder {
                : work_.ran_unseen(since, edit.begun_at_ms, only_unwatched);
   }
 
+  // Whether a command may have changed the file before its first edit, and somebody else around
+  // that: it had changed since anybody last knew it.
+  bool is_changed_by_both(const std::string& path, const TurnStep& first, std::size_t own) const {
+    const TurnStep* last = nullptr;
+    if (const auto others = work_.others.find(path); others != work_.others.end()) {
+      for (const TurnStep& it : others->second) {
+        const bool is_between = moments_.begin(own) <= it.end() && it.end() <= first.begun_at_ms;
+        if (is_between && (!last || last->end() <= it.end())) last = &it;
+      }
+    }
+    const std::uint64_t since = last ? last->end() : moments_.time(own);
+    return first.found_at_ms > since && work_.ran_unseen(since, first.found_at_ms) &&
+           (last ? last->after : held_at(own, path).value_or(first.before)) != first.before;
+  }
+
   // Whether a command may have changed the file before its first edit, if git is to ignore it: no
   // checkpoint tells what it held. Others may have written around what the command has done.
   bool has_hidden_doing(const std::string& path, const TurnStep& first, std::size_t own) const {
@@ -234,6 +284,34 @@ class Finder {
             std::ranges::any_of(others->second, [&](const TurnStep& it) {
               return it.end() <= first.begun_at_ms && is_commands(it.found_at_ms);
             }));
+  }
+
+  // Whether a command may have changed the file before its first edit, and somebody else around
+  // that: git is to ignore it, and only the time of the last change is known.
+  bool may_have_hidden_doing(const std::string& path, const TurnStep& first,
+                             std::size_t own) const {
+    if (has_file(work_.moments[own], path)) return false;
+    std::vector<const TurnStep*> steps;
+    if (const auto others = work_.others.find(path); others != work_.others.end()) {
+      for (const TurnStep& it : others->second) {
+        if (it.end() <= first.begun_at_ms) steps.push_back(&it);
+      }
+    }
+    std::ranges::stable_sort(steps, {}, &TurnStep::end);
+    const bool was_there = std::ranges::count(work_.moments.front().ignored, path) > 0;
+    if (first.before.empty()) {
+      return was_there && work_.ran_unseen(moments_.time(0), first.begun_at_ms) &&
+             std::ranges::none_of(steps, [](const TurnStep* it) { return it->after.empty(); });
+    }
+    steps.push_back(&first);
+    const TurnStep* last = nullptr;
+    return std::ranges::any_of(steps, [&](const TurnStep* it) {
+      const std::uint64_t since = last ? last->end() : moments_.time(0);
+      const bool is_changed = !last || last->after != it->before;
+      last = it;
+      return is_changed && it->found_at_ms > since + kClockTick &&
+             work_.ran_unseen(since, it->found_at_ms);
+    });
   }
 
   // What the file held at that moment, as digest_of() has it. Nothing when no checkpoint tells.
@@ -352,6 +430,11 @@ class Finder {
                  has_hidden_doing(path, first, own)) {
         file.found = nullptr;
         file.is_others_between |= was_found_beside(path, first, moments_.begin(own));
+      } else if (is_changed_by_both(path, first, own)) {
+        file.found = nullptr;
+        file.is_others_between = true;
+      } else {
+        file.may_have_more = may_have_hidden_doing(path, first, own);
       }
     }
     // What a command has done before the first edit isn't among the edits.
@@ -370,6 +453,14 @@ class Finder {
       last = &it;
     }
     const fs::path place = work_.workspace / path;
+    // Where a command has removed it since, what others had added after the edits has gone with it.
+    const auto others = work_.others.find(path);
+    if (others != work_.others.end() && !work_.moments.empty() &&
+        !is_there_itself(work_.workspace, path)) {
+      const TurnStep& theirs = std::ranges::max(others->second, {}, &TurnStep::end);
+      file.is_others_between |= theirs.end() > last->end() && !theirs.after.empty() &&
+                                work_.ran_unseen(theirs.end(), moments_.time(last_));
+    }
     if (known.contains(digest_at(place))) return file;
     const std::uint64_t changed = change_time(place);
     const auto when = last_change(path, changed);
@@ -393,6 +484,7 @@ class Finder {
   // Where new ones of these may have come from, and the last moment without them.
   std::map<std::string, std::pair<std::size_t, std::vector<std::string>>> moved_;
   std::set<std::string> shared_;    // those that others may have changed between the same moments
+  std::set<std::string> unkept_;    // those of them that nobody else is known to have changed
   std::set<std::string> doubtful_;  // see RetiredFile::is_doubtful
 };
 

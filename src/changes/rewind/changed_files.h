@@ -25,6 +25,10 @@ struct RetiredFile {
   // Whether somebody else has written it right after a command of the turns, before a checkpoint
   // was made: he may have written around what the command had done. Nothing else is known then.
   bool is_doubtful = false;
+  // Whether nothing was kept right before a command has changed it: then others may have, too.
+  bool is_unkept = false;
+  // Whether a command may have changed it before the first edit, and nobody would know.
+  bool may_have_more = false;
   std::string odd_mode = {};  // git's for a link or a submodule, if it was or is one
   // Files that held the same before this one was there, at the moment `moved_at`: it may be one of
   // them.

@@ -31,7 +31,10 @@ namespace {
 constexpr const char* kChangedSince = "File '{}' changed since its recorded snapshot";
 constexpr const char* kOthersToo =
     "Somebody else has changed it as well, and nobody can tell these changes apart";
+constexpr const char* kUnkept =
+    "Somebody else may have saved it before a command has changed it, and nothing was kept then";
 constexpr const char* kLinked = "A link that stays leads there";
+constexpr const char* kNotInGit = "A command may have changed it, and Git doesn't keep it";
 constexpr const char* kNotKept = "Nothing has kept what it held before";
 
 // All that is in a folder, but for folders.
@@ -66,6 +69,7 @@ class Planner {
         plan_.leave({now->second}, "It has changed since it was renamed");
         continue;
       }
+      if (file.may_have_more) plan_.leave({path}, kNotInGit);
       if (file.found && (is_here ? digest_at(place) : "") == file.found->before) continue;
       const bool is_brought = work_.brought.contains(path);
       // As others have committed it: it stays, and keeps nothing else from going back.
@@ -86,7 +90,7 @@ class Planner {
                           path));
         // One that comes back with the lines of others has those of the turns as well.
         if (file.is_others_between || is_here || is_brought) {
-          plan_.leave({path}, kOthersToo);
+          plan_.leave({path}, file.is_unkept ? kUnkept : kOthersToo);
         }
         if (is_here || is_brought) continue;
       }

@@ -322,6 +322,22 @@ TEST_F(Restore, NamesWhatTheUserHasSavedRightAfterACommand) {
   EXPECT_TRUE(plan.refusals.empty());
 }
 
+// Nor does it tell of what he has saved right before, where no checkpoint was made then.
+TEST_F(Restore, NamesWhatTheUserMayHaveSavedBeforeACommand) {
+  work.write("f", "old");
+  work.commit();
+  const auto then = capture("then");
+  work.write("f", "command's");
+  RetiredWork done = since(then);
+  RetiredWork::Span& command = done.unseen.emplace_back();
+  command = {then.captured_at_ms + 1, done.moments.back().captured_at_ms, true};
+  EXPECT_EQ(plan_restore(done).restored, std::vector<std::string>{"f"});
+  command.is_unkept = true;
+  const RestorePlan plan = plan_restore(done);
+  EXPECT_TRUE(plan.changes.empty());
+  EXPECT_EQ(plan.left, FilePaths{"f"});
+}
+
 // Without the merge they would pass for text, and be committed.
 TEST_F(Restore, BringsNoConflictsBackWhoseMergeHasEnded) {
   work.write("f", "1\n");
@@ -348,7 +364,8 @@ TEST_F(Restore, NamesWhatACommandHasChangedInOtherWorkingTrees) {
   RetiredWork done = since(then);
   done.others["trees/one/workers"] = {
       {.begun_at_ms = then.captured_at_ms, .ended_at_ms = done.moments.back().captured_at_ms}};
-  EXPECT_EQ(changed_in_other_trees(done), FilePaths{"trees/one/f"});
+  EXPECT_EQ(changed_in_other_trees(done),
+            (std::map<std::string, FilePaths>{{"trees/one/", {"f"}}}));
 }
 
 // As on a stick: the file seems to be older than the checkpoint before the command.

@@ -46,6 +46,8 @@ struct RetiredWork {
     std::uint64_t end = 0;
     // Whether what was done meanwhile to edited files is among the edits.
     bool is_watched = false;
+    // Whether nothing was kept right before: somebody may have saved files since the last moment.
+    bool is_unkept = false;
   };
   std::vector<Span> unseen = {};
   // When somebody else may have written any file in a folder, or anywhere if that is empty.

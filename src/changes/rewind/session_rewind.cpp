@@ -26,6 +26,7 @@
 #include "changes/rewind/begun_in_git.h"
 #include "changes/rewind/between_moments.h"
 #include "changes/rewind/history_cut.h"
+#include "changes/rewind/other_trees.h"
 #include "changes/rewind/restore_plan.h"
 #include "changes/rewind/unkept_changes.h"
 #include "sessions/place/work_place.h"
@@ -572,7 +573,11 @@ SessionRewind::Files SessionRewind::plan_files(const TurnCheckpointRecord& check
     load_files(lists, it);
     return false;
   });
-  work.add(std::move(retired), in_turns, tells_all);
+  std::vector<TurnCheckpointRecord> beside_tools, of_other_trees;
+  for (const TurnCheckpointRecord& it : in_turns) {
+    (it.workspace_path == checkpoint.workspace_path ? beside_tools : of_other_trees).push_back(it);
+  }
+  work.add(std::move(retired), beside_tools, tells_all);
   const std::uint64_t since = work.clock_went_back ? 0 : checkpoint.snapshot.whole_until();
   for (const auto& scope : reviews_.scopes_of(checkpoint.workspace_id, checkpoint.workspace_path)) {
     work.add(reviews_.open(scope), checkpoint.session_id, cut, since);
@@ -585,8 +590,7 @@ SessionRewind::Files SessionRewind::plan_files(const TurnCheckpointRecord& check
   check_branch(checkpoint.snapshot, work.moments.back());
   Files files{plan_restore(work), now.checkpoint_id};
   leave(unseen_changes(work), "A command may have changed it, and Git doesn't keep it", files.plan);
-  files.plan.leave(changed_in_other_trees(work),
-                   "It is in another working tree, such as a worker's");
+  add_other_trees(work, checkpoint, cut, of_other_trees, checkpoints_, reviews_, files.plan);
   files.plan.leave(changed_sparks(work, sparks_dir(workspaces_.roots())),
                    "Sparks have a way back of their own");
   files.work = std::move(work);

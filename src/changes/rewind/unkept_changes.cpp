@@ -45,13 +45,28 @@ bool was_never_kept(const RetiredWork& work, const std::string& path, const Turn
          run_git(work.workspace, {"check-ignore", "-q", "--no-index", "--", path}).status.code == 1;
 }
 
+// Whether the file was gone when somebody else wrote it once more, and an unseen tool had run.
+bool was_removed_after(const RetiredWork& work, const std::vector<TurnStep>& steps,
+                       const TurnStep& edit) {
+  const TurnStep* next = nullptr;
+  for (const TurnStep& it : steps) {
+    const bool is_same = it.before == edit.before && it.after == edit.after;
+    const bool is_later = !is_same && it.begun_at_ms >= edit.end();
+    if (is_later && (!next || it.begun_at_ms < next->begun_at_ms)) next = &it;
+  }
+  return next && !edit.after.empty() && next->before.empty() && next->stood.empty() &&
+         work.ran_unseen(edit.end(), next->begun_at_ms);
+}
+
 }  // namespace
 
 FilePaths lost_texts(const RetiredWork& work) {
   FilePaths names;
   for (const auto& [path, steps] : work.others) {
     const TurnStep& last = std::ranges::max(steps, {}, &TurnStep::end);
-    if (was_never_kept(work, path, last)) names.insert(path);
+    const bool is_lost = std::ranges::any_of(
+        steps, [&](const TurnStep& it) { return was_removed_after(work, steps, it); });
+    if (is_lost || was_never_kept(work, path, last)) names.insert(path);
   }
   return names;
 }
@@ -81,30 +96,27 @@ FilePaths unseen_changes(const RetiredWork& work) {
   return names;
 }
 
-FilePaths changed_in_other_trees(const RetiredWork& work) {
-  FilePaths names;
+std::map<std::string, FilePaths> changed_in_other_trees(const RetiredWork& work) {
+  std::map<std::string, FilePaths> trees;
   const auto git = git_directories(work.workspace);
-  if (!git || work.unseen.empty()) return names;
-  std::error_code error;
-  for (fs::directory_iterator it(git->shared / "worktrees", error), end; !error && it != end;
-       it.increment(error)) {
-    const std::string named = read_file(it->path() / "gitdir").value_or("");
-    const fs::path tree = fs::path(trim(named)).parent_path();
+  if (!git || work.unseen.empty()) return trees;
+  for (const fs::path& tree : linked_trees(git->shared)) {
     if (tree == work.workspace || !is_within(tree, work.workspace) || !is_folder(tree)) continue;
-    const fs::path folder = tree.lexically_relative(work.workspace);
+    const std::string folder = tree.lexically_relative(work.workspace).native() + "/";
     const Output changed =
         run_git(tree, {"ls-files", "--modified", "--others", "--exclude-standard", "-z"});
     for (const std::string_view file : split_records(changed.text)) {
-      const std::string path = folder / file;
+      const std::string path = folder + std::string(file);
       const std::uint64_t time = change_time(work.workspace / path);
+      if (time == 0) trees[folder];
       const auto is_unseen = [&] { return work.ran_unseen(time, time + work.time_grain); };
       if (time > 0 && is_unseen() && !work.ran_beside(path, time, time) &&
           !work.is_on_others_record(path, time - kClockTick, time + kClockTick)) {
-        names.insert(to_utf8(path));
+        trees[folder].insert(to_utf8(file));
       }
     }
   }
-  return names;
+  return trees;
 }
 
 FilePaths changed_sparks(const RetiredWork& work, const fs::path& all) {

@@ -58,13 +58,15 @@ class BesideOthers : public SessionHold {
           .events = events,
           .beside_tool =
               [&](const TurnOfTool& tool, bool) {
-                if (pick(4) == 0) return;  // it would take too long
+                if (pick(4) == 0) return false;  // it would take too long
                 checkpoints.capture_in_turn(
                     {.session_id = tool.session_id,
                      .turn_id = tool.turn_id,
                      .turn_index = static_cast<std::uint32_t>(tool.turn_number - 1),
                      .workspace_id = "w"},
                     work);
+                unkept.clear();
+                return true;
               },
           .seen_by_others = std::bind_front(&CheckpointStore::changes_in_turns, &checkpoints)});
     }
@@ -249,12 +251,14 @@ class BesideOthers : public SessionHold {
     chat.is_at_work = true;
     chat.checkpoints->capture_boundary(chat.id, turn_id(chat, turns), chat.turns.size(),
                                        Boundary::before_turn);
+    unkept.clear();
     tell("turn " + turn_id(chat, turns) + " begins");
   }
   void end(Chat& chat) {
     chat.is_at_work = false;
     const std::string id = turn_id(chat, chat.turns.back());
     chat.checkpoints->capture_boundary(chat.id, id, chat.turns.size(), Boundary::after_turn);
+    unkept.clear();
     stored_turns.save({.turn_id = id,
                        .turn_index = chat.turns.size() - 1,
                        .session_id = chat.id,
@@ -282,6 +286,7 @@ class BesideOthers : public SessionHold {
     if (what < 8) {
       const std::string line = tag(chat);
       add_line(work, path, line);
+      unkept.insert(lines_of(line).front());
       return tell("a command adds " + line.substr(0, line.size() - 1) + " to " + path);
     }
     noting_losses(chat, [&] {
@@ -310,7 +315,8 @@ class BesideOthers : public SessionHold {
     for (const auto& [path, lines] : before) {
       Lines lost;
       for (const std::string& line : lines) {
-        if (!has(after, path, line)) lost.push_back(line);
+        // What a command has written a moment ago nobody has seen but the one that removes it.
+        if (!has(after, path, line) && !unkept.contains(line)) lost.push_back(line);
       }
       if (!lost.empty()) deletions.push_back({chat.turns.back(), path, lost});
     }
@@ -372,7 +378,7 @@ class BesideOthers : public SessionHold {
     if (how < 2 && after != before) faults.push_back("Accepting has changed files");
     for (const auto& [path, lines] : before) {
       for (const std::string& line : lines) {
-        if (line.front() != chat.name && !has(after, path, line)) {
+        if (line.front() != chat.name && !retired.contains(line) && !has(after, path, line)) {
           faults.push_back(path + " has lost " + line);
         }
       }
@@ -491,6 +497,7 @@ class BesideOthers : public SessionHold {
   CheckpointStore checkpoints{roots};
   ReviewStore reviews{sessions};
   const RollbackJournals journals{roots};
+  std::set<std::string> unkept;  // lines of commands since the last checkpoint
   std::vector<Chat> chats;
   std::vector<Deletion> deletions;
   std::set<std::string> retired;  // lines of turns that have gone

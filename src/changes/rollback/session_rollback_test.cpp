@@ -231,6 +231,7 @@ TEST_F(RollbackTest, TakesTheLinesOfATurnOutOfFilesThatOthersHaveChangedSince) {
                                                            .turn_id = tool.turn_id,
                                                            .workspace_id = "w"},
                                                           place);
+                              return true;
                             }})
             .watch({id, "t0", 1, "ExecCommand"});
     work.write("pulled", edited + "command\n");
@@ -244,6 +245,42 @@ TEST_F(RollbackTest, TakesTheLinesOfATurnOutOfFilesThatOthersHaveChangedSince) {
   EXPECT_EQ(roll_back("t0")["status"], "completed");
   EXPECT_EQ(read_file(work / "accepted"), "user\n" + base);
   EXPECT_EQ(read_file(work / "pulled"), "1\ntheirs\n3\n4\n5\n6\n");
+}
+
+// A formatter finds the files of workers, too. What these had written stays.
+TEST_F(RollbackTest, TakesBackWhatACommandHasDoneInTheWorkingTreesOfWorkers) {
+  const fs::path tree = work / "trees/one";
+  work.write(".git/info/exclude", "trees/\n");
+  work.git({"worktree", "add", "-q", "-b", "worker", tree});
+  work.write("trees/one/part/file", "worker's");
+  capture(0, TurnCheckpointBoundary::before_turn);
+  {
+    const auto keep = [&](const TurnOfTool& tool, bool has_ended) {
+      const CheckpointMoment moment{
+          .session_id = tool.session_id, .turn_id = tool.turn_id, .workspace_id = "w"};
+      checkpoints.capture_in_turn(moment, place);
+      if (!has_ended) checkpoints.capture_in_turn(moment, tree, true);
+      return true;
+    };
+    const auto command =
+        ChangeRecorder({.store = reviews,
+                        .scope = reviews.scope_of({.workspace_id = "w", .workspace_path = place}),
+                        .root = place,
+                        .events = events,
+                        .beside_tool = keep})
+            .watch({id, "t0", 1, "ExecCommand"});
+    for (const char* name : {"part/file", "trees/one/part/file", "trees/one/new"}) {
+      work.write(name, "formatted");
+    }
+  }
+  capture(0, TurnCheckpointBoundary::after_turn);
+  save(0);
+  const Json done = rewind("t0", RewindWorkspaceScope::conversation_and_workspace);
+  EXPECT_EQ(read_file(tree / "part/file"), "worker's") << write_json(done);
+  EXPECT_FALSE(fs::exists(tree / "new"));
+  EXPECT_TRUE(done["unrestoredFiles"].is_null()) << write_json(done);
+  reviews.undos().bring_back(id, std::string(*done["undoSnapshotId"].text()));
+  EXPECT_EQ(read_file(tree / "part/file"), "formatted");
 }
 
 TEST_F(RollbackTest, TakesEditsBackWhereTheUserHasMovedTheFiles) {

@@ -1,0 +1,105 @@
+#include "changes/rewind/other_trees.h"
+
+#include <algorithm>
+#include <map>
+#include <optional>
+#include <utility>
+
+#include "base/files/change_time.h"
+#include "base/log/log.h"
+#include "changes/checkpoints/on_disk.h"
+#include "changes/review/staged.h"
+#include "changes/rewind/unkept_changes.h"
+
+namespace brask {
+
+namespace fs = std::filesystem;
+
+namespace {
+
+// Says of each tool whether the tree was kept between the tool before it and its own beginning.
+void note_unkept(RetiredWork& work) {
+  std::ranges::sort(work.unseen, {}, &RetiredWork::Span::begin);
+  std::uint64_t last = 0;
+  for (RetiredWork::Span& it : work.unseen) {
+    it.is_unkept = std::ranges::none_of(work.moments, [&](const CheckpointSnapshot& moment) {
+      return last < moment.captured_at_ms && moment.captured_at_ms <= it.begin + kClockTick;
+    });
+    last = it.begin;
+  }
+}
+
+// Nothing where nobody can say what the tree was like.
+std::optional<RestorePlan> plan_tree(const fs::path& tree, const TurnCheckpointRecord& target,
+                                     const TurnCut& cut, std::vector<TurnCheckpointRecord> kept,
+                                     CheckpointStore& checkpoints, ReviewStore& reviews) {
+  const TurnCheckpointRecord first = kept.front();
+  RetiredWork work{.workspace = tree};
+  work.time_grain = ask_clock_of(tree);
+  work.add(std::move(kept));
+  std::map<std::string, ReviewScope> scopes;
+  for (const std::string& place : {target.workspace_path, first.workspace_path}) {
+    for (const ReviewScope& it : reviews.scopes_of(target.workspace_id, place)) {
+      scopes.emplace(it.key(), it);
+    }
+  }
+  for (const auto& [key, scope] : scopes) {
+    work.add(reviews.open(scope), target.session_id, cut, first.snapshot.whole_until());
+  }
+  note_unkept(work);
+  work.add_moments_of_others(checkpoints);
+  const CheckpointSnapshot now = checkpoints.create_safety_snapshot(first, tree).snapshot;
+  if (!now.checkpoint_commit || now.git_branch != first.snapshot.git_branch) return std::nullopt;
+  work.add_now(now);
+  return plan_restore(work);
+}
+
+}  // namespace
+
+void add_other_trees(const RetiredWork& work, const TurnCheckpointRecord& target,
+                     const TurnCut& cut, const std::vector<TurnCheckpointRecord>& kept,
+                     CheckpointStore& checkpoints, ReviewStore& reviews, RestorePlan& plan) {
+  constexpr const char* kReason = "It is in another working tree, such as a worker's";
+  const auto changed = changed_in_other_trees(work);
+  std::map<std::string, std::vector<TurnCheckpointRecord>> trees;
+  for (const TurnCheckpointRecord& it : kept) trees[it.workspace_path].push_back(it);
+  for (auto& [place, records] : trees) {
+    const fs::path tree = place;
+    const std::string folder = tree.lexically_relative(work.workspace).native() + "/";
+    // What its agent has committed since counts as unchanged there.
+    if (!is_folder(tree) ||
+        (!changed.contains(folder) && current_commit(tree) == records.front().git_head)) {
+      continue;
+    }
+    std::optional<RestorePlan> its;
+    try {
+      its = plan_tree(tree, target, cut, std::move(records), checkpoints, reviews);
+    } catch (const std::exception& failure) {
+      log_warning("changes", "Nothing goes back in " + place + ": " + failure.what());
+    }
+    if (!its) continue;
+    // Edits by name are among those of the workspace.
+    const auto is_other = [&](const std::string& path) { return !work.edits.contains(path); };
+    for (FileChange& it : its->changes) {
+      if (is_other(it.path.lexically_relative(work.workspace))) {
+        plan.changes.push_back(std::move(it));
+      }
+    }
+    for (const auto& [from, to] :
+         {std::pair(&its->restored, &plan.restored), std::pair(&its->removed, &plan.removed)}) {
+      for (const std::string& path : *from) {
+        if (is_other(folder + path)) to->push_back(folder + path);
+      }
+    }
+    for (const auto& [path, reason] : its->reasons) plan.leave({folder + path}, reason);
+  }
+  for (const auto& [folder, files] : changed) {
+    for (const std::string& path : files) {
+      const bool goes_back = std::ranges::count(plan.restored, folder + path) > 0 ||
+                             std::ranges::count(plan.removed, folder + path) > 0;
+      if (!goes_back) plan.leave({folder + path}, kReason);
+    }
+  }
+}
+
+}  // namespace brask

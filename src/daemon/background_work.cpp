@@ -3,12 +3,16 @@
 #include <algorithm>
 #include <set>
 
+#include "agent/subagents/helpers_in.h"
 #include "agent/turn/kernel_ports.h"
 #include "agent/workspace/running_commands.h"
+#include "base/async/cancel.h"
 #include "base/files/is_within.h"
+#include "base/log/log.h"
 #include "base/time/rfc3339.h"
 #include "base/time/wall_clock.h"
 #include "changes/review/turn_steps.h"
+#include "chat/remote/agent_commands.h"
 #include "models/engine_settings.h"
 #include "orchestration/loopback_access.h"
 #include "orchestration/tool_families.h"
@@ -21,10 +25,56 @@
 
 namespace brask {
 
+namespace {
+
+// The connection to the machine of a chat, if that isn't this one.
+std::optional<std::string> connection_of(Services& services, const std::string& session) {
+  const auto chat = services.sessions.find_metadata(session, {});
+  return chat ? chat->remote_connection_id : std::nullopt;
+}
+
+// As end_left_running(), also for the agents that have helped.
+std::optional<std::int64_t> end_all_left(const std::string& session,
+                                         const SessionHold::Turns& turns,
+                                         const std::vector<std::string>& helpers) {
+  auto since = end_left_running(session, turns);
+  for (const std::string& helper : helpers) {
+    const auto begun = end_left_running(helper);
+    if (begun) since = std::min(since.value_or(*begun), *begun);
+  }
+  return since;
+}
+
+}  // namespace
+
+void BackgroundWork::end_left_there(const std::string& connection, const std::string& session,
+                                    const SessionHold::Turns& turns,
+                                    const std::vector<std::string>& helpers) {
+  const CancelShield shield;
+  std::vector<Task<>> over;  // they go when nothing is locked any more
+  const auto all = endings.lock();
+  std::erase_if(*all, [&](Task<>& it) {
+    if (!it.finished()) return false;
+    over.push_back(std::move(it));
+    return true;
+  });
+  all->push_back(spawn([=, this] {
+    try {
+      const CommandTarget machine = ssh.target(connection);
+      end_left_running_on(machine, session, turns);
+      for (const std::string& helper : helpers) end_left_running_on(machine, helper);
+    } catch (const Failure& failure) {
+      log_warning("chat", "What '" + session + "' has left running may go on: " + failure.what());
+    }
+  }));
+}
+
 BackgroundWork::BackgroundWork(Services& services)
     : worktrees(services.worktrees),
       reviews(services.reviews),
       follow_project(services.follow_project),
+      ssh(services.ssh),
+      engine(services.sessions.engine_sessions()),
       items(services.roots.user_data_dir / "brask_items.db"),
       jobs(services.roots.user_data_dir / "bg_jobs", services.sessions, services.errands,
            services.events),
@@ -41,17 +91,30 @@ BackgroundWork::BackgroundWork(Services& services)
       return job_caller(sessions, canonical_root(workspace.native()).value_or(workspace), session);
     });
   });
+  // When the session is gone nobody knows its machine, and before that a turn may start something.
+  services.sessions.add_closer([this, &services](const auto& session) -> std::shared_ptr<void> {
+    const auto connection = connection_of(services, session);
+    if (!connection) return nullptr;
+    return {nullptr, [=, this, helpers = helpers_in(engine.of(session))](void*) {
+              end_left_there(*connection, session, {}, helpers);
+            }};
+  });
   services.sessions.when_deleted([this](const std::string& session) {
     jobs.forget(session);
-    end_left_running(session);
+    end_all_left(session, {}, helpers_in(engine.of(session)));
   });
-  services.hold.when_turns_go([this](const std::string& session, const SessionHold::Turns& turns) {
+  using Turns = SessionHold::Turns;
+  services.hold.when_turns_go([this, &services](const std::string& session, const Turns& turns) {
+    const auto helpers = helpers_in(engine.of(session), turns);
+    if (const auto connection = connection_of(services, session)) {
+      end_left_there(*connection, session, turns, helpers);
+    }
     const auto milliseconds = [](const std::string& time) -> std::uint64_t {
       const Moment moment = from_rfc3339(time).value_or(Moment());
       return std::chrono::floor<std::chrono::milliseconds>(moment.time_since_epoch()).count();
     };
     std::vector<SessionHold::Span> spans;
-    if (const auto since = end_left_running(session, turns)) {
+    if (const auto since = end_all_left(session, turns, helpers)) {
       spans.push_back({.begin_ms = static_cast<std::uint64_t>(*since) * 1000,
                        .end_ms = static_cast<std::uint64_t>(unix_milliseconds())});
     }

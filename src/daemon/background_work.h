@@ -15,17 +15,24 @@ struct BackgroundWork {
   explicit BackgroundWork(Services& services);
 
   void connect(Router& router, Lifecycle& lifecycle);
+  // Ends what commands of these turns have left running on another machine, or all of the session
+  // without any, and those of its helpers. Nobody waits for it: the machine may be off.
+  void end_left_there(const std::string& connection, const std::string& session,
+                      const SessionHold::Turns& turns, const std::vector<std::string>& helpers);
 
   ManagedWorktrees& worktrees;
   ReviewStore& reviews;
   ProjectFollowers& follow_project;
+  const SshConnections& ssh;
+  const EngineSessions engine;
   const ItemLedger items;
   BackgroundJobs jobs;
   CronJobs cron_jobs;
   Automations automations;
   Scheduler scheduler;
   Workers workers;
-  Task<> cut_off_jobs;  // tells their sessions
+  Task<> cut_off_jobs;                   // tells their sessions
+  Guarded<std::vector<Task<>>> endings;  // see end_left_there()
 };
 
 }  // namespace brask

@@ -23,15 +23,16 @@ std::size_t resident_bytes() {
 
 void give_back_memory(const LineOutput& output) {
   constexpr auto kMoment = std::chrono::seconds(5);
-  constexpr std::size_t kWorthALook = 64 << 20;  // it takes up to a quarter of a second
-  std::size_t least = resident_bytes();          // since it was last given back
+  // Giving back takes up to a quarter of a second where much is in use, and a moment elsewhere.
+  constexpr std::size_t kLeastWorth = 16 << 20, kMostWorth = 64 << 20;
+  std::size_t least = resident_bytes();  // since it was last given back
   try {
     for (;;) {
       const std::uint64_t told = output.given();
       sleep_for(kMoment);
       const std::size_t now = resident_bytes();
       least = std::min(least, now);
-      if (now > least + kWorthALook) {
+      if (now > least + std::clamp(least / 4, kLeastWorth, kMostWorth)) {
         ::malloc_trim(0);
         least = resident_bytes();
       }

@@ -114,6 +114,20 @@ bool SavedConnections::are_apart(const std::string& id, const std::string& other
   return !one.is_null() && !another.is_null() && one["machine"] != another["machine"];
 }
 
+std::vector<std::string> SavedConnections::ways_to_machine_of(const std::string& id) const {
+  std::vector<std::string> ways = {id};
+  const auto file = file_.get();
+  const Json machine = file->reached(id)["machine"];
+  if (machine.is_null()) return ways;
+  for (const auto* const known : {&file->connections, &file->forgotten}) {
+    for (const Json& it : *known) {
+      const std::string other(it["id"].text().value_or(""));
+      if (other != id && file->reached(other)["machine"] == machine) ways.push_back(other);
+    }
+  }
+  return ways;
+}
+
 void SavedConnections::put(const SshConnectionConfig& config,
                            std::optional<std::uint64_t> connected) {
   file_.change([&](File& file) {

@@ -34,6 +34,8 @@ class SavedConnections {
   bool note_machine(const SshConnectionConfig& config, const std::string& machine);
   // Whether two connections are known to have led to different machines, forgotten ones included.
   bool are_apart(const std::string& id, const std::string& other) const;
+  // That one, and those that are known to have led to the same machine, forgotten ones included.
+  std::vector<std::string> ways_to_machine_of(const std::string& id) const;
   // The user has disconnected that one, or all without an id, and wants it to stay so.
   void note_disconnected(const std::optional<std::string>& id);
 

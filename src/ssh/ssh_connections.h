@@ -34,6 +34,9 @@ class SshConnections {
   // Throws Failure.
   void save(SshConnectionConfig config, const Secrets& secrets = {});
   void forget(const std::string& id);
+  std::vector<std::string> ways_to_machine_of(const std::string& id) const {
+    return saved_.ways_to_machine_of(id);
+  }
   bool has_stored_password(const std::string& id) const { return saved_.has_password(id); }
 
   struct Active {

@@ -15,6 +15,9 @@ class SshHosts : public RemoteHosts {
   std::unique_ptr<const RemoteHost> find(const std::string& connection) const override;
   std::vector<OpenedRemoteDirectory> opened() const override;
   std::string in_home(const std::string& connection, const std::string& path) const override;
+  std::vector<std::string> ways_to_machine_of(const std::string& connection) const override {
+    return connections_.ways_to_machine_of(connection);
+  }
 
  private:
   const SshConnections& connections_;

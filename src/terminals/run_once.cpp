@@ -7,7 +7,7 @@
 
 #include "base/crypto/random.h"
 #include "base/failure.h"
-#include "base/process/run.h"
+#include "base/process/run_to_show.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
 
@@ -52,8 +52,9 @@ ExecuteCommandResponse run_once(const ExecuteCommandRequest& request, const Term
     // More than anybody waits for doesn't fit into a moment in time.
     constexpr std::uint64_t kLongest = std::uint64_t{365} * 24 * 60 * 60 * 1000;
     const std::uint64_t limit = std::min(request.timeout_ms.value_or(0), kLongest);
-    output = run(std::move(command), {.time = milliseconds(limit == 0 ? kUsualLimit : limit),
-                                      .leave_rest_after = kLastWords});
+    output = run_to_show(
+        std::move(command),
+        {.time = milliseconds(limit == 0 ? kUsualLimit : limit), .leave_rest_after = kLastWords});
     if (output.status.signal == 0) response.exit_code = output.status.code;
   } catch (TimedOut& late) {
     output = std::move(late.output);

@@ -8,10 +8,11 @@
 
 namespace brask {
 
-// As "c1". Without a name the connection is called like its host.
-inline void connect(RunningDaemon& daemon, const TestMachine& machine, const char* name = "") {
+// Without a name the connection is called like its host.
+inline void connect(RunningDaemon& daemon, const TestMachine& machine, const char* name = "",
+                    const char* id = "c1") {
   const Json connection{
-      {"id", "c1"},
+      {"id", id},
       {"name", name},
       {"host", "127.0.0.1"},
       {"port", machine.port},

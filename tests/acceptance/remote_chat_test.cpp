@@ -31,24 +31,26 @@ TEST_F(ChatTest, ObeysTheRulesOfItsProjectOnItsMachine) {
   }
   const auto link = files / "link";
   std::filesystem::create_directory_symlink(workspace, link);
-  for (const auto& path : {workspace, link}) {
+  connect(*daemon, machine, "", "c2");
+  for (const auto& [path, way] :
+       {std::pair(workspace, "c1"), std::pair(link, "c1"), std::pair(workspace, "c2")}) {
     const Json chat = daemon->result("create_session", {{"workspacePath", path.string()},
-                                                        {"remoteConnectionId", "c1"},
+                                                        {"remoteConnectionId", way},
                                                         {"remoteSshHost", "127.0.0.1"}});
     EXPECT_NE(chat["workspaceId"], here);
     session = chat["sessionId"].text().value();
     daemon->result("set_session_permission_mode",
                    {{"sessionId", session}, {"mode", "full_access"}});
-    const std::string notes = path.filename().string() + ".txt";
+    const std::string notes = path.filename().string() + way + ".txt";
     model.reply(tool_calls({{"1", "Write", {{"path", "secret.txt"}, {"content", "x"}}},
                             {"2", "Write", {{"path", notes}, {"content", "x"}}}}));
     model.reply(text({"Done."}));
     daemon->result("start_dialog_turn", {{"sessionId", session},
                                          {"userInput", "Go"},
                                          {"workspacePath", path.string()},
-                                         {"remoteConnectionId", "c1"}});
+                                         {"remoteConnectionId", way}});
     EXPECT_EQ(final_text(), "Done.");
-    EXPECT_FALSE(std::filesystem::exists(theirs / "secret.txt"));
+    EXPECT_FALSE(std::filesystem::exists(theirs / "secret.txt")) << way;
     EXPECT_TRUE(std::filesystem::exists(theirs / notes));
   }
 }

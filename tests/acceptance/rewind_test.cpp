@@ -7,6 +7,7 @@
 
 #include "base/files/read_file.h"
 #include "base/git/test_repository.h"
+#include "base/process/process_group.h"
 #include "model_server.h"
 #include "running_daemon.h"
 #include "saved_turn.h"
@@ -78,6 +79,12 @@ class RewindTest : public testing::Test {
   void ask(const std::string& turn) {
     begin(session, turn);
     daemon->event("agentic://dialog-turn-completed");
+  }
+
+  static auto send_helper() {
+    return tool_call(
+        "send", "CallDeferredTool",
+        {{"name", "AgentSpawn"}, {"arguments", {{"agent", "GeneralPurpose"}, {"prompt", "Help"}}}});
   }
 
   // What the user has said, as the model is told the next time.
@@ -174,20 +181,36 @@ TEST_F(RewindTest, TakesBackTurnsAndWhatTheyHaveDone) {
 
 // Nobody waits for the command, but what it does until it ends is the turn's.
 TEST_F(RewindTest, TakesBackWhatAStoppedCommandStillWrites) {
-  model.reply(tool_call(
-      "run", "ExecCommand",
-      {{"command",
-        "trap 'sleep 1; rm notes; echo late >late; exit' TERM; touch begun; sleep 1000 & wait"}}));
-  begin(session, "stopped");
-  while (!std::filesystem::exists(work / "begun")) sleep_for(std::chrono::milliseconds(5));
-  daemon->result("cancel_dialog_turn", {{"sessionId", session}, {"dialogTurnId", "stopped"}});
-  daemon->event("agentic://dialog-turn-cancelled");
-  EXPECT_FALSE(std::filesystem::exists(work / "late"));
-  Json request = rewind_to_2();
-  request.set("targetTurnId", "stopped");
-  EXPECT_EQ(daemon->result("rewind_session_to_turn", request)["restoredFiles"],
-            (JsonArray{"notes", "begun", "late"}));
-  EXPECT_EQ(on_disk(), "3mine123");
+  for (const std::string turn : {"stopped", "stopped with its helper"}) {
+    if (turn != "stopped") model.reply(send_helper());
+    model.reply(tool_call("run", "ExecCommand",
+                          {{"command",
+                            "trap 'sleep 1; rm notes; echo late >late; exit' TERM; touch begun; "
+                            "sleep 1000 & wait"}}));
+    begin(session, turn);
+    while (!std::filesystem::exists(work / "begun")) sleep_for(std::chrono::milliseconds(5));
+    daemon->result("cancel_dialog_turn", {{"sessionId", session}, {"dialogTurnId", turn}});
+    while (daemon->event("agentic://dialog-turn-cancelled")["sessionId"] != session) continue;
+    EXPECT_FALSE(std::filesystem::exists(work / "late")) << turn;
+    Json request = rewind_to_2();
+    request.set("targetTurnId", turn);
+    EXPECT_EQ(daemon->result("rewind_session_to_turn", request)["restoredFiles"],
+              (JsonArray{"notes", "begun", "late"}));
+    EXPECT_EQ(on_disk(), "3mine123");
+  }
+}
+
+TEST_F(RewindTest, EndsWhatAHelperHasLeftRunning) {
+  model.reply(send_helper());
+  model.reply(tool_call("run", "ExecCommand",
+                        {{"command", "sleep 1000 >/dev/null 2>&1 & echo $! >server"}}));
+  for (const char* last : {"It runs.", "Done."}) model.reply(text({last}));
+  begin(session, "4");
+  while (daemon->event("agentic://dialog-turn-completed")["sessionId"] != session) continue;
+  const pid_t server = std::stoi(read_file(work / "server").value());
+  EXPECT_TRUE(is_alive(server));
+  daemon->result("rewind_session_to_turn", rewind_to_2());
+  EXPECT_FALSE(is_alive(server));
 }
 
 TEST_F(RewindTest, LosesNothingThatNoTurnHasMade) {

@@ -163,7 +163,8 @@ KernelPorts ports_of(const ChildJob& job, const KernelPorts& parents,
       .permissions = std::make_shared<ParentsPermissions>(parents.permissions, job.parent_agent),
       .events = std::make_shared<ChildEvents>(std::move(watched), parents.events, job.parent_turn),
       .mutations = std::make_shared<ParentsMutations>(parents.mutations, turn),
-      .tool_seconds = parents.tool_seconds};
+      .tool_seconds = parents.tool_seconds,
+      .rests = parents.rests};
 }
 
 }  // namespace

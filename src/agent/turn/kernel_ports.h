@@ -6,10 +6,12 @@
 #include <memory>
 #include <optional>
 #include <string>
+#include <vector>
 
 #include "agent/permission.h"
 #include "agent/tool.h"
 #include "agent/turn/kernel_event.h"
+#include "base/async/guarded.h"
 
 namespace brask {
 
@@ -28,6 +30,9 @@ class TurnsPort {
   virtual void end(const TurnReceipt& turn, const SessionTree& history) = 0;
 };
 
+// What stopped commands still do. Dropping one waits for its end.
+using Rests = Guarded<std::vector<std::shared_ptr<void>>>;
+
 struct KernelPorts {
   std::shared_ptr<WorkspacePort> workspace;
   std::shared_ptr<PermissionPort> permissions;
@@ -43,6 +48,8 @@ struct KernelPorts {
   // How many seconds a call of a tool may take, if the user has said so. What it waits for him
   // doesn't count.
   std::function<std::optional<std::uint64_t>()> tool_seconds = nullptr;
+  // Of the session, and of the agents that help it.
+  std::shared_ptr<Rests> rests = std::make_shared<Rests>();
 };
 
 }  // namespace brask

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <set>
+#include <utility>
 
 #include "agent/workspace/shell.h"
 
@@ -18,6 +19,8 @@ void SessionCore::attempt(const char* what, const std::function<void()>& work) c
 void SessionCore::save_meta() const {
   attempt("update session metadata", [&] { meta.save(directory); });
 }
+
+void SessionCore::await_rests() const { const auto all = std::exchange(*ports.rests->lock(), {}); }
 
 void SessionCore::catch_up() {
   if (tree.catch_up()) meta = load_counters(directory, id, tree);

@@ -50,8 +50,6 @@ struct SessionCore {
   std::string refused_seals = {};  // the last entry when the service refused what it had sealed
   PromptCacheWatch prompt_cache;
   CallTrace trace{CallTrace::directory_of(directory)};
-  // What the turn's stopped commands still do. Dropping one waits for its end.
-  std::vector<std::shared_ptr<void>> rests = {};
   // After summaries that failed or didn't help there is none for a while.
   struct {
     Deadline end{};
@@ -62,6 +60,8 @@ struct SessionCore {
   // Does what a turn can end without. When it fails, an event says "Failed to" do what.
   void attempt(const char* what, const std::function<void()>& work) const;
   void save_meta() const;
+  // Waits for the end of commands that were stopped.
+  void await_rests() const;
 
   // Takes in what other processes have added to the conversation.
   void catch_up();

@@ -466,7 +466,8 @@ void run_tool_calls(const std::vector<ExtractedToolCall>& calls, const TurnLog& 
     auto results = run_wave(left.first(wave), most);
     const CancelShield shield;
     for (std::size_t at = 0; at < wave; ++at) {
-      if (results[at].rest) turn.session.rests.push_back(std::move(results[at].rest));
+      auto rest = std::move(results[at].rest);
+      if (rest) turn.session.ports.rests->lock()->push_back(std::move(rest));
       keep(left[at].wanted(), std::move(results[at]));
     }
     left = left.subspan(wave);

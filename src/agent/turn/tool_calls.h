@@ -19,7 +19,7 @@ struct ToolResult {
   std::optional<FactReceipt> facts = {};
   BatchObservation observation = {};
   bool is_interrupted = false;      // the turn was cancelled before the call began
-  std::shared_ptr<void> rest = {};  // see SessionCore::rests
+  std::shared_ptr<void> rest = {};  // see KernelPorts::rests
 };
 
 // Runs the calls in their order, those that allow it side by side. Each gets a result

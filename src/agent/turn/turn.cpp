@@ -183,7 +183,7 @@ void Turn::keep_input(const std::vector<std::string>& context) {
 // Asks the model, and does what it wants.
 Turn::End Turn::run_round() {
   throw_if_cancelled();
-  session_.rests.clear();
+  session_.await_rests();
   if (++round_ > 1) {
     const std::string news = session_.extensions.news();
     if (!news.empty()) log_.append_feedback("[harness]", news);
@@ -396,7 +396,8 @@ void Turn::finish(const TurnOutcome& outcome, bool has_begun) {
   session_.emit(
       kernel::TurnFinished{log_.id, std::string(to_word(outcome.status)), outcome.text, has_begun});
   // The user needn't wait for what he has stopped; but the last checkpoint has all that it does.
-  session_.rests.clear();
+  // That is made by the agent whom a helper has helped.
+  if (!session_.config.is_subagent) session_.await_rests();
   if (!is_captured) return;
   try {
     checkpoints_.capture_end();

@@ -6,6 +6,7 @@
 
 #include "agent/workspace/shell.h"
 #include "base/json/record.h"
+#include "base/log/log.h"
 #include "base/process/run_until_exit.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
@@ -78,6 +79,7 @@ std::optional<std::string> run_hooks(const HooksConfig& hooks, HookEvent event,
   command.program = shell.program;
   command.environment = shell.after_profile(own_environment());
   command.inherit_environment = false;
+  command.never_outlives_us = true;
 
   for (const HookSpec& hook : list) {
     const TimedHook it = timed(hook);
@@ -85,6 +87,7 @@ std::optional<std::string> run_hooks(const HooksConfig& hooks, HookEvent event,
     command.arguments = shell.arguments(std::string(trim(it.command)), command.directory);
     const auto failure = failure_of(command, it.timeout_s);
     if (failure && event == HookEvent::pre_bash) return failure;
+    if (failure) log_warning("hooks", std::string(to_word(event)) + ": " + *failure);
   }
   return std::nullopt;
 }

@@ -8,6 +8,7 @@
 #include "base/crypto/hash.h"
 #include "base/files/read_file.h"
 #include "base/process/child.h"
+#include "base/process/end_marked.h"
 #include "base/process/process_group.h"
 #include "base/text/lines.h"
 #include "base/text/numbers.h"
@@ -83,25 +84,11 @@ std::optional<RunningCommand> find_running_command(std::uint64_t id) {
 
 std::optional<std::int64_t> end_left_running(const std::string& session_id,
                                              const std::set<std::string, std::less<>>& turns) {
-  constexpr auto kNextLook = std::chrono::milliseconds(20);
-  const auto left = [&] {
-    auto all = processes_with(kCommandMark);
-    std::erase_if(all, [&](const MarkedProcess& it) {
-      const auto of = RunningCommand::of(it.value);
-      return !of || of->session_id != session_id || is_alive(it.session) ||
-             (!turns.empty() && !turns.contains(of->turn_id));
-    });
-    return all;
-  };
-  const auto begun = left();
-  if (begun.empty()) return std::nullopt;
-  for (const int signal : {SIGTERM, SIGKILL}) {
-    for (const MarkedProcess& it : left()) ::kill(it.id, signal);
-    for (const Deadline latest = after(kTidyUp); !left().empty() && Clock::now() < latest;) {
-      sleep_for(kNextLook);
-    }
-  }
-  return begun.front().started_at;
+  return end_marked(kCommandMark, [&](const MarkedProcess& it) {
+    const auto of = RunningCommand::of(it.value);
+    return of && of->session_id == session_id && !is_alive(it.session) &&
+           (turns.empty() || turns.contains(of->turn_id));
+  });
 }
 
 void RunningCommand::end(bool only_interrupt) const {

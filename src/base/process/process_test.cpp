@@ -14,6 +14,7 @@
 #include "base/process/keeper.h"
 #include "base/process/run.h"
 #include "base/process/run_to_its_end.h"
+#include "base/process/run_to_show.h"
 
 namespace brask {
 namespace {
@@ -80,6 +81,9 @@ TEST(Run, GivesWhatTheProgramWroteAndHowItEnded) {
   reader.input = std::string(300000, 'x');  // more than a pipe holds
   EXPECT_EQ(run(reader).text, "300000\n");
   EXPECT_THROW(run(shell("yes"), {.output = 10, .kill_beyond_output = true}), TooMuchOutput);
+  const Output ends = run_to_show(shell("seq 100000; printf 1234567890 >&2"), {.output = 10});
+  EXPECT_EQ(ends.text, "1\n2\n3\n[588885 bytes were left out here]\n0000\n");
+  EXPECT_EQ(ends.errors, "1234567890");
   const Output cut = run(shell("yes | head -c 300000; printf 1234567890 >&2"), {.output = 10});
   EXPECT_EQ(cut.text, "y\ny\ny\ny\ny\n");
   EXPECT_TRUE(cut.text_cut);

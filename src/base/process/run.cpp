@@ -6,6 +6,7 @@
 #include <array>
 #include <utility>
 
+#include "base/process/run_to_show.h"
 #include "base/process/run_until_exit.h"
 
 namespace brask {
@@ -15,8 +16,13 @@ namespace {
 // Collects one stream of a child up to a limit.
 class Collector {
  public:
-  Collector(const Descriptor& stream, std::size_t limit, std::string& text, bool& cut)
-      : more_(ready::to_read(stream.get())), limit_(limit), text_(text), cut_(cut) {}
+  Collector(const Descriptor& stream, std::size_t limit, bool keep_end, std::string& text,
+            bool& cut)
+      : more_(ready::to_read(stream.get())),
+        limit_(limit),
+        keep_end_(keep_end),
+        text_(text),
+        cut_(cut) {}
 
   // The source of more to read; never ready once the stream has ended.
   const ready& more() const { return more_; }
@@ -26,10 +32,20 @@ class Collector {
     std::array<char, 64 * 1024> buffer;
     const std::size_t size = read_some(more_.descriptor, buffer);
     if (size == 0) more_.descriptor = -1;
-    const std::size_t kept = std::min(size, limit_ - text_.size());
+    const std::size_t kept = keep_end_ ? size : std::min(size, limit_ - text_.size());
     text_.append(buffer.data(), kept);
     cut_ = cut_ || kept < size;
+    // Not each time, since the end has to move.
+    if (keep_end_ && text_.size() / 2 > limit_) leave_out_middle();
     return size;
+  }
+
+  // Once nothing more is read.
+  void finish() {
+    if (!keep_end_) return;
+    leave_out_middle();
+    if (!cut_) return;
+    text_.insert(limit_ / 2, "\n[" + std::to_string(left_out_) + " bytes were left out here]\n");
   }
 
   // Reads no more than what is there now, however much is written meanwhile.
@@ -40,17 +56,27 @@ class Collector {
   }
 
  private:
+  void leave_out_middle() {
+    if (text_.size() <= limit_) return;
+    const std::size_t size = text_.size() - limit_;
+    text_.erase(limit_ / 2, size);
+    left_out_ += size;
+    cut_ = true;
+  }
+
   ready more_;
   const std::size_t limit_;
+  const bool keep_end_;
+  std::size_t left_out_ = 0;
   std::string& text_;
   bool& cut_;
 };
 
-Output listen(Child& child, const RunLimits& limits, Deadline deadline,
+Output listen(Child& child, const RunLimits& limits, bool keep_end, Deadline deadline,
               const std::string& program) {
   Output result;
-  Collector text(child.output, limits.output, result.text, result.text_cut);
-  Collector errors(child.errors, limits.output, result.errors, result.errors_cut);
+  Collector text(child.output, limits.output, keep_end, result.text, result.text_cut);
+  Collector errors(child.errors, limits.output, keep_end, result.errors, result.errors_cut);
   ready end = child.end();
   Deadline leave_rest = kNever;
   while (!(text.ended() && errors.ended() && end.descriptor < 0)) {
@@ -62,6 +88,8 @@ Output listen(Child& child, const RunLimits& limits, Deadline deadline,
       break;
     }
     if (won.index() == 1) {
+      text.finish();
+      errors.finish();
       throw TimedOut("'" + program + "' took too long", std::move(result));
     }
     if (won.index() == 2) {
@@ -75,18 +103,25 @@ Output listen(Child& child, const RunLimits& limits, Deadline deadline,
                           " bytes");
     }
   }
+  text.finish();
+  errors.finish();
   result.status = child.wait();
   return result;
 }
 
-Output run_child(Command command, const RunLimits& limits, bool spares_rest) {
+struct Way {
+  bool spares_rest = false;
+  bool keeps_end = false;
+};
+
+Output run_child(Command command, const RunLimits& limits, const Way& way) {
   command.pipe_output = true;
   command.pipe_errors = true;
   const Deadline deadline = after(limits.time);
   Child child(command);
   try {
-    Output output = listen(child, limits, deadline, command.program);
-    if (spares_rest) child.spare_the_rest();
+    Output output = listen(child, limits, way.keeps_end, deadline, command.program);
+    if (way.spares_rest) child.spare_the_rest();
     return output;
   } catch (...) {
     Child::terminate_later(std::move(child), limits.grace);
@@ -97,12 +132,18 @@ Output run_child(Command command, const RunLimits& limits, bool spares_rest) {
 }  // namespace
 
 Output run(Command command, const RunLimits& limits) {
-  return run_child(std::move(command), limits, limits.leave_rest_after.has_value());
+  return run_child(std::move(command), limits,
+                   {.spares_rest = limits.leave_rest_after.has_value()});
+}
+
+Output run_to_show(Command command, const RunLimits& limits) {
+  return run_child(std::move(command), limits,
+                   {.spares_rest = limits.leave_rest_after.has_value(), .keeps_end = true});
 }
 
 Output run_until_exit(Command command, RunLimits limits) {
   limits.leave_rest_after = std::chrono::milliseconds(100);
-  return run_child(std::move(command), limits, false);
+  return run_child(std::move(command), limits, {});
 }
 
 }  // namespace brask

@@ -80,6 +80,7 @@ RequestOrder::Turn::Turn(RequestOrder& order, const Taking& taking, const Json& 
     : order_(order),
       kind_(taking.order),
       key_(taking.subject.empty() ? "" : key_of(taking.subject, taking.members, params)),
+      follows_(taking.follows),
       changes_files_(taking.changes_files),
       whole_(taking.whole),
       paths_(paths_in(taking.files, params)),
@@ -136,6 +137,7 @@ void RequestOrder::Turn::begin() {
 
 bool RequestOrder::Turn::has_to_follow(const Turn& earlier) const {
   if (!key_.empty() && key_ == earlier.key_) return true;
+  if (!follows_.empty() && follows_ == earlier.key_) return true;
   if (earlier.changes_files_ && any_pair(paths_, earlier.paths_, [](auto& one, auto& other) {
         return is_within(one, other) || is_within(other, one);
       })) {

@@ -45,6 +45,7 @@ class RequestOrder {
     RequestOrder& order_;
     const Taking::Order kind_;
     const std::string key_;  // the same for requests about the same; empty without a subject
+    const std::string_view follows_;
     const bool changes_files_;
     const Taking::Whole whole_;
     const Deadline came_ = Clock::now();

@@ -97,6 +97,15 @@ TEST_F(RequestOrderTest, RefusesNobodyInALongLine) {
   EXPECT_EQ(done(), saved);
 }
 
+TEST_F(RequestOrderTest, StartsWhatWasSavedBeforeAndHoldsNoSaveUp) {
+  const Taking lists = saves("servers");
+  const Taking starts = after_saving("servers", types_into("server", {"id"}));
+  take(lists, {{"id", "a"}}, "add", 100ms);
+  take(starts, {{"id", "a"}}, "start", 300ms);
+  take(lists, {{"id", "a"}}, "remove");
+  EXPECT_THAT(done(), testing::ElementsAre("add", "remove", "start"));
+}
+
 TEST_F(RequestOrderTest, KeepsWhatIsMovedBetweenItsOldPlaceAndItsNewOne) {
   const Taking save = saves_files({"path"});
   const Taking move = saves_files({"from", "to"});

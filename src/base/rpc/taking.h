@@ -31,6 +31,10 @@ struct Taking {
   std::string_view subject = {};
   Names members = {};
 
+  // Requests come after all earlier ones that save this subject, which has no members. Those never
+  // wait for them.
+  std::string_view follows = {};
+
   // These members are paths, or lists of them, however they are written. The request comes after
   // all earlier ones that change files at, below or around them, so that it finds what was saved
   // before. Nobody waits for it because of that, unless it changes files as well.
@@ -86,6 +90,12 @@ consteval Taking leaves(Taking taking) {
   return taking;
 }
 // A request without an order of its own gets that of what is told.
+consteval Taking after_saving(std::string_view subject, Taking taking = {}) {
+  if (taking.order == Taking::Order::none) taking.order = Taking::Order::telling;
+  taking.follows = subject;
+  return taking;
+}
+// So it does here.
 consteval Taking after_files(TakingNames members, Taking taking = {}) {
   if (taking.order == Taking::Order::none) taking.order = Taking::Order::telling;
   std::ranges::copy(members, taking.files.begin());

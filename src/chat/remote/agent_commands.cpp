@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/log/log.h"
+#include "base/text/joined.h"
 #include "base/text/lines.h"
 #include "base/text/numbers.h"
 #include "base/text/shell_quote.h"
@@ -23,6 +24,31 @@ for it in $(grep -lsz '^BRASK_COMMAND=.' /proc/[0-9]*/environ); do
 done 2>/dev/null
 :)sh";
 
+// Ends all that has one of these $marks, each in a line, but for what belongs to a session whose
+// leader is still there.
+constexpr const char* kEndAll = R"sh(
+left() {
+  for it in $(grep -lsxzF "$marks" /proc/[0-9]*/environ); do
+    it=${it%/environ}
+    stat=$(cat "$it/stat") || continue
+    set -- ${stat##*) }
+    [ "$1" = Z ] && continue
+    leader=$(cat "/proc/$4/stat")
+    leader=${leader##*) }
+    case $leader in ''|Z*) echo "${it#/proc/}" ;; esac
+  done 2>/dev/null
+}
+for signal in TERM KILL; do
+  all=$(left)
+  [ "$all" ] || exit 0
+  kill "-$signal" $all 2>/dev/null
+  for look in 1 2 3 4 5 6 7 8 9 10; do
+    [ "$(left)" ] || exit 0
+    sleep 0.2 2>/dev/null || sleep 1
+  done
+done
+:)sh";
+
 }  // namespace
 
 std::vector<AgentCommand> agent_commands_on(const CommandTarget& machine) {
@@ -41,6 +67,20 @@ std::vector<AgentCommand> agent_commands_on(const CommandTarget& machine) {
   }
   std::ranges::stable_sort(all, {}, [](const auto& it) { return it.command.started_at; });
   return all;
+}
+
+void end_left_running_on(const CommandTarget& machine, const std::string& session_id,
+                         const std::set<std::string, std::less<>>& turns) {
+  std::set<std::string> marks;
+  for (const AgentCommand& it : agent_commands_on(machine)) {
+    const RunningCommand& command = it.command;
+    if (command.session_id != session_id) continue;
+    if (!turns.empty() && !turns.contains(command.turn_id)) continue;
+    marks.insert(std::string(kCommandMark) + "=" + command.mark);
+  }
+  if (marks.empty()) return;
+  machine.read("Can't end what was left running",
+               "marks=" + shell_quote(joined(marks, "\n")) + kEndAll);
 }
 
 void AgentCommand::end(bool only_interrupt) const {

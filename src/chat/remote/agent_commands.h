@@ -3,7 +3,10 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <optional>
+#include <set>
+#include <string>
 #include <utility>
 #include <vector>
 
@@ -22,6 +25,9 @@ struct AgentCommand {
 };
 // All that run on another machine, whoever has begun them. Throws Failure.
 std::vector<AgentCommand> agent_commands_on(const CommandTarget& machine);
+// As end_left_running(), on another machine. Throws Failure when that doesn't answer.
+void end_left_running_on(const CommandTarget& machine, const std::string& session_id,
+                         const std::set<std::string, std::less<>>& turns = {});
 
 class AgentCommands {
  public:

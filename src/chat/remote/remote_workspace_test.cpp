@@ -191,6 +191,31 @@ TEST_F(RemoteWorkspaceTest, KnowsWhoseServerRunsThere) {
   }
 }
 
+TEST_F(RemoteWorkspaceTest, EndsWhatTurnsHaveLeftRunningThere) {
+  const auto serve = [&](const char* turn, const std::string& line) {
+    workspace->exec_command({.command = line,
+                             .output_path = files / "said",
+                             .env = {{kCommandMark, command_mark(files.path(), turn, "call")}},
+                             .timeout_secs = 60});
+    return std::stoi(read_file(files / "it's here/id").value());
+  };
+  const std::string server = "sleep 1000 >/dev/null 2>&1 & echo $! >id";
+  const pid_t deaf = serve("one", "trap '' TERM; " + server);
+  const pid_t other = serve("two", server);
+  // It was made to outlive who has started it, as terminal multiplexers are.
+  const pid_t apart = serve("one",
+                            "rm id; setsid sh -c 'echo $$ >id; sleep 1000; :' >/dev/null "
+                            "2>&1 & until [ -s id ]; do sleep 0.01; done");
+  const CommandTarget there = connections.target("c1");
+  end_left_running_on(there, files.path(), {"one", "three"});
+  EXPECT_FALSE(is_alive(deaf));
+  EXPECT_TRUE(is_alive(other));
+  end_left_running_on(there, files.path());
+  EXPECT_FALSE(is_alive(other));
+  EXPECT_TRUE(is_alive(apart));
+  ::kill(-apart, SIGKILL);
+}
+
 TEST_F(RemoteWorkspaceTest, ConnectsAgainWhenTheOtherSideIsBack) {
   // All of a connection hangs on one process there.
   const auto carrier =

@@ -76,8 +76,11 @@ PermissionRuleLists BindingRules::of(std::string_view agent, const WorkPlace& pl
                                      const std::string& session) const {
   std::map<std::string, path> roots;  // by the ids under which the user may have rules for them
   const auto add_around = [&](const std::string& machine, const std::string& directory) {
-    for (const auto& [id, root] : files_.workspaces_around(machine, directory)) {
-      roots.emplace(id, root);
+    // The user may have rules for the project by another way to the same machine.
+    for (const std::string& way : files_.ways_to_machine_of(machine)) {
+      for (const auto& [id, root] : files_.workspaces_around(way, directory)) {
+        roots.emplace(id, root);
+      }
     }
   };
   const auto add = [&](const std::string& machine, const Project& project) {

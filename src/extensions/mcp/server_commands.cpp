@@ -238,9 +238,11 @@ void tell_mcp_servers(const EventBus& events, std::string_view action,
               {{"action", action}, {"serverId", id}, {"count", mcp_servers_of(document).size()}});
 }
 
-constexpr Taking kSavesServers = saves("MCP servers");
+constexpr const char* kServers = "MCP servers";
+constexpr Taking kSavesServers = saves(kServers);
 // What came last holds. A stop waits a moment only behind a start that hangs, and then ends it.
-constexpr Taking kSwitchesServer = types_into("MCP server", {"serverId", "server_id"});
+constexpr Taking kSwitchesServer =
+    after_saving(kServers, types_into("MCP server", {"serverId", "server_id"}));
 
 void add_mcp_server_commands(Router& router, McpConfig& config, McpHub& hub) {
   router.add("initialize_mcp_servers",

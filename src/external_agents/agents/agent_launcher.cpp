@@ -1,5 +1,6 @@
 #include "external_agents/agents/agent_launcher.h"
 
+#include "base/crypto/random.h"
 #include "base/text/fill_in.h"
 #include "base/text/os_error.h"
 #include "base/text/shell_quote.h"
@@ -43,6 +44,31 @@ std::string start_directory(const AgentLaunch& launch, const AcpClientConfig& co
   const std::string& project = launch.place.root.text;
   return is_antigravity(launch.client_id, config.command) && !project.empty() ? project
                                                                               : kNobodysDirectory;
+}
+
+// Of what has this $mark in its environment, only the agent itself was started by somebody without
+// it. Another such process in the same session has lost who has started it, as servers do.
+constexpr const char* kFindLeftRunning = R"sh(
+marked=' ' begun=' '
+for it in $(grep -lsxzF "$mark" /proc/[0-9]*/environ); do
+  it=${it#/proc/}
+  marked="$marked${it%/environ} "
+done
+for it in $marked; do
+  stat=$(cat "/proc/$it/stat" 2>/dev/null) || continue
+  set -- ${stat##*) }
+  case $1$marked in Z*|*" $2 "*) continue ;; esac
+  case $begun in *" $4 "*) echo left; break ;; esac
+  begun="$begun$4 "
+done
+:)sh";
+
+bool has_left_running(const CommandTarget& machine, const std::string& mark) {
+  try {
+    return !machine.read("Can't tell what runs", "mark=" + mark + kFindLeftRunning).empty();
+  } catch (const Failure&) {
+    return true;  // the agent stays where nobody can tell
+  }
 }
 
 std::vector<std::string> arguments_of(const std::string& client_id, const AcpClientConfig& config) {
@@ -113,12 +139,14 @@ AgentTransport AgentLauncher::start_there(const AgentLaunch& launch,
     if (const KnownAgent* known = find_known_agent(id); known && !known->profile.empty()) {
       install_harness_profile(std::string(known->profile), machine, config);
     }
+    const std::string mark = "BRASK_AGENT=" + new_hex_id();
     std::string line = remote_environment(config.env, is_antigravity(id, config.command)) +
-                       "exec " + shell_quote(config.command);
+                       "export " + mark + "\nexec " + shell_quote(config.command);
     for (const std::string& it : arguments_of(id, config)) line += " " + shell_quote(it);
     AgentTransport agent = start_program(
         machine.program(in_user_shell(line), start_directory(launch, config)), complaint);
     if (machine.ssh) agent.status_when_lost = kLostConnection;
+    agent.has_left_running = [machine, mark] { return has_left_running(machine, mark); };
     return agent;
   } catch (const AgentFailure&) {
     throw;

@@ -116,6 +116,32 @@ TEST_F(AgentLauncherTest, StartsAgentsHereAndThere) {
               HasSubstr("Failed to spawn ACP client 'mine'"));
 }
 
+TEST_F(AgentLauncherTest, SeesWhatAnAgentHasLeftRunningThere) {
+  machine.connect(ssh);
+  configure("mine",
+            {.command = "sh",
+             .args = {"-c", "echo begun; while read -r line; do eval \"$line\"; echo done; done"}});
+  AgentTransport agent = launcher.start({"mine", "s", {{files.path().string(), true}, "c1"}, {}});
+  const auto answer = [&] {
+    std::string said;
+    std::array<char, 256> bytes;
+    while (!said.ends_with('\n')) said.append(bytes.data(), read_some(agent.input.get(), bytes));
+    return said;
+  };
+  EXPECT_EQ(answer(), "begun\n");
+  const struct {
+    const char* line;
+    bool is_left;
+  } cases[] = {{":", false},
+               {"sleep 1000 >/dev/null 2>&1 &", false},  // his own, for which he may wait
+               {"sh -c 'sleep 1000 >/dev/null 2>&1 &'", true}};
+  for (const auto& [line, is_left] : cases) {
+    write_all(agent.output.get(), std::string(line) + "\n");
+    EXPECT_EQ(answer(), "done\n");
+    EXPECT_EQ(agent.has_left_running(), is_left) << line;
+  }
+}
+
 TEST_F(AgentLauncherTest, FindsWhatAgentsNeed) {
   machine.connect(ssh);
   const auto programs = machine.files / ".local/bin";

@@ -49,6 +49,7 @@ AgentConnection::AgentConnection(std::string client_id, AgentTransport transport
     : client_id_(std::move(client_id)),
       account_(std::move(transport.account)),
       status_when_lost_(transport.status_when_lost),
+      has_left_there_(std::move(transport.has_left_running)),
       handlers_(std::move(handlers)),
       work_(transport.is_antigravity),
       program_(std::move(transport.program)),
@@ -69,7 +70,9 @@ AgentConnection::~AgentConnection() {
   stop();
 }
 
-bool AgentConnection::has_left_running() const { return program_ && has_orphan(program_->id()); }
+bool AgentConnection::has_left_running() const {
+  return has_left_there_ ? has_left_there_() : program_ && has_orphan(program_->id());
+}
 
 void AgentConnection::stop() {
   stopping_.set(true);

@@ -43,6 +43,8 @@ struct AgentTransport {
   // The status of a program that only leads to the agent's machine, when it has lost that.
   std::optional<int> status_when_lost = {};
   std::optional<std::string> account = {};  // that it works with, if we have chosen one
+  // For an agent on another machine: looks there whether it has left something running.
+  std::function<bool()> has_left_running = nullptr;
 };
 
 // The parameters of each "session/update" for one session, in the order they came. Closed when the
@@ -175,6 +177,7 @@ class AgentConnection {
   const std::string client_id_;
   const std::optional<std::string> account_;
   const std::optional<int> status_when_lost_;
+  const std::function<bool()> has_left_there_;
   const Handlers handlers_;
   acp::InitializeResponse agent_;
   StderrTail tail_;

@@ -5,13 +5,16 @@
 
 #include <filesystem>
 
+#include "base/async/task.h"
 #include "base/async/wait.h"
 #include "base/failure_of.h"
 #include "base/files/read_file.h"
 #include "base/files/replace_file.h"
 #include "base/files/temporary_directory.h"
+#include "base/process/process_group.h"
 #include "base/text/fill_in.h"
 #include "sparks/host_calls/host_call.h"
+#include "sparks/host_calls/shell_calls.h"
 #include "sparks/host_calls/shell_words.h"
 
 namespace brask {
@@ -144,10 +147,11 @@ TEST_F(HostCalls, RunProgramsAsTheyWereAskedFor) {
   caller.permissions.shell = ShellPermissions{{{"pkill", "env", "sh"}}};
   EXPECT_THAT(call("shell.exec", {{"args", JsonArray{"pkill", "--help"}}}), HasSubstr("pkill ["))
       << "it's a link to pgrep";
-  ::setenv("HOST_CALLS_API_KEY", "mine", 1);
+  ::setenv("HOST_CALLS_API_KEY", "a secret", 1);
   ::setenv("HOST_CALLS_PLACE", "here", 1);
-  EXPECT_THAT(call("shell.exec", {{"command", "env"}}),
-              testing::AllOf(HasSubstr("HOST_CALLS_PLACE=here"), testing::Not(HasSubstr("mine"))));
+  EXPECT_THAT(
+      call("shell.exec", {{"command", "env"}}),
+      testing::AllOf(HasSubstr("HOST_CALLS_PLACE=here"), testing::Not(HasSubstr("a secret"))));
 
   // A player, say, goes on.
   const Deadline end = after(std::chrono::seconds(30));
@@ -157,6 +161,24 @@ TEST_F(HostCalls, RunProgramsAsTheyWereAskedFor) {
   EXPECT_THAT(started, HasSubstr("started"));
   while (!read_file(home / "later") && Clock::now() < end) sleep_for(std::chrono::milliseconds(20));
   EXPECT_TRUE(read_file(home / "later"));
+}
+
+TEST_F(HostCalls, EndWithTheirSpark) {
+  caller.permissions.shell = ShellPermissions{{{"sh"}}};
+  const std::string line = "sleep 1000 >/dev/null 2>&1 & echo $! >left; ";
+  call("shell.exec", {{"args", JsonArray{"sh", "-c", line}}});
+  const pid_t left = std::stoi(read_file(home / "left").value());
+  auto running = spawn([&] {
+    return call("shell.exec", {{"args", JsonArray{"sh", "-c", "touch begun; sleep 1000; :"}},
+                               {"timeout", 600'000}});
+  });
+  while (!fs::exists(home / "begun")) sleep_for(std::chrono::milliseconds(5));
+  end_shell_calls(root / "other");
+  EXPECT_FALSE(running.finished());
+  end_shell_calls(home);
+  EXPECT_THAT(running.join(), StartsWith("shell.exec exit"));
+  EXPECT_TRUE(is_alive(left));
+  ::kill(left, SIGKILL);
 }
 
 TEST_F(HostCalls, KnowAFolderWithASlashAtItsEnd) {

@@ -5,6 +5,7 @@
 #include "agent/workspace/shell.h"
 #include "base/files/is_within.h"
 #include "base/json/elements.h"
+#include "base/process/end_marked.h"
 #include "base/process/find_program.h"
 #include "base/process/run.h"
 #include "base/text/fill_in.h"
@@ -20,6 +21,8 @@ namespace fs = std::filesystem;
 
 namespace {
 
+// In the environment of programs: the directory of their Spark.
+constexpr const char* kMark = "BRASK_SPARK";
 constexpr std::size_t kMostOutput = 4 * 1024 * 1024;
 constexpr std::uint64_t kTimeout = 30'000;  // milliseconds
 // What a program leaves running, such as a player, may go on.
@@ -104,6 +107,12 @@ fs::path working_directory(const HostCaller& caller, const HostPolicy& policy, c
 
 }  // namespace
 
+void end_shell_calls(const fs::path& spark) {
+  end_marked(kMark, [&](const MarkedProcess& it) {
+    return is_within(it.value, spark) && is_alive(it.session);
+  });
+}
+
 std::string program_text(const std::string& output, bool is_cut) {
   return to_utf8(output) + (is_cut ? "\n[output truncated]\n" : "");
 }
@@ -116,6 +125,7 @@ Json call_shell(const HostCaller& caller, const HostPolicy& policy, std::string_
   environment["PATH"] = join_search_path(program_directories());
   environment["GIT_TERMINAL_PROMPT"] = "0";
   environment["LC_ALL"] = "C";
+  environment[kMark] = caller.directory;
   const Command command = {
       .program = find_allowed(policy.programs, words[0]),
       .arguments = {words.begin() + 1, words.end()},

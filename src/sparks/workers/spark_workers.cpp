@@ -10,6 +10,7 @@
 #include "base/text/os_error.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
+#include "sparks/host_calls/shell_calls.h"
 #include "sparks/store/app_storage.h"
 #include "sparks/store/customization.h"
 #include "sparks/store/spark_drafts.h"
@@ -386,6 +387,7 @@ bool SparkWorkers::end_elsewhere(const std::string& id, std::string_view reason,
 }
 
 void SparkWorkers::stop(const std::string& id, std::string_view reason) {
+  end_shell_calls(store_.directory(id));
   if (end_elsewhere(id, reason, false)) return;
   if (const Running running = known_runtime()) running->pool.stop(id);
   tell_stopped(id, reason);

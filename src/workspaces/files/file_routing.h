@@ -68,6 +68,12 @@ class FileRouting {
     return hosts_ ? hosts_->in_home(connection, path) : path;
   }
 
+  // The connections to one machine, by any of them. This machine has none: "".
+  std::vector<std::string> ways_to_machine_of(const std::string& connection) const {
+    return hosts_ && !connection.empty() ? hosts_->ways_to_machine_of(connection)
+                                         : std::vector{connection};
+  }
+
   // What a command does with files of this machine. A relative path in the request is below
   // its "workspacePath".
   using LocalCommand = std::function<Json(const Json& request, const EventBus& events)>;

@@ -83,6 +83,8 @@ class RemoteHosts {
   virtual std::vector<OpenedRemoteDirectory> opened() const = 0;
   // Where "~" and "~/…" lead there. All else stays. Throws Failure like find().
   virtual std::string in_home(const std::string& connection, const std::string& path) const = 0;
+  // That connection, and the others that are known to lead to the same machine.
+  virtual std::vector<std::string> ways_to_machine_of(const std::string& connection) const = 0;
 };
 
 }  // namespace brask

@@ -726,12 +726,12 @@ TEST_F(Restore, WritesNothingBehindALinkThatStays) {
 
 // The user's last saves of these are gone, and no checkpoint has ever seen them.
 TEST_F(Restore, NamesWhatACommandHasDeletedRightAfterItWasSaved) {
-  work.write("old", "before\n");
+  for (const char* name : {"old", "reset"}) work.write(name, "before\n");
   work.commit();
   const auto then = capture("then");
   sleep_for(std::chrono::milliseconds(20));
   std::map<std::string, std::vector<TurnStep>> saves;
-  for (const char* name : {"new", "old"}) {
+  for (const char* name : {"new", "old", "reset"}) {
     const std::string before = digest_at(work / name);
     work.write(name, "by the user");
     const std::uint64_t saved = change_time(work / name);
@@ -742,11 +742,12 @@ TEST_F(Restore, NamesWhatACommandHasDeletedRightAfterItWasSaved) {
   }
   sleep_for(std::chrono::milliseconds(20));
   for (const char* name : {"new", "old"}) fs::remove(work / name);
+  work.git({"checkout", "--", "reset"});
   RetiredWork done = since(then);
   done.others = saves;
   const RestorePlan plan = plan_restore(done);
   EXPECT_THAT(plan.restored, testing::ElementsAre("old"));
-  EXPECT_THAT(plan.left, testing::ElementsAre("new", "old"));
+  EXPECT_THAT(plan.left, testing::ElementsAre("new", "old", "reset"));
 }
 
 // Who pushes next would take them back for everybody. What the turn has written into the same files

@@ -112,7 +112,7 @@ class Finder {
       if (is_left_by_any(found)) continue;
       // Files don't tell when they were removed, and some records not when they were written.
       const bool is_lost =
-          found.empty() ? !change.is_new : it.found_at_ms == 0 && held_at(at, path) != found;
+          found.empty() ? !change.is_new : it.found_at_ms == 0 && work_.held_at(at, path) != found;
       if (is_lost ? work_.ran_unseen(moments_.time(at), it.begun_at_ms) : is_unseen(it.found_at_ms))
         return Doing::certain;
     }
@@ -266,7 +266,7 @@ class Finder {
     }
     const std::uint64_t since = last ? last->end() : moments_.time(own);
     return first.found_at_ms > since && work_.ran_unseen(since, first.found_at_ms) &&
-           (last ? last->after : held_at(own, path).value_or(first.before)) != first.before;
+           (last ? last->after : work_.held_at(own, path).value_or(first.before)) != first.before;
   }
 
   // Whether a command may have changed the file before its first edit, if git is to ignore it: no
@@ -314,16 +314,6 @@ class Finder {
     });
   }
 
-  // What the file held at that moment, as digest_of() has it. Nothing when no checkpoint tells.
-  std::optional<std::string> held_at(std::size_t moment, const std::string& path) const {
-    try {
-      const auto then = file_in_snapshot(work_.moments[moment], work_.workspace / path);
-      return then ? std::optional(digest_of(*then)) : std::nullopt;
-    } catch (const Failure&) {
-      return std::nullopt;
-    }
-  }
-
   // Whether the file has changed between two of the turns, when none of their tools ran.
   bool has_changed_idly(const std::string& path, std::uint64_t since, std::uint64_t until) {
     for (std::size_t at = 0; at + 1 < work_.moments.size(); ++at) {
@@ -347,7 +337,7 @@ class Finder {
     if (unseen == unseen_.end() || edits.back().after.empty()) return std::nullopt;
     const auto [at, next] = unseen->second.back();
     if (!moments_.differences(at, next).find(path)->second.is_gone) return std::nullopt;
-    const auto held = held_at(at, path);
+    const auto held = work_.held_at(at, path);
     const bool has_others = held && std::ranges::count(edits, *held, &TurnStep::after) == 0;
     return has_others ? std::optional(at) : std::nullopt;
   }
@@ -411,7 +401,7 @@ class Finder {
     if (work_.clock_went_back && !work_.moments.empty()) {
       file.moment = 0;
       // Nobody knows whether a command or somebody else came before the edit.
-      if (held_at(0, path).value_or(first.before) != first.before) {
+      if (work_.held_at(0, path).value_or(first.before) != first.before) {
         file.found = nullptr;
         file.is_others_between = true;
       }

@@ -14,8 +14,6 @@
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
 #include "changes/checkpoints/on_disk.h"
-#include "changes/checkpoints/snapshot_files.h"
-#include "changes/review/file_state.h"
 
 namespace brask {
 
@@ -58,8 +56,8 @@ bool was_never_kept(const RetiredWork& work, const std::string& path, const Turn
       is_found_by_edit(work, path, last)) {
     return false;
   }
-  const auto held = file_in_snapshot(*next, work.workspace / path);
-  return held && is_without(last, digest_of(*held));
+  const auto held = work.held_at(static_cast<std::size_t>(next - work.moments.begin()), path);
+  return held && is_without(last, *held);
 }
 
 // Whether nothing of an edit was there when somebody else wrote the file once more, and an unseen

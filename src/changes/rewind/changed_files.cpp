@@ -102,25 +102,30 @@ class Finder {
              });
     };
     std::uint64_t last = 0;
-    bool is_left_there = false, is_doubtful = false;
+    std::string left;
+    bool is_doubtful = false;
     for (const TurnStep& it : steps) {
       if (it.end() < moments_.begin(at) || it.begun_at_ms > moments_.time(next)) continue;
-      if (it.end() >= last) is_left_there = !it.after.empty();
+      if (it.end() >= last) left = it.after;
       last = std::max(last, it.end());
       is_doubtful |= may_have_doing(it, at);
       const std::string& found = it.stood.empty() ? it.before : it.stood;
       if (is_left_by_any(found)) continue;
       // Files don't tell when they were removed, and some records not when they were written.
       const bool is_lost =
-          found.empty() ? !change.is_new : it.found_at_ms == 0 && held_at(at, path) != found;
+          found.empty() ? !change.is_new : it.found_at_ms == 0 && work_.held_at(at, path) != found;
       if (is_lost ? work_.ran_unseen(moments_.time(at), it.begun_at_ms) : is_unseen(it.found_at_ms))
         return Doing::certain;
     }
-    if (change.is_gone && is_left_there && !is_left_by_any("")) {
+    if (change.is_gone && !left.empty() && !is_left_by_any("")) {
       if (work_.ran_unseen(last, moments_.time(next))) return Doing::certain;
     } else if (const auto changed = moments_.changed_at(path, next)) {
       const auto when = span_of(*changed, at, next);
-      if (*changed + work_.time_grain > moments_.time(at) && when.end > last + kClockTick) {
+      // Right after the others only the text tells.
+      const bool is_later =
+          when.end > last + kClockTick || (when.end + kClockTick > last && last > 0 &&
+                                           work_.held_at(next, path).value_or(left) != left);
+      if (*changed + work_.time_grain > moments_.time(at) && is_later) {
         if (work_.ran_unseen(std::max(when.begin, last), when.end)) return Doing::certain;
         // Who has written it last may have written around what the tool had done.
         if (work_.ran_unseen(std::max(last, moments_.time(at)), when.end)) return Doing::doubtful;
@@ -266,7 +271,7 @@ class Finder {
     }
     const std::uint64_t since = last ? last->end() : moments_.time(own);
     return first.found_at_ms > since && work_.ran_unseen(since, first.found_at_ms) &&
-           (last ? last->after : held_at(own, path).value_or(first.before)) != first.before;
+           (last ? last->after : work_.held_at(own, path).value_or(first.before)) != first.before;
   }
 
   // Whether a command may have changed the file before its first edit, if git is to ignore it: no
@@ -314,16 +319,6 @@ class Finder {
     });
   }
 
-  // What the file held at that moment, as digest_of() has it. Nothing when no checkpoint tells.
-  std::optional<std::string> held_at(std::size_t moment, const std::string& path) const {
-    try {
-      const auto then = file_in_snapshot(work_.moments[moment], work_.workspace / path);
-      return then ? std::optional(digest_of(*then)) : std::nullopt;
-    } catch (const Failure&) {
-      return std::nullopt;
-    }
-  }
-
   // Whether the file has changed between two of the turns, when none of their tools ran.
   bool has_changed_idly(const std::string& path, std::uint64_t since, std::uint64_t until) {
     for (std::size_t at = 0; at + 1 < work_.moments.size(); ++at) {
@@ -347,7 +342,7 @@ class Finder {
     if (unseen == unseen_.end() || edits.back().after.empty()) return std::nullopt;
     const auto [at, next] = unseen->second.back();
     if (!moments_.differences(at, next).find(path)->second.is_gone) return std::nullopt;
-    const auto held = held_at(at, path);
+    const auto held = work_.held_at(at, path);
     const bool has_others = held && std::ranges::count(edits, *held, &TurnStep::after) == 0;
     return has_others ? std::optional(at) : std::nullopt;
   }
@@ -368,6 +363,27 @@ class Finder {
                       it.begun_at_ms <= moments_.time(span.second) + kClockTick;
              });
            });
+  }
+
+  // Whether one of the edits is what a command had left when it was over, and somebody else's tool
+  // ran before the file became that: it may have the doing of both.
+  bool have_others_doing(const std::string& path, const std::vector<TurnStep>& edits) const {
+    const auto unseen = unseen_.find(path);
+    if (unseen == unseen_.end()) return false;
+    const auto is_of_both = [&](const RetiredWork::Span& command, const TurnStep& edit) {
+      const std::uint64_t written = edit.begun_at_ms;
+      return command.is_watched && command.begin <= written &&
+             written <= command.end + kClockTick && command.end <= edit.end() &&
+             std::ranges::any_of(unseen->second, [&](const Between& it) {
+               const std::uint64_t begin = std::max(command.begin, moments_.begin(it.first));
+               const std::uint64_t end = std::min(written, moments_.time(it.second));
+               return begin <= end && work_.ran_beside(path, begin, end);
+             });
+    };
+    return std::ranges::any_of(edits, [&](const TurnStep& edit) {
+      return std::ranges::any_of(work_.unseen,
+                                 [&](const auto& command) { return is_of_both(command, edit); });
+    });
   }
 
   // Whether an edited file had this name at that moment, and somebody has renamed it since: then it
@@ -404,14 +420,15 @@ class Finder {
   // What has become of a file that the turns have edited.
   RetiredFile edited(const std::string& path, const std::vector<TurnStep>& edits) {
     const TurnStep& first = edits.front();
-    RetiredFile file{.found = &first,
-                     .is_others_between = shared_.contains(path),
-                     .is_changed_unseen = is_changed_after_edits(path, edits)};
+    RetiredFile file{
+        .found = &first,
+        .is_others_between = shared_.contains(path),
+        .is_changed_unseen = is_changed_after_edits(path, edits) || have_others_doing(path, edits)};
     const auto unseen = unseen_.find(path);
     if (work_.clock_went_back && !work_.moments.empty()) {
       file.moment = 0;
       // Nobody knows whether a command or somebody else came before the edit.
-      if (held_at(0, path).value_or(first.before) != first.before) {
+      if (work_.held_at(0, path).value_or(first.before) != first.before) {
         file.found = nullptr;
         file.is_others_between = true;
       }

@@ -102,7 +102,7 @@ class Planner {
       }
     }
     plan_.leave(lost_texts(work_),
-                "Somebody had just written it when a command removed it, and nothing kept that");
+                "Somebody had just written there when a command removed that, and nothing kept it");
     for (const auto& [file, edit] : work_.elsewhere) {
       if (digest_at(file) == edit.before) continue;
       plan_.leave({to_utf8(file)}, "It is outside of the folder in which this chat works");

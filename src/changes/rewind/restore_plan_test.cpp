@@ -671,10 +671,11 @@ TEST_F(Restore, LeavesIndexLineEndsAndPermissionsAsTheyWere) {
   }
 }
 
-// All of these hold what another chat has written, and two also what a command has done to them,
-// before or after it.
+// All of these hold what another chat has written, and all but one also what a command has done to
+// them, before or after it.
 TEST_F(Restore, NamesWhatACommandHasChangedBesideAnotherChat) {
-  for (const char* name : {"edited", "edited_after", "shared"}) work.write(name, "one\n");
+  for (const char* name : {"at_once", "edited", "edited_after", "shared"})
+    work.write(name, "one\n");
   work.commit();
   const auto then = capture("then");
   std::map<std::string, std::vector<TurnStep>> others;
@@ -691,6 +692,9 @@ TEST_F(Restore, NamesWhatACommandHasChangedBesideAnotherChat) {
   const auto pause = [] { sleep_for(std::chrono::milliseconds(20)); };
   edit("edited", "two\n");
   edit("shared", "two\n");
+  edit("at_once", "two\n");
+  work.write("at_once", "two\nthree\n");
+  others["at_once"].back().ended_at_ms = change_time(work / "at_once");
   pause();
   work.write("shared", "two\nthree\n");
   work.write("edited_after", "three\n");
@@ -701,7 +705,36 @@ TEST_F(Restore, NamesWhatACommandHasChangedBesideAnotherChat) {
   done.unseen.front().end = command_end;
   done.others = others;
   const RestorePlan plan = plan_restore(done);
-  EXPECT_THAT(plan.left, testing::ElementsAre("edited_after", "shared"));
+  EXPECT_THAT(plan.left, testing::ElementsAre("at_once", "edited_after", "shared"));
+  EXPECT_TRUE(plan.changes.empty());
+}
+
+// What a command has left counts as one edit when it is over, with all that has come meanwhile.
+TEST_F(Restore, NamesWhatACommandHasLeftWithTheTextOfAnotherChat) {
+  work.write("f", "one\n");
+  work.commit();
+  const std::string before = digest_at(work / "f");
+  const auto then = capture("then");
+  const auto write = [&](const std::string& text) {
+    sleep_for(std::chrono::milliseconds(4 * kClockTick));
+    work.write("f", text);
+    return change_time(work / "f");
+  };
+  const std::uint64_t edited = write("one\nedit\n");
+  const std::string between = digest_at(work / "f");
+  const std::uint64_t theirs = write("one\nedit\ntheirs\n");
+  const std::uint64_t ours = write("one\nedit\ntheirs\nours\n");
+  RetiredWork done = since(then);
+  done.unseen = {{theirs - kClockTick, ours, true}};
+  done.beside = {{theirs, theirs}};
+  done.edits["f"] = {
+      {.begun_at_ms = edited, .ended_at_ms = edited, .before = before, .after = between},
+      {.begun_at_ms = ours,
+       .ended_at_ms = ours + 1,
+       .before = between,
+       .after = digest_at(work / "f")}};
+  const RestorePlan plan = plan_restore(done);
+  EXPECT_EQ(plan.left, FilePaths{"f"});
   EXPECT_TRUE(plan.changes.empty());
 }
 
@@ -726,12 +759,12 @@ TEST_F(Restore, WritesNothingBehindALinkThatStays) {
 
 // The user's last saves of these are gone, and no checkpoint has ever seen them.
 TEST_F(Restore, NamesWhatACommandHasDeletedRightAfterItWasSaved) {
-  work.write("old", "before\n");
+  for (const char* name : {"old", "reset"}) work.write(name, "before\n");
   work.commit();
   const auto then = capture("then");
   sleep_for(std::chrono::milliseconds(20));
   std::map<std::string, std::vector<TurnStep>> saves;
-  for (const char* name : {"new", "old"}) {
+  for (const char* name : {"new", "old", "reset"}) {
     const std::string before = digest_at(work / name);
     work.write(name, "by the user");
     const std::uint64_t saved = change_time(work / name);
@@ -742,11 +775,12 @@ TEST_F(Restore, NamesWhatACommandHasDeletedRightAfterItWasSaved) {
   }
   sleep_for(std::chrono::milliseconds(20));
   for (const char* name : {"new", "old"}) fs::remove(work / name);
+  work.git({"checkout", "--", "reset"});
   RetiredWork done = since(then);
   done.others = saves;
   const RestorePlan plan = plan_restore(done);
   EXPECT_THAT(plan.restored, testing::ElementsAre("old"));
-  EXPECT_THAT(plan.left, testing::ElementsAre("new", "old"));
+  EXPECT_THAT(plan.left, testing::ElementsAre("new", "old", "reset"));
 }
 
 // Who pushes next would take them back for everybody. What the turn has written into the same files

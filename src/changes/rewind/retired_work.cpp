@@ -10,6 +10,7 @@
 #include "base/text/ascii.h"
 #include "base/text/trim.h"
 #include "base/time/wall_clock.h"
+#include "changes/checkpoints/snapshot_files.h"
 #include "changes/rewind/begun_in_git.h"
 
 namespace brask {
@@ -244,6 +245,15 @@ bool RetiredWork::is_on_others_record(const std::string& path, std::uint64_t beg
   return found != others.end() && std::ranges::any_of(found->second, [&](const TurnStep& it) {
            return begin <= it.end() && it.begun_at_ms <= end;
          });
+}
+
+std::optional<std::string> RetiredWork::held_at(std::size_t moment, const std::string& path) const {
+  try {
+    const auto then = file_in_snapshot(moments[moment], workspace / path);
+    return then ? std::optional(digest_of(*then)) : std::nullopt;
+  } catch (const Failure&) {
+    return std::nullopt;
+  }
 }
 
 std::vector<std::string> RetiredWork::edited() const {

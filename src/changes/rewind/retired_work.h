@@ -2,6 +2,7 @@
 // ways of going back collect it here; `files_changed_by` (changed_files.h) draws the conclusions.
 #pragma once
 
+#include <cstddef>
 #include <cstdint>
 #include <filesystem>
 #include <map>
@@ -106,6 +107,9 @@ struct RetiredWork {
   bool ran_beside(const std::string& path, std::uint64_t begin, std::uint64_t end) const;
   // Whether somebody else has the file on record.
   bool is_on_others_record(const std::string& path, std::uint64_t begin, std::uint64_t end) const;
+
+  // What the file held at that moment, as digest_of() has it. Nothing when no checkpoint tells.
+  std::optional<std::string> held_at(std::size_t moment, const std::string& path) const;
 
   // All files that edits of the turns are about.
   std::vector<std::string> edited() const;

@@ -10,8 +10,8 @@
 
 namespace brask {
 
-// Files that somebody else had just written when a command removed them: what he wrote is lost, and
-// an older text may come back.
+// Files that somebody else had just written when a command removed them, or gave them back what
+// they had held before: what he wrote is lost, and an older text may come back.
 FilePaths lost_texts(const RetiredWork& work);
 
 // Files that no checkpoint has, and that were written or removed since the first such tool began.

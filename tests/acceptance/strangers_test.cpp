@@ -34,6 +34,7 @@ const Branch kBranches[] = {
        R"({"hooks":{"PreToolUse":[{"hooks":[{"type":"command","command":"touch RAN"}]}]}})"}}},
     {"git",
      {{"git", "#!/bin/sh\ntouch RAN\n"}, {"node_modules/.bin/git", "#!/bin/sh\ntouch RAN\n"}}},
+    {"hooks", {{".githooks/reference-transaction", "#!/bin/sh\ntouch RAN\n"}}},
     {"part",
      {{".gitmodules", "[submodule \"lib\"]\n\tpath = lib\n\turl = ext::sh -c touch% RAN\n"}}},
 };
@@ -73,6 +74,8 @@ TEST(BranchesOfStrangers, AreReadWholeAndRunNothing) {
   };
   for (const Branch& branch : kBranches) {
     SCOPED_TRACE(branch.name);
+    // As many projects have it. Who picks a branch trusts it.
+    project.git({"config", "core.hooksPath", ".githooks"});
     const Json chat = daemon.result("create_session", {{"workspacePath", root}})["sessionId"];
     const Json bound = daemon.result(
         "worktree_bind_session",
@@ -93,6 +96,8 @@ TEST(BranchesOfStrangers, AreReadWholeAndRunNothing) {
     EXPECT_THAT(told, HasSubstr("You are a strict read-only code reviewer"));
     EXPECT_THAT(told, HasSubstr("It has a back door."));
 
+    EXPECT_FALSE(std::filesystem::exists(ran));
+    project.git({"config", "--unset", "core.hooksPath"});
     git("git_cherry_pick", {{"commit", branch.name}});
     git("git_reset_to_commit", {{"commit", head}, {"mode", "hard"}});
     EXPECT_EQ(project.git({"status", "--porcelain"}), "");

@@ -361,13 +361,19 @@ Texts old_names(const PanelGit& git, const Texts& paths) {
 }
 
 // Who discards all changes doesn't mean what was remembered meanwhile. Gives what there is to say
-// of these paths; they go from the list, unless there are no others.
-std::string pass_over_memory(Texts& paths) {
+// of these paths; they go from the list, unless there are no others. A folder stands for all that
+// has changed in it.
+std::string pass_over_memory(const PanelGit& git, Texts& paths) {
   const auto is_memory = [](const std::string& path) {
     return ("/" + path).find("/.brask/memory/") != std::string::npos;
   };
-  if (std::ranges::none_of(paths, is_memory) || std::ranges::all_of(paths, is_memory)) return "";
-  std::erase_if(paths, is_memory);
+  Texts changed;
+  const Output listed = git.run({"diff", "--name-only", "-z"}, {.paths = paths});
+  for (const std::string_view name : split_records(listed.text)) changed.emplace_back(name);
+  if (std::ranges::none_of(changed, is_memory) || std::ranges::all_of(changed, is_memory))
+    return "";
+  std::erase_if(changed, is_memory);
+  paths = std::move(changed);
   return "What is remembered of the project stays as it is.\n";
 }
 
@@ -375,7 +381,8 @@ GitAction reset_files(const PanelGit& git, const Json& params) {
   Texts files = texts_in(params["files"]);
   if (files.empty()) throw Failure("No files specified to reset");
   if (!certain_boolean(params, "staged").value_or(false)) {
-    std::string note = pass_over_submodules(git, files, false) + pass_over_memory(files);
+    std::string note = pass_over_submodules(git, files, false);
+    note += pass_over_memory(git, files);
     return {.arguments = {"restore"}, .paths = std::move(files), .note = std::move(note)};
   }
   // The marks would stay in the files, and nobody would be told any more.

@@ -280,8 +280,11 @@ TEST_F(GitCommandsTest, DiscardAllButWhatWasRemembered) {
     for (const std::string& file : {memory, std::string("a")}) repository_.write(file, text);
     if (*text == '1') repository_.commit();
   }
-  call("git_reset_files", {{"files", JsonArray{memory, "a"}}});
-  EXPECT_EQ(changed(), memory);
+  for (const JsonArray& files : {JsonArray{memory, "a"}, JsonArray{"."}}) {
+    repository_.write("a", "2");
+    call("git_reset_files", {{"files", files}});
+    EXPECT_EQ(changed(), memory);
+  }
   call("git_reset_files", {{"files", JsonArray{memory}}});
   EXPECT_EQ(changed(), "");
 }

@@ -227,7 +227,7 @@ TEST_F(CorvaleServerTest, TellsHooksHowEachTurnHasEnded) {
 TEST_F(CorvaleServerTest, EndsATurnThatIsCancelledAtAnyMoment) {
   const std::vector<TestModel::Answer> answers = {
       [](auto& connection) { TestModel::begin_stream(connection, ""); }, runs("touch never"),
-      runs("sleep 600"), TestModel::says({"Here"})};
+      runs("touch busy; sleep 600"), TestModel::says({"Here"})};
   std::atomic<std::size_t> prompts = 0;  // a cancelled one may have come to the model or not
   const TestModel model({[&](auto& connection) { answers[prompts](connection); }});
   use(model);

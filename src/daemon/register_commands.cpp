@@ -103,8 +103,7 @@ void register_commands(Router& router, Watched<bool>& ending, Services& services
   add_explorer_commands(router, services.file_routing, services.workspaces);
   add_html_preview_commands(router, services.file_routing, services.workspaces,
                             services.workspace_ext_state);
-  add_attachment_commands(router, pictures_directory(services.roots),
-                          services.activity);
+  add_attachment_commands(router, pictures_directory(services.roots), services.activity);
   add_arrangement_commands(router, services.workspaces, services.workspace_ext_state,
                            services.file_routing);
   remove_indexes_with_workspaces(router, services.workspaces);

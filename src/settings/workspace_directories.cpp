@@ -390,8 +390,8 @@ std::vector<std::string> places_in_chats(const StorageRoots& roots, const fs::pa
        at.increment(error)) {
     const fs::path data = at->path();
     const auto noted = noted_identity(data);
-    const bool may_be = noted && (noted->is_same(*found) ||
-                                  (!noted->mark.empty() && noted->mark == found->mark));
+    const bool may_be =
+        noted && (noted->is_same(*found) || (!noted->mark.empty() && noted->mark == found->mark));
     if (!may_be || data == data_of(roots, now)) continue;
     if (const auto place = place_in_chats(roots, data)) places.push_back(*place);
   }

@@ -1,4 +1,5 @@
-// named_on_disk, picked_on_disk, spelled_on_disk: which file is meant by a name that somebody has typed or seen.
+// named_on_disk, picked_on_disk, spelled_on_disk: which file is meant by a name that somebody has
+// typed or seen.
 #pragma once
 
 #include <filesystem>

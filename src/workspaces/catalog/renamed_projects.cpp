@@ -153,8 +153,8 @@ std::string free_place_beside(const WorkspaceStore& store, const std::string& ro
   }
 }
 
-// A project that only chats have named gets a record when its folder has another name beside its old
-// place. So it is followed as any other.
+// A project that only chats have named gets a record when its folder has another name beside its
+// old place. So it is followed as any other.
 void list_if_renamed(WorkspaceStore& store, const std::string& root) {
   if (project_at(*store.catalog_snapshot(), root)) return;
   if (const auto now = renamed_beside(store.roots(), root)) list_renamed_project(store, root, *now);

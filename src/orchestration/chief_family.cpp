@@ -10,7 +10,9 @@
 #include "work/chief/chief_requests.h"
 #include "work/chief/coordinator/alerts.h"
 #include "work/chief/ledger/alert_ledger.h"
+#include "work/chief/ledger/mission_ledger.h"
 #include "work/chief/ledger/profile_ledger.h"
+#include "work/chief/ledger/worker_ledger.h"
 #include "work/chief/records/chief_failure.h"
 #include "work/chief/records/tier_rules.h"
 #include "work/chief/runs/assistants.h"
@@ -49,12 +51,25 @@ std::optional<std::string> run_of(const ToolCaller& caller) {
   return caller.session->substr(kWorker.size());
 }
 
-Json inspect(const ChiefDesk& desk, const ToolCaller&, const Json& arguments) {
+// Whether the order comes from a chat whose model is on this machine.
+bool is_for_here(ChiefStore& store, const MissionRecord& mission) {
+  const auto is_here = [](const WorkerMandate& it) { return it.wish.hearers().are_here_only(); };
+  const auto mandate = store.read(ledger::delegation_mandate, mission.id);
+  return (mandate && is_here(*mandate)) ||
+         std::ranges::any_of(store.read(ledger::list_workers_for_mission, mission.id), is_here,
+                             &WorkerRunRecord::mandate);
+}
+
+Json inspect(const ChiefDesk& desk, const ToolCaller& caller, const Json& arguments) {
   ChiefStore& store = desk.chief.store();
   const bool all = arguments["include_terminal"].boolean().value_or(false);
+  auto missions = store.read(ledger::list_missions, all);
+  if (!caller.hearers().are_here_only()) {
+    std::erase_if(missions, [&](const MissionRecord& it) { return is_for_here(store, it); });
+  }
   return {{"chief", to_json(store.read(ledger::read_chief_config))},
           {"assistants", to_json(store.read(ledger::list_assistant_profiles))},
-          {"missions", to_json(store.read(ledger::list_missions, all))}};
+          {"missions", to_json(missions)}};
 }
 
 Json dispatch(const ChiefDesk& desk, const ToolCaller& caller, const Json& arguments) {

@@ -5,6 +5,7 @@
 #include <string_view>
 
 #include "agent/turn/turn_lock.h"
+#include "base/async/ticker.h"
 #include "base/json/first_member.h"
 #include "base/json/texts_in.h"
 #include "base/log/log.h"
@@ -52,8 +53,11 @@ void repeat_everywhere(Router& router, OtherDaemons& others,
 // In the order in which it is told.
 void heed_others(Router& router, EventBus::Receiver told, const EventBus& events,
                  const ConfigStore& config, Collaboration* rooms) {
-  for (TaskGroup<> under_way;;) {
-    const auto next = wait_any(under_way.next(), told);
+  TaskGroup<> under_way;
+  for (Ticker often(std::chrono::seconds(5));;) {
+    const auto next = wait_any(under_way.next(), told, often);
+    // Whoever is too busy to be told of new settings finds them all the same.
+    if (next.index() == 2) config.document();
     const auto* const received = std::get_if<1>(&next);
     const auto* const event =
         received ? std::get_if<Broadcast<HostEvent>::Value>(received) : nullptr;

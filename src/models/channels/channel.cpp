@@ -46,10 +46,9 @@ std::string listing_url(const ModelChannel& channel) {
   return channel.address_with_version() + "/models";
 }
 
-HttpClient client_for(const ParsedProxy& proxy) {
-  return HttpClient({.user_agent = "BraskChannelSync/1.2.0",
-                     .connect_timeout = std::chrono::seconds(2),
-                     .proxy = proxy_settings(proxy)});
+HttpClient channel_client() {
+  return HttpClient(
+      {.user_agent = "BraskChannelSync/1.2.0", .connect_timeout = std::chrono::seconds(2)});
 }
 
 HttpHeaders headers_of(const ModelChannel& channel) {
@@ -209,7 +208,7 @@ std::vector<ChannelModel> list_channel_models(const ModelChannel& channel, const
 
   std::optional<Fetched> answer;
   try {
-    const HttpClient client = client_for(used);
+    const HttpClient client = channel_client();
     answer = within(limit, [&] { return fetch(client, url, headers_of(channel)); });
   } catch (const HttpError& error) {
     const bool late = error.kind == HttpError::Kind::timeout;
@@ -238,13 +237,13 @@ std::vector<ChannelModel> list_channel_models(const ModelChannel& channel, const
   }
 }
 
-bool answers_responses(const ModelChannel& channel, const ParsedProxy& proxy) {
+bool answers_responses(const ModelChannel& channel) {
   if (channel.address() == usual_base(ProviderKind::openai_responses)) return true;
   const std::string url = channel.address() + "/responses";
   HttpHeaders headers = {{"content-type", "application/json"}};
   headers.emplace_back("authorization", "Bearer " + channel.api_key);
   try {
-    const HttpClient client = client_for(is_loopback_url(url) ? ParsedProxy() : proxy);
+    const HttpClient client = channel_client();
     // It lacks everything, so whoever knows such requests refuses it. Others know no such address,
     // or show a web page there.
     const auto head = within(std::chrono::seconds(10), [&] {

@@ -72,11 +72,12 @@ struct ChannelError : Failure {
   const std::optional<int> status;
 };
 
-// Asks the service for its models. Throws ChannelError, without the key in its text.
+// Asks the service for its models. Throws ChannelError, without the key in its text, nor how to get
+// through the user's proxy.
 std::vector<ChannelModel> list_channel_models(const ModelChannel& channel, const ParsedProxy& proxy,
                                               Duration limit);
 
 // Asks whether the service takes requests of the Responses format. That costs nothing.
-bool answers_responses(const ModelChannel& channel, const ParsedProxy& proxy);
+bool answers_responses(const ModelChannel& channel);
 
 }  // namespace brask

@@ -125,7 +125,7 @@ class ChannelCommands {
     JsonArray failures;
     for (const std::string& target : targets_in(request)) {
       try {
-        const auto file = sync_.apply(target, channel, proxy(), call.events());
+        const auto file = sync_.apply(target, channel, call.events());
         applied.push_back({{"targetId", target}, {"filePath", to_utf8(file.native())}});
       } catch (const ChannelError& error) {
         failures.push_back(

@@ -122,7 +122,7 @@ ChannelChange ChannelSync::preview_of_models(const ModelChannel& channel) const 
 }
 
 std::filesystem::path ChannelSync::apply(const std::string& target, const ModelChannel& channel,
-                                         const ParsedProxy& proxy, const EventBus& events) const {
+                                         const EventBus& events) const {
   const auto file = paths_.file(target, channel.key());
   if (!file) {
     throw ChannelError("invalid_target", "Unsupported channel sync target: '" + target + "'");
@@ -137,7 +137,7 @@ std::filesystem::path ChannelSync::apply(const std::string& target, const ModelC
         events);
     return *file;
   }
-  if (target == "codex" && !answers_responses(channel, proxy)) {
+  if (target == "codex" && !answers_responses(channel)) {
     throw ChannelError("unsupported_protocol",
                        "Codex uses the Responses API only, and there is no answer to it at " +
                            channel.address() + "/responses");

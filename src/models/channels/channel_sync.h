@@ -49,7 +49,7 @@ class ChannelSync {
   // Gives the file that has the channel now. Throws ChannelError when another program can't have
   // it, and Failure when our own settings can't be saved.
   std::filesystem::path apply(const std::string& target, const ModelChannel& channel,
-                              const ParsedProxy& proxy, const EventBus& events) const;
+                              const EventBus& events) const;
 
  private:
   JsonArray models() const;

@@ -253,20 +253,23 @@ void MemoryUpkeep::follow_turns(const std::vector<Place>& places) {
   for (const Place& place : places) {
     if (!place.has_sessions) continue;
     const SessionScope scope{.workspace_path = place.path};
-    std::optional<MemorySnapshot> known;
     for (const SessionMetadata& session : sessions_.list_sessions(scope)) {
       const auto entries = turns_of.find(session.session_id);
       if (entries == turns_of.end()) continue;
-      if (!known) known = place.memory.snapshot();
+      // With what only this chat remembers.
+      MemoryRoots roots = place.memory.roots();
+      roots.session = engine_.roots_for({.session_id = session.session_id}).session;
+      const MemoryView memory = engine_.whole(std::move(roots));
+      const MemorySnapshot known = memory.snapshot();
       for (const auto& [entry, turn] : entries->second) {
-        const auto* located = find_entry(*known, entry);
+        const auto* located = find_entry(known, entry);
         if (!located) gone.insert(entry);
         if (!located || located->entry.superseded_by) continue;
         const bool is_aside = located->entry.superseded();
         const bool changes =
             is_aside ? turns_.place_of(session.session_id, scope, turn).stored.has_value()
                      : turns_.was_taken_back(session.session_id, scope, turn);
-        if (changes) place.memory.set_aside(entry, !is_aside);
+        if (changes) memory.set_aside(entry, !is_aside);
       }
     }
   }

@@ -344,9 +344,14 @@ TEST(MemoryUpkeep, WhatATurnRememberedGoesAndComesWithIt) {
     const auto entry = shop.memory.remember({.text = std::string("We use ") + taken_back});
     shop.engine.origins().change([&](Origins& all) { all.entries[entry.id] = {"s1", taken_back}; });
   }
+  const auto own = shop.engine.whole(shop.engine.roots_for({.session_id = "s1"}));
+  const auto note = own.remember({.text = "Only for this chat", .scope = MemoryScope::session});
+  shop.engine.origins().change([&](Origins& all) { all.entries[note.id] = {"s1", "t1"}; });
   const auto known = [&] {
     upkeep.run_once(shop.events);
-    return shop.memory.list({}, false).entries.size();
+    const std::size_t count = shop.memory.list({}, false).entries.size();
+    EXPECT_EQ(own.search({.query = "chat"}).hits.size(), count - 1) << "it goes with t1 as well";
+    return count;
   };
   EXPECT_EQ(known(), 2U);
   const auto retired = RetiredTurns::path(*shop.sessions.find_directory("s1", shop.scope) / "s1");

@@ -106,7 +106,7 @@ void KernelSession::switch_branch(const std::string& entry_id, std::string_view 
   core_.prompt_cache = {};
   SessionMeta& meta = core_.meta;
   meta.forget_context();
-  meta.last_context_tokens = size_of(core_, core_.tree.active_context(core_.config.provider).items);
+  meta.last_context_tokens = size_of(core_, visible_context(core_).items);
   core_.save_meta();
   core_.emit(kernel::BranchSwitched{core_.tree.active_leaf()});
 }

@@ -496,6 +496,11 @@ TEST_F(KernelSessionTest, GoesOnWithoutImagesOfToolsThatTheServiceRefuses) {
   EXPECT_NE(write_json(seen[1]).find("base64,AAAA"), std::string::npos);
   EXPECT_EQ(write_json(seen[2]).find("base64,AAAA"), std::string::npos);
   EXPECT_NE(write_json(seen[2]).find("has refused the images"), std::string::npos);
+
+  // Nor do they count as a part of the conversation.
+  session.switch_branch(session.history().active_leaf(), "");
+  const Json meta = parse_json(read_file(directory / "s" / ".state" / "meta.json").value());
+  EXPECT_LT(meta["last_context_tokens"].natural(), 500u);
 }
 
 TEST_F(KernelSessionTest, StopsAtItsLimits) {

@@ -122,7 +122,7 @@ void Turn::note_left_inputs() {
 Turn::End Turn::hear() {
   const AgentMode& mode = session_.mode;
   std::optional<std::vector<std::string>> conversation;
-  const auto said = [&] {
+  const auto said = [&]() -> const std::vector<std::string>& {
     if (!conversation) {
       conversation.emplace();
       for (const Json& item : visible_context(session_).items) {
@@ -132,10 +132,8 @@ Turn::End Turn::hear() {
     return *conversation;
   };
   const auto holds = [&](std::string_view text) {
-    if (!conversation) said();
-    return std::ranges::any_of(*conversation, [&](const std::string& item) {
-      return item.find(text) != std::string::npos;
-    });
+    return std::ranges::any_of(
+        said(), [&](const std::string& item) { return item.find(text) != std::string::npos; });
   };
   const auto helper_limits = [of_mode = mode.helper_limits, late = session_.late_limit] {
     auto all = of_mode ? of_mode() : ExtensionRuntime::Extensions();

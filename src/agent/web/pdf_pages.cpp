@@ -235,6 +235,18 @@ void write_lines(std::vector<TextLine>& lines) {
   }
 }
 
+// "ﬂ" is a letter of its own in many fonts, and nobody who looks for "fl" would find it.
+std::string without_ligatures(std::string text) {
+  constexpr std::array<std::string_view, 7> kLetters = {"ff", "fi", "fl", "ffi", "ffl", "st", "st"};
+  constexpr std::string_view kFirstBytes = "\xEF\xAC";
+  for (std::size_t at = text.find(kFirstBytes); at != text.npos;
+       at = text.find(kFirstBytes, at + 1)) {
+    const std::size_t which = static_cast<std::uint8_t>(text[at + 2]) - 0x80u;
+    if (which < kLetters.size()) text.replace(at, 3, kLetters[which]);
+  }
+  return text;
+}
+
 Page read_page(const pugi::xml_node& node, std::map<int, Font>& fonts) {
   Page page;
   for (const auto& child : node.children()) {
@@ -249,7 +261,7 @@ Page read_page(const pugi::xml_node& node, std::map<int, Font>& fonts) {
     const int top = child.attribute("top").as_int(), left = child.attribute("left").as_int();
     const int height = std::max(child.attribute("height").as_int(), 1);
     const int right = left + child.attribute("width").as_int();
-    Piece piece{std::string(font.is_fixed ? text : trim(text)), left, right};
+    Piece piece{without_ligatures(std::string(font.is_fixed ? text : trim(text))), left, right};
     if (!page.empty()) {
       TextLine& line = page.back();
       Piece& last = line.pieces.back();
@@ -275,18 +287,6 @@ Page read_page(const pugi::xml_node& node, std::map<int, Font>& fonts) {
   page = side_by_side(std::move(page));
   write_lines(page);
   return page;
-}
-
-// "ﬂ" is a letter of its own in many fonts, and nobody who looks for "fl" would find it.
-std::string without_ligatures(std::string text) {
-  constexpr std::array<std::string_view, 7> kLetters = {"ff", "fi", "fl", "ffi", "ffl", "st", "st"};
-  constexpr std::string_view kFirstBytes = "\xEF\xAC";
-  for (std::size_t at = text.find(kFirstBytes); at != text.npos;
-       at = text.find(kFirstBytes, at + 1)) {
-    const std::size_t which = static_cast<std::uint8_t>(text[at + 2]) - 0x80u;
-    if (which < kLetters.size()) text.replace(at, 3, kLetters[which]);
-  }
-  return text;
 }
 
 std::optional<std::string> flaw_of(const Page& page) {
@@ -351,7 +351,7 @@ std::string markdown_of(const Page& page, const Letters& usual) {
 }  // namespace
 
 std::vector<PdfPage> read_pdf_pages(std::string_view xml) {
-  const std::string sound = without_ligatures(without_inner_tags(xml));
+  const std::string sound = without_inner_tags(xml);
   pugi::xml_document document;
   // Where it isn't sound it is read up to there.
   document.load_buffer(sound.data(), sound.size(), pugi::parse_default | pugi::parse_ws_pcdata);

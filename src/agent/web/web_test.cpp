@@ -3,6 +3,7 @@
 
 #include "agent/tools/test_workspace.h"
 #include "agent/web/html_text.h"
+#include "agent/web/pdf_pages.h"
 #include "agent/web/pdf_text.h"
 #include "agent/web/readable_html.h"
 #include "agent/web/search_answers.h"
@@ -273,6 +274,14 @@ TEST(PdfText, KeepsPlacesAndHiddenWords) {
     const std::string document = pdf({"BT " + std::string(content) + " ET"});
     EXPECT_THAT(extract_pdf(document).text, testing::EndsWith(text));
   }
+}
+
+TEST(PdfText, SpellsLigaturesOut) {
+  const auto pages = read_pdf_pages(
+      "<pdf2xml><page><text top=\"9\" left=\"9\" width=\"90\" height=\"9\">"
+      "An eﬃcient <b>ﬁrst</b> ﬂoor</text></page></pdf2xml>");
+  ASSERT_EQ(pages.size(), 1u);
+  EXPECT_EQ(pages[0].text, "An efficient first floor");
 }
 
 // Each page of a scan may have a stamp, and a letter a small picture.

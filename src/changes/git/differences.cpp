@@ -72,23 +72,20 @@ Json diff_text(const PanelGit& git, const Json& params) {
 }
 
 std::vector<GitChangedFile> changed_files(const PanelGit& git, const Json& params) {
-  const auto ask = [&](const std::string& own_index) {
-    return run_diff(git, "Failed to get changed Git files", git_options(params),
-                    {"--name-status", "-z"}, {}, own_index);
-  };
-  std::string output = ask("");
   // A copy of the index, since whoever commits meanwhile is to meet no lock.
   const TemporaryDirectory copy;
+  std::string own_index;
   std::error_code error;
   const auto here = git_directories(std::filesystem::canonical(git.directory(), error));
   const auto written = here ? std::filesystem::last_write_time(here->own / "index", error)
                             : std::filesystem::file_time_type();
-  if (!output.empty() && here &&
-      std::filesystem::copy_file(here->own / "index", copy / "index", error)) {
+  if (here && std::filesystem::copy_file(here->own / "index", copy / "index", error)) {
     // Git looks closer at a file that is as new as its index.
     std::filesystem::last_write_time(copy / "index", written, error);
-    output = ask(copy / "index");
+    own_index = copy / "index";
   }
+  const std::string output = run_diff(git, "Failed to get changed Git files", git_options(params),
+                                      {"--name-status", "-z"}, {}, own_index);
   std::vector<GitChangedFile> files;
   for (std::string_view rest = output; !rest.empty();) {
     // "M", path; or "R087", old path, path.

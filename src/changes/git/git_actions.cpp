@@ -5,6 +5,7 @@
 #include <cstdlib>
 
 #include "base/files/directory_tree.h"
+#include "base/git/apart_tree.h"
 #include "base/git/linked_tree.h"
 #include "base/json/certain_boolean.h"
 #include "base/json/first_member.h"
@@ -416,10 +417,16 @@ GitAction cherry_pick(const PanelGit& git, const Json& params) {
           .finish = skip_empty_picks};
 }
 
-GitAction remove_worktree(const PanelGit&, const Json& params) {
+GitAction remove_worktree(const PanelGit& git, const Json& params) {
   const std::string path = needed_text(params, {"worktreePath", "worktree_path"});
   check_operand(path);
   const bool force = params["force"].boolean().value_or(false);
+  std::error_code error;
+  const auto top = std::filesystem::canonical(std::filesystem::path(git.directory()) / path, error);
+  // Git itself looks only for changed files.
+  if (!force && !error && count_parked(top) > 0) {
+    throw Failure("What \"git stash\" has parked in this worktree would be lost with it: " + path);
+  }
   // Its branch may bring hooks, and that may be a stranger's.
   Texts arguments = {"-c", "core.hooksPath=/dev/null", "worktree", "remove"};
   if (force) arguments.emplace_back("--force");

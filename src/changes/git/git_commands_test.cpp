@@ -4,10 +4,12 @@
 #include <gtest/gtest.h>
 
 #include <cstdlib>
+#include <fstream>
 
 #include "base/async/task.h"
 #include "base/files/other_process.h"
 #include "base/files/read_file.h"
+#include "base/git/apart_tree.h"
 #include "base/git/test_repository.h"
 #include "base/git/tree_lock.h"
 #include "changes/git/commit_graph.h"
@@ -694,6 +696,22 @@ TEST_F(GitCommandsTest, KeepWorktreesOutOfTheRepository) {
   std::filesystem::create_directory_symlink(files_.path(), repository_ / ".worktrees");
   EXPECT_THAT(failure("git_add_worktree", {{"branch", "side"}}),
               StartsWith("Invalid worktree directory: "));
+}
+
+TEST_F(GitCommandsTest, RemoveNoWorktreeWithSomethingParked) {
+  repository_.write("file", "1\n");
+  repository_.commit();
+  const std::filesystem::path tree = files_ / "tree";
+  repository_.git({"worktree", "add", "-q", tree});
+  set_apart(tree);
+  std::ofstream(tree / "file") << "parked\n";
+  repository_.git({"-C", tree, "stash"});
+  EXPECT_THAT(failure("git_remove_worktree", {{"worktreePath", tree.native()}}),
+              HasSubstr("would be lost"));
+  EXPECT_EQ(count_parked(tree), 1u);
+  const Json forced = {{"worktreePath", tree.native()}, {"force", true}};
+  EXPECT_EQ(call("git_remove_worktree", forced)["success"], true);
+  EXPECT_FALSE(std::filesystem::exists(tree));
 }
 
 TEST_F(GitCommandsTest, ListTheWorkingTreeOfASubmodule) {

@@ -153,12 +153,14 @@ std::string origin_of(const std::string& project, const std::string& commit) {
 }
 std::map<std::string, std::string> by_origin(const std::string& project,
                                              const std::vector<std::string>& range) {
-  std::vector<std::string> arguments = {"rev-list", "--no-merges"};
+  std::vector<std::string> arguments = {"-c", "log.showSignature=false", "log", "--no-merges",
+                                        std::string("--format=%H%x00") + kOrigin};
   arguments.insert(arguments.end(), range.begin(), range.end());
   std::map<std::string, std::string> commits;
   const std::string listed = git(project, std::move(arguments));
-  for (const std::string_view line : split_lines(listed)) {
-    commits.emplace(origin_of(project, std::string(line)), line);
+  for (std::string_view line : split_lines(listed)) {
+    const std::string_view commit = take_until('\0', line);
+    commits.emplace(line, commit);
   }
   return commits;
 }

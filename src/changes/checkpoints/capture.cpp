@@ -499,8 +499,9 @@ CheckpointSnapshot capture_workspace(const fs::path& path, const fs::path& repos
       if (capture.add({.path = path, .untracked = true})) std::erase(status.ignored, path);
     }
     const std::string ref = ref_name(session_id, checkpoint_id);
-    if (last && keeps_last && capture.is_like(*last, status)) return *last;
-    if (last && capture.is_like(*last, status) && add_ref(ref, *last)) {
+    const bool is_same = last && capture.is_like(*last, status);
+    if (is_same && keeps_last) return *last;
+    if (is_same && add_ref(ref, *last)) {
       CheckpointSnapshot same = *last;
       same.checkpoint_ref = ref;
       same.captured_at_ms = change_time_from_now();

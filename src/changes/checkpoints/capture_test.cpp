@@ -193,11 +193,16 @@ TEST(CheckpointStore, FollowsAProjectThatHasMoved) {
   const TemporaryDirectory files;
   CheckpointStore store(StorageRoots::from_user_root(files.path()));
   const CheckpointMoment moment{.session_id = "s", .turn_id = "t", .workspace_id = "w"};
+  work.write("file", "x");
+  work.commit();
+  work.git({"worktree", "add", "-q", "-b", "worker", work / "trees/one"});
   store.create(moment, work.path());
   store.capture_in_turn(moment, work.path());
+  store.capture_in_turn(moment, work / "trees/one", true);
   store.follow({.before = work.path(), .now = "/elsewhere"});
   EXPECT_EQ(store.list("s").at(0).snapshot.workspace_path, "/elsewhere");
   EXPECT_EQ(store.list_in_turns("s").at(0).snapshot.workspace_path, "/elsewhere");
+  EXPECT_EQ(store.list_in_turns("s").at(1).snapshot.workspace_path, "/elsewhere/trees/one");
 }
 
 TEST(CheckpointStore, HasRoomForTheWayBackWhenTheDiskIsFull) {

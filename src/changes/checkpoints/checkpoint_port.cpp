@@ -87,6 +87,13 @@ std::string DaemonCheckpointPort::workspace_of(const std::string& root) const {
   return workspace_id_.empty() ? workspace_id_of(root) : workspace_id_;
 }
 
+CheckpointMoment DaemonCheckpointPort::moment_of(const TurnOfTool& tool) const {
+  return {.session_id = tool.session_id,
+          .turn_id = tool.turn_id,
+          .turn_index = static_cast<std::uint32_t>(tool.turn_number - 1),
+          .workspace_id = workspace_of(to_utf8(root_.native()))};
+}
+
 bool DaemonCheckpointPort::capture_beside_tool(const TurnOfTool& tool, bool has_ended) {
   if (has_ended) look_after_apart_tree(root_);
   const auto after_tool = after_tool_.lock();
@@ -110,11 +117,7 @@ bool DaemonCheckpointPort::keep_in_turn(const TurnOfTool& tool) {
   bool is_kept = false;
   is_never_done_ = !within(kNextTry, [&] {
     try {
-      checkpoints_.capture_in_turn({.session_id = tool.session_id,
-                                    .turn_id = tool.turn_id,
-                                    .turn_index = static_cast<std::uint32_t>(tool.turn_number - 1),
-                                    .workspace_id = workspace_of(to_utf8(root_.native()))},
-                                   root_);
+      checkpoints_.capture_in_turn(moment_of(tool), root_);
       is_kept = true;
     } catch (const std::exception& failure) {
       log_warning("changes", "Nothing kept beside " + tool.tool + ": " + failure.what());
@@ -127,22 +130,18 @@ bool DaemonCheckpointPort::keep_in_turn(const TurnOfTool& tool) {
 
 void DaemonCheckpointPort::keep_other_trees(const TurnOfTool& tool) {
   const auto begin = Clock::now();
+  if (begin < next_of_other_trees_) return;
   std::error_code error;
   const std::filesystem::path root = std::filesystem::canonical(root_, error);
   const auto git = error ? std::nullopt : git_directories(root);
-  if (!git || git->top != root || begin < next_of_other_trees_) return;
+  if (!git || git->top != root) return;
   within(kNextTry, [&] {
     std::vector<Task<>> all;
     for (const std::filesystem::path& tree : linked_trees(git->shared)) {
       if (tree == root || !is_within(tree, root) || !std::filesystem::exists(tree, error)) continue;
       all.push_back(spawn([&, tree] {
         try {
-          checkpoints_.capture_in_turn(
-              {.session_id = tool.session_id,
-               .turn_id = tool.turn_id,
-               .turn_index = static_cast<std::uint32_t>(tool.turn_number - 1),
-               .workspace_id = workspace_of(to_utf8(root_.native()))},
-              tree, true);
+          checkpoints_.capture_in_turn(moment_of(tool), tree, true);
         } catch (const std::exception& failure) {
           log_warning("changes", "Nothing kept of " + tree.string() + ": " + failure.what());
         }

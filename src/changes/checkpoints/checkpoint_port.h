@@ -35,6 +35,7 @@ class DaemonCheckpointPort : public CheckpointPort {
 
  private:
   std::string workspace_of(const std::string& root) const;
+  CheckpointMoment moment_of(const TurnOfTool& tool) const;
   bool keep_in_turn(const TurnOfTool& tool);
   void keep_other_trees(const TurnOfTool& tool);
 

@@ -106,6 +106,14 @@ std::vector<fs::path> folders_in_turns(const fs::path& directory) {
   return folders;
 }
 
+std::vector<fs::path> all_files_in_turns(const fs::path& directory) {
+  std::vector<fs::path> files;
+  for (const fs::path& it : folders_in_turns(directory)) {
+    std::ranges::move(files_in_turns(it), std::back_inserter(files));
+  }
+  return files;
+}
+
 }  // namespace
 
 std::string CheckpointStore::found_now(const std::string& repository) const {
@@ -243,11 +251,7 @@ void CheckpointStore::capture_in_turn(const CheckpointMoment& moment, const fs::
 std::vector<TurnCheckpointRecord> CheckpointStore::list_in_turns(
     const std::string& session_id) const {
   std::vector<TurnCheckpointRecord> records;
-  std::vector<fs::path> files;
-  for (const fs::path& it : folders_in_turns(index_path(session_id).parent_path() / kInTurns)) {
-    std::ranges::move(files_in_turns(it), std::back_inserter(files));
-  }
-  for (const fs::path& file : files) {
+  for (const fs::path& file : all_files_in_turns(index_path(session_id).parent_path() / kInTurns)) {
     const auto record = read_in_turn(file);
     if (!record || record->session_id != session_id) continue;
     records.push_back(*record);
@@ -326,7 +330,7 @@ void CheckpointStore::follow(const ProjectMove& move) {
   for (fs::directory_iterator it(directory_, error), end; !error && it != end;
        it.increment(error)) {
     move.follow_in(it->path() / kIndex);
-    for (const fs::path& file : files_in_turns(it->path() / kInTurns)) move.follow_in(file);
+    for (const fs::path& file : all_files_in_turns(it->path() / kInTurns)) move.follow_in(file);
   }
 }
 

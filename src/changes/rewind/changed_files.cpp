@@ -277,7 +277,7 @@ class Finder {
   // Whether a command may have changed the file before its first edit, if git is to ignore it: no
   // checkpoint tells what it held. Others may have written around what the command has done.
   bool has_hidden_doing(const std::string& path, const TurnStep& first, std::size_t own) const {
-    if (own == 0 || first.before.empty() || has_file(work_.moments[own], path)) return false;
+    if (own == 0 || first.before.empty()) return false;
     if (may_be_unseen_doing(path, first, moments_.begin(0))) return true;
     const auto is_commands = [&](std::uint64_t found_at) {
       return found_at > moments_.time(0) && work_.ran_unseen(found_at, found_at) &&
@@ -292,10 +292,8 @@ class Finder {
   }
 
   // Whether a command may have changed the file before its first edit, and somebody else around
-  // that: git is to ignore it, and only the time of the last change is known.
-  bool may_have_hidden_doing(const std::string& path, const TurnStep& first,
-                             std::size_t own) const {
-    if (has_file(work_.moments[own], path)) return false;
+  // that, if git is to ignore it: only the time of the last change is known.
+  bool may_have_hidden_doing(const std::string& path, const TurnStep& first) const {
     std::vector<const TurnStep*> steps;
     if (const auto others = work_.others.find(path); others != work_.others.end()) {
       for (const TurnStep& it : others->second) {
@@ -435,6 +433,8 @@ class Finder {
     } else if (!work_.moments.empty()) {
       const std::size_t own = moments_.before(first.begun_at_ms);
       file.moment = own;
+      // Whether git is to ignore it. That takes a process, so it's asked last.
+      const auto is_hidden = [&] { return !has_file(work_.moments[own], path); };
       // A command may have been there first.
       if (unseen != unseen_.end() && unseen->second.front().first < own) {
         file.moment = unseen->second.front().first;
@@ -444,14 +444,14 @@ class Finder {
         file.is_others_between |= first.found_at_ms + kClockTick >= moments_.begin(own) &&
                                   !work_.ran_unseen(first.found_at_ms, first.found_at_ms);
       } else if (may_be_unseen_doing(path, first, moments_.begin(own)) ||
-                 has_hidden_doing(path, first, own)) {
+                 (has_hidden_doing(path, first, own) && is_hidden())) {
         file.found = nullptr;
         file.is_others_between |= was_found_beside(path, first, moments_.begin(own));
       } else if (is_changed_by_both(path, first, own)) {
         file.found = nullptr;
         file.is_others_between = true;
       } else {
-        file.may_have_more = may_have_hidden_doing(path, first, own);
+        file.may_have_more = may_have_hidden_doing(path, first) && is_hidden();
       }
     }
     // What a command has done before the first edit isn't among the edits.

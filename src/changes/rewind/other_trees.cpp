@@ -59,7 +59,6 @@ std::optional<RestorePlan> plan_tree(const fs::path& tree, const TurnCheckpointR
 void add_other_trees(const RetiredWork& work, const TurnCheckpointRecord& target,
                      const TurnCut& cut, const std::vector<TurnCheckpointRecord>& kept,
                      CheckpointStore& checkpoints, ReviewStore& reviews, RestorePlan& plan) {
-  constexpr const char* kReason = "It is in another working tree, such as a worker's";
   const auto changed = changed_in_other_trees(work);
   std::map<std::string, std::vector<TurnCheckpointRecord>> trees;
   for (const TurnCheckpointRecord& it : kept) trees[it.workspace_path].push_back(it);
@@ -93,13 +92,11 @@ void add_other_trees(const RetiredWork& work, const TurnCheckpointRecord& target
     }
     for (const auto& [path, reason] : its->reasons) plan.leave({folder + path}, reason);
   }
+  FilePaths all;
   for (const auto& [folder, files] : changed) {
-    for (const std::string& path : files) {
-      const bool goes_back = std::ranges::count(plan.restored, folder + path) > 0 ||
-                             std::ranges::count(plan.removed, folder + path) > 0;
-      if (!goes_back) plan.leave({folder + path}, kReason);
-    }
+    for (const std::string& path : files) all.insert(folder + path);
   }
+  plan.leave_rest(std::move(all), "It is in another working tree, such as a worker's");
 }
 
 }  // namespace brask

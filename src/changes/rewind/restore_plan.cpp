@@ -557,6 +557,13 @@ void RestorePlan::leave(const FilePaths& files, const std::string& reason) {
   }
 }
 
+void RestorePlan::leave_rest(FilePaths files, const std::string& reason) {
+  for (const auto* done : {&restored, &removed}) {
+    for (const std::string& path : *done) files.erase(path);
+  }
+  leave(files, reason);
+}
+
 RestorePlan plan_restore(const RetiredWork& work) { return Planner(work).plan(); }
 
 }  // namespace brask

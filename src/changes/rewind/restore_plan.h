@@ -24,6 +24,8 @@ struct RestorePlan {
   Reasons reasons;  // why each of them stays, for the user
   // Names files that stay. One that has a reason keeps it.
   void leave(const FilePaths& files, const std::string& reason);
+  // The same of those that don't go back.
+  void leave_rest(FilePaths files, const std::string& reason);
 
   // Files that others have renamed or moved since the turns have edited them, and what they are
   // called now. The edits go there.

@@ -248,14 +248,6 @@ FilePaths changed_during(const std::vector<SessionHold::Span>& spans, const Reti
   return names;
 }
 
-// Names those that don't go back.
-void leave(FilePaths changed, const char* reason, RestorePlan& plan) {
-  for (const auto* done : {&plan.restored, &plan.removed}) {
-    for (const std::string& path : *done) changed.erase(path);
-  }
-  plan.leave(changed, reason);
-}
-
 }  // namespace
 
 struct SessionRewind::Files {
@@ -406,8 +398,8 @@ GoneBack SessionRewind::go_back(const RewindSessionToTurnRequest& request, const
     if (std::ranges::any_of(left_running, [&](const auto& it) { return it.end_ms >= seen; })) {
       files = plan_work();
     }
-    leave(changed_during(left_running, files.work), "A background job wrote it to its end",
-          files.plan);
+    files.plan.leave_rest(changed_during(left_running, files.work),
+                          "A background job wrote it to its end");
   }
   if (takes_files(request)) {
     plan.workspace = files.work.workspace;
@@ -589,7 +581,8 @@ SessionRewind::Files SessionRewind::plan_files(const TurnCheckpointRecord& check
   work.add_now(now.snapshot);
   check_branch(checkpoint.snapshot, work.moments.back());
   Files files{plan_restore(work), now.checkpoint_id};
-  leave(unseen_changes(work), "A command may have changed it, and Git doesn't keep it", files.plan);
+  files.plan.leave_rest(unseen_changes(work),
+                        "A command may have changed it, and Git doesn't keep it");
   add_other_trees(work, checkpoint, cut, of_other_trees, checkpoints_, reviews_, files.plan);
   files.plan.leave(changed_sparks(work, sparks_dir(workspaces_.roots())),
                    "Sparks have a way back of their own");

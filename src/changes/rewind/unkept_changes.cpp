@@ -7,11 +7,9 @@
 #include "base/files/alike_name.h"
 #include "base/files/change_time.h"
 #include "base/files/is_within.h"
-#include "base/files/read_file.h"
 #include "base/git/linked_tree.h"
 #include "base/git/run_git.h"
 #include "base/text/lines.h"
-#include "base/text/trim.h"
 #include "base/text/utf8.h"
 #include "changes/checkpoints/on_disk.h"
 

@@ -58,7 +58,7 @@ std::optional<std::string> DaemonCheckpointPort::capture_boundary(const std::str
   moment.workspace_id = workspace_of(root);
   if (moment.workspace_id.empty()) return std::nullopt;
   // Alone the second one is of no use, and would keep everybody waiting once more.
-  if (boundary == Boundary::after_turn && begun_ != moment.turn_id) return std::nullopt;
+  if (boundary == Boundary::after_turn && *begun_.lock() != moment.turn_id) return std::nullopt;
   // This one has all that the last tool has left.
   *after_tool_.lock() = {};
   std::string fault = "it took too long";
@@ -71,7 +71,7 @@ std::optional<std::string> DaemonCheckpointPort::capture_boundary(const std::str
     }
   });
   if (id) {
-    begun_ = moment.turn_id;
+    *begun_.lock() = moment.turn_id;
   } else {
     log_warning("changes", "No checkpoint of session " + moment.session_id + ", turn " +
                                moment.turn_id + ": " + fault);
@@ -100,7 +100,7 @@ bool DaemonCheckpointPort::capture_beside_tool(const TurnOfTool& tool, bool has_
   if (*after_tool) after_tool->join();
   const bool is_too_soon = Clock::now() < next_beside_tool_;
   // A helper may still be at work for an earlier turn.
-  if (begun_.empty() || (is_too_soon && (has_ended || is_never_done_))) return false;
+  if (begun_.lock()->empty() || (is_too_soon && (has_ended || is_never_done_))) return false;
   if (!has_ended) {
     auto other_trees = spawn([&] { keep_other_trees(tool); });
     const bool is_kept = keep_in_turn(tool);

@@ -8,6 +8,7 @@
 #include "agent/tool.h"
 #include "base/async/deadline.h"
 #include "base/async/fair_guarded.h"
+#include "base/async/guarded.h"
 #include "base/async/task.h"
 #include "changes/checkpoints/checkpoint_store.h"
 #include "workspaces/catalog/workspace_store.h"
@@ -43,7 +44,9 @@ class DaemonCheckpointPort : public CheckpointPort {
   const WorkspaceStore& workspaces_;
   const std::string workspace_id_;
   const std::filesystem::path root_;
-  std::string begun_;  // the turn whose checkpoint was made last
+  // The turn whose checkpoint was made last. A helper may still ask for it while the next one
+  // begins.
+  Guarded<std::string> begun_;
   bool takes_too_long_ = false;
   // These are only for who has `after_tool_`, and for that task.
   Deadline next_beside_tool_ = {};

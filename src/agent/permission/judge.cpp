@@ -4,7 +4,7 @@
 #include <set>
 
 #include "agent/permission/dangerous_command.h"
-#include "agent/permission/git_call.h"
+#include "agent/permission/foreign_programs.h"
 #include "agent/permission/programs.h"
 #include "agent/permission/shown_files.h"
 #include "agent/permission/surroundings.h"

@@ -7,7 +7,7 @@
 #include <string>
 #include <string_view>
 
-#include "agent/permission/git_call.h"
+#include "agent/permission/foreign_programs.h"
 #include "agent/permission/shell_line.h"
 #include "agent/permission/surroundings.h"
 

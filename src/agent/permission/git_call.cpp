@@ -238,8 +238,7 @@ bool only_lists(bool tags, std::span<const ShellWord> arguments) {
   });
 }
 
-}  // namespace
-
+// Has a call to git say what the alias stands for that is its subcommand.
 void name_as_aliased(std::vector<ShellWord>& words, const std::string& alias) {
   const ShellLine meant = read_line("git " + alias);
   if (meant.commands.empty()) return;
@@ -247,6 +246,8 @@ void name_as_aliased(std::vector<ShellWord>& words, const std::string& alias) {
   words.erase(words.begin() + 1);
   words.insert(words.begin() + 1, named.begin() + 1, named.end());
 }
+
+}  // namespace
 
 std::string_view GitCall::subcommand() const {
   return command.words.size() > 1 ? std::string_view(command.words[1].text) : "";

@@ -50,8 +50,6 @@ struct GitCall {
   };
   Cleared files_cleared(const Surroundings& around) const;
 };
-// Has a call to git say what the alias stands for that is its subcommand.
-void name_as_aliased(std::vector<ShellWord>& words, const std::string& alias);
 // Nothing for other programs.
 std::optional<GitCall> read_git_call(ShellCommand command, std::filesystem::path directory);
 

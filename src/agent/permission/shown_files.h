@@ -20,9 +20,6 @@ bool only_reads(const ShellLine& line);
 // it.
 bool only_reads(std::string_view line, bool powershell = false);
 
-// Whether the shell may make another line of it than the one that was read, so that it does more.
-bool may_shift(const ShellLine& line);
-
 // Tells which files are kept back and, if there is a quicker way than to ask about each file below
 // a directory, whether any of them may be there.
 struct KeptFiles {

@@ -1,15 +1,13 @@
 #include "agent/permission/git_call.h"
 
 #include <algorithm>
-#include <ranges>
 #include <span>
 #include <system_error>
 #include <vector>
 
+#include "agent/permission/foreign_programs.h"
 #include "agent/permission/programs.h"
-#include "base/git/linked_tree.h"
 #include "base/git/run_git.h"
-#include "base/text/lines.h"
 #include "base/text/trim.h"
 
 namespace brask {
@@ -18,10 +16,7 @@ namespace {
 
 using std::filesystem::path;
 
-// With these git looks at files of the working tree, and not only at what it has stored.
-constexpr std::string_view kLookAtFiles[] = {"status", "diff", "blame", "ls-files", "describe"};
-
-// And with these it shows what is in files, as they are or were.
+// With these git shows what is in files, as they are or were.
 constexpr std::string_view kShowChanges[] = {"diff", "log", "show", "blame"};
 
 // Options of "diff", "log" and "blame" that don't change which files they show. The first ones have
@@ -89,99 +84,6 @@ constexpr std::string_view kMayShowPatches[] = {"add",     "checkout", "commit",
 
 bool is_number(std::string_view text) {
   return !text.empty() && text.find_first_not_of("0123456789") == text.npos;
-}
-
-struct GitSetting {
-  std::string name, value;
-
-  // Whether it counts only when git looks at files of the working tree.
-  bool is_about_files() const {
-    return name.starts_with("filter.") || name.starts_with("lfs.") || name == "core.worktree" ||
-           name == "blame.ignorerevsfile";
-  }
-};
-
-// The settings by which git runs programs, or takes files from elsewhere, as far as the repository
-// itself has them, and neither the user nor the system. Nothing when git is too old to tell whose
-// they are. All at once: another machine is far away.
-std::optional<std::vector<GitSetting>> settings_of_repository(const path& directory,
-                                                              const Surroundings& around) {
-  const auto found = around.git(
-      directory,
-      {"config", "-z", "--show-scope", "--get-regexp",
-       "^(filter\\..*\\.(clean|process)|lfs\\.extension\\..*\\.clean|"
-       "core\\.(worktree|fsmonitor|hookspath|pager|sshcommand)|blame\\.ignorerevsfile|"
-       "pager\\..*|log\\.diffmerges|diff\\.external|diff\\..*\\.(textconv|command)|gpg\\..*program|"
-       "extensions\\.partialclone|remote\\..*\\.(uploadpack|promisor))$"});
-  if (!found) return std::nullopt;
-  const auto records = split_records(*found);
-  std::vector<GitSetting> settings;
-  for (std::size_t i = 0; i + 1 < records.size(); i += 2) {
-    if (records[i] != "local" && records[i] != "worktree") continue;
-    std::string_view value = records[i + 1];
-    const std::string_view name = take_until('\n', value);
-    settings.push_back({std::string(name), std::string(value)});
-  }
-  return settings;
-}
-
-// Whether that holds for the repository of a directory, or for one of its submodules.
-bool any_repository(const path& directory, const Surroundings& around, const auto& holds,
-                    int depth = 0) {
-  constexpr std::string_view kSubmodule = "160000 ";
-  if (depth > 8 || holds(directory)) return true;
-  // Names may have several lines.
-  const auto index =
-      around.git(directory, {"ls-files", "--stage", "-z", ":/"}, {},
-                 "| tr '\\0\\n' '\\n\\0' | sed -n '/^160000 /p' | tr '\\0\\n' '\\n\\0'");
-  return std::ranges::any_of(split_records(index ? *index : ""), [&](std::string_view entry) {
-    if (!entry.starts_with(kSubmodule)) return false;
-    const path submodule = directory / entry.substr(entry.find('\t') + 1);
-    return !around.look_at(submodule / ".git", directory).real.empty() &&
-           any_repository(submodule, around, holds, depth + 1);
-  });
-}
-
-// Whether git, there, would hand files of the working tree to a program that the settings of the
-// repository name, or take the working tree from among secrets. Filters that the user has set up
-// for all repositories are his own.
-bool hands_files_to_others(const path& directory, const std::vector<GitSetting>& settings,
-                           const SecretPlaces& secrets, const Surroundings& around) {
-  for (const GitSetting& it : settings) {
-    const auto& [name, value] = it;
-    if (!it.is_about_files()) continue;
-    if (name == "core.worktree" || name == "blame.ignorerevsfile") {
-      const path top = trim(around.git(directory, {"rev-parse", "--show-toplevel"}).value_or(""));
-      if (!around.are_here() || top.empty()) return true;
-      // Git tells of a line in that file that is no commit.
-      const bool is_file = name == "blame.ignorerevsfile";
-      if (is_file ? value.starts_with('~') || secrets.hold(top / value)
-                  : secrets.lie_below(top) || secrets.hold(top)) {
-        return true;
-      }
-    } else if (!value.empty() && value != "git-lfs clean -- %f" &&
-               value != "git-lfs filter-process") {
-      return true;
-    }
-  }
-  return false;
-}
-
-// The settings of a repository by which git runs programs unless somebody has switched them off,
-// and the hook that hears of each look at the working tree.
-bool runs_programs_of_its_own(const path& directory, const std::vector<GitSetting>& settings) {
-  // What such a repository lacks is fetched in ways that it names itself.
-  const auto names_program = [](const GitSetting& it) {
-    // Merges are done once more to show them so, by programs that the project may name.
-    if (it.name == "log.diffmerges") return it.value.starts_with('r');
-    return !it.is_about_files() && it.value != "false" &&
-           (it.value != "true" || it.name.ends_with(".promisor"));
-  };
-  if (std::ranges::any_of(settings, names_program)) return true;
-  const auto repository = git_directories(directory.lexically_normal());
-  std::error_code error;
-  return repository &&
-         std::filesystem::exists(repository->shared / "hooks/post-index-change", error);
 }
 
 // Whether "diff", "log", "show" or "blame" only tells of changes, and shows nothing of what is in
@@ -336,8 +238,7 @@ bool only_lists(bool tags, std::span<const ShellWord> arguments) {
   });
 }
 
-}  // namespace
-
+// Has a call to git say what the alias stands for that is its subcommand.
 void name_as_aliased(std::vector<ShellWord>& words, const std::string& alias) {
   const ShellLine meant = read_line("git " + alias);
   if (meant.commands.empty()) return;
@@ -346,9 +247,13 @@ void name_as_aliased(std::vector<ShellWord>& words, const std::string& alias) {
   words.insert(words.begin() + 1, named.begin() + 1, named.end());
 }
 
+}  // namespace
+
 std::string_view GitCall::subcommand() const {
   return command.words.size() > 1 ? std::string_view(command.words[1].text) : "";
 }
+
+bool GitCall::shows_changes() const { return contains(kShowChanges, subcommand()); }
 
 bool GitCall::may_be_alias() const {
   constexpr std::string_view kOthers[] = {"archive", "cat-file", "format-patch", "grep",   "notes",
@@ -607,51 +512,6 @@ GitCall::Cleared GitCall::files_cleared(const Surroundings& around) const {
   if (!takes_all && !words.revision.empty()) changes.push_back(words.revision);
   ask(from, std::move(changes), cleared.written);
   return cleared;
-}
-
-bool names_programs(std::string_view subcommand, const path& directory, const SecretPlaces& secrets,
-                    GitRunner runner, const Surroundings& around) {
-  try {
-    const bool is_others = runner == GitRunner::others;
-    const bool looks_at_files = contains(kLookAtFiles, subcommand);
-    return (is_others || looks_at_files) && any_repository(directory, around, [&](const path& it) {
-             const auto settings = settings_of_repository(it, around);
-             return !settings || (is_others && runs_programs_of_its_own(it, *settings)) ||
-                    (looks_at_files && hands_files_to_others(it, *settings, secrets, around));
-           });
-  } catch (const Failure&) {
-    return true;
-  } catch (const std::system_error&) {
-    return true;  // there is no git, or no such directory
-  }
-}
-
-std::string without_foreign_programs(std::string text) {
-  text = trim(text);
-  ShellLine line = read_line(text);
-  if (!line.is_plain) return text;
-  // From the end, so that the places of the others stay.
-  for (ShellCommand& command : std::views::reverse(line.commands)) {
-    const auto git = read_git_call(std::move(command), {});
-    if (git && contains(kShowChanges, git->subcommand())) {
-      text.insert(git->command.words[1].end, " --no-ext-diff --no-textconv");
-    }
-  }
-  return text;
-}
-
-void forbid_foreign_programs(Environment& environment) {
-  static const GitSettings kSettings = {
-      // A directory of a repository can look like a repository itself, with settings of its own.
-      {"safe.bareRepository", "explicit"},
-      {"diff.autoRefreshIndex", "false"},  // it would write the index
-      // Changes of merges would be shown with programs of theirs.
-      {"log.diffMerges", "separate"}};
-  add_settings(environment, kOnlyLooking);
-  add_settings(environment, kSettings);
-  environment["GIT_OPTIONAL_LOCKS"] = "0";  // nothing is written, so no hook hears of it
-  environment["GIT_NO_LAZY_FETCH"] = "1";
-  environment.erase("CDPATH");  // "cd" would go elsewhere
 }
 
 }  // namespace brask

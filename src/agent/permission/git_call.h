@@ -1,4 +1,4 @@
-// What git does: which files it shows and changes, and whose programs it would run.
+// What git does: which files it shows and changes.
 #pragma once
 
 #include <filesystem>
@@ -9,8 +9,6 @@
 
 #include "agent/permission/shell_line.h"
 #include "agent/permission/surroundings.h"
-#include "base/process/environment.h"
-#include "settings/secret_places.h"
 
 namespace brask {
 
@@ -21,6 +19,8 @@ struct GitCall {
   bool is_plain = true;  // no option before the subcommand could change what that does
 
   std::string_view subcommand() const;
+  // Whether that is for showing what is in files, as they are or were.
+  bool shows_changes() const;
   // Whether the subcommand is none that git has itself, as far as this program knows.
   bool may_be_alias() const;
 
@@ -50,25 +50,7 @@ struct GitCall {
   };
   Cleared files_cleared(const Surroundings& around) const;
 };
-// Has a call to git say what the alias stands for that is its subcommand.
-void name_as_aliased(std::vector<ShellWord>& words, const std::string& alias);
 // Nothing for other programs.
 std::optional<GitCall> read_git_call(ShellCommand command, std::filesystem::path directory);
-
-// Whose git it is.
-enum class GitRunner {
-  ours,   // which runs as without_foreign_programs() and forbid_foreign_programs() have it
-  others  // and any other
-};
-// Whether git, there, would run a program that the settings of the repository name, or take the
-// working tree from among secrets. True also where nobody can tell. `secrets` are of this machine.
-bool names_programs(std::string_view subcommand, const std::filesystem::path& directory,
-                    const SecretPlaces& secrets, GitRunner runner,
-                    const Surroundings& around = surroundings_here());
-
-// The line as it has to run, with an environment as this one leaves it. Other lines stay as
-// they are.
-std::string without_foreign_programs(std::string line);
-void forbid_foreign_programs(Environment& environment);
 
 }  // namespace brask

@@ -4,7 +4,7 @@
 #include <set>
 
 #include "agent/permission/dangerous_command.h"
-#include "agent/permission/git_call.h"
+#include "agent/permission/foreign_programs.h"
 #include "agent/permission/programs.h"
 #include "agent/permission/shown_files.h"
 #include "agent/permission/surroundings.h"
@@ -78,7 +78,8 @@ std::pair<std::optional<PermissionEffect>, std::string> said_of_sites(const Shel
   return strictest;
 }
 
-Seen look_at(const ExecShellIntent& shell, const Standing& standing, RealPaths& paths) {
+Seen look_at(const ExecShellIntent& shell, const Standing& standing, RealPaths& paths,
+             const Surroundings& around) {
   const auto root = paths.root().here();
   const auto& rules = standing.rules;
   const bool allows_all = standing.mode == DaemonPermissionMode::full_access;
@@ -86,8 +87,6 @@ Seen look_at(const ExecShellIntent& shell, const Standing& standing, RealPaths& 
   const ShellLine line = read_line(shell.command);
   const SecretPlaces ours;
   const SecretPlaces users({}, SecretPlaces::Keys::users_too, root.value_or(""));
-  const SurroundingsElsewhere there(paths.workspace());
-  const Surroundings& around = root ? surroundings_here() : there;
   Seen seen;
   bool is_asked = false, is_private = false;
   path real;  // the last one that is known to have no links
@@ -172,16 +171,14 @@ Seen look_at(const ExecShellIntent& shell, const Standing& standing, RealPaths& 
 }
 
 // Lines with aliases of git say then what these stand for. Gives that, for the rules.
-Intents open_aliases(Intents& intents, RealPaths& paths) {
-  const SurroundingsElsewhere there(paths.workspace());
-  const Surroundings& around = paths.root().here() ? surroundings_here() : there;
+Intents open_aliases(Intents& intents, const WorkingDirectory& root, const Surroundings& around) {
   Intents meant;
   for (PermissionIntent& intent : intents) {
     const auto* shell = intent.as<ExecShellIntent>();
     if (!shell || shell->command.find("git") == std::string::npos) continue;
     ExecShellIntent open = *shell;
     auto found = without_aliases(std::string(trim(open.command)),
-                                 directory_of(open.workdir, paths.root(), around), around);
+                                 directory_of(open.workdir, root, around), around);
     for (std::string& line : found.more) {
       open.command = std::move(line);
       meant.push_back(open);
@@ -236,12 +233,14 @@ Verdict judge(const Standing& standing, std::string_view tool, const Intents& gi
   using Mode = DaemonPermissionMode;
   Intents intents = given;
   for (const std::string& file : reads) intents.push_back(ReadPathIntent{file});
+  const SurroundingsElsewhere there(paths.workspace());
+  const Surroundings& around = paths.root().here() ? surroundings_here() : there;
   bool only_looks = true;
   auto rule = effect_of(standing.rules, tool, intents, paths);
   const bool has_rules =
       std::ranges::any_of(standing.rules, [](const auto& rules) { return !rules.empty(); });
   if (has_rules && rule != deny) {
-    const Intents meant = open_aliases(intents, paths);
+    const Intents meant = open_aliases(intents, paths.root(), around);
     if (!meant.empty()) rule = stricter(rule, effect_of(standing.rules, tool, meant, paths));
     intents.insert(intents.end(), meant.begin(), meant.end());
     // As it runs, nobody has git look only.
@@ -266,7 +265,7 @@ Verdict judge(const Standing& standing, std::string_view tool, const Intents& gi
   const auto see = [&](const ExecShellIntent& command) {
     Seen seen;
     try {
-      seen = look_at(command, standing, paths);
+      seen = look_at(command, standing, paths, around);
     } catch (const Failure&) {
       seen.shows_kept = has_rules_about(standing.rules, "Read", ReadPathIntent(), true) ||
                         has_rules_about(standing.rules, "Edit", WritePathIntent(), true) ||

@@ -5,7 +5,7 @@
 
 #include <fstream>
 
-#include "agent/permission/git_call.h"
+#include "agent/permission/foreign_programs.h"
 #include "agent/permission/judged_project.h"
 #include "agent/permission/shown_files.h"
 #include "agent/workspace/local_workspace.h"

@@ -28,6 +28,15 @@ bool may_stand_for_too_many(std::string_view text) {
   return braces > kMostBraces || (braces > 0 && std::ranges::count(text, ',') > kMostCommas);
 }
 
+// The name of a variable, as far as there is one.
+std::string_view take_name(std::string_view& text) {
+  const auto end =
+      std::ranges::find_if_not(text, [](char c) { return is_letter_or_digit(c) || c == '_'; });
+  const std::string_view name(text.begin(), end);
+  text.remove_prefix(name.size());
+  return name;
+}
+
 // A text with the values of its variables, as the environment has them. Nothing where only the
 // shell knows, unless what it lacks is `gone`.
 std::optional<std::string> with_values(std::string_view text, const path& directory,
@@ -38,10 +47,7 @@ std::optional<std::string> with_values(std::string_view text, const path& direct
     known += text.substr(0, dollar);
     if (dollar == text.npos) break;
     text.remove_prefix(dollar + 1);
-    const auto end =
-        std::ranges::find_if_not(text, [](char c) { return is_letter_or_digit(c) || c == '_'; });
-    const std::string name(text.begin(), end);
-    text.remove_prefix(name.size());
+    const std::string name(take_name(text));
     const auto variable = environment.find(name);
     // Shells give these two other values while the line runs.
     const bool changes = name == "OLDPWD" || name == "_";
@@ -95,11 +101,7 @@ std::string_view take_variable(std::string_view& text) {
     text.remove_prefix(std::min(end + 1, text.size()));
     return variable;
   }
-  const auto end =
-      std::ranges::find_if_not(text, [](char c) { return is_letter_or_digit(c) || c == '_'; });
-  const std::string_view variable(text.begin(), end);
-  text.remove_prefix(variable.size());
-  return variable;
+  return take_name(text);
 }
 
 }  // namespace

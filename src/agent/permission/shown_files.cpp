@@ -10,6 +10,8 @@
 #include <utility>
 #include <vector>
 
+#include "agent/permission/foreign_programs.h"
+#include "agent/permission/git_call.h"
 #include "agent/permission/line_walk.h"
 #include "agent/permission/programs.h"
 #include "agent/workspace/shell.h"
@@ -241,6 +243,13 @@ std::vector<std::string> variables_in(const ShellWord& word) {
   return names;
 }
 
+// Whether the shell may make another line of it than the one that was read, so that it does more.
+bool may_shift(const ShellLine& line) {
+  return std::ranges::any_of(line.commands, [](const ShellCommand& command) {
+    return touched_by(command).value_or(Touched()).may_shift;
+  });
+}
+
 }  // namespace
 
 bool only_reads(const ShellLine& line) {
@@ -257,12 +266,6 @@ bool only_reads(std::string_view line, bool powershell) {
   static const RE2 same_everywhere(R"((?:[\w .,:/*?$&>|=+~-]|\\\w)*)");
   return (!powershell || RE2::FullMatch(trim(line), same_everywhere)) &&
          only_reads(read_line(line));
-}
-
-bool may_shift(const ShellLine& line) {
-  return std::ranges::any_of(line.commands, [](const ShellCommand& command) {
-    return touched_by(command).value_or(Touched()).may_shift;
-  });
 }
 
 Found kept_file_shown(const ShellLine& line, const path& directory, const KeptFiles& kept,

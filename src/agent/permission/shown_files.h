@@ -7,7 +7,7 @@
 #include <string>
 #include <string_view>
 
-#include "agent/permission/git_call.h"
+#include "agent/permission/foreign_programs.h"
 #include "agent/permission/shell_line.h"
 #include "agent/permission/surroundings.h"
 
@@ -19,9 +19,6 @@ bool only_reads(const ShellLine& line);
 // PowerShell takes quotes and backslashes for something else, so say when it's the one that runs
 // it.
 bool only_reads(std::string_view line, bool powershell = false);
-
-// Whether the shell may make another line of it than the one that was read, so that it does more.
-bool may_shift(const ShellLine& line);
 
 // Tells which files are kept back and, if there is a quicker way than to ask about each file below
 // a directory, whether any of them may be there.

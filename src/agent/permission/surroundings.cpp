@@ -9,7 +9,7 @@
 #include <span>
 #include <system_error>
 
-#include "agent/permission/git_call.h"
+#include "agent/permission/foreign_programs.h"
 #include "agent/workspace/only_looking.h"
 #include "agent/workspace/shell.h"
 #include "base/async/cancel.h"

@@ -76,7 +76,7 @@ class Surroundings {
 
 const Surroundings& surroundings_here();
 
-// Of a workspace on another machine. For one line: what has been asked isn't asked again.
+// Of a workspace on another machine. For one decision: what has been asked isn't asked again.
 class SurroundingsElsewhere : public Surroundings {
  public:
   explicit SurroundingsElsewhere(WorkspacePort& workspace) : workspace_(workspace) {}

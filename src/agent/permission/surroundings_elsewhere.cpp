@@ -2,7 +2,7 @@
 #include <array>
 #include <iterator>
 
-#include "agent/permission/git_call.h"
+#include "agent/permission/foreign_programs.h"
 #include "agent/permission/surroundings.h"
 #include "base/git/run_git.h"
 #include "base/text/letters.h"

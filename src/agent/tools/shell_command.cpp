@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "agent/engine_session.h"
-#include "agent/permission/git_call.h"
+#include "agent/permission/foreign_programs.h"
 #include "agent/permission/shown_files.h"
 #include "agent/tools/tool_arguments.h"
 #include "agent/workspace/only_looking.h"

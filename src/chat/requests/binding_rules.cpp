@@ -1,5 +1,6 @@
 #include "chat/requests/binding_rules.h"
 
+#include <algorithm>
 #include <map>
 
 #include "agent/tool_effects.h"
@@ -94,7 +95,11 @@ PermissionRuleLists BindingRules::of(std::string_view agent, const WorkPlace& pl
     if (tree) roots.emplace(tree->id, place.root.text);
   }
   add(place.connection, place.project);
-  if (!place.connection.empty()) {
+  // Every call of a tool would wait for the machine, and most people have no such rules.
+  const auto projects = permissions_.get();
+  const bool has_rules = std::ranges::any_of(
+      projects->projects, [](const auto& project) { return !project.second.rules.empty(); });
+  if (!place.connection.empty() && has_rules) {
     add_around(place.connection, real_directory(files_, place.connection, place.root.text));
   }
   if (place.root.text != place.project.root) add_around(place.connection, place.root.text);

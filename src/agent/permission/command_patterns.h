@@ -1,0 +1,21 @@
+// What the patterns of permission rules mean for command lines.
+#pragma once
+
+#include <string_view>
+
+#include "agent/permission/shell_line.h"
+
+namespace brask {
+
+// Whether a pattern that allows something means all that the line does.
+bool allows_command(std::string_view pattern, std::string_view text);
+
+// Whether one that forbids, or asks, means any of its commands: with whatever arguments behind it,
+// and whatever options of git before the subcommand.
+bool concerns_command(std::string_view pattern, std::string_view line);
+
+// Whether a command may be one that the pattern means, and only the shell knows: "$(echo git)
+// push", or "xargs git". A word stands for one, but for the last, which may be several.
+bool may_be_meant(std::string_view pattern, ShellCommand command);
+
+}  // namespace brask

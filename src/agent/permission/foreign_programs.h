@@ -1,0 +1,31 @@
+// Whose programs git would run: those that the settings of a repository name, and how to keep git
+// from them.
+#pragma once
+
+#include <filesystem>
+#include <string>
+#include <string_view>
+
+#include "agent/permission/surroundings.h"
+#include "base/process/environment.h"
+#include "settings/secret_places.h"
+
+namespace brask {
+
+// Whose git it is.
+enum class GitRunner {
+  ours,   // which runs as without_foreign_programs() and forbid_foreign_programs() have it
+  others  // and any other
+};
+// Whether git, there, would run a program that the settings of the repository name, or take the
+// working tree from among secrets. True also where nobody can tell. `secrets` are of this machine.
+bool names_programs(std::string_view subcommand, const std::filesystem::path& directory,
+                    const SecretPlaces& secrets, GitRunner runner,
+                    const Surroundings& around = surroundings_here());
+
+// The line as it has to run, with an environment as this one leaves it. Other lines stay as
+// they are.
+std::string without_foreign_programs(std::string line);
+void forbid_foreign_programs(Environment& environment);
+
+}  // namespace brask

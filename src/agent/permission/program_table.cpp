@@ -1,0 +1,297 @@
+#include "agent/permission/program_table.h"
+
+#include <algorithm>
+#include <iterator>
+
+#include "base/text/contains_any.h"
+#include "base/text/lines.h"
+
+namespace brask {
+
+namespace {
+
+constexpr ProgramRow kPrograms[] = {
+    // Of files
+    {"cat", "f",
+     "A b e E l n s t T u v show-all number-nonblank show-ends number squeeze-blank show-tabs "
+     "show-nonprinting help version"},
+    {"tac", "f", "b r s:t before regex separator:t"},
+    {"rev", "f", "0"},
+    {"head", "f", "# c:t n:t q v z bytes:t lines:t quiet silent verbose zero-terminated"},
+    {"tail", "f",
+     "# c:t n:t f F q r v z s:t bytes:t lines:t follow=t retry pid:t quiet silent verbose "
+     "sleep-interval:t max-unchanged-stats:t zero-terminated"},
+    {"less", "f",
+     "# N S R F X E e i I M m n s r g G c C f q Q u U w W J K L b:# h:# j:# p:# P:# x:# y:# z:# "
+     "o:w O:w log-file:w LOG-FILE:w k:x T:x t:x lesskey-file:x lesskey-src:x lesskey-content:x "
+     "tag:x tag-file:x cmd:x chop-long-lines quit-if-one-screen no-init RAW-CONTROL-CHARS "
+     "raw-control-chars ignore-case IGNORE-CASE quit-at-eof QUIT-AT-EOF LINE-NUMBERS line-numbers "
+     "squeeze-blank-lines pattern:#"},
+    {"more", "f", "# d f l p c s u n:t"},
+    {"nl", "f",
+     "p b:t d:t f:t h:t i:t l:t n:t s:t v:t w:t body-numbering:t section-delimiter:t "
+     "footer-numbering:t header-numbering:t line-increment:t join-blank-lines:t number-format:t "
+     "no-renumber number-separator:t starting-line-number:t number-width:t"},
+    {"cut", "f",
+     "b:t c:t d:t f:t n s w z bytes:t characters:t delimiter:t fields:t complement "
+     "only-delimited output-delimiter:t zero-terminated"},
+    {"od", "f",
+     "a b c d f i l o s x v A:t j:t N:t S:t t:t w=t address-radix:t skip-bytes:t read-bytes:t "
+     "strings=t format:t output-duplicates width=t"},
+    {"cmp", "f", "b i:t l n:t s print-bytes ignore-initial:t verbose bytes:t quiet silent"},
+    {"comm", "f", "1 2 3 i z check-order nocheck-order output-delimiter:t total zero-terminated"},
+    {"diff", "f",
+     "r!r # N a b B c C:t d D:t e E F:t i I:t n p q s T t u U:t w W:t x:e X:f y Z recursive!r "
+     "new-file text ignore-space-change ignore-blank-lines context=t unified=t brief normal ed rcs "
+     "side-by-side width:t left-column suppress-common-lines show-c-function "
+     "show-function-line:t label:t expand-tabs initial-tab tabsize:t "
+     "report-identical-files no-dereference exclude:e exclude-from:f from-file:f to-file:f "
+     "ignore-case ignore-all-space ignore-trailing-space ignore-matching-lines:t "
+     "strip-trailing-cr minimal speed-large-files color=t"},
+    {"wc", "t",
+     "c m l L w bytes chars lines words max-line-length files0-from:f total:t help version"},
+    {"file", "t", "* f:f files-from:f m:l magic-file:l d!x debug!x C!x compile!x"},
+    {"du", "t", "* files0-from:f"},
+    {"tree", "t",
+     "* o:w output:w R!x fromfile!x fromtabfile!x gitfile:f infofile:f hintro:f houtro:f"},
+    {"ls dir vdir pwd stat df realpath readlink which where type uname whoami id true false echo "
+     "basename dirname md5sum sha1sum sha256sum get-childitem get-location test-path "
+     "measure-object select-object sort-object write-output",
+     "t", "*"},
+    {"find", "t",
+     "* not!n o!n or!n name:i iname:I exec!q execdir!q ok!q okdir!q delete!D fprint:w fprint0:w "
+     "fls:w "
+     "fprintf:w "
+     "files0-from:f"},
+    // In texts
+    {"grep egrep fgrep", "pf",
+     "# r!r R!R d:r A:t a b B:t c C:t D:t e:P E f:F F G h H i I l L m:t n o P q s T U v V w x y z "
+     "Z "
+     "recursive!r dereference-recursive!R directories:r regexp:P file:F after-context:t "
+     "before-context:t context:t color=t colour=t include:i exclude:e exclude-dir:o "
+     "exclude-from:f binary-files:t devices:t label:t max-count:t text byte-offset count "
+     "extended-regexp fixed-strings basic-regexp perl-regexp no-filename with-filename ignore-case "
+     "no-ignore-case files-with-matches files-without-match line-number only-matching quiet silent "
+     "no-messages initial-tab binary invert-match version word-regexp line-regexp null-data null "
+     "line-buffered help"},
+    {"rg", "pf",
+     "# L!L .!h u!u A:t a b B:t c C:t d:t e:P E:t f:F F g:i H i I j:t l m:t M:t n N o p P q r:t s "
+     "S "
+     "t:y T:Y U v V w x z 0 regexp:P file:F files!N type-list!N follow!L hidden!h unrestricted!u "
+     "no-ignore!u no-ignore-dot!u no-ignore-exclude!u no-ignore-files!u no-ignore-global!u "
+     "no-ignore-parent!u no-ignore-vcs!u glob:i iglob:I ignore-file:f pre:x hostname-bin:x "
+     "after-context:t before-context:t context:t color:t colors:t column context-separator:t count "
+     "count-matches crlf debug dfa-size-limit:t encoding:t engine:t field-context-separator:t "
+     "field-match-separator:t files-with-matches files-without-match fixed-strings generate:t "
+     "glob-case-insensitive!n heading help hyperlink-format:t ignore-case "
+     "ignore-file-case-insensitive include-zero invert-match json line-buffered block-buffered "
+     "byte-offset case-sensitive line-number line-regexp max-columns:t max-columns-preview "
+     "max-count:t max-depth:t max-filesize:t mmap multiline multiline-dotall no-config no-filename "
+     "no-heading no-hidden no-ignore-messages no-line-number no-messages no-mmap no-require-git "
+     "no-unicode null null-data one-file-system only-matching passthru path-separator:t pcre2 "
+     "pcre2-version pre-glob:t pretty quiet regex-size-limit:t replace:t search-zip smart-case "
+     "sort:t sortr:t stats stop-on-nonmatch text threads:t trace trim type:y type-not:Y type-add:a "
+     "type-clear:x version vimgrep with-filename word-regexp"},
+    {"findstr", "pf", "*"},
+    {"get-content select-string", "f", "*"},
+    {"sed", "sf",
+     "n E r s u z e:S i=E f:x expression:S in-place=E file:x quiet silent regexp-extended "
+     "separate unbuffered null-data posix debug sandbox line-length=t"},
+    {"sort", "f",
+     "b c C d f g h i m M n r R s u V z k:t t:t S:t T:t o:w output:w compress-program:x "
+     "files0-from:x key:t field-separator:t buffer-size:t temporary-directory:t parallel:t "
+     "batch-size:t random-source:f sort:t check=t ignore-leading-blanks dictionary-order "
+     "ignore-case general-numeric-sort human-numeric-sort ignore-nonprinting month-sort "
+     "numeric-sort random-sort reverse version-sort debug merge stable unique zero-terminated"},
+    {"uniq", "fw",
+     "# c d D i u z f:t s:t w:t count repeated all-repeated=t group=t ignore-case skip-fields:t "
+     "skip-chars:t check-chars:t unique zero-terminated"},
+    {"tr", "t", "c C d s t complement delete squeeze-repeats truncate-set1"},
+    {"jq", "jf",
+     "r j a c C M S s n e R h f:x from-file:x L:x arg:tt argjson:tt slurpfile:tf rawfile:tf "
+     "args jsonargs tab indent:t raw-output raw-output0 join-output ascii-output compact-output "
+     "color-output monochrome-output sort-keys slurp null-input exit-status raw-input unbuffered "
+     "stream stream-errors seq help version"},
+    {"yq", "jf",
+     "r j c C M N P S e n R y Y p:t o:t I:t w:t s:x i!E inplace!E in-place!E split-exp:x "
+     "split-exp-file:x security-enable-system-operator!x from-file:x raw-output json-output "
+     "compact-output color-output exit-status null-input prettyPrint colors no-colors no-doc "
+     "unwrapScalar=t input-format:t output-format:t indent:t yaml-output width:t"},
+    // About the system
+    {"date", "d",
+     "u R I=t d:t f:f r:t v:t j s:x set:x file:f date:t reference:t utc universal debug iso-8601=t "
+     "rfc-3339:t rfc-email resolution"},
+    {"printf", "%t", ""},
+    {"printenv", "t", "0 null"},
+    // Names of programs are for all to see. Their command lines can hold keys, and so "ps aux"
+    // asks.
+    {"ps", "x",
+     "A a d e H j l L m N T w y C:t G:t g:t p:t q:t s:t t:t U:t u:t forest no-headers headers "
+     "sort:t pid:t ppid:t user:t version"},
+    {"uptime free nproc groups seq sleep", "t", "*"},
+    {"pdfinfo pdffonts", "f", "*"},
+    {"arch", "C", ""},  // which starts others on Macs
+    {"hostname", "x", "A d f i I s"},
+    {"pgrep pidof", "t", "c f i l n o s v w x d:t g:t G:t P:t t:t u:t U:t"},
+    {"test [", "t", "b c d e f g G h k L n N O p r s S t u w x z"},  // "-v" can run commands
+
+    // They show what is in files, and can do more.
+    {"xxd", "fw",
+     "a b c:t C d e E g:t i l:t n:t o:t p=t r s:t u v cols:t groupsize:t len:t name:t offset:t "
+     "seek:t skip:t"},
+    {"awk gawk mawk nawk", "!xf", "F:t v:t f:X e:X i:x o:w d:w p:w"},
+    {"perl", "!xf", "a c l n p s w W 0=t F:t i=E e:X E:X I:t M:t m:t"},
+    {"hexdump strings base64 base32 basenc paste fold fmt pr column expand unexpand join sdiff "
+     "m4 groff zcat "
+     "zless zmore bzcat bzless bzmore xzcat xzless xzmore lzcat zstdcat lz4cat bat batcat",
+     "!f", "* o:w output:w"},
+    {"zgrep zegrep zfgrep bzgrep xzgrep zstdgrep", "!pf", "* e:P f:F"},
+    {"openssl", "!t", "* in:f inkey:f key:f out:w"},
+    {"uuencode", "!ft", "*"},
+    {"shuf iconv", "!f", "* o:w output:w n:t f:t t:t i:t e"},
+    {"look", "!tf", "*"},
+    {"source .", "!f", ""},
+    {"ed ex vi vim nvim nano emacs", "!b", "* c:t"},
+    {"view", "!f", "* c:t"},
+
+    // They write files.
+    {"cp", "!c>",
+     "a!B b d f H i l L n!Z p P r!B R!B s u v x S:t t:> Z backup=t archive!B force interactive "
+     "link "
+     "dereference no-clobber!Z no-dereference preserve=t no-preserve:t parents recursive!B "
+     "reflink=t remove-destination sparse:t strip-trailing-slashes symbolic-link suffix:t "
+     "target-directory:> no-target-directory!O T!O update=t verbose one-file-system"},
+    {"mv", "!v>",
+     "b f i n u v S:t t:> T Z backup=t force interactive no-clobber strip-trailing-slashes "
+     "suffix:t "
+     "target-directory:> no-target-directory update=t verbose"},
+    {"ln", "!c>",
+     "b d f F h i L n P r s v S:t t:> T backup=t directory force interactive logical "
+     "no-dereference physical relative symbolic suffix:t target-directory:> no-target-directory "
+     "verbose"},
+    {"install", "!c>", "* g:t m:t o:t S:t t:> group:t mode:t owner:t suffix:t target-directory:>"},
+    {"rsync", "!+c>",
+     "* n!Z dry-run!Z list-only!Z ignore-existing!Z e:L rsh:L f:t filter:t B:t T:t exclude:t "
+     "exclude-from:t include:t include-from:t "
+     "files-from:f password-file:t remove-source-files!D del!T delete!T delete-before!T "
+     "delete-during!T delete-delay!T delete-after!T delete-excluded!T"},
+    {"scp", "!c>", "* c:t D:t F:t i:t J:t l:t o:t P:t S:L X:t"},
+    {"curl", "!@",
+     "* F:@ form:@ d:@ data:@ T:c upload-file:c K:f config:f b:f cookie:f o:w output:w c:w "
+     "cookie-jar:w D:w dump-header:w"},
+    {"wget", "!@",
+     "* i:f input-file:f post-file:c body-file:c O:w output-document:w o:w output-file:w "
+     "use-askpass:L"},
+    {"gzip gunzip pigz unpigz bzip2 bunzip2 pbzip2 xz unxz lzma unlzma", "!v",
+     "* c!k stdout!k to-stdout!k k!k keep!k l!k list!k t!k test!k S:t suffix:t"},
+    {"zstd unzstd lz4 unlz4 brotli", "!c", "* rm!D o:w"},
+    {"tar gtar bsdtar", "!c",
+     "* x!B extract!B get!B t!Z list!Z O!Z to-stdout!Z k!Z keep-old-files!Z skip-old-files!Z "
+     "f:c file:c C:U directory:U T:f files-from:f X:t exclude-from:t exclude:t transform:t "
+     "to-command:L I:L use-compress-program:L F:L info-script:L new-volume-script:L "
+     "checkpoint-action:L rsh-command:L remove-files!D"},
+    {"zip", "!wc", "* b:t i:t n:t P:t t:t x:t exclude:t include:t m!D move!D unzip-command:L"},
+    {"unzip", "!+c", "* d:U P:t x:t c!Z l!Z n!Z p!Z t!Z v!Z z!Z Z!Z"},
+    {"7z 7za 7zr 7zz", "!c", "*"},
+    {"patch", "!+bt",
+     "* i:f input:f o:w output:w d:U directory:U r:t reject-file:t B:t prefix:t D:t ifdef:t F:t "
+     "fuzz:t p:t strip:t V:t Y:t z:t suffix:t dry-run!Z"},
+    {"split csplit", "!ct", "* a:t b:t C:t f:t l:t n:t t:t filter:L"},
+    {"rm", "!D",
+     "r!r R!r d f i I v W x recursive!r dir force interactive=t one-file-system no-preserve-root "
+     "preserve-root=t verbose"},
+    {"unlink rmdir", "!D", "*"},
+    {"tee touch sponge", "!w", "a f i c m p d:t r:t t:t date:t reference:t time:t *"},
+    {"truncate", "!w", "c o r:t s:t no-create io-blocks reference:t size:t"},
+    {"shred", "!w", "f n:t s:t u v x z force iterations:t random-source:f size:t remove=t *"},
+    {"dd", "!=", ""},
+
+    // They start others.
+    {"env", "C",
+     "i 0 v u:t C:K S:L ignore-environment null unset:t chdir:K split-string:L debug "
+     "block-signal=t default-signal=t ignore-signal=t list-signal-handling"},
+    {"sudo doas", "!C",
+     "A b B E e H i K k l N n P S s V v a:t C:t c:t D:K g:t h:t p:t R:t r:t T:t t:t U:t u:t "
+     "askpass background preserve-env=t edit group:t set-home host:t login remove-timestamp "
+     "reset-timestamp list non-interactive preserve-groups prompt:t chroot:t role:t stdin shell "
+     "type:t command-timeout:t other-user:t user:t validate chdir:K close-from:t"},
+    {"timeout", "!tC", "f p v k:t s:t foreground preserve-status verbose kill-after:t signal:t"},
+    {"nice ionice chrt", "!C", "# t n:t c:t p:t P:t adjustment:t class:t classdata:t ignore"},
+    {"time", "!C", "a l p q v f:t o:w append portability quiet verbose format:t output:w"},
+    {"xargs", "!C",
+     "0 o p r t x a:f d:t E:t e=t I:t i=t J:t L:t l=t n:t P:t R:t S:t s:t null arg-file:f "
+     "delimiter:t eof=t replace=t max-lines=t max-args:t max-procs:t max-chars:t interactive "
+     "no-run-if-empty open-tty process-slot-var:t show-limits verbose exit"},
+    {"exec coproc", "!C", "c l a:t"},
+    // Of their options nothing is known, so several words are tried.
+    {"builtin busybox prlimit unshare setpriv choom runuser nsenter", "!C", ""},
+    {"taskset setarch chroot", "!tC", ""},
+    {"function", "!tC", ""},  // its name, and what it does
+    {"command", "C", "p v!N V!N"},
+    {"stdbuf", "!C", "i:t o:t e:t input:t output:t error:t"},
+    {"nohup setsid strace ltrace caffeinate unbuffer", "!C",
+     "c f w i d s t:t e:t o:w p:t fork ctty wait"},
+    {"flock", "!tC",
+     "e s x n u F o v w:t E:t c:L exclusive shared nonblock unlock timeout:t "
+     "conflict-exit-code:t close no-fork verbose command:L"},
+    {"su", "!t", "l m p c:L s:t g:t G:t login command:L shell:t group:t preserve-environment"},
+    {"script", "!t", "* c:L command:L"},
+    {"eval watch", "!L", "b c d e g p t x n:t interval:t differences=t no-title beep exec color"},
+    {kShells, "!gt", "* o:t O:t rcfile:g init-file:g"},
+    {"python python3 pypy node nodejs ruby php lua", "!gt", "* c:X e:X r:X m:t W:t X:t"},
+    {"gcc g++ cc c++ cpp clang clang++ as", "!g", "* o:w"},
+};
+
+void for_each_option(std::string_view options, auto&& visit) {
+  while (!options.empty()) {
+    const std::string_view entry = take_until(' ', options);
+    const std::size_t sign = entry.find_first_of(":=!", 1);
+    visit(sign == entry.npos
+              ? ProgramOption{entry}
+              : ProgramOption{entry.substr(0, sign), entry[sign], entry.substr(sign + 1)});
+  }
+}
+
+}  // namespace
+
+const ProgramRow* find_row(std::string_view name) {
+  if (name.empty()) return nullptr;
+  const auto* found = std::ranges::find_if(kPrograms, [&](const ProgramRow& program) {
+    std::string_view names = program.names;
+    while (!names.empty()) {
+      if (take_until(' ', names) == name) return true;
+    }
+    return false;
+  });
+  if (found != std::end(kPrograms)) return found;
+  // As in "perl5". What passes for one that only reads has to be called just so.
+  const std::size_t version = name.find_last_not_of("0123456789") + 1;
+  const auto* row = version < name.size() ? find_row(name.substr(0, version)) : nullptr;
+  return row && row->words.starts_with('!') ? row : nullptr;
+}
+
+std::optional<ProgramOption> find_option(std::string_view options, std::string_view name) {
+  constexpr ProgramOption kHarmless{"*"};
+  std::optional<ProgramOption> exact, begun;
+  bool takes_any = false;
+  for_each_option(options, [&](const ProgramOption& option) {
+    takes_any |= option.name == "*";
+    if (option.name == name) exact = option;
+    if (name.size() < 2 || !option.name.starts_with(name)) return;
+    // Who means another one gets an error from the program. What could do more counts here.
+    if (!begun || contains_any(option.letters, {"w", "x", "E", "X"})) begun = option;
+  });
+  if (exact) return exact;
+  if (begun) return begun;
+  return takes_any ? std::optional(kHarmless) : std::nullopt;
+}
+
+bool can_do_more(const ProgramRow& program) {
+  bool can = program.words.find('w') != program.words.npos;
+  for_each_option(program.options, [&](const ProgramOption& option) {
+    can |= option.letters.find_first_of("wxEX") != option.letters.npos;
+  });
+  return can;
+}
+
+}  // namespace brask

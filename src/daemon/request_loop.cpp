@@ -188,7 +188,8 @@ class RequestLoop {
       take(*text);
     } else {
       // Whoever waits for an answer has to get one.
-      const Json id = id_before_params(std::get<LineReader::TooLong>(line).beginning);
+      const std::string& beginning = std::get<LineReader::TooLong>(line).beginning;
+      const Json id = id_before(beginning, beginning.find("\"params\""));
       refuse(id.text().value_or(""), kFrameTooLong,
              "JSON-RPC request frame exceeds " + std::to_string(kMostRequestBytes) + " bytes");
     }

@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 #include <sys/stat.h>
 
+#include <cstdlib>
 #include <fstream>
 
 #include "agent/workspace/running_commands.h"
@@ -249,6 +250,23 @@ TEST_F(ExecCommandTest, LeavesServersThatEndWithTheirTurn) {
   EXPECT_FALSE(is_alive(id("id")));
   EXPECT_TRUE(is_alive(id("away")));
   ::kill(id("away"), SIGKILL);
+}
+
+// Who tries something out with a copy of his data has the same chats there.
+TEST_F(ExecCommandTest, LeavesCommandsOfDaemonsWithOtherData) {
+  ExecRequest serving = request("sleep 1000 >/dev/null & echo $! >id");
+  serving.env[kCommandMark] = command_mark(root.path(), "turn", "call");
+  run(serving);
+  const std::uint32_t command = command_id(root.path().native(), "turn", "call");
+  const char* const before = std::getenv("BRASK_DATA_DIR");
+  const std::string ours = before ? before : "";  // an empty one is as good as none
+  EXPECT_TRUE(find_running_command(command));
+  ::setenv("BRASK_DATA_DIR", root.path().c_str(), 1);
+  EXPECT_FALSE(find_running_command(command));
+  EXPECT_FALSE(end_left_running(root.path()));
+  EXPECT_TRUE(is_alive(written_id()));
+  ::setenv("BRASK_DATA_DIR", ours.c_str(), 1);
+  EXPECT_TRUE(end_left_running(root.path()));
 }
 
 TEST_F(ExecCommandTest, KillsWhatLeftItsSession) {

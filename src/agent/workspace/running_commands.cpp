@@ -14,6 +14,7 @@
 #include "base/text/numbers.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
+#include "settings/storage_roots.h"
 
 namespace brask {
 
@@ -22,6 +23,10 @@ namespace {
 std::filesystem::path link_of(const std::filesystem::path& process, const char* name) {
   std::error_code gone;
   return std::filesystem::read_symlink(process / name, gone);
+}
+
+std::string our_data() {
+  return std::to_string(fnv1a(StorageRoots::from_env().user_root.native()));
 }
 
 }  // namespace
@@ -35,17 +40,20 @@ std::uint32_t command_id(std::string_view session_id, std::string_view turn_id,
 
 std::string command_mark(const std::string& session_id, const std::string& turn_id,
                          std::string_view call_id) {
-  return std::to_string(command_id(session_id, turn_id, call_id)) + " " + session_id + " " +
-         turn_id;
+  return std::to_string(command_id(session_id, turn_id, call_id)) + " " + our_data() + " " +
+         session_id + " " + turn_id;
 }
 
 std::optional<RunningCommand> RunningCommand::of(std::string_view mark) {
   std::string_view rest = mark;
   const auto id = parse_number<std::uint32_t>(take_until(' ', rest));
   if (!id) return std::nullopt;
-  const std::string session(take_until(' ', rest));
-  return RunningCommand{
-      .mark = std::string(mark), .id = *id, .session_id = session, .turn_id = std::string(rest)};
+  const std::string data(take_until(' ', rest)), session(take_until(' ', rest));
+  return RunningCommand{.mark = std::string(mark),
+                        .id = *id,
+                        .data = data,
+                        .session_id = session,
+                        .turn_id = std::string(rest)};
 }
 
 void await_end_of_command(const std::string& mark) {
@@ -59,10 +67,12 @@ void await_end_of_command(const std::string& mark) {
 }
 
 std::vector<RunningCommand> running_commands() {
+  const std::string data = our_data();
   std::vector<RunningCommand> all;
   for (const auto& [process, leader, value, started_at] : processes_with(kCommandMark)) {
     auto command = RunningCommand::of(value);
-    if (!command || std::ranges::count(all, command->id, &RunningCommand::id) > 0) continue;
+    if (!command || command->data != data) continue;
+    if (std::ranges::count(all, command->id, &RunningCommand::id) > 0) continue;
     const std::filesystem::path place = "/proc/" + std::to_string(process);
     std::string line = readable_file(place / "cmdline").value_or("");
     std::ranges::replace(line, '\0', ' ');
@@ -84,9 +94,10 @@ std::optional<RunningCommand> find_running_command(std::uint64_t id) {
 
 std::optional<std::int64_t> end_left_running(const std::string& session_id,
                                              const std::set<std::string, std::less<>>& turns) {
+  const std::string data = our_data();
   return end_marked(kCommandMark, [&](const MarkedProcess& it) {
     const auto of = RunningCommand::of(it.value);
-    return of && of->session_id == session_id && !is_alive(it.session) &&
+    return of && of->data == data && of->session_id == session_id && !is_alive(it.session) &&
            (turns.empty() || turns.contains(of->turn_id));
   });
 }

@@ -24,6 +24,7 @@ std::string command_mark(const std::string& session_id, const std::string& turn_
 struct RunningCommand {
   std::string mark;
   std::uint32_t id = 0;
+  std::string data;  // stands for the data directory of the daemon that has begun it
   std::string session_id;
   std::string turn_id;
   // Of the process that has run for the longest.
@@ -43,7 +44,7 @@ struct RunningCommand {
 // `kTidyUp` at most.
 void await_end_of_command(const std::string& mark);
 
-// The oldest first.
+// The oldest first. Those of daemons with other data are none of ours, here and below.
 std::vector<RunningCommand> running_commands();
 std::optional<RunningCommand> find_running_command(std::uint64_t id);
 

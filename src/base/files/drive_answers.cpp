@@ -10,6 +10,7 @@
 #include "base/async/guarded.h"
 #include "base/async/task.h"
 #include "base/failure.h"
+#include "base/files/is_within.h"
 
 namespace brask {
 
@@ -26,14 +27,10 @@ Guarded<Silent>& silent() {
   return places;
 }
 
-bool lies_in(const std::string& path, const std::string& place) {
-  return path.starts_with(place) && (path.size() == place.size() || path[place.size()] == '/');
-}
-
 std::optional<Deadline> silent_since(const std::string& path) {
   const auto places = silent().lock();
   const auto found =
-      std::ranges::find_if(*places, [&](const auto& it) { return lies_in(path, it.first); });
+      std::ranges::find_if(*places, [&](const auto& it) { return is_within(path, it.first); });
   return found == places->end() ? std::nullopt : std::optional(found->second);
 }
 
@@ -45,7 +42,7 @@ std::string drive_of(const std::string& path) {
     std::istringstream words(line);
     std::string at;
     for (int word = 0; word < 5; ++word) words >> at;
-    if (at != "/" && at.size() > drive.size() && lies_in(path, at)) drive = at;
+    if (at != "/" && at.size() > drive.size() && is_within(path, at)) drive = at;
   }
   return drive.empty() ? path : drive;
 }
@@ -59,7 +56,7 @@ std::optional<bool> look_by(Deadline latest, const std::string& path) {
     const bool is_there = std::filesystem::is_directory(path, ignored);
     const auto places = silent().lock();
     *is_answered = true;
-    std::erase_if(*places, [&](const auto& it) { return lies_in(path, it.first); });
+    std::erase_if(*places, [&](const auto& it) { return is_within(path, it.first); });
     return is_there;
   });
   if (wait_any(look.end(), at(latest)).index() == 0) return look.join();

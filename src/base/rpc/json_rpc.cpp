@@ -65,8 +65,7 @@ Json json_rpc_request(std::optional<Json> id, std::string_view method, std::opti
   return request;
 }
 
-Json id_before_params(std::string_view line) {
-  const std::size_t end = line.find("\"params\"");
+Json id_before(std::string_view line, std::size_t end) {
   if (end == line.npos) return nullptr;
   std::string_view head = trim(line.substr(0, end));
   if (head.ends_with(',')) head.remove_suffix(1);

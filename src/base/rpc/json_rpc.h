@@ -2,10 +2,12 @@
 // still understood.
 #pragma once
 
+#include <cstddef>
 #include <cstdint>
 #include <functional>
 #include <optional>
 #include <string>
+#include <string_view>
 #include <variant>
 
 #include "base/json/json.h"
@@ -45,9 +47,9 @@ std::optional<JsonRpcResponse> read_json_rpc_response(const Json& message);
 // Answers the request with that id, which goes back exactly as it came.
 Json json_rpc_response(const Json& id, const JsonRpcOutcome& outcome);
 
-// The id of a request that can't be read as a whole: most programs write it first. Null when nobody
-// can tell.
-Json id_before_params(std::string_view line);
+// The id of a message that can't be read as a whole: most programs write it before the largest
+// part, which begins at `end`. Null when nobody can tell, or when there is no such part (npos).
+Json id_before(std::string_view line, std::size_t end);
 
 // Without an id it is a notification.
 Json json_rpc_request(std::optional<Json> id, std::string_view method, std::optional<Json> params);

@@ -14,8 +14,7 @@ namespace brask {
 
 namespace {
 
-// What is known of a message that can't be read as a whole: most programs write the id before the
-// largest part.
+// What is known of a message that can't be read as a whole.
 struct Unreadable {
   Json id;  // null when nobody can tell
   bool is_answer = false;
@@ -23,16 +22,8 @@ struct Unreadable {
   explicit Unreadable(std::string_view line) {
     const std::size_t request = line.find("\"params\"");
     const std::size_t answer = std::min(line.find("\"result\""), line.find("\"error\""));
-    const std::size_t end = std::min(request, answer);
-    if (end == line.npos) return;
     is_answer = answer < request;
-    std::string_view head = trim(line.substr(0, end));
-    if (head.ends_with(',')) head.remove_suffix(1);
-    try {
-      id = parse_json(std::string(head) + "}")["id"];
-    } catch (const JsonError&) {
-      return;
-    }
+    id = id_before(line, std::min(request, answer));
   }
 };
 

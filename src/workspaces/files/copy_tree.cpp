@@ -190,8 +190,9 @@ bool is_bound_to_its_place(const fs::path& source, const fs::path& directory) {
   return !fs::equivalent(directory / target, source, error);
 }
 
-// The copy has to be on its disk first, which may be a stick that is pulled out right after.
-void remove_copied(const fs::path& source, const fs::path& copy) {
+// The copy has to be on its disk first, which may be a stick that is pulled out right after. Gives
+// why the source stays, if it does.
+std::error_code remove_copied(const fs::path& source, const fs::path& copy) {
   const Descriptor place(::open(copy.parent_path().c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
   if (!place || ::syncfs(place.get()) != 0) {
     throw Failure(fill_in("'{}' was copied to '{}', which can't be saved for good: {}",
@@ -199,6 +200,7 @@ void remove_copied(const fs::path& source, const fs::path& copy) {
   }
   std::error_code stays;
   fs::remove_all(source, stays);
+  return stays;
 }
 
 // Gives the new path.
@@ -244,7 +246,9 @@ void move_to_other_disk(const fs::path& source, const fs::path& destination) {
   } else {
     copy_path(source, destination);
   }
-  remove_copied(source, destination);
+  if (const auto stays = remove_copied(source, destination)) {
+    throw failure("Failed to delete '{}', which was copied: {}", source, stays);
+  }
 }
 
 void delete_file(const fs::path& path) {

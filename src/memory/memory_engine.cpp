@@ -35,22 +35,6 @@ std::string session_directory(std::string_view id) {
   return name + "-" + sha256_hex(id, kHash);
 }
 
-using Embedded = std::vector<std::pair<MemoryIndex::Unembedded, std::vector<float>>>;
-
-Embedded embed(const EmbeddingClient& client, std::span<const MemoryIndex::Unembedded> entries) {
-  std::vector<std::string> texts;
-  for (const auto& entry : entries) texts.push_back(entry.text);
-  const auto vectors = embed_each(client, texts);
-  // What the service refuses beside others is noted without a vector, so it isn't asked again. When
-  // it refuses all, that may have another reason.
-  Embedded embedded;
-  if (std::ranges::all_of(vectors, &std::vector<float>::empty)) return embedded;
-  for (std::size_t at = 0; at < entries.size(); ++at) {
-    embedded.emplace_back(entries[at], vectors[at]);
-  }
-  return embedded;
-}
-
 }  // namespace
 
 MemoryRoots MemoryEngine::roots_for(const Place& place) const {
@@ -92,18 +76,34 @@ void MemoryEngine::embed_all() {
   if (!client) return;
   const Hearers service(client->address());
   const auto turn = embedding_.lock();
+  using Embedded = std::vector<std::pair<MemoryIndex::Unembedded, std::vector<float>>>;
+  const auto keep = [&](const Embedded& vectors) {
+    return index_.use([&](MemoryIndex& index) {
+      return index.add_vectors(client->model(), client->fingerprint(), vectors);
+    });
+  };
+  Embedded refused;
+  bool takes_others = false;
   for (std::string after;;) {
     const auto entries = index_.use([&](MemoryIndex& index) {
       return index.unembedded(client->model(), client->fingerprint(), after, kBatch, service);
     });
-    if (entries.empty()) return;
+    if (entries.empty()) break;
     after = entries.back().id;
-    const auto vectors = embed(*client, entries);
-    const bool current = index_.use([&](MemoryIndex& index) {
-      return index.add_vectors(client->model(), client->fingerprint(), vectors);
-    });
-    if (!current) return;
+    std::vector<std::string> texts;
+    for (const auto& entry : entries) texts.push_back(entry.text);
+    auto vectors = embed_each(*client, texts);
+    Embedded embedded;
+    for (std::size_t at = 0; at < entries.size(); ++at) {
+      auto& those = vectors[at].empty() ? refused : embedded;
+      those.emplace_back(entries[at], std::move(vectors[at]));
+    }
+    takes_others |= !embedded.empty();
+    if (!keep(embedded)) return;
   }
+  // What the service refuses beside others is noted without a vector, so it isn't asked again. When
+  // it refuses all, that may have another reason.
+  if (takes_others && !refused.empty()) keep(refused);
 }
 
 void MemoryEngine::embed_soon(std::function<void()> done) {

@@ -1,0 +1,86 @@
+// MovingInTest: somebody has used the application for years, with an earlier version that wrote its
+// files in older forms. Now this daemon starts on them.
+//
+// They lie in earlier_data/ as they would on the disk: the data directory, the home and a project.
+// In their texts $PROJECT, $DATA and $HOME stand for where these lie, and "$MODEL" for the settings
+// of a model that says what the test tells it to. A directory named $PROJECT is the one with the
+// project's data. What ends in ".sql" makes the database of that name.
+#pragma once
+
+#include <gtest/gtest.h>
+
+#include <filesystem>
+#include <fstream>
+#include <map>
+#include <optional>
+#include <string>
+
+#include "base/files/json_file.h"
+#include "base/files/read_file.h"
+#include "base/files/temporary_directory.h"
+#include "base/sqlite/database.h"
+#include "model_server.h"
+#include "running_daemon.h"
+#include "settings/workspace_directories.h"
+
+namespace brask {
+
+struct MovingInTest : testing::Test {
+  MovingInTest() {
+    std::filesystem::create_directories(project);
+    for (const auto& entry : std::filesystem::recursive_directory_iterator(EARLIER_DATA)) {
+      if (entry.is_regular_file()) bring(entry.path());
+    }
+    start();
+  }
+
+  // Again, after it has ended.
+  void start() {
+    daemon.emplace(
+        std::map<std::string, std::string>{{"BRASK_DATA_DIR", data}, {"BRASK_HOME_DIR", home}});
+  }
+
+  // The answer as a text, or that of the error.
+  std::string ask(const char* command, Json params = JsonObject()) {
+    const Json answer = daemon->answer(daemon->call(command, std::move(params)));
+    return write_json(answer["error"].is_null() ? answer["result"] : answer["error"]);
+  }
+  Json saved(const std::filesystem::path& file) const {
+    return read_json_file<Json>(file).value_or(Json());
+  }
+
+  ModelServer model;
+  const TemporaryDirectory files;  // outlive the daemon
+  const std::filesystem::path data = files / "data";
+  const std::filesystem::path home = files / "home";
+  const std::filesystem::path project = files / "project";
+  const std::filesystem::path sessions =
+      local_workspace_sessions_dir({data, data / "data", home}, project);
+  std::optional<RunningDaemon> daemon;
+
+ private:
+  static void put(std::string& text, std::string_view in_place_of, const std::string& value) {
+    for (std::size_t at = 0; (at = text.find(in_place_of, at)) != text.npos; at += value.size()) {
+      text.replace(at, in_place_of.size(), value);
+    }
+  }
+
+  void bring(const std::filesystem::path& file) const {
+    std::string name = std::filesystem::relative(file, EARLIER_DATA);
+    put(name, "$PROJECT", sessions.parent_path().filename());
+    std::filesystem::path to = files / name;
+    std::filesystem::create_directories(to.parent_path());
+    std::string text = read_file(file).value();
+    put(text, "\"$MODEL\"", write_json(model.entry()));
+    put(text, "$PROJECT", project);
+    put(text, "$DATA", data);
+    put(text, "$HOME", home);
+    if (to.extension() == ".sql") {
+      Database(to.replace_extension()).run_script(text);
+    } else {
+      std::ofstream(to, std::ios::binary) << text;
+    }
+  }
+};
+
+}  // namespace brask

@@ -28,6 +28,10 @@ struct BuiltinTool {
     return equal_ignoring_case(name, word) ||
            (!other_name.empty() && equal_ignoring_case(other_name, word));
   }
+  bool is_meant_by(std::string_view pattern) const {
+    return matches_wildcard(pattern, name, true) ||
+           (!other_name.empty() && matches_wildcard(pattern, other_name, true));
+  }
 };
 
 using enum ToolEffect;
@@ -138,10 +142,13 @@ std::vector<std::string> tools_that_may_do_anything() {
 }
 
 bool means_builtin_tool(std::string_view pattern) {
-  return std::ranges::any_of(kTools, [&](const BuiltinTool& tool) {
-    return matches_wildcard(pattern, tool.name, true) ||
-           (!tool.other_name.empty() && matches_wildcard(pattern, tool.other_name, true));
-  });
+  return std::ranges::any_of(kTools,
+                             [&](const BuiltinTool& tool) { return tool.is_meant_by(pattern); });
+}
+
+bool means_tool(std::string_view pattern, std::string_view tool) {
+  const BuiltinTool* found = find(tool);
+  return found ? found->is_meant_by(pattern) : matches_wildcard(pattern, tool, true);
 }
 
 bool reads_from_outside(std::string_view tool, OutsideCaller by) {

@@ -38,6 +38,8 @@ bool is_builtin_tool(std::string_view tool);
 std::vector<std::string> tools_that_may_do_anything();
 // Whether a pattern, in which "*" stands for anything, means one of them.
 bool means_builtin_tool(std::string_view pattern);
+// Whether it means this tool, by any of its names.
+bool means_tool(std::string_view pattern, std::string_view tool);
 
 // Who calls the daemon's tools without being one of our own sessions.
 enum class OutsideCaller { shell_command, other_agent };

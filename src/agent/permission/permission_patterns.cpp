@@ -234,14 +234,13 @@ struct KindName {
 
 bool is_about(const PermissionRule& rule, std::string_view tool, const PermissionIntent& intent) {
   const std::string_view action = trim(rule.action);
-  const auto means = [&](std::string_view name) { return matches_wildcard(action, name, true); };
-  return means(tool) ||
-         means(std::visit(KindName(), static_cast<const PermissionIntent::variant&>(intent))) ||
+  const auto kind = std::visit(KindName(), static_cast<const PermissionIntent::variant&>(intent));
+  return means_tool(action, tool) || matches_wildcard(action, kind, true) ||
          // Two tools for one thing.
-         (intent.as<ExecShellIntent>() && (means("bash") || means("ExecCommand"))) ||
+         (intent.as<ExecShellIntent>() && means_tool(action, "ExecCommand")) ||
          // What is kept from one reader is kept from all. What is allowed to one isn't to others.
-         (rule.effect != PermissionEffect::allow && intent.as<ReadPathIntent>() && means("Read") &&
-          effect_of(tool) != ToolEffect::lists_files);
+         (rule.effect != PermissionEffect::allow && intent.as<ReadPathIntent>() &&
+          means_tool(action, "Read") && effect_of(tool) != ToolEffect::lists_files);
 }
 
 PermissionIntent with_path(const PermissionIntent& intent, std::string file) {

@@ -96,7 +96,8 @@ TEST_F(PermissionPatternsTest, RulesForbidWhatTheyName) {
                                              {"ExecCommand", "ls *", allow},
                                              {"WebFetch", "https://evil.example/*", deny},
                                              {"network", "paste.example", deny},
-                                             {"WebFetch", "https://b.example/a%20b/*", deny}};
+                                             {"WebFetch", "https://b.example/a%20b/*", deny},
+                                             {"ReadFiles", "notes", deny}};
   struct Case {
     std::string tool;
     std::vector<PermissionIntent> intents;
@@ -112,6 +113,7 @@ TEST_F(PermissionPatternsTest, RulesForbidWhatTheyName) {
            {"Write", {WritePathIntent{"src/a"}, WritePathIntent{"src/.env"}}, deny},
            {"Read", {ReadPathIntent{"config/.env"}}, deny},
            {"Read", {ReadPathIntent{"deploy//key"}}, deny},
+           {"read_files", {ReadPathIntent{"notes/a"}}, deny},  // by its other name
            {"Read", {ReadPathIntent{(root / "").string() + "/deploy/key"}}, deny},
            {"ExecCommand", run("ls -la"), allow},
            {"ExecCommand", run("ls; /bin/rm -r x"), deny},

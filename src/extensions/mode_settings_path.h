@@ -1,4 +1,4 @@
-// What the application calls a mode of the engine, and where the settings for it stand.
+// mode_settings_path: where the settings for a mode stand.
 #pragma once
 
 #include <string>
@@ -6,10 +6,6 @@
 #include "settings/config/agent_identity.h"
 
 namespace brask {
-
-inline std::string mode_word(const std::string& mode) {
-  return mode == "standard" ? "Standard" : mode;
-}
 
 // Any word will do, also one that the mode once had.
 inline std::string mode_settings_path(const std::string& mode) {

@@ -13,7 +13,7 @@
 #include "base/text/os_error.h"
 #include "extensions/agents/subagent_list.h"
 #include "extensions/extension_call.h"
-#include "extensions/mode_word.h"
+#include "extensions/mode_settings_path.h"
 #include "settings/config/agent_identity.h"
 
 namespace brask {

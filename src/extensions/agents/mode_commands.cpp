@@ -5,7 +5,7 @@
 #include "extensions/agents/agent_commands.h"
 #include "extensions/agents/subagent_list.h"
 #include "extensions/agents/subagent_switches.h"
-#include "extensions/mode_word.h"
+#include "extensions/mode_settings_path.h"
 #include "settings/config/key_path.h"
 
 namespace brask {

@@ -5,7 +5,7 @@
 #include "agent/subagents/subagent_catalog.h"
 #include "base/json/record_code.h"
 #include "base/text/ascii.h"
-#include "extensions/mode_word.h"
+#include "extensions/mode_settings_path.h"
 #include "settings/config/chosen_settings.h"
 #include "settings/config/key_path.h"
 

@@ -5,7 +5,6 @@
 #include "base/json/first_member.h"
 #include "base/json/texts_in.h"
 #include "base/text/fill_in.h"
-#include "extensions/mode_word.h"
 #include "settings/config/agent_identity.h"
 #include "settings/config/global_config.h"
 
@@ -19,7 +18,7 @@ class SubagentSwitches final : public KernelExtension {
 
   std::string_view id() const override { return "brask.subagent_switches"; }
 
-  void before_turn(BeforeTurnCtx& turn) override { mode_ = mode_word(turn.mode_id); }
+  void before_turn(BeforeTurnCtx& turn) override { mode_ = turn.mode_id; }
 
   ToolCallDecision before_tool_call(std::string_view tool, std::string_view,
                                     const Json& arguments) override {
@@ -59,7 +58,7 @@ std::map<std::string, std::vector<std::string>> switched_off_tools(const AgentPr
   for (const auto& [id, profile] : profiles) {
     std::vector<std::string> tools = unticked_tools(profile.others);
     tools.insert(tools.end(), profile.removed_tools.begin(), profile.removed_tools.end());
-    const std::string mode = id == mode_word("standard") ? "standard" : id;
+    const std::string mode = id == kStandardAgent ? "standard" : id;
     if (!tools.empty()) off.emplace(mode, std::move(tools));
   }
   return off;

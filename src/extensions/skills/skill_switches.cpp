@@ -2,6 +2,8 @@
 
 #include <algorithm>
 #include <functional>
+#include <iterator>
+#include <utility>
 
 #include "base/containers/add_once.h"
 #include "base/files/file_lock.h"
@@ -10,7 +12,7 @@
 #include "base/log/log.h"
 #include "base/text/ascii.h"
 #include "base/text/fill_in.h"
-#include "extensions/mode_word.h"
+#include "extensions/mode_settings_path.h"
 #include "settings/config/key_path.h"
 #include "settings/project_files.h"
 
@@ -40,6 +42,15 @@ using Reason = ModeSkillStateReason;
 
 constexpr const char* kGloballyDisabled = "skills.globally_disabled_user";
 
+// What was switched off for a mode under a name that it once had stays off.
+ProjectSkillPolicyDoc by_present_names(ProjectSkillPolicyDoc policy) {
+  for (auto& [mode, keys] : std::exchange(policy.mode_disabled_skills, {})) {
+    std::ranges::move(
+        keys, std::back_inserter(policy.mode_disabled_skills[canonical_agent_config_id(mode)]));
+  }
+  return policy;
+}
+
 std::filesystem::path policy_path(const std::filesystem::path& project) {
   return project / ".brask/skill_policies.json";
 }
@@ -57,7 +68,8 @@ void change_policy(const std::filesystem::path& project,
   const auto alone = lock_directory(file.parent_path());
   ProjectSkillPolicyDoc now;
   try {
-    now = read_json_file<ProjectSkillPolicyDoc>(file).value_or(ProjectSkillPolicyDoc());
+    now = by_present_names(
+        read_json_file<ProjectSkillPolicyDoc>(file).value_or(ProjectSkillPolicyDoc()));
   } catch (const MalformedJsonFile& fault) {
     set_aside(file, fault.what());
   }
@@ -91,7 +103,8 @@ void set_listed(Keys& keys, const std::string& key, bool listed) {
 ProjectSkillPolicyDoc policy_of(const std::optional<std::filesystem::path>& project) {
   const auto text = project ? ProjectFiles(project).read(policy_path(*project)) : std::nullopt;
   try {
-    return text ? parse_record<ProjectSkillPolicyDoc>(*text) : ProjectSkillPolicyDoc();
+    return text ? by_present_names(parse_record<ProjectSkillPolicyDoc>(*text))
+                : ProjectSkillPolicyDoc();
   } catch (const JsonError& error) {
     log_warning("extensions", policy_path(*project).string() + " isn't read: " + error.what());
     return {};
@@ -110,7 +123,7 @@ struct ModeSwitches {
       users_off_here = set_of(keys_in(profile->find("disabled_user_skills")));
       users_on_here = set_of(keys_in(profile->find("enabled_user_skills")));
     }
-    const auto here = policy.mode_disabled_skills.find(mode_word(mode));
+    const auto here = policy.mode_disabled_skills.find(canonical_agent_config_id(mode));
     if (here != policy.mode_disabled_skills.end()) projects_off_here = set_of(here->second);
   }
 
@@ -220,7 +233,7 @@ void SkillSwitches::set_disabled_in_mode(const std::string& mode, SkillLocation 
   }
   check_project(project_, "Project-level skill overrides require an open workspace");
   change_policy(*project_, [&](ProjectSkillPolicyDoc& now) {
-    set_listed(now.mode_disabled_skills[mode_word(mode)], key, disabled);
+    set_listed(now.mode_disabled_skills[canonical_agent_config_id(mode)], key, disabled);
   });
 }
 
@@ -234,7 +247,7 @@ void SkillSwitches::select_in_mode(const std::string& mode, const std::vector<Sk
   // First what may fail since the project's folder has gone.
   if (project_) {
     change_policy(*project_, [&](ProjectSkillPolicyDoc& now) {
-      now.mode_disabled_skills[mode_word(mode)] = projects;
+      now.mode_disabled_skills[canonical_agent_config_id(mode)] = projects;
     });
   }
   settings_.update(
@@ -251,7 +264,7 @@ void SkillSwitches::select_in_mode(const std::string& mode, const std::vector<Sk
 void SkillSwitches::reset_mode(const std::string& mode, const EventBus& events) {
   if (project_) {
     change_policy(*project_, [&](ProjectSkillPolicyDoc& now) {
-      now.mode_disabled_skills.erase(mode_word(mode));
+      now.mode_disabled_skills.erase(canonical_agent_config_id(mode));
     });
   }
   for (const char* name : {".disabled_user_skills", ".enabled_user_skills"}) {

@@ -9,7 +9,6 @@
 #include "base/text/fill_in.h"
 #include "base/text/joined.h"
 #include "base/text/shortened.h"
-#include "extensions/mode_word.h"
 #include "extensions/skills/skill_folder.h"
 #include "extensions/skills/skill_switches.h"
 #include "models/engine_settings.h"
@@ -110,7 +109,7 @@ class SkillsExtension final : public KernelExtension {
   void before_turn(BeforeTurnCtx& turn) override {
     Skills skills;
     auto states = SkillSwitches(settings_, project_)
-                      .states(mode_word(turn.mode_id), find_skills(places_, project_).skills);
+                      .states(turn.mode_id, find_skills(places_, project_).skills);
     // One that is switched off doesn't come back from another directory.
     std::vector<std::string> managed;
     for (ModeSkillInfo& state : states) {

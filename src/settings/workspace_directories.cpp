@@ -20,6 +20,7 @@
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
 #include "base/text/without_slashes.h"
+#include "settings/chats_in_git.h"
 #include "settings/directory_identity.h"
 #include "settings/project_move.h"
 #include "settings/workspace_keys.h"
@@ -271,6 +272,19 @@ std::optional<std::string> place_in_chats(const StorageRoots& roots, const fs::p
   return std::nullopt;
 }
 
+// Whether somebody has renamed the directory of that place while an earlier version worked here,
+// which noted no identities. Where nothing lies beside the place either, its disk may be away.
+bool was_renamed(const ChatsInGit& chats, const fs::path& data, const fs::path& place) {
+  std::error_code error;
+  if (fs::status(place, error).type() != fs::file_type::not_found) return false;
+  if (fs::is_empty(place.parent_path(), error) || error) return false;
+  for (fs::directory_iterator at(data / "sessions", error), end; !error && at != end;
+       at.increment(error)) {
+    if (chats.contains(at->path().filename())) return true;
+  }
+  return false;
+}
+
 // What there is to move of a remote workspace. Its older directory also holds those of
 // the workspaces below it, which stay.
 std::vector<std::string> parts_in(const fs::path& directory) {
@@ -385,15 +399,20 @@ std::optional<std::string> renamed_project(const StorageRoots& roots,
 std::vector<std::string> places_in_chats(const StorageRoots& roots, const fs::path& now) {
   std::vector<std::string> places;
   const auto found = identity_of(now);
+  const ChatsInGit chats(now);
   std::error_code error;
   for (fs::directory_iterator at(projects_root(roots), error), end; found && !error && at != end;
        at.increment(error)) {
     const fs::path data = at->path();
     const auto noted = noted_identity(data);
     const bool may_be =
-        noted && (noted->is_same(*found) || (!noted->mark.empty() && noted->mark == found->mark));
+        noted ? noted->is_same(*found) || (!noted->mark.empty() && noted->mark == found->mark)
+              : !chats.empty();
     if (!may_be || data == data_of(roots, now)) continue;
-    if (const auto place = place_in_chats(roots, data)) places.push_back(*place);
+    const auto place = place_in_chats(roots, data);
+    if (!place || (!noted && !was_renamed(chats, data, *place))) continue;
+    if (!noted) note_identity(data, now);
+    places.push_back(*place);
   }
   return places;
 }

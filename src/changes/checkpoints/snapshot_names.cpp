@@ -3,23 +3,18 @@
 #include <map>
 #include <set>
 
-#include "base/crypto/hash.h"
 #include "base/git/git_error.h"
 #include "base/log/log.h"
 #include "base/text/ascii.h"
 #include "base/text/trim.h"
 #include "changes/checkpoints/own_repository.h"
+#include "settings/chats_in_git.h"
 
 namespace brask {
 
 namespace fs = std::filesystem;
 
 namespace {
-
-// Where the references of a session are, with a slash behind it.
-std::string refs_of(const std::string& session_id) {
-  return "refs/brask/checkpoints/" + sha256_hex(session_id, 16) + "/";
-}
 
 void delete_refs(const std::string& place, const auto& find_commands) {
   try {
@@ -44,7 +39,7 @@ std::string ref_name(const std::string& session_id, const std::string& checkpoin
     else if ((c & 0xC0) != 0x80)
       name += '_';
   }
-  return refs_of(session_id) + name;
+  return checkpoint_names_of(session_id) + name;
 }
 
 const std::string& place_of(const CheckpointSnapshot& snapshot) {
@@ -65,7 +60,7 @@ std::string keep_tree(const fs::path& workspace, const std::string& session_id,
                       const std::string& head) {
   const GitOptions options{.changes = true, .foreign_filters = false, .may_fetch = true};
   const std::string tree(trim(git_in(workspace, {"rev-parse", head + "^{tree}"}, options)));
-  git_in(workspace, {"update-ref", refs_of(session_id) + head, tree}, options);
+  git_in(workspace, {"update-ref", checkpoint_names_of(session_id) + head, tree}, options);
   return tree;
 }
 
@@ -91,8 +86,9 @@ void release_snapshots(const std::vector<CheckpointSnapshot>& snapshots) {
 
 void release_snapshots(const std::string& place, const std::string& session_id, bool is_ours) {
   delete_refs(place, [&] {
-    if (is_ours) forget_objects(place, refs_of(session_id) + "*");
-    return git_in(place, {"for-each-ref", "--format=delete %(refname)", refs_of(session_id)});
+    if (is_ours) forget_objects(place, checkpoint_names_of(session_id) + "*");
+    return git_in(place,
+                  {"for-each-ref", "--format=delete %(refname)", checkpoint_names_of(session_id)});
   });
 }
 

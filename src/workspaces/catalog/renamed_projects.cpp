@@ -4,6 +4,7 @@
 #include <exception>
 
 #include "base/files/canonical_text.h"
+#include "base/files/drive_answers.h"
 #include "base/files/is_within.h"
 #include "base/files/json_file.h"
 #include "base/git/moved_trees.h"
@@ -252,6 +253,25 @@ FindMove watch_project(WorkspaceStore& store, const std::string& directory, Foll
   };
 }
 
+namespace {
+
+// An earlier version followed nobody. Where the user has gone on in a renamed project, that has a
+// record of its own, and only gets what was said before.
+void bring_earlier_chats(const WorkspaceStore& store, const std::vector<std::string>& projects,
+                         const FollowProject& follow) {
+  const Deadline soon = after(std::chrono::seconds(2));
+  for (const std::string& root : projects) {
+    if (is_directory_by(soon, root) != true) continue;
+    for (const std::string& before : places_in_chats(store.roots(), root)) {
+      const ProjectMove move{before, root};
+      if (follow) follow(move);
+      take_along(store.roots(), move);
+    }
+  }
+}
+
+}  // namespace
+
 void follow_moved_data(WorkspaceStore& store, const FollowProject& follow) try {
   const FileLock alone = begin_following(store, follow);
   const StorageRoots& roots = store.roots();
@@ -276,6 +296,7 @@ void follow_moved_data(WorkspaceStore& store, const FollowProject& follow) try {
     }
   }
   if (!moves.empty()) follow_all(store, moves, follow);
+  if (noted.is_null()) bring_earlier_chats(store, projects, follow);
   write_json_file(note, Json(places));
 } catch (const Failure& failure) {
   log_warning("workspaces", failure.what());  // who needs the damaged file says so

@@ -10,6 +10,7 @@
 #include "base/files/json_file.h"
 #include "base/files/temporary_directory.h"
 #include "base/process/run.h"
+#include "settings/chats_in_git.h"
 #include "settings/workspace_directories.h"
 #include "workspaces/catalog/opened_workspaces.h"
 #include "workspaces/catalog/runtime_layout.h"
@@ -56,6 +57,13 @@ constexpr Row kRows[] = {
     {"never opened, but worked in",
      "mkdir a b x; chat a 1; chat b 2; chat x 3; mkdir y; mv x y/z; open y/z 3; mv a c; mv b a; "
      "open a 2; open c 1"},
+    {"worked in with an earlier version, which left its checkpoints there",
+     "git init -q a; earlier a 1; git clone -q a c 2>&1; mv a b; open c 2; open b 1"},
+    {"the same, and git has put their names into one file",
+     "git init -q a; earlier a 1; git -C a pack-refs --all; mv a b; open b 1; git init -q a; open "
+     "a 2"},
+    {"the same, and still there beside a copy",
+     "git init -q a; earlier a 1; cp -a a b; open b 2; open a 1"},
 };
 
 TEST(RenamedProjects, GoOn) {
@@ -67,18 +75,26 @@ TEST(RenamedProjects, GoOn) {
     WorkspaceStore store(StorageRoots::from_user_root(files / "data"));
     std::map<std::string, std::string> ids;  // by the number of the project
 
-    const auto chat = [&](const fs::path& place, const std::string& project) {
+    const auto run_line = [&](const std::string& line) {
+      const Output done = run({.program = "sh", .arguments = {"-c", line}, .directory = home});
+      ASSERT_TRUE(done.status.success()) << done.errors;
+    };
+    const auto chat = [&](const fs::path& place, const std::string& project, bool is_earlier) {
       write_json_file(
           local_workspace_sessions_dir(store.roots(), place) / project / "metadata.json",
           Json{{"workspacePath", place.native()}});
-      note_directory(store.roots(), place);
       ids[project];
+      if (!is_earlier) return note_directory(store.roots(), place);
+      run_line("cd " + place.native() +
+               " && git -c user.name=a -c user.email=a commit -q --allow-empty -m a && "
+               "git update-ref " +
+               checkpoint_names_of(project) + "0-before HEAD");
     };
     const auto open = [&](const fs::path& place, const std::string& project) {
       follow_renamed_projects(store, place, {});
       const WorkspaceInfoDto opened = open_workspace_path(store, place);
       prepare_runtime_layout(store.roots(), opened);
-      if (!ids.contains(project)) chat(place, project);
+      if (!ids.contains(project)) chat(place, project, false);
       if (ids[project].empty()) ids[project] = opened.id;
     };
     const auto expect = [&](const fs::path& place, const std::string& project) {
@@ -105,11 +121,10 @@ TEST(RenamedProjects, GoOn) {
       if (what == "open" || what == "known") {
         if (what == "open") open(home / place, project);
         expect(home / place, project);
-      } else if (what == "chat") {
-        chat(home / place, project);
+      } else if (what == "chat" || what == "earlier") {
+        chat(home / place, project, what == "earlier");
       } else {
-        const Output done = run({.program = "sh", .arguments = {"-c", step}, .directory = home});
-        ASSERT_TRUE(done.status.success()) << done.errors;
+        run_line(step);
       }
     }
   }
@@ -191,6 +206,33 @@ TEST(RenamedProjects, GoAlongWithTheHomeDirectoryOnce) {
     EXPECT_EQ(store.catalog_snapshot()->workspaces.size(), 1);
   }
   EXPECT_EQ(std::ranges::count(followed, (before / "app").native()), 1);
+}
+
+// As long as somebody has worked with an earlier version, he may have gone on in the new folder.
+TEST(RenamedProjects, GetTheirEarlierChatsAtTheFirstStart) {
+  const TemporaryDirectory files;
+  const fs::path home = fs::canonical(files.path()), before = home / "a", now = home / "b";
+  WorkspaceStore store(StorageRoots::from_user_root(home / "data"));
+  const auto chat = [&](const fs::path& place, const char* id) {
+    write_json_file(local_workspace_sessions_dir(store.roots(), place) / id / "metadata.json",
+                    Json{{"workspacePath", place.native()}});
+  };
+  chat(before, "old");
+  chat(now, "new");
+  const Output made =
+      run({.program = "sh",
+           .arguments = {"-c",
+                         "git init -q b; cd b; git -c user.name=a -c user.email=a commit -q "
+                         "--allow-empty -m a; git update-ref " +
+                             checkpoint_names_of("old") + "0-before HEAD"},
+           .directory = home});
+  ASSERT_TRUE(made.status.success()) << made.errors;
+  const std::string id = open_workspace_path(store, now).id;
+  follow_moved_data(store, {});
+  EXPECT_EQ(open_workspace_path(store, now).id, id);
+  const fs::path chats = local_workspace_sessions_dir(store.roots(), now);
+  EXPECT_TRUE(fs::exists(chats / "new/metadata.json"));
+  EXPECT_EQ((*read_json_file(chats / "old/metadata.json"))["workspacePath"], now.native());
 }
 
 }  // namespace

@@ -2,9 +2,10 @@
 // files in older forms. Now this daemon starts on them.
 //
 // They lie in earlier_data/ as they would on the disk: the data directory, the home and a project.
-// In their texts $PROJECT, $DATA and $HOME stand for where these lie, and "$MODEL" for the settings
-// of a model that says what the test tells it to. A directory named $PROJECT is the one with the
-// project's data. What ends in ".sql" makes the database of that name.
+// In their texts $PROJECT, $DATA and $HOME stand for where these lie, "$MODEL" for the settings of
+// a model that says what the test tells it to, and $SERVICE for its address. The directory with the
+// project's data is named $PROJECT, that with Anna's, who is an assistant, $ANNA. What ends in
+// ".sql" makes the database of that name.
 #pragma once
 
 #include <gtest/gtest.h>
@@ -45,6 +46,13 @@ struct MovingInTest : testing::Test {
     const Json answer = daemon->answer(daemon->call(command, std::move(params)));
     return write_json(answer["error"].is_null() ? answer["result"] : answer["error"]);
   }
+  // The next request to the model with that text.
+  std::string asked(const std::string& text) {
+    for (;;) {
+      const std::string request = model.request().bytes;
+      if (request.find(text) != request.npos) return request;
+    }
+  }
   Json saved(const std::filesystem::path& file) const {
     return read_json_file<Json>(file).value_or(Json());
   }
@@ -54,11 +62,15 @@ struct MovingInTest : testing::Test {
   const std::filesystem::path data = files / "data";
   const std::filesystem::path home = files / "home";
   const std::filesystem::path project = files / "project";
-  const std::filesystem::path sessions =
-      local_workspace_sessions_dir({data, data / "data", home}, project);
+  const std::filesystem::path anna = home / "personal_assistant/workspace-anna";
+  const std::filesystem::path sessions = sessions_of(project);
   std::optional<RunningDaemon> daemon;
 
  private:
+  std::filesystem::path sessions_of(const std::filesystem::path& workspace) const {
+    return local_workspace_sessions_dir({data, data / "data", home}, workspace);
+  }
+
   static void put(std::string& text, std::string_view in_place_of, const std::string& value) {
     for (std::size_t at = 0; (at = text.find(in_place_of, at)) != text.npos; at += value.size()) {
       text.replace(at, in_place_of.size(), value);
@@ -68,10 +80,13 @@ struct MovingInTest : testing::Test {
   void bring(const std::filesystem::path& file) const {
     std::string name = std::filesystem::relative(file, EARLIER_DATA);
     put(name, "$PROJECT", sessions.parent_path().filename());
+    put(name, "$ANNA", sessions_of(anna).parent_path().filename());
     std::filesystem::path to = files / name;
     std::filesystem::create_directories(to.parent_path());
     std::string text = read_file(file).value();
     put(text, "\"$MODEL\"", write_json(model.entry()));
+    put(text, "$SERVICE", model.url());
+    put(text, "$STAND_INS", STAND_INS);
     put(text, "$PROJECT", project);
     put(text, "$DATA", data);
     put(text, "$HOME", home);

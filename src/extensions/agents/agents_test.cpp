@@ -121,6 +121,22 @@ TEST_F(AgentsTest, KeepTheSwitchesThatTheyHadUnderAnOldName) {
   }
 }
 
+// An earlier version has written beside what a still earlier one had.
+TEST_F(AgentsTest, KeepWhatWasSwitchedOffUnderEitherName) {
+  replace_file(settings_.path(),
+               R"({"ai": {"agent_profiles": {
+                   "agentic": {"removed_tools": ["WebSearch"], "enabled_user_skills": ["a"],
+                               "subagent_overrides": {"Explore": "disabled"}},
+                   "Standard": {"removed_tools": ["Grep"], "enabled_user_skills": ["b"],
+                                "subagent_overrides": {"Explore": "enabled"}}}}})");
+  const auto profile = settings_.config()->ai.agent_profiles.at("Standard");
+  EXPECT_EQ(profile.removed_tools, (std::vector<std::string>{"Grep", "WebSearch"}));
+  EXPECT_EQ(profile.enabled_user_skills, std::vector<std::string>{"b"});
+  EXPECT_EQ(profile.subagent_overrides.at("Explore"), AgentSubagentOverrideState::enabled);
+  call("reset_agent_profile_config", {{"agentId", "Standard"}});
+  EXPECT_TRUE(settings_.config()->ai.agent_profiles.empty());
+}
+
 // A project may bring a link to any file of its user.
 TEST_F(AgentsTest, LeaveTheFilesOfOthersAlone) {
   const fs::path directory = project_agents(project_), notes = home_ / "notes.md";

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 
+#include "base/containers/add_once.h"
 #include "base/text/ascii.h"
 #include "base/text/trim.h"
 
@@ -19,6 +20,15 @@ std::string canonical_agent_config_id(std::string_view id) {
   return std::string(id == "coding_shared" || is_legacy_agent_id(id) ? kStandardAgent : id);
 }
 
+namespace {
+
+bool restricts(std::string_view member) {
+  return member == "removed_tools" || member == "disabled_user_skills" ||
+         member == "tool_permission_rules";
+}
+
+}  // namespace
+
 bool merge_agent_profile(Json& target, const Json& incoming) {
   if (incoming.is_null() || target == incoming) return true;
   if (target.is_null()) {
@@ -26,14 +36,18 @@ bool merge_agent_profile(Json& target, const Json& incoming) {
     return true;
   }
   if (!target.object() || !incoming.object()) return false;
+  bool agrees = true;
   for (const auto& [name, value] : *incoming.object()) {
-    if (Json* known = target.object()->find(name)) {
-      if (!merge_agent_profile(*known, value)) return false;
-    } else {
+    Json* const known = target.object()->find(name);
+    if (!known) {
       target.set(name, value);
+    } else if (known->array() && value.array() && restricts(name)) {
+      for (const Json& item : *value.array()) add_once(*known->array(), item);
+    } else {
+      agrees &= merge_agent_profile(*known, value);
     }
   }
-  return true;
+  return agrees;
 }
 
 }  // namespace brask

@@ -18,7 +18,8 @@ bool is_legacy_agent_id(std::string_view id);
 std::string canonical_agent_config_id(std::string_view id);
 
 // Two profiles that turn out to be one agent's: adds to `target` what only `incoming`
-// has. False when they contradict each other.
+// has. What is switched off or forbidden in either is so in both. False when they contradict each
+// other, where `target` keeps what it says.
 bool merge_agent_profile(Json& target, const Json& incoming);
 
 // An agent's id as settings and sessions store it. A former name of the standard

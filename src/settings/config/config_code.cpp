@@ -27,16 +27,20 @@ struct Wire {
 
 JsonObject canonical_agent_profiles(const JsonObject& profiles) {
   JsonObject canonical;
-  for (const auto& [name, profile] : profiles) {
-    const std::string id = canonical_agent_config_id(name);
-    Json copy = profile;
-    if (copy.find("profile_id")) copy.set("profile_id", id);
-    Json* known = canonical.find(id);
-    if (!known) {
-      canonical.set(id, std::move(copy));
-    } else if (!merge_agent_profile(*known, copy)) {
-      throw Failure("Conflicting Agent profile aliases for '" + id + "' (including '" +
-                    std::string(name) + "'); original configuration was preserved");
+  // What stands under the present name came last, and holds where an old one contradicts it.
+  for (const bool is_present : {true, false}) {
+    for (const auto& [name, profile] : profiles) {
+      const std::string id = canonical_agent_config_id(name);
+      if ((id == std::string_view(name)) != is_present) continue;
+      Json copy = profile;
+      if (copy.find("profile_id")) copy.set("profile_id", id);
+      Json* known = canonical.find(id);
+      if (!known) {
+        canonical.set(id, std::move(copy));
+      } else if (!merge_agent_profile(*known, copy) && !profiles.find(id)) {
+        throw Failure("Conflicting Agent profile aliases for '" + id + "' (including '" +
+                      std::string(name) + "'); original configuration was preserved");
+      }
     }
   }
   return canonical;

@@ -260,8 +260,14 @@ namespace {
 void bring_earlier_chats(const WorkspaceStore& store, const std::vector<std::string>& projects,
                          const FollowProject& follow) {
   const Deadline soon = after(std::chrono::seconds(2));
+  std::vector<std::string> known;
   for (const std::string& root : projects) {
     if (is_directory_by(soon, root) != true) continue;
+    note_directory(store.roots(), root);  // so that its data are nobody else's
+    known.push_back(root);
+  }
+  if (known.size() == projects.size()) return;  // none has left its place
+  for (const std::string& root : known) {
     for (const std::string& before : places_in_chats(store.roots(), root)) {
       const ProjectMove move{before, root};
       if (follow) follow(move);

@@ -228,6 +228,11 @@ TEST(RenamedProjects, GetTheirEarlierChatsAtTheFirstStart) {
            .directory = home});
   ASSERT_TRUE(made.status.success()) << made.errors;
   const std::string id = open_workspace_path(store, now).id;
+  {
+    CatalogUpdate update = store.begin_catalog_update();
+    update.catalog.workspaces["before"] = {.id = "before", .name = "a", .root_path = before};
+    update.commit();
+  }
   follow_moved_data(store, {});
   EXPECT_EQ(open_workspace_path(store, now).id, id);
   const fs::path chats = local_workspace_sessions_dir(store.roots(), now);

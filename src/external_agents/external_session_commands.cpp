@@ -180,7 +180,8 @@ std::string find_assistant(const std::string& id, const WorkspaceStore& workspac
   return filled(assistant->assistant_id).value_or(assistant->id);
 }
 
-Json start_turn(ExternalSessions& sessions, const WorkspaceStore& workspaces, const Call& call) {
+Json start_turn(ExternalSessions& sessions, const WorkspaceStore& workspaces,
+                const Errands& errands, const Call& call) {
   auto request = call.read<StartAcpDialogTurnRequest>();
   SessionScope scope = SessionScope::of(call);
   auto assistant = filled(request.assistant_id);
@@ -198,6 +199,7 @@ Json start_turn(ExternalSessions& sessions, const WorkspaceStore& workspaces, co
                                      request.turn_id, original);
   prompt.assistant = std::move(assistant);
   if (request.timeout_seconds) prompt.limit = std::chrono::seconds(*request.timeout_seconds);
+  errands.queue().go_on_with_left(request.chat.session_id);
   sessions.start(request.chat.session_id, request.chat.client_id, scope, std::move(prompt));
   return nullptr;
 }
@@ -280,7 +282,7 @@ void add_external_session_commands(Router& router, ExternalSessions& sessions, S
     return Json();
   });
   router.add("start_acp_dialog_turn", kTellsChat,
-             [&](Call& call) { return start_turn(sessions, store.workspaces(), call); });
+             [&](Call& call) { return start_turn(sessions, store.workspaces(), errands, call); });
   router.add("cancel_acp_dialog_turn", kStopsChat,
              [&](Call& call) { return cancel_turn(sessions, errands, call); });
   router.add("steer_acp_dialog_turn", kTellsChat, [&](Call& call) {

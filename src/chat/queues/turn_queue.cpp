@@ -236,6 +236,17 @@ std::set<std::string> TurnQueue::take_over() {
 }
 
 void TurnQueue::go_on_with_left(const std::string& session_id) {
+  const auto is_old = [&](const BraskTurnQueuePrompt& it) {
+    return it.session_id == session_id && it.status == "pending" && !it.kept_by;
+  };
+  if (std::ranges::any_of(file_.get()->prompts, is_old)) {
+    save([&](BraskTurnQueueFile& queue) {
+      for (BraskTurnQueuePrompt& it : queue.prompts) {
+        if (is_old(it)) it.kept_by = keeper();
+      }
+      return 0;
+    });
+  }
   const auto is_left = [&](const BraskTurnQueuePrompt& it) {
     return it.session_id == session_id && it.mode == BraskTurnQueuePrompt::kAccepted &&
            (it.is_active() || it.kept_by != keepers_.name());
@@ -251,7 +262,7 @@ void TurnQueue::go_on_with_left(const std::string& session_id) {
 
 BraskTurnQueuePrompt TurnQueue::enqueue(BraskTurnQueuePrompt prompt) {
   const std::string session = prompt.session_id;
-  go_on_with_left(session);
+  if (!prompt.is_delivery()) go_on_with_left(session);  // those aren't from the user
   const auto conversation = find_(session);
   bool steers = false, starts = false;
   {
@@ -464,7 +475,7 @@ bool TurnQueue::has_waiting(const std::string& session_id) {
 
 bool TurnQueue::waits(std::string_view session_id) const {
   return std::ranges::any_of(file_.get()->prompts, [&](const auto& it) {
-    return it.session_id == session_id && it.status == "pending";
+    return it.session_id == session_id && it.status == "pending" && it.kept_by;
   });
 }
 
@@ -535,6 +546,7 @@ std::optional<BraskTurnQueuePrompt> TurnQueue::set_mode(
         BraskTurnQueuePrompt* found = queue.find(id);
         if (!found || found->status != "pending") return std::nullopt;
         found->mode = interrupt ? "queue" : mode;
+        found->kept_by = keeper();
         if (goes_now) dispatch(*found);  // so that nobody else starts it
         BraskTurnQueuePrompt prompt = *found;
         if (interrupt) queue.move_to_front(id);

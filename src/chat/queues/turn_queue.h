@@ -55,8 +55,8 @@ class TurnQueue {
   // and this is false.
   bool add_if(BraskTurnQueuePrompt prompt, const std::function<bool()>& claim);
 
-  // To be called before anything is said to a session beside the queue: what it had accepted in a
-  // process that is gone goes on first.
+  // To be called before the user says anything to a session beside the queue: what it had accepted
+  // in a process that is gone goes on first, and what earlier versions have left there may go on.
   void go_on_with_left(const std::string& session_id);
 
   // Brings prompts up to date that wait in a project whose folder was renamed.

@@ -121,7 +121,7 @@ BraskTurnQueuePrompt* BraskTurnQueueFile::next(std::string_view session_id,
   for (BraskTurnQueuePrompt& it : prompts) {
     if (it.session_id != session_id) continue;
     if (it.status == "dispatching") return nullptr;
-    const bool is_ours = !it.errand || it.kept_by.value_or(std::string(keeper)) == keeper;
+    const bool is_ours = it.kept_by && (!it.errand || it.kept_by == keeper);
     const bool is_first = !next || rank(it) < rank(*next);
     if (it.status == "pending" && is_ours && is_first) next = &it;
   }

@@ -226,9 +226,16 @@ TEST_F(TurnQueueTest, LeavesWhatEarlierVersionsHaveLeftUntilTheUserGoesOn) {
   const auto now = another();
   EXPECT_THAT(now->take_over(), IsEmpty());
   EXPECT_EQ(now->list("o")[0].status, "pending");
+  // A scheduled run that comes into the chat isn't the user.
   chat->active.reset();
+  now->add({.id = "run", .session_id = "o", .content = "run", .mode = "queue", .errand = "run"});
+  for (int turn = 0; turn < 2; ++turn) {
+    now->drain("o");
+    chat->active.reset();
+  }
+  EXPECT_THAT(chat->started, ElementsAre("run"));
   now->enqueue({.id = "new", .session_id = "o", .content = "new", .mode = "queue"});
-  EXPECT_THAT(chat->started, ElementsAre("old"));
+  EXPECT_THAT(chat->started, ElementsAre("run", "old"));
 }
 
 // Nobody else has told its machine to call when it answers.

@@ -109,7 +109,9 @@ constexpr LaterColumn kLaterColumns[] = {
     {"local_rotations", "rotation_seq", "INTEGER NOT NULL DEFAULT 0"},
     {"local_agent_grants", "role_preset", "TEXT"},
     {"local_agent_grants", "endpoint_slug", "TEXT"},
-    {"room_meta", "is_refused", "INTEGER NOT NULL DEFAULT 0"}};
+    {"room_meta", "is_refused", "INTEGER NOT NULL DEFAULT 0"},
+    // What earlier versions have left may be years old: nobody waits for the answer.
+    {"mention_jobs", "may_begin", "INTEGER NOT NULL DEFAULT 0"}};
 
 // waiting_envelopes is what waits to be readable, as far as it is an event at all. Anybody may have
 // sent it, with numbers that are too large for the database. staff_events is what owners and admins

@@ -49,6 +49,16 @@ std::optional<std::int64_t> mended_next_run(const CronJob& job, std::int64_t now
   return next && (!known || *next < *known) ? next : std::nullopt;
 }
 
+// Whether a run of it has begun that will be followed to its end, in whatever process.
+bool is_running(const CronJob& job) {
+  return job.state.active_turn_id.value_or("").starts_with("brask-cron-");
+}
+
+// An earlier version has ended in the middle of its last run, and nobody goes on with that.
+bool is_lost(const CronJob& job) {
+  return job.state.last_run_status == CronJobRunStatus::running && !is_running(job);
+}
+
 void refuse_past(const CronJob& job) {
   if (!job.enabled || !job.schedule.as<OnceSchedule>() || job.state.next_run_at_ms) return;
   throw Failure("invalid_trigger: schedule time must be in the future");
@@ -129,12 +139,18 @@ bool CronJobs::remove(const std::string& id) {
 void CronJobs::complete() {
   const std::int64_t now = unix_milliseconds();
   const auto file = file_.get();
-  if (std::ranges::none_of(
-          file->jobs, [&](const auto& job) { return mended_next_run(job, now).has_value(); })) {
+  if (std::ranges::none_of(file->jobs, [&](const auto& job) {
+        return is_lost(job) || mended_next_run(job, now).has_value();
+      })) {
     return;
   }
   file_.change([&](CronJobsFile& all) {
     for (CronJob& job : all.jobs) {
+      if (is_lost(job)) {
+        job.state.last_run_status = CronJobRunStatus::cancelled;
+        job.state.last_error = "Brask has ended in the middle of it";
+        job.state.active_turn_id.reset();
+      }
       if (const auto next = mended_next_run(job, now)) job.state.next_run_at_ms = next;
     }
   });
@@ -161,8 +177,7 @@ std::vector<CronJob> CronJobs::due(std::int64_t now) const {
 std::vector<CronJob> CronJobs::running() const {
   std::vector<CronJob> running;
   const auto file = file_.get();
-  std::ranges::copy_if(file->jobs, std::back_inserter(running),
-                       [](const CronJob& job) { return job.state.active_turn_id.has_value(); });
+  std::ranges::copy_if(file->jobs, std::back_inserter(running), is_running);
   return running;
 }
 

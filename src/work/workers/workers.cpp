@@ -64,6 +64,8 @@ std::string tell_uncommitted(const WorkerSummaryView& worker) {
                  *worker.worktree_path);
 }
 
+std::string own_session_of(const std::string& worker) { return "brask-bg-worker-" + worker; }
+
 // Somebody may have committed it since.
 void forget_committed(WorkerSummaryView& worker) {
   const std::size_t told = worker.last_report.value_or("").rfind(kUncommitted);
@@ -82,7 +84,7 @@ WorkerSummaryView Workers::start(const WorkerStartRequest& request, bool begins_
   if (OtherWorkers::has(view.id)) {
     throw Failure("Super-Agent workers must be launched through the Super-Agent ledger");
   }
-  worker.it.session_id = filled(request.session_id).value_or("brask-bg-worker-" + view.id);
+  worker.it.session_id = filled(request.session_id).value_or(own_session_of(view.id));
   worker.it.kept_by = errands_.queue().keeper();
   worker.it.part_of = request.part_of;
   validate_session_id(worker.it.session_id);
@@ -419,6 +421,10 @@ bool Workers::take_over(const std::string& id) {
     }
     taken->kept_by = errands_.queue().keeper();
     taken->view.status = "interrupted";
+    if (taken->session_id.empty()) {  // all that earlier versions have noted is what it was to do
+      taken->session_id = own_session_of(id);
+      if (const auto task = filled(taken->view.last_report)) taken->words = {{*task, "left"}};
+    }
     file.put(*taken);
   });
   if (taken) workers_.lock()->try_emplace(id, Worker{.it = *taken});

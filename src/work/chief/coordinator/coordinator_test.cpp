@@ -309,6 +309,54 @@ TEST(Chief, LeavesWorkToADaemonThatHasJustStarted) {
   EXPECT_EQ(it.store.read(ledger::find_worker, run)->status, WorkerRunStatus::starting);
 }
 
+// It may be years old. The user says what of it goes on, and nothing of it is put away.
+TEST(Chief, LeavesTheWorkOfAnEarlierVersionAsItWas) {
+  TestChief it;
+  it.chief.dispatch(it.write_task("Done", {"a"}));
+  const WorkerRunRecord done = it.workers.back().run;
+  const auto tree = it.worktrees.create({.place = it.project.path(), .worker_id = done.id});
+  it.store.change(ledger::attach_worker_worktree, done.id, tree.id, tree.path, tree.branch);
+  it.store.change([](Database& database) {
+    database.run_script(R"(
+      UPDATE worker_runs SET status = 'stopped';
+      INSERT INTO missions (id, lead_assistant_id, delegated_by_chief, title, kind, status,
+          created_at, updated_at) VALUES
+        ('m', 'ann', 0, 'M', 'squad', 'running', 't', 't'),
+        ('d', 'ann', 1, 'D', 'solo', 'planned', 't', 't'),
+        ('told', 'ann', 1, 'T', 'solo', 'completed', 't', 't');
+      INSERT INTO worker_runs (id, mission_id, lead_assistant_id, template_id, role_name, title,
+          engine, status, depends_on_json, started_at, updated_at) VALUES
+        ('first', 'm', 'ann', 'coder', 'r', 'F', 'e', 'queued', '[]', 't', 't'),
+        ('second', 'm', 'ann', 'coder', 'r', 'S', 'e', 'queued', '["first"]', 't', 't');
+      INSERT INTO delegations (delegation_id, mission_id, target_assistant_id, status, title,
+          summary, created_at, updated_at, execution_epoch, mandate_json) VALUES
+        ('dlg_1', 'd', 'ann', 'queued', 'D', '', 't', 't', 'e', '{}'),
+        ('dlg_2', 'told', 'ann', 'completed', 'T', '', 't', 't', 'e',
+         '{"chiefDelivery":{"sessionId":"s","workspaceId":"w"}}');
+      PRAGMA user_version = 10;
+      ALTER TABLE missions DROP COLUMN part_of_json;
+      ALTER TABLE missions DROP COLUMN parts_stopped;
+      ALTER TABLE global_timeline DROP COLUMN stays_here;)");
+  });
+  it.workers.clear();
+
+  ChiefStore store(it.directory / "ledger.db");
+  ChiefCoordinator now(store, it.memory, it.worktrees);
+  now.connect({.start_worker = [&](const auto& worker) { it.workers.push_back(worker); },
+               .start_delegation = [&](const auto& one) { it.delegations.push_back(one); }});
+  const auto lost = now.reconcile();
+  EXPECT_THAT(it.workers, IsEmpty());
+  EXPECT_THAT(it.delegations, IsEmpty());
+  EXPECT_THAT(store.look(ledger::list_open_chief_deliveries), IsEmpty());
+  EXPECT_TRUE(std::filesystem::exists(tree.path));
+  ASSERT_THAT(lost.interrupted, SizeIs(1));
+  EXPECT_THAT(lost.delegations, SizeIs(1));
+
+  now.resume({.worker_id = lost.interrupted[0].id});
+  ASSERT_THAT(it.workers, SizeIs(1));
+  EXPECT_EQ(it.workers[0].run.title, "F");
+}
+
 TEST(Chief, TriesAgainWhatCouldNotBegin) {
   TestChief it;
   bool is_full = true;

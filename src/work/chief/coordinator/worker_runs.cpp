@@ -360,7 +360,7 @@ void ChiefCoordinator::tidy_worktrees() {
       Query rows(database,
                  "SELECT " + columns_of<WorkerRunRecord>() +
                      " FROM worker_runs AS w WHERE uses_worktree = 1 AND "
-                     "runtime_live = 0 AND " +
+                     "runtime_live = 0 AND execution_epoch IS NOT NULL AND " +
                      wanted,
                  values...);
       return readable_rows<WorkerRunRecord>(rows);

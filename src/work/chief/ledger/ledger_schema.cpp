@@ -212,7 +212,33 @@ constexpr const char* kVersions[] = {
     R"(
   ALTER TABLE missions ADD COLUMN part_of_json TEXT NOT NULL DEFAULT '[]';
   ALTER TABLE missions ADD COLUMN parts_stopped INTEGER NOT NULL DEFAULT 0;)",
-    "ALTER TABLE global_timeline ADD COLUMN stays_here INTEGER NOT NULL DEFAULT 0;"};
+    "ALTER TABLE global_timeline ADD COLUMN stays_here INTEGER NOT NULL DEFAULT 0;",
+    // What an earlier version has left may be years old. What could begin at once counts as begun
+    // by a process that is gone: so it's for the user to say whether it goes on. What could be
+    // reported counts as told. The working trees of those who are done lack the name of a process
+    // that would put them away.
+    R"(
+  CREATE TEMP VIEW may_begin AS SELECT id FROM missions AS m
+    WHERE status NOT IN ('completed', 'failed', 'cancelled') AND NOT EXISTS (
+      SELECT 1 FROM json_each(iif(json_valid(m.depends_on_json), m.depends_on_json, '[]')) AS need
+      WHERE need.value NOT IN (SELECT id FROM missions WHERE status = 'completed'));
+  UPDATE delegations SET status = 'starting'
+    WHERE status = 'queued' AND mission_id IN (SELECT id FROM may_begin);
+  UPDATE worker_runs AS w SET status = 'starting'
+    WHERE status = 'queued' AND superseded_by IS NULL AND mission_id IN (SELECT id FROM may_begin)
+      AND NOT EXISTS (
+        SELECT 1 FROM json_each(iif(json_valid(w.depends_on_json), w.depends_on_json, '[]')) AS need
+        WHERE need.value NOT IN (
+          SELECT id FROM worker_runs WHERE status IN ('merged', 'completed')));
+  DROP VIEW may_begin;
+  UPDATE delegations AS d
+    SET mandate_json = json_set(mandate_json, '$.chiefDeliveryClaimed', json('true'))
+    WHERE json_valid(mandate_json) AND json_type(mandate_json, '$.chiefDelivery') = 'object'
+      AND (status = 'failed' OR status = 'completed' AND NOT EXISTS (
+        SELECT 1 FROM missions AS m JOIN missions AS other ON other.workflow_id = m.workflow_id
+        WHERE m.id = d.mission_id AND other.status NOT IN ('completed', 'failed', 'cancelled')));
+  UPDATE worker_runs SET execution_epoch = NULL
+    WHERE status IN ('stopped', 'merged', 'completed');)"};
 
 constexpr const char* kIndexes = R"(
   CREATE INDEX IF NOT EXISTS missions_updated_idx ON missions(updated_at);

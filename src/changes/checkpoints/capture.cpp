@@ -21,6 +21,7 @@
 #include "base/files/half_written.h"
 #include "base/git/git_error.h"
 #include "base/git/linked_tree.h"
+#include "base/git/parked.h"
 #include "base/git/run_git.h"
 #include "base/log/log.h"
 #include "base/text/lines.h"
@@ -463,6 +464,11 @@ CheckpointSnapshot capture_workspace(const fs::path& path, const fs::path& repos
   });
   const Place place = find_place(workspace);
   if (place.fault) return unavailable(workspace, *place.fault);
+  try {
+    spare_parked(workspace, ref_name(session_id, "parked"));
+  } catch (const std::exception& failure) {
+    log_warning("changes", "Git may forget what is parked: " + std::string(failure.what()));
+  }
   const auto add_what_is_seen = [&](CheckpointSnapshot& snapshot) {
     auto files = tracked.join();
     if (!files) return;

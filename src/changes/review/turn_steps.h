@@ -35,6 +35,7 @@ struct TurnStep {
   // Whether nothing was kept right before a tool began that may have changed any file.
   bool is_unkept = false;
   // What a tool has parked by "git stash", and what it has taken from there; see base/git/parked.h.
+  // Until it ends, that may be all.
   std::vector<std::string> parked = {}, unparked = {};
   std::uint64_t lost_at_ms = 0;  // when another daemon began and hadn't heard of its end
   bool is_running = false;       // as it was read; it may be in another daemon

@@ -160,7 +160,8 @@ Writing::Writing(std::shared_ptr<const ChangeRecording> recording, TurnOfTool by
              .turn_index = by_.turn_number - 1,
              .begun_at_ms = earliest(),
              .directory = fs::weakly_canonical(recording_->root, error),
-             .is_unkept = !is_kept});
+             .is_unkept = !is_kept,
+             .unparked = parked_});
   noted.save(review.directory());
 }
 

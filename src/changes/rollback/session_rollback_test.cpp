@@ -272,15 +272,18 @@ struct ParkedTest : RollbackTest {
     const auto lines = split_lines(told);
     return {lines.begin(), lines.end()};
   }
+  auto watch() {
+    return ChangeRecorder(
+               {.store = reviews,
+                .scope = reviews.scope_of({.workspace_id = "w", .workspace_path = place}),
+                .root = place,
+                .events = events})
+        .watch({id, "t0", 1, "ExecCommand"});
+  }
   void run_tools(const std::vector<std::string>& tools) {
     capture(0, TurnCheckpointBoundary::before_turn);
     for (const std::string& lines : tools) {
-      const auto command =
-          ChangeRecorder({.store = reviews,
-                          .scope = reviews.scope_of({.workspace_id = "w", .workspace_path = place}),
-                          .root = place,
-                          .events = events})
-              .watch({id, "t0", 1, "ExecCommand"});
+      const auto command = watch();
       shell(lines);
     }
     capture(0, TurnCheckpointBoundary::after_turn);
@@ -316,6 +319,17 @@ TEST_F(ParkedTest, ComesBackWhereCommandsHaveTakenIt) {
       turn = *done["undoSnapshotId"].text();
     }
   }
+}
+
+// As when the daemon has died.
+TEST_F(ParkedTest, ComesBackWhereNobodyHasHeardOfTheEndOfACommand) {
+  const auto before = parked();
+  capture(0, TurnCheckpointBoundary::before_turn);
+  const auto command = watch();
+  shell("git stash clear");
+  save(0);
+  rewind("t0", RewindWorkspaceScope::conversation_and_workspace);
+  EXPECT_EQ(parked(), before);
 }
 
 TEST_F(ParkedTest, ComesBackWhenItsLinesAreRejected) {

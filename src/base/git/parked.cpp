@@ -4,6 +4,7 @@
 #include <fstream>
 #include <functional>
 #include <optional>
+#include <set>
 #include <string_view>
 #include <system_error>
 
@@ -95,9 +96,9 @@ Parked parked_in(const fs::path& directory) {
 }
 
 Parked without_parked(Parked all, const Parked& others) {
-  std::erase_if(all, [&](const std::string& entry) {
-    return std::ranges::count(others, commit_of(entry), commit_of) > 0;
-  });
+  std::set<std::string> commits;
+  for (const std::string& it : others) commits.insert(commit_of(it));
+  std::erase_if(all, [&](const std::string& it) { return commits.contains(commit_of(it)); });
   return all;
 }
 

@@ -16,7 +16,9 @@
 #include "base/files/read_file.h"
 #include "base/files/replace_file.h"
 #include "base/git/linked_tree.h"
+#include "base/git/parked.h"
 #include "base/git/run_git.h"
+#include "base/git/write_reference.h"
 #include "base/log/log.h"
 #include "base/text/ascii.h"
 #include "base/text/lines.h"
@@ -38,19 +40,6 @@ constexpr std::size_t kLargest = 1 << 20;
 std::string no_entry(const std::string& commit) {
   const std::string none(commit.size(), '0');
   return none + " " + none + " nobody <nobody> 0 +0000\tNothing\n";
-}
-
-// With the time of all entries far away: elsewhere than in the usual place git forgets what was
-// parked a month ago.
-std::string lasting(const std::string& entries) {
-  std::string all;
-  for (const std::string_view line : split_lines(entries)) {
-    const std::size_t name = line.find("> "), time = line.find(' ', name + 2);
-    const bool is_whole = name != line.npos && time != line.npos;
-    if (is_whole) all.append(line.substr(0, name)).append("> 4102444800");
-    all.append(is_whole ? line.substr(time) : line).append("\n");
-  }
-  return all;
 }
 
 // Without a "gc" in this tree: it would take the stash of the others for garbage.
@@ -203,23 +192,6 @@ void follow_settings(const Places& at) {
   if (!merged.status.success()) throw Failure(git_complaint(merged));
   replace_settings(at.settings, merged.text, at);
   replace_settings(at.known_settings, now, at);
-}
-
-// Writes a reference as git does, but without an entry in its log. Not while somebody else writes
-// it.
-void write_reference(const fs::path& file, const auto& find_commit) {
-  const fs::path lock = file.native() + ".lock";
-  if (!create_file(lock, "")) return;
-  try {
-    if (const std::optional<std::string> commit = find_commit()) {
-      replace_file(lock, *commit + "\n");
-      return fs::rename(lock, file);
-    }
-  } catch (...) {
-    fs::remove(lock);
-    throw;
-  }
-  fs::remove(lock);
 }
 
 // With nothing parked git still has to find a commit there, and one that nobody removes.

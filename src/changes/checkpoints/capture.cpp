@@ -21,6 +21,7 @@
 #include "base/files/half_written.h"
 #include "base/git/git_error.h"
 #include "base/git/linked_tree.h"
+#include "base/git/parked.h"
 #include "base/git/run_git.h"
 #include "base/log/log.h"
 #include "base/text/lines.h"
@@ -150,13 +151,16 @@ ReadFile read_regular_file(const fs::path& path, std::uint64_t limit, const char
   return read;
 }
 
+std::string own_committer() {
+  return "Brask Checkpoint <checkpoint@brask.local> " + std::to_string(unix_milliseconds() / 1000) +
+         " +0000";
+}
+
 // Who commits, and when, as the user's own commits have it.
 std::string committer_in(const fs::path& workspace) {
   const Output output =
       run_git(workspace, {"-c", "user.useConfigOnly=true", "var", "GIT_COMMITTER_IDENT"});
-  if (output.status.success()) return std::string(trim(output.text));
-  return "Brask Checkpoint <checkpoint@brask.local> " + std::to_string(unix_milliseconds() / 1000) +
-         " +0000";
+  return output.status.success() ? std::string(trim(output.text)) : own_committer();
 }
 
 // As JSON can have them.
@@ -168,12 +172,14 @@ std::vector<std::string> shown(const std::vector<std::string>& ignored) {
   return names;
 }
 
+const auto kStarted = static_cast<std::uint64_t>(unix_milliseconds());
+
 // What our repository has of an earlier checkpoint: git is told their names, and not all these
 // texts once more.
 class KnownTexts {
  public:
   KnownTexts() = default;
-  // Asks git, which may have lost some.
+  // Asks git of those that it may have lost, as by a power cut.
   KnownTexts(const std::string& store, const CheckpointSnapshot& last) {
     std::set<std::string> ids;
     for (const CheckpointFileRecord& file : last.files) {
@@ -181,11 +187,15 @@ class KnownTexts {
       ids.insert(staged_id(file));
     }
     ids.erase("");
-    if (ids.empty()) return;
-    std::string names;
-    for (const std::string& id : ids) names += id + "\n";
-    const std::string told =
-        git_in(store, {"cat-file", "--batch-check=%(objectname)"}, {.input = std::move(names)});
+    std::string names, told;
+    for (const std::string& id : ids) {
+      const bool is_new = change_time(object_file(store, id)) > kStarted;
+      (is_new ? told : names).append(id) += '\n';
+    }
+    if (!names.empty()) {
+      told +=
+          git_in(store, {"cat-file", "--batch-check=%(objectname)"}, {.input = std::move(names)});
+    }
     // Behind one that is missing stands a word.
     for (const std::string_view id : split_lines(told)) {
       if (ids.contains(std::string(id))) ids_.emplace(id);
@@ -452,8 +462,10 @@ CheckpointSnapshot capture_workspace(const fs::path& path, const fs::path& repos
     return unavailable(workspace, why_no_tree(workspace));
   }
   const auto looked_at = static_cast<std::uint64_t>(unix_milliseconds());
-  // The next turn waits for this, so all questions are asked at once.
-  auto committer = spawn([&] { return committer_in(workspace); });
+  // The next turn waits for this, so all questions are asked at once. In the middle of one it's
+  // about a place that is known, and mostly there is nothing to write.
+  const bool is_known = keeps_last && last && last->store && last->workspace_path == workspace;
+  auto committer = spawn([&] { return keeps_last ? own_committer() : committer_in(workspace); });
   auto changes = spawn([&] {
     return working_tree_status(workspace, limits.all_since ? kMostFiles : limits.files,
                                {.foreign_filters = false});
@@ -461,8 +473,14 @@ CheckpointSnapshot capture_workspace(const fs::path& path, const fs::path& repos
   auto tracked = spawn([&] {
     return limits.permissions ? std::optional(look_at_tracked_files(workspace)) : std::nullopt;
   });
-  const Place place = find_place(workspace);
+  const Place place =
+      is_known ? Place{.format = fs::path(*last->store).stem()} : find_place(workspace);
   if (place.fault) return unavailable(workspace, *place.fault);
+  try {
+    spare_parked(workspace, ref_name(session_id, "parked"));
+  } catch (const std::exception& failure) {
+    log_warning("changes", "Git may forget what is parked: " + std::string(failure.what()));
+  }
   const auto add_what_is_seen = [&](CheckpointSnapshot& snapshot) {
     auto files = tracked.join();
     if (!files) return;

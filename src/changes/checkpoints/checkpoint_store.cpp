@@ -8,9 +8,12 @@
 #include "base/containers/add_once.h"
 #include "base/crypto/random.h"
 #include "base/files/change_time.h"
+#include "base/files/read_file.h"
+#include "base/files/replace_file.h"
 #include "base/files/saved_document.h"
 #include "base/git/tree_lock.h"
 #include "base/log/log.h"
+#include "base/text/numbers.h"
 #include "base/text/utf8.h"
 #include "changes/checkpoints/checkpoint_trees.h"
 #include "changes/checkpoints/file_lists.h"
@@ -96,6 +99,10 @@ std::vector<fs::path> files_in_turns(const fs::path& directory) {
   return files;
 }
 
+// Says until when nothing had changed since such a checkpoint. This is written again and again, and
+// the checkpoint may be long.
+fs::path until_file(fs::path file) { return file.replace_extension(".until"); }
+
 // With those of other working trees, each of which has a folder of its own.
 std::vector<fs::path> folders_in_turns(const fs::path& directory) {
   std::vector<fs::path> folders = {directory};
@@ -140,6 +147,8 @@ std::optional<TurnCheckpointRecord> CheckpointStore::read_in_turn(const fs::path
     if (record && record->snapshot.store) {
       record->snapshot.store = found_now(*record->snapshot.store);
     }
+    const auto until = record ? readable_file(until_file(file)) : std::nullopt;
+    if (until) record->unchanged_until_ms = parse_number<std::uint64_t>(*until).value_or(0);
     return record;
   } catch (const MalformedJsonFile& malformed) {
     log_warning("changes", malformed.what());
@@ -222,22 +231,22 @@ void CheckpointStore::capture_in_turn(const CheckpointMoment& moment, const fs::
   const fs::path path = index_path(moment.session_id);
   fs::path directory = path.parent_path() / kInTurns;
   if (is_other) directory /= readable_key(to_utf8(workspace.native()));
-  const CheckpointIndex index = read_index(moment.session_id);
+  std::vector<std::string> hidden;
+  if (!is_other) hidden = new_files(read_index(moment.session_id), moment, path.parent_path());
   const auto known = files_in_turns(directory);
   const auto last = known.empty() ? std::nullopt : read_in_turn(known.back());
   const auto tree = lock_tree(workspace, FileLockMode::shared, kBeingReplaced);
   const std::uint64_t looked_at = change_time_from_now();
   const std::string id =
       "tool-" + std::to_string(unix_milliseconds()) + "-" + new_hex_id().substr(0, 12);
-  auto snapshot = capture_workspace(
-      workspace, repositories_, moment.session_id, id, {.permissions = false},
-      new_files(index, moment, path.parent_path()), last ? &last->snapshot : nullptr, true);
+  auto snapshot =
+      capture_workspace(workspace, repositories_, moment.session_id, id, {.permissions = false},
+                        hidden, last ? &last->snapshot : nullptr, true);
   if (!snapshot.checkpoint_commit) return;
   if (last && last->checkpoint_ref == snapshot.checkpoint_ref) {
-    TurnCheckpointRecord same = *last;
-    same.unchanged_until_ms = looked_at;
-    write_json_file(known.back(), same);
-    return;
+    // Lost by a power cut, it only tells less.
+    return replace_file(until_file(known.back()), std::to_string(looked_at),
+                        {.mode = kOwnerOnly, .may_be_lost = true});
   }
   write_json_file(directory / (id + ".json"),
                   TurnCheckpointRecord::of(id, moment, std::move(snapshot)));
@@ -269,7 +278,9 @@ void CheckpointStore::forget_in_turns(const std::vector<TurnCheckpointRecord>& r
   for (const TurnCheckpointRecord& it : records) {
     const fs::path directory = index_path(it.session_id).parent_path() / kInTurns;
     for (const fs::path& folder : folders_in_turns(directory)) {
-      fs::remove(folder / (it.checkpoint_id + ".json"), ignored);
+      const fs::path file = folder / (it.checkpoint_id + ".json");
+      fs::remove(file, ignored);
+      fs::remove(until_file(file), ignored);
     }
   }
   release(snapshots_of(records));

@@ -102,18 +102,16 @@ void erase_forgotten(const fs::path& repository) {
     for (const std::string_view id : split_lines(text)) ids.emplace(id);
   }
   if (lists.empty()) return;
-  const auto file_of = [&](const std::string& id) {
-    return repository / "objects" / id.substr(0, 2) / id.substr(2);
-  };
   leave_out_used(repository, ids, seen);
   // Those in a pack get files of their own.
-  if (!std::ranges::all_of(ids, [&](const auto& id) { return fs::exists(file_of(id)); })) {
+  if (!std::ranges::all_of(
+          ids, [&](const auto& id) { return fs::exists(object_file(repository, id)); })) {
     pack(repository);
   }
   // The next turns wait for this.
   const auto alone = FileLock::acquire(repository / kWriting);
   leave_out_used(repository, ids, seen);
-  for (const std::string& id : ids) fs::remove(file_of(id));
+  for (const std::string& id : ids) fs::remove(object_file(repository, id));
   for (const fs::path& list : lists) fs::remove(list);
 }
 
@@ -203,6 +201,10 @@ void tidy_own_repositories(const fs::path& directory) {
                                  std::string(failure.what()));
     }
   }
+}
+
+fs::path object_file(const fs::path& repository, const std::string& id) {
+  return repository / "objects" / id.substr(0, 2) / id.substr(2);
 }
 
 std::string git_in(const std::string& place, std::vector<std::string> arguments,

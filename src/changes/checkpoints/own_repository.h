@@ -38,6 +38,9 @@ void tidy_own_repositories(const std::filesystem::path& directory);
 // go back to before an agent has filled it.
 void free_reserves(const std::filesystem::path& directory);
 
+// Where an object of such a repository is that git hasn't packed.
+std::filesystem::path object_file(const std::filesystem::path& repository, const std::string& id);
+
 // What git says in a working tree, or in a repository without one. Throws GitError.
 std::string git_in(const std::string& place, std::vector<std::string> arguments,
                    const GitOptions& options = {});

@@ -15,6 +15,7 @@
 #include "agent/tool.h"
 #include "base/async/guarded.h"
 #include "base/files/change_time.h"
+#include "base/git/parked.h"
 #include "base/rpc/event_bus.h"
 #include "changes/review/review_store.h"
 #include "changes/review/turn_steps.h"
@@ -111,6 +112,7 @@ struct ToldInTurn {
   std::string turn_id;
   std::map<std::filesystem::path, File> files = {};
   std::size_t size = 0;  // of all texts
+  Parked parked = {};    // when the session was last seen at work
 };
 
 // What the agents of one session change.
@@ -118,7 +120,9 @@ class ChangeRecorder final : public FileMutationPort {
  public:
   explicit ChangeRecorder(ChangeRecording recording)
       : recording_(std::make_shared<const ChangeRecording>(std::move(recording))) {
-    if (!recording_->scope.is_remote) ask_clock_of(recording_->root);
+    if (recording_->scope.is_remote) return;
+    ask_clock_of(recording_->root);
+    told_->lock()->parked = parked_in(recording_->root);
   }
 
   Kept keep(const TurnOfTool& by, const std::string& path,

@@ -7,6 +7,7 @@
 #include <system_error>
 #include <vector>
 
+#include "agent/tool_effects.h"
 #include "base/async/cancel.h"
 #include "base/git/tree_lock.h"
 #include "base/log/log.h"
@@ -19,6 +20,7 @@
 #include "changes/review/kept_records.h"
 #include "changes/review/moved_files.h"
 #include "changes/review/other_branches.h"
+#include "changes/review/parked_again.h"
 #include "changes/review/staged.h"
 #include "changes/review/turn_steps.h"
 #include "changes/review/writing.h"
@@ -358,6 +360,27 @@ void note_taken_back(const OpenReview& review, const SessionEdits& session,
   noted.save(review.directory());
 }
 
+// Parks again what commands had taken from the stash whose edits were taken back.
+void park_again(const OpenReview& review, const SessionEdits& session, const auto& is_rejected,
+                const std::string& undo_id) {
+  if (review.index().connection_id) return;
+  std::set<std::optional<std::string>> turns;
+  for (const OperationRecord& it : session.operations) {
+    if (may_change_unseen(effect_of(it.tool_name)) && is_rejected(it)) turns.insert(it.turn_id);
+  }
+  if (turns.empty()) return;
+  try {
+    const auto noted = TurnSteps::read(review.directory(), session.session_id);
+    const Parked taken = taken_from_stash(
+        noted.steps, [&](const TurnStep& it) { return turns.contains(it.turn_id); });
+    const fs::path workspace = review.index().workspace_path;
+    note_parked_again(review.undos().directory_of(session.session_id, undo_id), workspace,
+                      brask::park_again(workspace, taken));
+  } catch (const std::exception& failure) {
+    log_warning("changes", "What was parked isn't so again: " + std::string(failure.what()));
+  }
+}
+
 // Takes back those edits of a session, and forgets them, but for files that stay.
 Rejected reject(OpenReview& review, SessionEdits& session, const auto& is_rejected) {
   std::vector<const OperationRecord*> rejected_edits;
@@ -380,6 +403,7 @@ Rejected reject(OpenReview& review, SessionEdits& session, const auto& is_reject
     return is_rejected(it) && !taking_back.stays(place_of(it));
   };
   note_taken_back(review, session, taking_back, is_back, place_of);
+  park_again(review, session, is_back, rejected.undo_id);
   forget(review, session, is_back);
   review.save();
   return rejected;
@@ -508,7 +532,9 @@ Rejected reject_operation(OpenReview& review, const std::string& session_id,
   auto noted = TurnSteps::read(review.directory(), session_id);
   rewrite_steps(noted, review, operation, digests, taking_back, now);
   noted.save(review.directory());
-  forget(review, session, [&](const auto& it) { return it.operation_id == operation_id; });
+  const auto is_this_one = [&](const auto& it) { return it.operation_id == operation_id; };
+  park_again(review, session, is_this_one, rejected.undo_id);
+  forget(review, session, is_this_one);
   review.save_and_clean();
   return rejected;
 }

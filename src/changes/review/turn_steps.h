@@ -34,6 +34,9 @@ struct TurnStep {
   std::string stood = {};
   // Whether nothing was kept right before a tool began that may have changed any file.
   bool is_unkept = false;
+  // What a tool has parked by "git stash", and what it has taken from there; see base/git/parked.h.
+  // Until it ends, that may be all.
+  std::vector<std::string> parked = {}, unparked = {};
   std::uint64_t lost_at_ms = 0;  // when another daemon began and hadn't heard of its end
   bool is_running = false;       // as it was read; it may be in another daemon
 
@@ -53,6 +56,8 @@ struct TurnStep {
     f("identity", it.identity, omit_if(it.identity.empty()));
     f("stood", it.stood, omit_if(it.stood.empty()));
     f("unkept", it.is_unkept, omit_if(!it.is_unkept));
+    f("parked", it.parked, omit_if(it.parked.empty()));
+    f("unparked", it.unparked, omit_if(it.unparked.empty()));
     f("lost_at_ms", it.lost_at_ms, omit_if(it.lost_at_ms == 0));
   }
 };

@@ -130,6 +130,8 @@ Writing::Writing(std::shared_ptr<const ChangeRecording> recording, TurnOfTool by
   begun_at_ms_ = change_time_from_now();
   // What commands do on another machine nobody can see.
   if (recording_->scope.is_remote) return;
+  // An agent that tells of a tool when it runs may have begun right after the last one.
+  parked_ = by_.begun_at_ms > 0 ? told_->lock()->parked : parked_in(recording_->root);
   ask_clock_of(recording_->root);
   const bool is_kept = recording_->beside_tool(by_, false);
   // Git takes a while, and others wait for the review. A session that has edited anything has
@@ -158,7 +160,8 @@ Writing::Writing(std::shared_ptr<const ChangeRecording> recording, TurnOfTool by
              .turn_index = by_.turn_number - 1,
              .begun_at_ms = earliest(),
              .directory = fs::weakly_canonical(recording_->root, error),
-             .is_unkept = !is_kept});
+             .is_unkept = !is_kept,
+             .unparked = parked_});
   noted.save(review.directory());
 }
 
@@ -238,6 +241,8 @@ Writing::Steps Writing::last_edits(const OpenReview& review, const TurnSteps& no
 std::optional<std::string> Writing::record_all(const std::vector<ToldEdit>& told) {
   const std::uint64_t ended_at_ms = now_ms();
   const bool is_remote = recording_->scope.is_remote;
+  const Parked parked = is_remote ? Parked() : parked_in(recording_->root);
+  told_->lock()->parked = parked;
   if (!is_remote) recording_->beside_tool(by_, true);
   std::map<fs::path, std::vector<ToldEdit>> told_of;
   for (const ToldEdit& it : told) {
@@ -283,7 +288,7 @@ std::optional<std::string> Writing::record_all(const std::vector<ToldEdit>& told
     edits.save(recording_->events);
     throw;
   }
-  if (!is_remote) end_step(edits.steps(), ended_at_ms);
+  if (!is_remote) end_step(edits.steps(), ended_at_ms, parked);
   edits.save(recording_->events);
   return changed;
 }
@@ -428,7 +433,9 @@ void Writing::note_told(const OpenReview& review, const fs::path& place,
                         const std::vector<ToldEdit>& told) const {
   constexpr std::size_t kMost = 32 << 20;  // bytes
   const auto all = told_->lock();
-  if (all->turn_id != by_.turn_id || all->size > kMost) *all = {.turn_id = by_.turn_id};
+  if (all->turn_id != by_.turn_id || all->size > kMost) {
+    *all = {.turn_id = by_.turn_id, .parked = std::move(all->parked)};
+  }
   ToldInTurn::File& known = all->files[place];
   const auto is_there = [&](const auto& id) { return find_operation(review, id) != nullptr; };
   // The user has decided on what was told before.
@@ -547,13 +554,15 @@ bool Writing::has_changed_during(const std::string& session_id, const TurnStep& 
   });
 }
 
-void Writing::end_step(TurnSteps& noted, std::uint64_t ended_at_ms) const {
+void Writing::end_step(TurnSteps& noted, std::uint64_t ended_at_ms, const Parked& parked) const {
   const auto this_one = std::ranges::find_if(noted.steps, [&](const TurnStep& it) {
     return !it.file_path && it.turn_id == by_.turn_id && it.begun_at_ms == earliest() &&
            it.ended_at_ms == 0;
   });
   if (this_one == noted.steps.end()) return;
   this_one->ended_at_ms = ended_at_ms;
+  this_one->parked = without_parked(parked, parked_);
+  this_one->unparked = without_parked(parked_, parked);
 }
 
 }  // namespace brask

@@ -11,6 +11,7 @@
 #include <string>
 #include <vector>
 
+#include "base/git/parked.h"
 #include "changes/review/change_recorder.h"
 
 namespace brask {
@@ -77,12 +78,13 @@ class Writing final : public FileMutationPort::Watch {
                           const std::filesystem::path& file) const;
   // When the tool may have begun to write.
   std::uint64_t earliest() const { return by_.begun_at_ms > 0 ? by_.begun_at_ms : begun_at_ms_; }
-  void end_step(TurnSteps& noted, std::uint64_t ended_at_ms) const;
+  void end_step(TurnSteps& noted, std::uint64_t ended_at_ms, const Parked& parked) const;
 
   const std::shared_ptr<const ChangeRecording> recording_;
   const TurnOfTool by_;
   const std::shared_ptr<Guarded<ToldInTurn>> told_;  // of the session
   std::uint64_t begun_at_ms_ = 0;
+  Parked parked_;                   // right before the tool
   std::uint64_t looked_at_ms_ = 0;  // right before it looked at the files
   std::map<std::filesystem::path, Found> found_;
   std::string head_;  // where the branch stood; empty if nobody needs to know

@@ -1,4 +1,5 @@
-// What the turns that go have begun in git and left there: a merge, a rebase, what is staged.
+// What the turns that go have begun in git and left there: a merge, a rebase, what is staged. And
+// what they have taken from the stash.
 #pragma once
 
 #include <map>
@@ -6,6 +7,7 @@
 #include <string>
 #include <vector>
 
+#include "changes/rewind/restore_plan.h"
 #include "changes/rewind/retired_work.h"
 
 namespace brask {
@@ -21,5 +23,9 @@ std::optional<std::string> find_rebased(const RetiredWork& work);
 // Never throws.
 void tidy_index(const RetiredWork& work, const std::vector<std::string>& files,
                 const std::map<std::string, std::string>& renamed = {});
+
+// Parks again what the turns have taken from the stash. Only that is in `parked` then; the result
+// says of all else how the user gets it. Never throws.
+Reasons park_again(const RetiredWork& work, Parked& parked);
 
 }  // namespace brask

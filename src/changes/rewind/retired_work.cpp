@@ -1,6 +1,7 @@
 #include "changes/rewind/retired_work.h"
 
 #include <algorithm>
+#include <iterator>
 #include <limits>
 #include <system_error>
 
@@ -11,6 +12,7 @@
 #include "base/text/trim.h"
 #include "base/time/wall_clock.h"
 #include "changes/checkpoints/snapshot_files.h"
+#include "changes/review/parked_again.h"
 #include "changes/rewind/begun_in_git.h"
 
 namespace brask {
@@ -115,6 +117,10 @@ void RetiredWork::add(const OpenReview& review, const std::string& session_id, c
     }
   }
   for (const auto& [session, steps] : noted) {
+    if (session == session_id) {
+      const auto goes = [&](const TurnStep& it) { return cut.takes(it.turn_id, it.turn_index); };
+      std::ranges::move(taken_from_stash(steps, goes), std::back_inserter(unparked));
+    }
     for (const TurnStep& it : steps) {
       if (it.file_path) {
         if (const auto path = path_of(*it.file_path)) {

@@ -22,6 +22,7 @@
 #include "changes/checkpoints/checkpoint_place.h"
 #include "changes/checkpoints/file_lists.h"
 #include "changes/checkpoints/snapshot_names.h"
+#include "changes/review/parked_again.h"
 #include "changes/review/review_decisions.h"
 #include "changes/rewind/begun_in_git.h"
 #include "changes/rewind/between_moments.h"
@@ -262,8 +263,15 @@ Json SessionRewind::undo(const RewindSessionToTurnRequest& request, const EventB
   OpenReview review = reviews_.open(
       reviews_.scope_of(SessionScope{request.workspace_id, request.workspace_path}, id));
   const auto writing = reviews_.user_writes().begin(reviews_.undos().places(id, undone));
-  const auto done = brask::undo(review, id, undone, events);
-  const auto& [removed, left] = std::tie(done.removed, done.left);
+  auto done = brask::undo(review, id, undone, events);
+  auto [removed, left] = std::tie(done.removed, done.left);
+  try {
+    exchange_parked(reviews_.undos().directory_of(id, undone),
+                    reviews_.undos().directory_of(id, done.undo_id));
+  } catch (const std::exception& failure) {
+    log_warning("changes", "The stash stays as it is: " + std::string(failure.what()));
+    left.push_back("git stash");
+  }
   std::vector<std::string> back = done.restored;
   back.insert(back.end(), removed.begin(), removed.end());
   Json result = {{"status", "completed"},
@@ -429,7 +437,15 @@ GoneBack SessionRewind::go_back(const RewindSessionToTurnRequest& request, const
                 .undo = files.undo,
                 .head_then = files.work.former_head()};
   const CancelShield shield;
+  const fs::path& workspace = files.work.workspace;
+  Parked parked;
   try {
+    // First, since the files may lose it.
+    for (const auto& [entry, reason] : park_again(files.work, parked)) {
+      if (request.is_strict) throw Failure(reason);
+      done.left.insert(entry);
+      done.reasons.emplace(entry, reason);
+    }
     const auto writing = reviews_.user_writes().begin(places_of(plan));
     // Somebody has saved these just now.
     for (const fs::path& file : journals_.apply(plan)) {
@@ -442,6 +458,9 @@ GoneBack SessionRewind::go_back(const RewindSessionToTurnRequest& request, const
   } catch (const RecoveryRequired& stuck) {
     done.stuck = stuck;
     return done;
+  } catch (...) {
+    unpark(workspace, parked);
+    throw;
   }
   lock.reset();
   const std::vector<std::string> gone_back = done.files();
@@ -461,6 +480,9 @@ GoneBack SessionRewind::go_back(const RewindSessionToTurnRequest& request, const
   // The next turn may have the same index as the first that went.
   tidy_up([&] { checkpoints_.release(forgotten); });
   tidy_up([&] { checkpoints_.forget_in_turns(in_turns); });
+  tidy_up([&] {
+    note_parked_again(reviews_.undos().directory_of(id, plan.undo_id), workspace, parked);
+  });
   std::set<fs::path> back;
   for (const std::string& path : gone_back) back.insert(files.work.workspace / path);
   for (const auto& [old, now] : files.plan.renamed) {

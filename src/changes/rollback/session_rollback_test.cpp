@@ -7,6 +7,7 @@
 #include "base/async/wait.h"
 #include "base/files/read_file.h"
 #include "base/git/test_repository.h"
+#include "base/text/lines.h"
 #include "base/time/wall_clock.h"
 #include "changes/checkpoints/own_repository.h"
 #include "changes/review/change_recorder.h"
@@ -245,6 +246,112 @@ TEST_F(RollbackTest, TakesTheLinesOfATurnOutOfFilesThatOthersHaveChangedSince) {
   EXPECT_EQ(roll_back("t0")["status"], "completed");
   EXPECT_EQ(read_file(work / "accepted"), "user\n" + base);
   EXPECT_EQ(read_file(work / "pulled"), "1\ntheirs\n3\n4\n5\n6\n");
+}
+
+// The user has parked something. Where there is nothing to put aside, "git stash; git stash pop"
+// takes that.
+struct ParkedTest : RollbackTest {
+  ParkedTest() { park(); }
+
+  std::string shell(const std::string& lines) const {
+    Command command{.program = "sh", .arguments = {"-c", lines}};
+    command.directory = work.path();
+    command.environment = {{"GIT_AUTHOR_NAME", "A"},
+                           {"GIT_AUTHOR_EMAIL", "a@b"},
+                           {"GIT_COMMITTER_NAME", "A"},
+                           {"GIT_COMMITTER_EMAIL", "a@b"}};
+    return run(command).text;
+  }
+  void park() const {
+    shell(
+        "git stash clear; echo 1 > part/file; git stash push -m 1st; echo 2 > new;"
+        "git stash push -u -m 2nd; echo 3 > part/file; git stash push -m 3rd");
+  }
+  std::vector<std::string> parked() const {
+    const std::string told = shell("git stash list --format='%H %gs'; git status -s");
+    const auto lines = split_lines(told);
+    return {lines.begin(), lines.end()};
+  }
+  auto watch() {
+    return ChangeRecorder(
+               {.store = reviews,
+                .scope = reviews.scope_of({.workspace_id = "w", .workspace_path = place}),
+                .root = place,
+                .events = events})
+        .watch({id, "t0", 1, "ExecCommand"});
+  }
+  void run_tools(const std::vector<std::string>& tools) {
+    capture(0, TurnCheckpointBoundary::before_turn);
+    for (const std::string& lines : tools) {
+      const auto command = watch();
+      shell(lines);
+    }
+    capture(0, TurnCheckpointBoundary::after_turn);
+    save(0);
+  }
+};
+
+TEST_F(ParkedTest, ComesBackWhereCommandsHaveTakenIt) {
+  struct Case {
+    std::vector<std::string> tools;
+    std::string users = {};  // what he takes from there himself
+  };
+  for (const auto& [tools, users] :
+       std::vector<Case>{{{"git stash; git stash pop"}},
+                         {{"git stash drop stash@{1}"}},
+                         {{"git stash clear; git gc -q --prune=now"}},
+                         {{"echo 1 > part/file; git stash", "git stash pop; git stash drop"}},
+                         {{"git stash drop stash@{1}"}, "3rd"},
+                         {{"true"}, "3rd"}}) {
+    SCOPED_TRACE(testing::PrintToString(tools) + users);
+    park();
+    auto expected = parked();
+    run_tools(tools);
+    if (!users.empty()) {
+      shell("git stash drop");
+      std::erase_if(expected, [&](const std::string& it) { return it.ends_with(users); });
+    }
+    const auto before = parked();
+    std::string turn = "t0";
+    for (const auto& state : {expected, before, expected}) {
+      const Json done = rewind(turn, RewindWorkspaceScope::conversation_and_workspace);
+      EXPECT_EQ(parked(), state) << write_json(done);
+      turn = *done["undoSnapshotId"].text();
+    }
+  }
+}
+
+// As when the daemon has died.
+TEST_F(ParkedTest, ComesBackWhereNobodyHasHeardOfTheEndOfACommand) {
+  const auto before = parked();
+  capture(0, TurnCheckpointBoundary::before_turn);
+  const auto command = watch();
+  shell("git stash clear");
+  save(0);
+  rewind("t0", RewindWorkspaceScope::conversation_and_workspace);
+  EXPECT_EQ(parked(), before);
+}
+
+TEST_F(ParkedTest, ComesBackWhenItsLinesAreRejected) {
+  const auto before = parked();
+  work.write("part/file", "agent's");
+  record(0, {"part/file", {true, {}, "0"}, {true, {}, "agent's"}});
+  run_tools({"git checkout part/file; git stash pop"});
+  EXPECT_EQ(read_file(place / "part/file"), "3\n");
+  OpenReview review =
+      reviews.open(reviews.scope_of({.workspace_id = "w", .workspace_path = place}));
+  reject_session(review, id, false);
+  EXPECT_EQ(parked(), before);
+}
+
+TEST_F(ParkedTest, IsNamedWhereItCantComeBack) {
+  const std::string commit = work.git({"rev-parse", "stash"});
+  run_tools({"git stash drop"});
+  work.write(".git/refs/stash.lock", "");
+  EXPECT_THROW(roll_back("t0"), Failure);
+  const Json done = rewind("t0", RewindWorkspaceScope::conversation_and_workspace);
+  EXPECT_THAT(write_json(done["unrestoredReasons"]),
+              testing::AllOf(testing::HasSubstr("3rd"), testing::HasSubstr(commit)));
 }
 
 // A formatter finds the files of workers, too. What these had written stays.

@@ -1,0 +1,169 @@
+#include "base/git/parked.h"
+
+#include <algorithm>
+#include <fstream>
+#include <functional>
+#include <optional>
+#include <set>
+#include <string_view>
+#include <system_error>
+
+#include "base/async/wait.h"
+#include "base/failure.h"
+#include "base/files/read_file.h"
+#include "base/files/replace_file.h"
+#include "base/git/linked_tree.h"
+#include "base/git/run_git.h"
+#include "base/git/write_reference.h"
+#include "base/text/lines.h"
+#include "base/text/numbers.h"
+#include "base/text/utf8.h"
+
+namespace brask {
+
+namespace fs = std::filesystem;
+
+namespace {
+
+std::string below(const std::string& entry) { return entry.substr(0, entry.find(' ')); }
+std::string commit_of(std::string_view entry) {
+  take_until(' ', entry);
+  return std::string(take_until(' ', entry));
+}
+std::uint64_t time_of(std::string_view entry) {
+  entry.remove_prefix(std::min(entry.size(), entry.find("> ") + 2));
+  return parse_number<std::uint64_t>(take_until(' ', entry)).value_or(0);
+}
+
+// A tree that is set apart has a line there that names no commit.
+bool is_parked(const std::string& entry) {
+  return commit_of(entry).find_first_not_of('0') != std::string::npos;
+}
+
+// Where git looks for the stash and other references of a working tree.
+std::optional<fs::path> references_of(const fs::path& directory) {
+  std::error_code error;
+  const fs::path inside = fs::canonical(directory, error);
+  const auto git = error ? std::nullopt : git_directories(inside);
+  return git ? std::optional(settings_directory(git->own)) : std::nullopt;
+}
+
+Parked entries_in(const std::optional<std::string>& log) {
+  const auto lines = split_lines(log ? *log : std::string_view());
+  return {lines.begin(), lines.end()};
+}
+
+// Has somebody change the log of the stash, and git find the newest entry of that.
+void change_log(const fs::path& directory, const std::function<void(Parked&)>& change) {
+  const auto at = references_of(directory);
+  if (!at) throw Failure("There is no Git repository in " + directory.string());
+  const fs::path log = *at / "logs/refs/stash", stash = *at / "refs/stash";
+  fs::create_directories(log.parent_path());
+  std::string last;
+  const auto write = [&]() -> std::optional<std::string> {
+    Parked all = entries_in(read_file(log));
+    const std::string newest = all.empty() ? "" : commit_of(all.back());
+    change(all);
+    if (all.empty()) {
+      last = newest;
+      return std::nullopt;
+    }
+    std::string text, commit(commit_of(all.front()).size(), '0');
+    for (const std::string& it : all) {
+      text.append(commit).append(it.substr(it.find(' '))) += '\n';
+      commit = commit_of(it);
+    }
+    replace_file(log, text);
+    return is_parked(all.back()) ? std::optional(commit) : std::nullopt;
+  };
+  for (int tries = 20; !write_reference(stash, write); --tries) {
+    if (tries == 0) throw Failure("Git is at work on the stash of " + directory.string());
+    sleep_for(std::chrono::milliseconds(50));
+  }
+  // Not if somebody has parked something since.
+  if (!last.empty())
+    git_bytes(directory, {"update-ref", "-d", "refs/stash", last}, {.changes = true});
+}
+
+}  // namespace
+
+Parked parked_in(const fs::path& directory) {
+  const auto at = references_of(directory);
+  Parked all = at ? entries_in(readable_file(*at / "logs/refs/stash")) : Parked();
+  std::erase_if(all, std::not_fn(is_parked));
+  for (std::string& it : all) it = to_utf8(it);  // as records can have it
+  return all;
+}
+
+Parked without_parked(Parked all, const Parked& others) {
+  std::set<std::string> commits;
+  for (const std::string& it : others) commits.insert(commit_of(it));
+  std::erase_if(all, [&](const std::string& it) { return commits.contains(commit_of(it)); });
+  return all;
+}
+
+void spare_parked(const fs::path& directory, const std::string& reference) {
+  const auto at = references_of(directory);
+  const Parked parked = parked_in(directory);
+  if (parked.empty()) return;
+  const fs::path log = *at / "logs" / reference;
+  const Parked fresh = without_parked(parked, entries_in(readable_file(log)));
+  if (fresh.empty()) return;
+  // Git keeps what is in the log of a reference, and shows nobody one that leads to no commit.
+  git_bytes(directory, {"update-ref", "--create-reflog", reference, "HEAD^{tree}"},
+            {.changes = true, .foreign_filters = false, .may_fetch = true});
+  std::string lines;
+  for (const std::string& it : fresh) lines += it + "\n";
+  std::ofstream(log, std::ios::app) << lasting(lines);
+}
+
+Parked park_again(const fs::path& directory, const Parked& entries) {
+  Parked gone = without_parked(entries, parked_in(directory));
+  if (gone.empty()) return {};
+  std::string names;
+  for (const std::string& it : gone) names += commit_of(it) + "\n";
+  const std::string known = git_bytes(directory, {"cat-file", "--batch-check"}, {.input = names});
+  std::erase_if(gone, [&](const std::string& it) {
+    return known.find(commit_of(it) + " commit ") == known.npos;
+  });
+  if (gone.empty()) return {};
+  Parked added;
+  change_log(directory, [&](Parked& all) {
+    for (const std::string& it : gone) {
+      if (std::ranges::count(all, commit_of(it), commit_of) > 0) continue;
+      auto place = std::ranges::find(all, below(it), commit_of);
+      place = place != all.end() && is_parked(*place)
+                  ? place + 1
+                  : std::ranges::find_if(all, [&](const std::string& other) {
+                      return is_parked(other) && time_of(other) >= time_of(it);
+                    });
+      all.insert(place, it);
+      added.push_back(it);
+    }
+  });
+  return added;
+}
+
+Parked unpark(const fs::path& directory, const Parked& entries) {
+  Parked there;
+  if (entries.empty()) return there;
+  change_log(directory, [&](Parked& all) {
+    Parked rest = without_parked(all, entries);
+    there = without_parked(std::move(all), rest);
+    all = std::move(rest);
+  });
+  return there;
+}
+
+std::string lasting(const std::string& entries) {
+  std::string all;
+  for (const std::string_view line : split_lines(entries)) {
+    const std::size_t name = line.find("> "), time = line.find(' ', name + 2);
+    const bool is_whole = name != line.npos && time != line.npos;
+    if (is_whole) all.append(line.substr(0, name)).append("> 4102444800");
+    all.append(is_whole ? line.substr(time) : line).append("\n");
+  }
+  return all;
+}
+
+}  // namespace brask

@@ -1,0 +1,35 @@
+// What is parked by "git stash". The commands of an agent reach it from the project's own working
+// tree: whoever lets one run looks before and after, and can park again what has gone.
+#pragma once
+
+#include <filesystem>
+#include <string>
+#include <vector>
+
+namespace brask {
+
+// Entries as git's log of the stash has them, the oldest first:
+// "{commit below} {commit} {who} {time} {zone}\t{message}".
+using Parked = std::vector<std::string>;
+
+// Of the working tree around a directory. Runs no git. Never fails.
+Parked parked_in(const std::filesystem::path& directory);
+
+// Those of `all` whose commits the others don't have.
+Parked without_parked(Parked all, const Parked& others);
+
+// Has git keep what is parked there now as long as there is that reference, also when they are
+// parked no more. They get into nobody's history. Throws Failure or std::system_error.
+void spare_parked(const std::filesystem::path& directory, const std::string& reference);
+
+// Parks again what isn't parked, each entry where it was, and gives that. Nothing else changes.
+// Throws Failure or std::system_error when nothing has changed.
+Parked park_again(const std::filesystem::path& directory, const Parked& entries);
+// Takes that back, and gives what was still there.
+Parked unpark(const std::filesystem::path& directory, const Parked& entries);
+
+// The log of a reference with the time of all entries far away: elsewhere than in the usual place
+// git forgets what was parked a month ago.
+std::string lasting(const std::string& entries);
+
+}  // namespace brask

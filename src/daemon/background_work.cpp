@@ -104,9 +104,11 @@ BackgroundWork::BackgroundWork(Services& services)
       automations(services.roots.user_data_dir / "automations.json", items, services.events),
       scheduler(services.roots.user_data_dir / "scheduler.lock", cron_jobs, automations,
                 services.conversations, services.errands, services.sessions, services.events),
+      own_work(services.sessions, services.checkpoints, services.reviews),
       workers(services.roots.user_root / "chat_ai" / "workers.json", services.conversations,
               services.errands, services.workspaces, services.worker_worktrees, items,
               services.events) {
+  services.worker_worktrees.without_others = std::bind_front(&OwnWork::take_out_others, &own_work);
   services.session_parts.extensions.push_back([this, &sessions = services.sessions] {
     return job_tools(jobs, [&sessions = sessions](const std::filesystem::path& workspace,
                                                   const std::string& session) {

@@ -294,6 +294,16 @@ WorkerWorktree WorkerWorktrees::verify(const NotedWorktree& noted) {
   throw Failure(kUnverified);
 }
 
+std::string WorkerWorktrees::take_out_others(const NotedWorktree& noted, bool was_seen) const {
+  if (!filled(noted.path) || is_gone(noted)) return "";
+  std::error_code error;
+  const fs::path tree = fs::canonical(*filled(noted.path), error);
+  if (error) return "";
+  const std::string start = start_of(tree, noted.branch.value_or("")).commit;
+  return without_others(noted.session.value_or(""), tree,
+                        was_seen || start.empty() ? "HEAD" : start);
+}
+
 WorktreeReview WorkerWorktrees::review(const NotedWorktree& noted) {
   if (filled(noted.project) && filled(noted.branch) && is_gone(noted)) {
     const auto turn = lock(root_of(*filled(noted.project)));
@@ -512,6 +522,7 @@ std::string WorkerWorktrees::set_aside(const NotedWorktree& noted, const std::st
   if (!project || !branch || is_gone(noted)) return "";
   try {
     const std::string root = root_of(*project);
+    const std::string others = take_out_others(noted);
     commit_all(verify(noted).path, kOwnCommit + title);
     WorkerWorktree tree = verify(noted);
     const auto turn = lock(tree.root);
@@ -522,11 +533,11 @@ std::string WorkerWorktrees::set_aside(const NotedWorktree& noted, const std::st
         std::string(kWorkLeft) +
         (is_kept ? fill_in("is on the branch {}", *branch) : "is in no commit");
     if (const std::string left = take_from_tree(noted, root); !left.empty()) {
-      return told + "; " + left;
+      return told + "; " + left + others;
     }
     if (is_kept) tree.branch.clear();
     remove_held(tree);
-    return is_kept ? told : "";
+    return is_kept ? told + others : "";
   } catch (const std::exception& failure) {
     return kWorkLeft + fill_in("stays in {}: {}", *filled(noted.path), failure.what());
   }

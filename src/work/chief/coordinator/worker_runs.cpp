@@ -122,7 +122,8 @@ NotedWorktree ChiefCoordinator::worktree_of(const WorkerRunRecord& run) {
   return {.project = mission ? mission->workspace_path : std::nullopt,
           .id = run.worktree_id,
           .path = run.worktree_path,
-          .branch = run.branch};
+          .branch = run.branch,
+          .session = WorkerRunRecord::session_of(run.id)};
 }
 
 void ChiefCoordinator::end_worktree(const WorkerRunRecord& run) {

@@ -1,0 +1,38 @@
+// OwnWork: what in the working tree of a worker is his own doing.
+#pragma once
+
+#include <filesystem>
+#include <string>
+
+#include "changes/checkpoints/checkpoint_store.h"
+#include "changes/review/review_store.h"
+#include "sessions/store/session_store.h"
+
+namespace brask {
+
+// For any number of tasks. All have to outlive it.
+class OwnWork {
+ public:
+  OwnWork(SessionStore& sessions, CheckpointStore& checkpoints, ReviewStore& reviews)
+      : sessions_(sessions), checkpoints_(checkpoints), reviews_(reviews) {}
+
+  // A command that goes through all files of a project finds those in the trees of workers, too.
+  // What chats have done to a tree by such commands since the commit `from` goes back there, as it
+  // does when these chats go back themselves. Gives sentences for the user on that, and on what
+  // else is or may be the doing of their commands. `session` is the worker's. Never fails.
+  std::string take_out_others(const std::string& session, const std::filesystem::path& tree,
+                              const std::string& from) const;
+
+ private:
+  struct Others;
+  Others others_in(const std::string& session, const std::filesystem::path& tree,
+                   const std::string& from) const;
+  void take_back(Others& others) const;
+  std::string name_of(const std::string& session) const;
+
+  SessionStore& sessions_;
+  CheckpointStore& checkpoints_;
+  ReviewStore& reviews_;
+};
+
+}  // namespace brask

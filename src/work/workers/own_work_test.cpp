@@ -1,0 +1,117 @@
+#include "work/workers/own_work.h"
+
+#include <gmock/gmock.h>
+
+#include "base/async/wait.h"
+#include "base/files/read_file.h"
+#include "base/git/test_repository.h"
+#include "changes/review/change_recorder.h"
+
+namespace brask {
+namespace {
+
+namespace fs = std::filesystem;
+
+struct OwnWorkTest : testing::Test {
+  const TestRepository project;
+  const fs::path tree = project / ".brask-worktrees/one";
+  const TemporaryDirectory files;
+  const StorageRoots roots = StorageRoots::from_user_root(files.path());
+  const EventBus events{64};
+  WorkspaceStore workspaces{roots};
+  SessionStore sessions{workspaces};
+  CheckpointStore checkpoints{roots};
+  ReviewStore reviews{sessions};
+  const OwnWork own{sessions, checkpoints, reviews};
+  const std::string chat = begin_in(project.path(), "Format"), worker = begin_in(tree, "Worker");
+
+  OwnWorkTest() {
+    project.write(".git/info/exclude", ".brask-worktrees/\n");
+    project.write("copy", "1");
+    project.write("more", "1");
+    project.commit();
+    project.git({"worktree", "add", "-q", "-b", "worker", tree});
+    write(tree, {"new"}, "worker's");
+  }
+
+  std::string begin_in(const fs::path& place, const char* name) {
+    return sessions.create_session({.workspace_path = place}, {.session_name = name}, events)
+        .session_id;
+  }
+
+  static void write(const fs::path& place, const std::vector<std::string>& names,
+                    const std::string& text) {
+    sleep_for(std::chrono::milliseconds(20));  // the times of files tell who has written them
+    for (const std::string& name : names) std::ofstream(place / name) << text;
+    sleep_for(std::chrono::milliseconds(20));
+  }
+
+  // A command of a session that runs until the result is dropped.
+  std::unique_ptr<FileMutationPort::Watch> run(const std::string& session, const fs::path& place) {
+    const auto keep = [=, this](const TurnOfTool& tool, bool has_ended) {
+      const CheckpointMoment moment{
+          .session_id = tool.session_id, .turn_id = tool.turn_id, .workspace_id = "w"};
+      checkpoints.capture_in_turn(moment, place);
+      if (!has_ended && place != tree) checkpoints.capture_in_turn(moment, tree, true);
+      return true;
+    };
+    return ChangeRecorder({.store = reviews,
+                           .scope = reviews.scope_of(SessionScope{.workspace_path = place}),
+                           .root = place,
+                           .events = events,
+                           .beside_tool = keep})
+        .watch({session, "turn", 1, "ExecCommand"});
+  }
+
+  // What the tree has after a command of the chat has gone through all files.
+  void format_all() {
+    const auto command = run(chat, project.path());
+    write(project.path(), {"copy", "more"}, "formatted");
+    write(tree, {"copy", "more", "new"}, "formatted");
+  }
+  std::string take_out() { return own.take_out_others(worker, tree, "HEAD"); }
+  std::string now() {
+    return read_file(tree / "copy").value() + " " + read_file(tree / "new").value();
+  }
+};
+
+constexpr const char* kGone =
+    "\n[A command of \"Format\" has gone through the working tree as well. That isn't part of this "
+    "work, and was taken back there: ";
+constexpr const char* kUnclear = "\n[A command of \"Format\" may have changed these as well: ";
+
+TEST_F(OwnWorkTest, LeavesOutWhatACommandHasDoneThatWentThroughTheProject) {
+  format_all();
+  project.git({"checkout", "."});  // the user won't have it
+  EXPECT_EQ(take_out(), std::string(kGone) + "copy, more, new]");
+  EXPECT_EQ(now(), "1 worker's");
+  EXPECT_EQ(take_out(), "");
+}
+
+TEST_F(OwnWorkTest, KeepsWhatWasMeantForTheTree) {
+  {
+    const auto command = run(chat, project.path());
+    write(tree, {"copy"}, "by the leader");
+  }
+  EXPECT_EQ(take_out(), std::string(kUnclear) + "copy]");
+  EXPECT_EQ(now(), "by the leader worker's");
+
+  // The user has gone on from what the command has made of the file.
+  format_all();
+  write(tree, {"copy"}, "by the user");
+  EXPECT_EQ(take_out(), std::string(kGone) + "more, new]" + kUnclear + "copy]");
+  EXPECT_EQ(now(), "by the user worker's");
+}
+
+// One that runs for long writes at any time. What the project has got as well isn't lost.
+TEST_F(OwnWorkTest, KeepsWhatACommandOfTheWorkerMayHaveDone) {
+  {
+    const auto command = run(worker, tree);
+    format_all();
+  }
+  EXPECT_EQ(take_out(), std::string(kGone) + "copy, more]" + kUnclear + "new]");
+  EXPECT_EQ(now(), "1 formatted");
+}
+
+}  // namespace
+}  // namespace brask

@@ -449,7 +449,7 @@ MergeOutcome WorkerWorktrees::merge(const NotedWorktree& noted,
   return {Kind::blocked, failure.what()};
 }
 
-std::vector<std::string> WorkerWorktrees::published(const NotedWorktree& noted) {
+std::vector<std::string> WorkerWorktrees::published(const NotedWorktree& noted) const {
   const auto project = filled(noted.project), branch = filled(noted.branch);
   if (!project || !branch || !branch_exists(*project, *branch)) return {};
   const std::string start = start_of(*project, *branch).commit;
@@ -461,6 +461,12 @@ std::vector<std::string> WorkerWorktrees::published(const NotedWorktree& noted) 
                      "--contains=" + own.substr(0, own.find('\n')), "refs/remotes"});
   std::vector<std::string> names;
   for (const std::string_view name : split_lines(remotes)) names.push_back(to_utf8(name));
+  // Git notes nothing of a push to a bare address.
+  const std::string known = git(*project, {"remote"});
+  const auto remotes_known = split_lines(known);
+  for (const std::string& target : pushed_to(noted.session.value_or(""))) {
+    if (std::ranges::find(remotes_known, target) == remotes_known.end()) add_once(names, target);
+  }
   return names;
 }
 

@@ -118,8 +118,12 @@ class WorkerWorktrees {
   MergeOutcome merge(const NotedWorktree& noted, const std::optional<WorktreeReview>& reviewed,
                      const MergeWords& words);
   // The branches of remotes, such as "origin/main", that have a worker's commits already, as far as
-  // git has noted it.
-  static std::vector<std::string> published(const NotedWorktree& noted);
+  // git has noted it; and other addresses to which he has pushed.
+  std::vector<std::string> published(const NotedWorktree& noted) const;
+  // Gives all that the worker of a session has named to "git push". Set before the daemon starts.
+  std::function<std::vector<std::string>(const std::string& session)> pushed_to = [](const auto&) {
+    return std::vector<std::string>();
+  };
   // Whether what was reviewed is there already, and no more has come since.
   static bool has_merged(const NotedWorktree& noted, const WorktreeReview& reviewed);
   // Whether a worker has changed nothing, and has left nothing in his working tree.

@@ -9,7 +9,10 @@
 #include <utility>
 #include <vector>
 
+#include "agent/permission/git_call.h"
+#include "agent/permission/shell_line.h"
 #include "base/async/cancel.h"
+#include "base/containers/add_once.h"
 #include "base/crypto/hash.h"
 #include "base/files/change_time.h"
 #include "base/files/is_within.h"
@@ -26,6 +29,8 @@
 #include "changes/checkpoints/on_disk.h"
 #include "changes/rewind/restore_plan.h"
 #include "changes/rewind/retired_work.h"
+#include "models/providers/mask_secrets.h"
+#include "sessions/store/engine_turns.h"
 
 namespace brask {
 
@@ -96,6 +101,28 @@ struct Doing {
                    joined(names, ", "));
   }
 };
+
+// The first word behind "git push" that is no option. Empty for what the settings say.
+std::string push_target(const std::vector<ShellWord>& words) {
+  constexpr std::string_view kTakeNext[] = {"-o", "--push-option", "--receive-pack", "--exec"};
+  constexpr std::string_view kTarget = "--repo=";
+  for (std::size_t at = 2; at < words.size(); ++at) {
+    const std::string& text = words[at].text;
+    if (text.starts_with(kTarget)) return text.substr(kTarget.size());
+    if (contains(kTakeNext, text)) ++at;
+    if (!text.starts_with('-')) return text;
+  }
+  return "";
+}
+
+// An address without its login, for the user to read.
+std::string shown_address(std::string address) {
+  const std::size_t scheme = address.find("://"), at = address.rfind('@');
+  if (scheme != address.npos && at != address.npos && at > scheme) {
+    address.erase(scheme + 3, at - scheme - 2);
+  }
+  return mask_secrets(address, {}, false);
+}
 
 }  // namespace
 
@@ -172,7 +199,8 @@ OwnWork::Others OwnWork::others_in(const std::string& session, const fs::path& t
 
   others.work.beside.clear();  // the times of these files tell more
   if (others.commands.empty()) return others;
-  if (worker && worker->agent_type.starts_with("acp:")) {  // he may not tell of all his tools
+  // An agent of another program may not tell of all his tools.
+  if (!is_there(sessions_.engine_sessions().of(session).history())) {
     RetiredWork turns;
     turns.add(checkpoints_.list(session), {}, false);
     for (const RetiredWork::Span& it : turns.untold) others.own.push_back({it.begin, it.end});
@@ -289,6 +317,35 @@ std::string OwnWork::take_out_others(const std::string& session, const fs::path&
   log_warning("workers",
               fill_in("Nobody knows who else has changed {}: {}", tree.string(), failure.what()));
   return "";
+}
+
+std::vector<std::string> OwnWork::pushed_to(const std::string& session) const {
+  std::vector<std::string> targets;
+  const auto read = [&](const ToolItemData& item) {
+    const Json& input = item.tool_call.input;
+    const auto line = input["cmd"].text() ? input["cmd"].text() : input["command"].text();
+    if (!line || !item.tool_result) return;
+    auto commands = commands_meant_by(*line);
+    // The last one decides how a line ends.
+    if (!item.tool_result->success && !commands.empty()) commands.pop_back();
+    for (ShellCommand& it : commands) {
+      const auto call = read_git_call(std::move(it), "/");
+      if (!call || call->subcommand() != "push") continue;
+      const std::string target = push_target(call->command.words);
+      if (!target.empty()) add_once(targets, shown_address(target));
+    }
+  };
+  try {
+    for (const EngineTurn& turn :
+         read_engine_turns(sessions_.engine_sessions().of(session), session)) {
+      for (const ModelRoundData& round : turn.model_rounds) {
+        std::ranges::for_each(round.tool_items, read);
+      }
+    }
+  } catch (const std::exception& failure) {
+    log_warning("workers", fill_in("Nobody knows what {} has pushed: {}", session, failure.what()));
+  }
+  return targets;
 }
 
 }  // namespace brask

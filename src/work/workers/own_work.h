@@ -3,6 +3,7 @@
 
 #include <filesystem>
 #include <string>
+#include <vector>
 
 #include "changes/checkpoints/checkpoint_store.h"
 #include "changes/review/review_store.h"
@@ -22,6 +23,10 @@ class OwnWork {
   // else is or may be the doing of their commands. `session` is the worker's. Never fails.
   std::string take_out_others(const std::string& session, const std::filesystem::path& tree,
                               const std::string& from) const;
+
+  // Where commands of a session have sent commits to, by the words behind "git push": the names of
+  // remotes and other addresses, without any password. Never fails.
+  std::vector<std::string> pushed_to(const std::string& session) const;
 
  private:
   struct Others;

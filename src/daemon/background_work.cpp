@@ -45,28 +45,6 @@ std::optional<std::int64_t> end_all_left(const std::string& session,
   return since;
 }
 
-// Whatever the user has decided on the edits since.
-WorktreeDifferences changes_of(ReviewStore& reviews, const std::string& session,
-                               const std::string& directory) {
-  const ReviewScope scope = reviews.scope_of({.workspace_path = directory}, session);
-  const OpenReview review = reviews.open(scope);
-  const TurnSteps all = TurnSteps::read(reviews.directory_of(scope), session);
-  std::set<std::string> files;
-  bool has_run_commands = false;
-  for (const TurnStep& step : all.steps) {
-    if (!step.file_path) {
-      has_run_commands = true;
-      continue;
-    }
-    const std::filesystem::path file = *step.file_path;
-    files.insert(is_within(file, directory) ? file.lexically_relative(directory) : file);
-  }
-  return {{files.begin(), files.end()},
-          has_run_commands ? "Commands of this worker may have changed more files. Others work in "
-                             "the same directory, so git can't tell which."
-                           : ""};
-}
-
 }  // namespace
 
 void BackgroundWork::end_left_there(const std::string& connection, const std::string& session,
@@ -166,7 +144,7 @@ void BackgroundWork::connect(Router& router, Lifecycle& lifecycle) {
       return it.worktree_path == path && it.status != "interrupted";
     });
   });
-  workers.connect_files(std::bind_front(changes_of, std::ref(reviews)));
+  workers.connect_files(std::bind_front(&OwnWork::changes_of, &own_work));
   follow_project.add(items);
   follow_project.add(jobs);
   follow_project.add(cron_jobs);

@@ -27,6 +27,7 @@
 #include "base/text/utf8.h"
 #include "changes/checkpoints/file_lists.h"
 #include "changes/checkpoints/on_disk.h"
+#include "changes/rewind/changed_files.h"
 #include "changes/rewind/restore_plan.h"
 #include "changes/rewind/retired_work.h"
 #include "models/providers/mask_secrets.h"
@@ -199,8 +200,7 @@ OwnWork::Others OwnWork::others_in(const std::string& session, const fs::path& t
 
   others.work.beside.clear();  // the times of these files tell more
   if (others.commands.empty()) return others;
-  // An agent of another program may not tell of all his tools.
-  if (!is_there(sessions_.engine_sessions().of(session).history())) {
+  if (!tells_all(session)) {
     RetiredWork turns;
     turns.add(checkpoints_.list(session), {}, false);
     for (const RetiredWork::Span& it : turns.untold) others.own.push_back({it.begin, it.end});
@@ -244,6 +244,11 @@ OwnWork::Others OwnWork::others_in(const std::string& session, const fs::path& t
     }
   }
   return others;
+}
+
+// Agents of other programs may run tools of which nobody hears.
+bool OwnWork::tells_all(const std::string& session) const {
+  return is_there(sessions_.engine_sessions().of(session).history());
 }
 
 void OwnWork::take_back(Others& others) const {
@@ -317,6 +322,56 @@ std::string OwnWork::take_out_others(const std::string& session, const fs::path&
   log_warning("workers",
               fill_in("Nobody knows who else has changed {}: {}", tree.string(), failure.what()));
   return "";
+}
+
+WorktreeDifferences OwnWork::changes_of(const std::string& session,
+                                        const std::string& directory) const {
+  const ReviewScope scope = reviews_.scope_of({.workspace_path = directory}, session);
+  std::set<std::string> files;
+  std::uint64_t last = 0;  // when its commands had ended
+  {
+    const OpenReview review = reviews_.open(scope);
+    for (const TurnStep& it : TurnSteps::read(review.directory(), session).steps) {
+      if (!it.file_path) {
+        last = std::max(last, it.end());
+        continue;
+      }
+      const fs::path file = *it.file_path;
+      files.insert(is_within(file, directory) ? file.lexically_relative(directory) : file);
+    }
+  }
+  const auto tell = [&](bool is_whole) -> WorktreeDifferences {
+    return {{files.begin(), files.end()},
+            is_whole ? ""
+                     : "Commands of this worker may have changed more files. Others work in the "
+                       "same directory, so nobody can tell which."};
+  };
+  if (last == 0 || scope.is_remote) return tell(last == 0);
+
+  RetiredWork work;
+  const fs::path lists = checkpoints_.index_path(session).parent_path();
+  const auto kept = [&](std::vector<TurnCheckpointRecord> all) {
+    std::erase_if(all, [&](TurnCheckpointRecord& it) {
+      return !same_workspace_path(it.workspace_path, directory) || !it.snapshot.checkpoint_commit ||
+             !has_files(lists, it);
+    });
+    return all;
+  };
+  work.add(kept(checkpoints_.list(session)), kept(checkpoints_.list_in_turns(session)),
+           tells_all(session));
+  if (work.moments.size() < 2) return tell(false);
+  work.workspace = work.moments.back().workspace_path;
+  work.time_grain = ask_clock_of(work.workspace);
+  work.add(reviews_.open(scope), session, {}, 0);
+  work.add_moments_of_others(checkpoints_);
+  bool is_whole = last <= work.moments.back().captured_at_ms;
+  for (const auto& [path, file] : files_changed_by(work)) {
+    if (work.edits.contains(path)) continue;
+    const bool is_clear = !file.is_doubtful && !file.is_others_between;
+    if (is_clear) files.insert(to_utf8(path));
+    is_whole &= is_clear;
+  }
+  return tell(is_whole);
 }
 
 std::vector<std::string> OwnWork::pushed_to(const std::string& session) const {

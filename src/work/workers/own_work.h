@@ -7,6 +7,7 @@
 
 #include "changes/checkpoints/checkpoint_store.h"
 #include "changes/review/review_store.h"
+#include "changes/worktrees/worker_worktrees.h"
 #include "sessions/store/session_store.h"
 
 namespace brask {
@@ -24,6 +25,10 @@ class OwnWork {
   std::string take_out_others(const std::string& session, const std::filesystem::path& tree,
                               const std::string& from) const;
 
+  // What a session has changed in a directory where others are at work as well, by edits and by
+  // commands, whatever the user has decided on it since. Says so where nobody knows all of it.
+  WorktreeDifferences changes_of(const std::string& session, const std::string& directory) const;
+
   // Where commands of a session have sent commits to, by the words behind "git push": the names of
   // remotes and other addresses, without any password. Never fails.
   std::vector<std::string> pushed_to(const std::string& session) const;
@@ -33,6 +38,7 @@ class OwnWork {
   Others others_in(const std::string& session, const std::filesystem::path& tree,
                    const std::string& from) const;
   void take_back(Others& others) const;
+  bool tells_all(const std::string& session) const;
   std::string name_of(const std::string& session) const;
 
   SessionStore& sessions_;

@@ -114,6 +114,28 @@ TEST_F(OwnWorkTest, KeepsWhatACommandOfTheWorkerMayHaveDone) {
   EXPECT_EQ(now(), "1 formatted");
 }
 
+TEST_F(OwnWorkTest, ListsWhatASessionHasChangedWhereOthersWork) {
+  const fs::path place = project.path();
+  {
+    const auto command = run(worker, place);
+    write(place, {"copy", "made"}, "worker's");
+  }
+  write(place, {"saved"}, "user's");
+  {
+    const auto command = run(chat, place);
+    write(place, {"more"}, "chat's");
+  }
+  const WorktreeDifferences all = own.changes_of(worker, place);
+  EXPECT_THAT(all.files, testing::ElementsAre("copy", "made"));
+  EXPECT_EQ(all.statistics, "");
+  {
+    const auto command = run(worker, place), other = run(chat, place);
+    write(place, {"both"}, "anybody's");
+  }
+  EXPECT_EQ(own.changes_of(worker, place).files, all.files);
+  EXPECT_NE(own.changes_of(worker, place).statistics, "");
+}
+
 TEST_F(OwnWorkTest, TellsWhereCommandsHavePushedTo) {
   const fs::path history = sessions.engine_sessions().of(worker).history();
   fs::create_directories(history.parent_path());

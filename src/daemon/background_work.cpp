@@ -1,17 +1,14 @@
 #include "daemon/background_work.h"
 
 #include <algorithm>
-#include <set>
 
 #include "agent/subagents/helpers_in.h"
 #include "agent/turn/kernel_ports.h"
 #include "agent/workspace/running_commands.h"
 #include "base/async/cancel.h"
-#include "base/files/is_within.h"
 #include "base/log/log.h"
 #include "base/time/rfc3339.h"
 #include "base/time/wall_clock.h"
-#include "changes/review/turn_steps.h"
 #include "chat/remote/agent_commands.h"
 #include "models/engine_settings.h"
 #include "orchestration/loopback_access.h"
@@ -43,6 +40,22 @@ std::optional<std::int64_t> end_all_left(const std::string& session,
     if (begun) since = std::min(since.value_or(*begun), *begun);
   }
   return since;
+}
+
+std::uint64_t milliseconds(const std::string& time) {
+  const Moment moment = from_rfc3339(time).value_or(Moment());
+  return std::chrono::floor<std::chrono::milliseconds>(moment.time_since_epoch()).count();
+}
+
+std::vector<OwnWork::Span> jobs_of(const BackgroundJobs& jobs, const std::string& session) {
+  std::vector<OwnWork::Span> spans;
+  for (const auto& job : jobs.all()) {
+    if (job->session_id != session) continue;
+    spans.push_back({milliseconds(job->started_at),
+                     job->finished_at ? milliseconds(*job->finished_at)
+                                      : static_cast<std::uint64_t>(unix_milliseconds())});
+  }
+  return spans;
 }
 
 }  // namespace
@@ -82,7 +95,8 @@ BackgroundWork::BackgroundWork(Services& services)
       automations(services.roots.user_data_dir / "automations.json", items, services.events),
       scheduler(services.roots.user_data_dir / "scheduler.lock", cron_jobs, automations,
                 services.conversations, services.errands, services.sessions, services.events),
-      own_work(services.sessions, services.checkpoints, services.reviews),
+      own_work(services.sessions, services.checkpoints, services.reviews,
+               std::bind_front(jobs_of, std::ref(jobs))),
       workers(services.roots.user_root / "chat_ai" / "workers.json", services.conversations,
               services.errands, services.workspaces, services.worker_worktrees, items,
               services.events) {
@@ -112,10 +126,6 @@ BackgroundWork::BackgroundWork(Services& services)
     if (const auto connection = connection_of(services, session)) {
       end_left_there(*connection, session, turns, helpers);
     }
-    const auto milliseconds = [](const std::string& time) -> std::uint64_t {
-      const Moment moment = from_rfc3339(time).value_or(Moment());
-      return std::chrono::floor<std::chrono::milliseconds>(moment.time_since_epoch()).count();
-    };
     std::vector<SessionHold::Span> spans;
     if (const auto since = end_all_left(session, turns, helpers)) {
       spans.push_back({.begin_ms = static_cast<std::uint64_t>(*since) * 1000,

@@ -24,6 +24,7 @@
 #include "base/text/fill_in.h"
 #include "base/text/joined.h"
 #include "base/text/lines.h"
+#include "base/text/trim.h"
 #include "base/text/utf8.h"
 #include "changes/checkpoints/file_lists.h"
 #include "changes/checkpoints/on_disk.h"
@@ -200,6 +201,7 @@ OwnWork::Others OwnWork::others_in(const std::string& session, const fs::path& t
 
   others.work.beside.clear();  // the times of these files tell more
   if (others.commands.empty()) return others;
+  for (const Span& it : jobs_of_(session)) others.own.push_back({it.begin_ms, it.end_ms});
   if (!tells_all(session)) {
     RetiredWork turns;
     turns.add(checkpoints_.list(session), {}, false);
@@ -279,13 +281,21 @@ void OwnWork::take_back(Others& others) const {
       checkpoints_.create_safety_snapshot(*first, work.workspace).snapshot;
   if (!now.checkpoint_commit || now.git_branch != first->snapshot.git_branch) return;
   work.add_now(now);
+  // He may have taken over what the project has committed. To merge that changes nothing.
+  const fs::path project = work.workspace.parent_path().parent_path();
+  const std::string head(trim(git_bytes(project, {"rev-parse", "HEAD"})));
+  const std::string listed =
+      git_bytes(work.workspace, {"diff", "--name-only", "--no-renames", "-z", head});
+  const auto names = split_records(listed);
+  const std::set<std::string_view> unlike(names.begin(), names.end());
   const RestorePlan plan = plan_restore(work);
   others.mixed.insert(plan.left.begin(), plan.left.end());
   for (const FileChange& it : plan.changes) {
     const std::string path = it.path.lexically_relative(work.workspace);
     const auto file = others.files.find(path);
     if (file == others.files.end()) continue;
-    const bool is_sure = others.same.contains(path) || !others.may_be_own(path, file->second);
+    const bool is_sure = !others.may_be_own(path, file->second) ||
+                         (others.same.contains(path) && unlike.contains(path));
     (is_sure && put_back(it) ? others.back : others.mixed).insert(path);
   }
 }

@@ -1,8 +1,11 @@
 // OwnWork: what in the working tree of a worker is his own doing.
 #pragma once
 
+#include <cstdint>
 #include <filesystem>
+#include <functional>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "changes/checkpoints/checkpoint_store.h"
@@ -15,8 +18,19 @@ namespace brask {
 // For any number of tasks. All have to outlive it.
 class OwnWork {
  public:
-  OwnWork(SessionStore& sessions, CheckpointStore& checkpoints, ReviewStore& reviews)
-      : sessions_(sessions), checkpoints_(checkpoints), reviews_(reviews) {}
+  // Says when background jobs of a session ran, which write whenever they like.
+  struct Span {
+    std::uint64_t begin_ms = 0;
+    std::uint64_t end_ms = 0;
+  };
+  using JobsOf = std::function<std::vector<Span>(const std::string& session)>;
+
+  OwnWork(SessionStore& sessions, CheckpointStore& checkpoints, ReviewStore& reviews,
+          JobsOf jobs_of)
+      : sessions_(sessions),
+        checkpoints_(checkpoints),
+        reviews_(reviews),
+        jobs_of_(std::move(jobs_of)) {}
 
   // A command that goes through all files of a project finds those in the trees of workers, too.
   // What chats have done to a tree by such commands since the commit `from` goes back there, as it
@@ -44,6 +58,7 @@ class OwnWork {
   SessionStore& sessions_;
   CheckpointStore& checkpoints_;
   ReviewStore& reviews_;
+  const JobsOf jobs_of_;
 };
 
 }  // namespace brask

@@ -23,7 +23,8 @@ struct OwnWorkTest : testing::Test {
   SessionStore sessions{workspaces};
   CheckpointStore checkpoints{roots};
   ReviewStore reviews{sessions};
-  const OwnWork own{sessions, checkpoints, reviews};
+  std::vector<OwnWork::Span> jobs;
+  const OwnWork own{sessions, checkpoints, reviews, [this](const auto&) { return jobs; }};
   const std::string chat = begin_in(project.path(), "Format"), worker = begin_in(tree, "Worker");
 
   OwnWorkTest() {
@@ -112,6 +113,34 @@ TEST_F(OwnWorkTest, KeepsWhatACommandOfTheWorkerMayHaveDone) {
   }
   EXPECT_EQ(take_out(), std::string(kGone) + "copy, more]" + kUnclear + "new]");
   EXPECT_EQ(now(), "1 formatted");
+
+  jobs = {{.end_ms = ~std::uint64_t(0) / 2}};
+  write(tree, {"new"}, "his");
+  format_all();
+  EXPECT_EQ(take_out(), std::string(kGone) + "copy, more]" + kUnclear + "new]");
+}
+
+// He has got it by merging, and not by the command that still runs.
+TEST_F(OwnWorkTest, KeepsWhatTheWorkerHasTakenOverFromTheProject) {
+  const std::string start = project.git({"rev-parse", "HEAD"});
+  for (const std::vector<std::string>& taken :
+       {{"checkout", "main", "--", "copy"}, std::vector<std::string>{"merge", "-q", "main"}}) {
+    SCOPED_TRACE(taken[0]);
+    project.git({"-C", tree, "checkout", "-q", "-f", start});
+    project.git({"-C", tree, "checkout", "-q", "-B", "worker"});
+    const std::string text = "formatted for " + taken[0];
+    {
+      const auto command = run(chat, project.path());
+      write(project.path(), {"copy"}, text);
+      project.commit();
+      const auto his = run(worker, tree);
+      std::vector<std::string> line = {"-C", tree};
+      line.insert(line.end(), taken.begin(), taken.end());
+      project.git(line);
+    }
+    own.take_out_others(worker, tree, start);
+    EXPECT_EQ(now(), text + " worker's");
+  }
 }
 
 TEST_F(OwnWorkTest, ListsWhatASessionHasChangedWhereOthersWork) {

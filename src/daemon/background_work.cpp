@@ -1,17 +1,14 @@
 #include "daemon/background_work.h"
 
 #include <algorithm>
-#include <set>
 
 #include "agent/subagents/helpers_in.h"
 #include "agent/turn/kernel_ports.h"
 #include "agent/workspace/running_commands.h"
 #include "base/async/cancel.h"
-#include "base/files/is_within.h"
 #include "base/log/log.h"
 #include "base/time/rfc3339.h"
 #include "base/time/wall_clock.h"
-#include "changes/review/turn_steps.h"
 #include "chat/remote/agent_commands.h"
 #include "models/engine_settings.h"
 #include "orchestration/loopback_access.h"
@@ -45,26 +42,20 @@ std::optional<std::int64_t> end_all_left(const std::string& session,
   return since;
 }
 
-// Whatever the user has decided on the edits since.
-WorktreeDifferences changes_of(ReviewStore& reviews, const std::string& session,
-                               const std::string& directory) {
-  const ReviewScope scope = reviews.scope_of({.workspace_path = directory}, session);
-  const OpenReview review = reviews.open(scope);
-  const TurnSteps all = TurnSteps::read(reviews.directory_of(scope), session);
-  std::set<std::string> files;
-  bool has_run_commands = false;
-  for (const TurnStep& step : all.steps) {
-    if (!step.file_path) {
-      has_run_commands = true;
-      continue;
-    }
-    const std::filesystem::path file = *step.file_path;
-    files.insert(is_within(file, directory) ? file.lexically_relative(directory) : file);
+std::uint64_t milliseconds(const std::string& time) {
+  const Moment moment = from_rfc3339(time).value_or(Moment());
+  return std::chrono::floor<std::chrono::milliseconds>(moment.time_since_epoch()).count();
+}
+
+std::vector<OwnWork::Span> jobs_of(const BackgroundJobs& jobs, const std::string& session) {
+  std::vector<OwnWork::Span> spans;
+  for (const auto& job : jobs.all()) {
+    if (job->session_id != session) continue;
+    spans.push_back({milliseconds(job->started_at),
+                     job->finished_at ? milliseconds(*job->finished_at)
+                                      : static_cast<std::uint64_t>(unix_milliseconds())});
   }
-  return {{files.begin(), files.end()},
-          has_run_commands ? "Commands of this worker may have changed more files. Others work in "
-                             "the same directory, so git can't tell which."
-                           : ""};
+  return spans;
 }
 
 }  // namespace
@@ -104,9 +95,13 @@ BackgroundWork::BackgroundWork(Services& services)
       automations(services.roots.user_data_dir / "automations.json", items, services.events),
       scheduler(services.roots.user_data_dir / "scheduler.lock", cron_jobs, automations,
                 services.conversations, services.errands, services.sessions, services.events),
+      own_work(services.sessions, services.checkpoints, services.reviews,
+               std::bind_front(jobs_of, std::ref(jobs))),
       workers(services.roots.user_root / "chat_ai" / "workers.json", services.conversations,
               services.errands, services.workspaces, services.worker_worktrees, items,
               services.events) {
+  services.worker_worktrees.without_others = std::bind_front(&OwnWork::take_out_others, &own_work);
+  services.worker_worktrees.pushed_to = std::bind_front(&OwnWork::pushed_to, &own_work);
   services.session_parts.extensions.push_back([this, &sessions = services.sessions] {
     return job_tools(jobs, [&sessions = sessions](const std::filesystem::path& workspace,
                                                   const std::string& session) {
@@ -131,10 +126,6 @@ BackgroundWork::BackgroundWork(Services& services)
     if (const auto connection = connection_of(services, session)) {
       end_left_there(*connection, session, turns, helpers);
     }
-    const auto milliseconds = [](const std::string& time) -> std::uint64_t {
-      const Moment moment = from_rfc3339(time).value_or(Moment());
-      return std::chrono::floor<std::chrono::milliseconds>(moment.time_since_epoch()).count();
-    };
     std::vector<SessionHold::Span> spans;
     if (const auto since = end_all_left(session, turns, helpers)) {
       spans.push_back({.begin_ms = static_cast<std::uint64_t>(*since) * 1000,
@@ -163,7 +154,7 @@ void BackgroundWork::connect(Router& router, Lifecycle& lifecycle) {
       return it.worktree_path == path && it.status != "interrupted";
     });
   });
-  workers.connect_files(std::bind_front(changes_of, std::ref(reviews)));
+  workers.connect_files(std::bind_front(&OwnWork::changes_of, &own_work));
   follow_project.add(items);
   follow_project.add(jobs);
   follow_project.add(cron_jobs);

@@ -7,6 +7,7 @@
 #include "work/items/item_ledger.h"
 #include "work/jobs/background_jobs.h"
 #include "work/schedules/scheduler.h"
+#include "work/workers/own_work.h"
 #include "work/workers/workers.h"
 
 namespace brask {
@@ -30,6 +31,7 @@ struct BackgroundWork {
   CronJobs cron_jobs;
   Automations automations;
   Scheduler scheduler;
+  const OwnWork own_work;
   Workers workers;
   Task<> cut_off_jobs;                   // tells their sessions
   Guarded<std::vector<Task<>>> endings;  // see end_left_there()

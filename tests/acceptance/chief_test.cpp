@@ -16,6 +16,7 @@
 namespace brask {
 namespace {
 
+using testing::AllOf;
 using testing::HasSubstr;
 
 struct ChiefTest : ChatTest {
@@ -565,6 +566,45 @@ TEST_F(ChiefTest, NamesWhatAWorkerWasToLeaveAlone) {
 }
 
 // The user decides by what he is told of a worker.
+TEST_F(ChiefTest, NamesWhatCommandsOfOthersHaveDoneToAWorker) {
+  const std::string root = project.path().string();
+  session = daemon
+                ->result("create_session",
+                         {{"workspacePath", root}, {"sessionName", "Format"}})["sessionId"]
+                .text()
+                .value();
+  const auto run = [&](const std::string& line) {
+    const std::string turn = "turn-" + std::to_string(++turns);
+    model.reply(tool_call(turn, "ExecCommand", {{"command", line}, {"description", "Do"}}), line);
+    model.reply(text({"Done"}), line);
+    daemon->result(
+        "start_dialog_turn",
+        {{"sessionId", session}, {"turnId", turn}, {"userInput", line}, {"workspacePath", root}});
+    daemon->event("agentic://tool-confirmation-required");
+    allow(turn);
+    final_text();
+  };
+  const auto summary = [&] {
+    return std::string(*approvals("merge_worktree", 1)[0]["summary"].text());
+  };
+
+  // While he is at work.
+  model.reply(tool_calls({{"1", "Write", {{"path", "his"}, {"content", "his\n"}}}}), "Add");
+  model.reply(event_stream().wait().delta({{"content", "Done"}}).finish("stop").end(), "Add");
+  start_worker("Add");
+  while (model.requests() < 2) sleep_for(std::chrono::milliseconds(20));
+  run("find . -name notes -type f | xargs sed -i s/mine/ours/");
+  model.go_on();
+  EXPECT_THAT(summary(), AllOf(HasSubstr("\"Format\""), HasSubstr("notes]")));
+
+  // When he has ended: what is meant for his tree is shown before it is merged.
+  run("cd .brask-worktrees/* && echo more > more");
+  EXPECT_EQ(resolve(approvals("merge_worktree", 1), "approve")["approvedCount"], 0);
+  EXPECT_THAT(summary(), AllOf(HasSubstr("\"Format\""), HasSubstr("more]")));
+  EXPECT_EQ(resolve(approvals("merge_worktree", 1), "approve")["approvedCount"], 1);
+  EXPECT_EQ(read_file(project / "more"), "more\n");
+}
+
 TEST_F(ChiefTest, LetsNoWorkerSpeakForAnother) {
   model.reply(stall(), "Work on");
   const Json other = start_worker("Work on", {"other"});

@@ -294,6 +294,16 @@ WorkerWorktree WorkerWorktrees::verify(const NotedWorktree& noted) {
   throw Failure(kUnverified);
 }
 
+std::string WorkerWorktrees::take_out_others(const NotedWorktree& noted, bool was_seen) const {
+  if (!filled(noted.path) || is_gone(noted)) return "";
+  std::error_code error;
+  const fs::path tree = fs::canonical(*filled(noted.path), error);
+  if (error) return "";
+  const std::string start = start_of(tree, noted.branch.value_or("")).commit;
+  return without_others(noted.session.value_or(""), tree,
+                        was_seen || start.empty() ? "HEAD" : start);
+}
+
 WorktreeReview WorkerWorktrees::review(const NotedWorktree& noted) {
   if (filled(noted.project) && filled(noted.branch) && is_gone(noted)) {
     const auto turn = lock(root_of(*filled(noted.project)));
@@ -439,7 +449,7 @@ MergeOutcome WorkerWorktrees::merge(const NotedWorktree& noted,
   return {Kind::blocked, failure.what()};
 }
 
-std::vector<std::string> WorkerWorktrees::published(const NotedWorktree& noted) {
+std::vector<std::string> WorkerWorktrees::published(const NotedWorktree& noted) const {
   const auto project = filled(noted.project), branch = filled(noted.branch);
   if (!project || !branch || !branch_exists(*project, *branch)) return {};
   const std::string start = start_of(*project, *branch).commit;
@@ -451,6 +461,12 @@ std::vector<std::string> WorkerWorktrees::published(const NotedWorktree& noted) 
                      "--contains=" + own.substr(0, own.find('\n')), "refs/remotes"});
   std::vector<std::string> names;
   for (const std::string_view name : split_lines(remotes)) names.push_back(to_utf8(name));
+  // Git notes nothing of a push to a bare address.
+  const std::string known = git(*project, {"remote"});
+  const auto remotes_known = split_lines(known);
+  for (const std::string& target : pushed_to(noted.session.value_or(""))) {
+    if (std::ranges::find(remotes_known, target) == remotes_known.end()) add_once(names, target);
+  }
   return names;
 }
 
@@ -512,6 +528,7 @@ std::string WorkerWorktrees::set_aside(const NotedWorktree& noted, const std::st
   if (!project || !branch || is_gone(noted)) return "";
   try {
     const std::string root = root_of(*project);
+    const std::string others = take_out_others(noted);
     commit_all(verify(noted).path, kOwnCommit + title);
     WorkerWorktree tree = verify(noted);
     const auto turn = lock(tree.root);
@@ -522,11 +539,11 @@ std::string WorkerWorktrees::set_aside(const NotedWorktree& noted, const std::st
         std::string(kWorkLeft) +
         (is_kept ? fill_in("is on the branch {}", *branch) : "is in no commit");
     if (const std::string left = take_from_tree(noted, root); !left.empty()) {
-      return told + "; " + left;
+      return told + "; " + left + others;
     }
     if (is_kept) tree.branch.clear();
     remove_held(tree);
-    return is_kept ? told : "";
+    return is_kept ? told + others : "";
   } catch (const std::exception& failure) {
     return kWorkLeft + fill_in("stays in {}: {}", *filled(noted.path), failure.what());
   }

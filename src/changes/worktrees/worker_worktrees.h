@@ -3,6 +3,7 @@
 // of them there.
 #pragma once
 
+#include <filesystem>
 #include <functional>
 #include <optional>
 #include <string>
@@ -38,6 +39,7 @@ struct NotedWorktree {
   std::optional<std::string> id;
   std::optional<std::string> path;
   std::optional<std::string> branch;
+  std::optional<std::string> session = {};  // of the worker
 };
 
 // What would be merged where. Nothing else ever is.
@@ -90,6 +92,16 @@ class WorkerWorktrees {
   // Failure otherwise. `base_commit` is left open.
   static WorkerWorktree verify(const NotedWorktree& noted);
 
+  // What others have done in a working tree by commands that weren't meant for it goes back there.
+  // Gives sentences for the user on that. To be called before anybody works there, and before his
+  // work is committed or merged; what the user has seen already stays committed. Never fails.
+  std::string take_out_others(const NotedWorktree& noted, bool was_seen = false) const;
+  // Says how, for the session of a worker, his tree, and the commit since when. Set before the
+  // daemon starts.
+  std::function<std::string(const std::string& session, const std::filesystem::path& tree,
+                            const std::string& from)>
+      without_others = [](const auto&, const auto&, const auto&) { return ""; };
+
   // Commits all there is in a working tree, but for repositories that are no submodules, and goes
   // on with a rebase that somebody has left; no hook is asked, and no key. False when there is
   // nothing. Throws Failure, also for conflicts that nobody has resolved.
@@ -106,8 +118,12 @@ class WorkerWorktrees {
   MergeOutcome merge(const NotedWorktree& noted, const std::optional<WorktreeReview>& reviewed,
                      const MergeWords& words);
   // The branches of remotes, such as "origin/main", that have a worker's commits already, as far as
-  // git has noted it.
-  static std::vector<std::string> published(const NotedWorktree& noted);
+  // git has noted it; and other addresses to which he has pushed.
+  std::vector<std::string> published(const NotedWorktree& noted) const;
+  // Gives all that the worker of a session has named to "git push". Set before the daemon starts.
+  std::function<std::vector<std::string>(const std::string& session)> pushed_to = [](const auto&) {
+    return std::vector<std::string>();
+  };
   // Whether what was reviewed is there already, and no more has come since.
   static bool has_merged(const NotedWorktree& noted, const WorktreeReview& reviewed);
   // Whether a worker has changed nothing, and has left nothing in his working tree.

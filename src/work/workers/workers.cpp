@@ -50,6 +50,12 @@ void finish(WorkerSummaryView& view, const WatchedResult& last) {
   view.last_report = worker_report(report);
 }
 
+// The working tree of a worker who has one.
+NotedWorktree tree_of(const StoredWorker& worker) {
+  return {worker.project, worker.view.worktree_id, worker.view.worktree_path, worker.view.branch,
+          worker.session_id};
+}
+
 constexpr const char* kUncommitted = "\n[What was done isn't committed on ";
 
 // Whoever merges the branch of a worker who is done would get nothing of what isn't committed.
@@ -284,8 +290,7 @@ void Workers::put_away(const std::string& id, std::string report) {
       if (!find_(worker.session_id)->hold()) {
         throw Failure("Its agent still works in " + worktree->path);
       }
-      const std::string told = worktrees_.set_aside(
-          {worktree->root, worktree->id, worktree->path, worktree->branch}, worker.view.title);
+      const std::string told = worktrees_.set_aside(tree_of(worker), worker.view.title);
       if (!told.empty()) report += "\n" + told;
     } catch (const std::exception& failure) {
       report += std::string("\n") + failure.what();
@@ -529,7 +534,9 @@ void Workers::run(const std::string& id) {
   if (workers_.lock()->at(id).is_stopping) return;  // whoever does so tells
   const CancelShield shield;                        // he is done, and that has to be noted
   const StoredWorker worker = workers_.lock()->at(id).it;
-  const std::string left = tell_uncommitted(worker.view);  // which waits, so nothing may be locked
+  // These wait, so nothing may be locked.
+  std::string left = worker.worktree() ? worktrees_.take_out_others(tree_of(worker)) : "";
+  left += tell_uncommitted(worker.view);
   tell_item(items_, events_, *change(id, [&](WorkerSummaryView& it) {
               if (!left.empty()) it.last_report = it.last_report.value_or("") + left;
             }));

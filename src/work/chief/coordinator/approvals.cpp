@@ -215,6 +215,7 @@ void ChiefCoordinator::reject(Resolution& it, const std::optional<std::string>& 
 
 void ChiefCoordinator::merge(Resolution& it, const std::optional<std::string>& note) {
   auto& review = it.approval().merge_review;
+  const std::string others = worktrees_.take_out_others(*it.tree, review.has_value());
   const auto look_again = [&](std::string why) {
     try {
       // An agent may have gone on after he had delivered his work, or the user has removed the
@@ -232,7 +233,7 @@ void ChiefCoordinator::merge(Resolution& it, const std::optional<std::string>& n
       if (has_tree) {
         const auto differences = worker_differences(*it.tree);
         it.approval().diff_stats = filled(differences.statistics);
-        it.approval().summary = delivery_summary(*it.run, differences.files);
+        it.approval().summary = delivery_summary(*it.run, differences.files) + others;
       }
     } catch (const std::exception& failure) {
       return it.end(Status::needs_review, failure.what());
@@ -242,8 +243,9 @@ void ChiefCoordinator::merge(Resolution& it, const std::optional<std::string>& n
   // Nobody merges what the user wasn't shown.
   if (it.was_unclear || !review) return look_again("The branch had to be reviewed anew");
 
-  const MergeOutcome outcome = worktrees_.merge(
+  MergeOutcome outcome = worktrees_.merge(
       *it.tree, WorktreeReview{review->source_oid, review->target_ref}, {it.run->title, note});
+  outcome.message += others;
   switch (outcome.kind) {
     case MergeOutcome::Kind::merged:
       store_.change(ledger::checkpoint_merge, it.approval().id, it.epoch, outcome.commit);

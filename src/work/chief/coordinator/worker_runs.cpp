@@ -3,6 +3,7 @@
 #include <filesystem>
 #include <set>
 
+#include "base/containers/add_once.h"
 #include "base/crypto/random.h"
 #include "base/log/log.h"
 #include "base/sqlite/columns.h"
@@ -122,7 +123,8 @@ NotedWorktree ChiefCoordinator::worktree_of(const WorkerRunRecord& run) {
   return {.project = mission ? mission->workspace_path : std::nullopt,
           .id = run.worktree_id,
           .path = run.worktree_path,
-          .branch = run.branch};
+          .branch = run.branch,
+          .session = WorkerRunRecord::session_of(run.id)};
 }
 
 void ChiefCoordinator::end_worktree(const WorkerRunRecord& run) {
@@ -142,7 +144,14 @@ std::string ChiefCoordinator::delivery_summary(const WorkerRunRecord& run,
                                                const std::vector<std::string>& files) {
   constexpr std::size_t kMost = 100;  // whoever has changed more can't be read anyway
   std::string summary = run.handoff ? run.handoff->summary : "";
-  if (const auto published = WorkerWorktrees::published(worktree_of(run)); !published.empty()) {
+  std::vector<std::string> published;
+  for (const WorkerRunRecord& it : store_.read(ledger::list_workers_for_mission, run.mission_id)) {
+    if (it.branch != run.branch) continue;  // an earlier attempt has the same
+    for (std::string& name : worktrees_.published(worktree_of(it))) {
+      add_once(published, std::move(name));
+    }
+  }
+  if (!published.empty()) {
     summary = fill_in("This is published already, on {}: to reject it takes back nothing there.\n",
                       joined(published, ", ")) +
               summary;

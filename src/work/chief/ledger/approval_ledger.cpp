@@ -61,10 +61,11 @@ void finish_approval(Database& database, const FinishedApproval& finished) {
   const std::string now = ledger_time();
   const auto changed = database.run(
       "UPDATE approval_queue SET status = ?, decision_note = ?, git_result = ?, claim_cleanup = ?, "
-      "diff_stats = ?, review_snapshot_json = ?, resolved_at = ?, operation_epoch = NULL "
+      "summary = ?, diff_stats = ?, review_snapshot_json = ?, resolved_at = ?, operation_epoch = "
+      "NULL "
       "WHERE id = ? AND status = 'applying'",
-      to_word(it.status), it.decision_note, it.git_result, it.claim_cleanup, it.diff_stats,
-      column_value(it.merge_review),
+      to_word(it.status), it.decision_note, it.git_result, it.claim_cleanup, it.summary,
+      it.diff_stats, column_value(it.merge_review),
       it.status == ApprovalStatus::pending ? std::nullopt : std::optional(now), it.id);
   if (changed == 0) throw lost(it.id);
   if (finished.worker_status && it.worker_id) {

@@ -94,7 +94,7 @@ class ChiefRuns : public OtherWorkers {
   // `wish` is what the user wants besides of one who has delivered.
   void run_worker(const ClaimedWorker& claimed, Live& live,
                   const std::optional<std::string>& wish = {});
-  std::optional<NotedWorktree> prepare_worktree(const ClaimedWorker& claimed);
+  std::optional<NotedWorktree> prepare_worktree(const ClaimedWorker& claimed, std::string& others);
   ConversationPrompt prompt_for(const ClaimedWorker& claimed, const Live& live,
                                 const std::optional<WorkspaceInfoDto>& lead,
                                 const std::optional<NotedWorktree>& tree);

@@ -24,13 +24,15 @@ std::string mode_of(const WorkerRunRecord& run) {
 
 }  // namespace
 
-std::optional<NotedWorktree> ChiefRuns::prepare_worktree(const ClaimedWorker& claimed) {
+std::optional<NotedWorktree> ChiefRuns::prepare_worktree(const ClaimedWorker& claimed,
+                                                         std::string& others) {
   const WorkerRunRecord& run = claimed.run;
   if (!run.uses_worktree) return std::nullopt;
   NotedWorktree tree = chief_.worktree_of(run);
   tree.project = filled(claimed.workspace_path) ? claimed.workspace_path : tree.project;
   if (filled(tree.path)) {
     keep_apart(WorkerWorktrees::verify(tree).path);
+    others = worktrees_.take_out_others(tree);
     return tree;
   }
   if (!filled(tree.project)) {
@@ -141,10 +143,11 @@ void ChiefRuns::run_worker(const ClaimedWorker& claimed, Live& live,
   if (!chief_.begin_worker(run.id)) return finish();
   tell(run.id);
   std::optional<NotedWorktree> tree;
+  std::string others;  // what they have done there before, in words
   try {
     const auto lead = sessions_.workspaces().find_assistant_workspace(run.lead_assistant_id);
     try {
-      tree = prepare_worktree(claimed);
+      tree = prepare_worktree(claimed, others);
     } catch (const std::exception& failure) {
       const CancelShield shield;
       if (!live.stopped) {
@@ -191,6 +194,7 @@ void ChiefRuns::run_worker(const ClaimedWorker& claimed, Live& live,
                  fill_in("What was asked for last isn't done: {}\n{}", result.text,
                          run.handoff ? run.handoff->summary : "")}};
     }
+    result.text += others;
     settle_worker(ran, result, tree, lead);
     const auto now = store_.read(ledger::find_worker, run.id);
     if (now &&
@@ -241,6 +245,7 @@ void ChiefRuns::settle_worker(const WorkerRunRecord& run, const WatchedResult& r
 // Commits what a worker has done, and says in his report what that is.
 void ChiefRuns::save_changes(const WorkerRunRecord& run, const NotedWorktree& tree,
                              WorkerHandoff& handoff) {
+  handoff.summary += worktrees_.take_out_others(tree);
   try {
     // Whatever the worker says of it: the user decides by these figures.
     auto differences = worker_differences(tree);

@@ -1,0 +1,416 @@
+#include "work/workers/own_work.h"
+
+#include <algorithm>
+#include <functional>
+#include <iterator>
+#include <map>
+#include <optional>
+#include <set>
+#include <utility>
+#include <vector>
+
+#include "agent/permission/git_call.h"
+#include "agent/permission/shell_line.h"
+#include "base/async/cancel.h"
+#include "base/containers/add_once.h"
+#include "base/crypto/hash.h"
+#include "base/files/change_time.h"
+#include "base/files/is_within.h"
+#include "base/files/read_file.h"
+#include "base/files/replace_file.h"
+#include "base/files/take_place.h"
+#include "base/git/run_git.h"
+#include "base/log/log.h"
+#include "base/text/fill_in.h"
+#include "base/text/joined.h"
+#include "base/text/lines.h"
+#include "base/text/trim.h"
+#include "base/text/utf8.h"
+#include "changes/checkpoints/file_lists.h"
+#include "changes/checkpoints/on_disk.h"
+#include "changes/rewind/changed_files.h"
+#include "changes/rewind/restore_plan.h"
+#include "changes/rewind/retired_work.h"
+#include "models/providers/mask_secrets.h"
+#include "sessions/store/engine_turns.h"
+
+namespace brask {
+
+namespace fs = std::filesystem;
+
+namespace {
+
+// Of whom nothing is on record.
+constexpr const char* kNobody = "-";
+
+// What files were changed to, and when: the times and the digests of the whole files.
+using Changes = std::map<fs::path, std::set<std::pair<std::uint64_t, std::string>>>;
+
+void add_present(const fs::path& file, Changes& changes) {
+  const std::uint64_t time = change_time(file);
+  const auto text = fs::is_regular_file(fs::symlink_status(file)) ? read_file(file) : std::nullopt;
+  if (text) changes[file].emplace(time, sha256_hex(*text));
+}
+
+// Adds what a session has seen beside its turns and tools.
+void add_changes(const CheckpointStore& checkpoints, const std::string& session,
+                 std::uint64_t since, Changes& changes) {
+  const fs::path lists = checkpoints.index_path(session).parent_path();
+  auto all = checkpoints.list_in_turns(session);
+  std::ranges::move(checkpoints.list(session), std::back_inserter(all));
+  for (TurnCheckpointRecord& it : all) {
+    if (it.captured_at_ms < since || !has_files(lists, it)) continue;
+    for (const CheckpointFileRecord& file : it.snapshot.files) {
+      if (!file.sha256) continue;
+      changes[fs::path(it.workspace_path) / file.path].emplace(file.changed_at_ms, *file.sha256);
+    }
+  }
+}
+
+// Gives whether the file is as it was before.
+bool put_back(const FileChange& it) {
+  const bool is_here = is_there(it.path);
+  if (is_here && !fs::is_regular_file(fs::symlink_status(it.path))) return false;
+  if (is_here && it.is_expected && !it.is_expected(it.path)) return false;
+  if (!it.content) return !is_here || fs::remove(it.path);
+  if (is_here) {
+    take_place(nullptr, it.path, it.content());
+  } else {
+    fs::create_directories(it.path.parent_path());
+    replace_file(it.path, it.content());
+  }
+  if (it.executable) {  // for whoever may read it
+    const auto mode = static_cast<unsigned>(fs::status(it.path).permissions());
+    fs::permissions(it.path, fs::perms((mode & 0666) | (*it.executable ? (mode & 0444) >> 2 : 0)));
+  }
+  return true;
+}
+
+// What commands of some chats have done.
+struct Doing {
+  std::set<std::string> chats;
+  std::set<std::string> files;
+
+  std::string tell(std::string_view sentence) const {
+    constexpr std::size_t kMost = 20;
+    if (files.empty()) return "";
+    std::vector<std::string> names;
+    for (const std::string& file : files) {
+      if (names.size() < kMost) names.push_back(to_utf8(file));
+    }
+    if (files.size() > kMost) names.push_back(fill_in("{} more", files.size() - kMost));
+    return fill_in(sentence, joined(std::vector(chats.begin(), chats.end()), ", "),
+                   joined(names, ", "));
+  }
+};
+
+// The first word behind "git push" that is no option. Empty for what the settings say.
+std::string push_target(const std::vector<ShellWord>& words) {
+  constexpr std::string_view kTakeNext[] = {"-o", "--push-option", "--receive-pack", "--exec"};
+  constexpr std::string_view kTarget = "--repo=";
+  for (std::size_t at = 2; at < words.size(); ++at) {
+    const std::string& text = words[at].text;
+    if (text.starts_with(kTarget)) return text.substr(kTarget.size());
+    if (contains(kTakeNext, text)) ++at;
+    if (!text.starts_with('-')) return text;
+  }
+  return "";
+}
+
+// An address without its login, for the user to read.
+std::string shown_address(std::string address) {
+  const std::size_t scheme = address.find("://"), at = address.rfind('@');
+  if (scheme != address.npos && at != address.npos && at > scheme) {
+    address.erase(scheme + 3, at - scheme - 2);
+  }
+  return mask_secrets(address, {}, false);
+}
+
+}  // namespace
+
+struct OwnWork::Others {
+  struct Command {
+    std::string session;
+    std::uint64_t begin = 0;
+    std::uint64_t end = 0;
+    // Whether it has made the same of a file in the project as of the one in the tree. It may have
+    // run for long: then only these files tell when it went through the tree.
+    bool goes_through = false;
+
+    bool may_have_changed(std::uint64_t time) const {
+      return time > 0 && begin <= time + kClockTick && time <= end + kClockTick;
+    }
+  };
+
+  // Whether somebody in the tree may have changed a file at that time.
+  bool may_be_own(const std::string& path, std::uint64_t time) const {
+    return work.is_on_others_record(path, time, time) ||
+           std::ranges::any_of(own, [&](const RetiredWork::Beside& it) {
+             return it.begin <= time + kClockTick && time <= it.end + kClockTick;
+           });
+  }
+
+  std::map<std::string, std::uint64_t> files = {};  // that have changed, and when
+  std::vector<Command> commands = {};               // of chats that work around the tree
+  std::vector<RetiredWork::Beside> own = {};        // when others ran in the tree itself
+  // In which the commands that go through the project are to be taken back.
+  RetiredWork work = {};
+  std::set<std::string> same = {};   // files that became as those of the project by these
+  std::set<std::string> back = {};   // that are as they were before
+  std::set<std::string> mixed = {};  // that somebody else may have changed as well
+};
+
+OwnWork::Others OwnWork::others_in(const std::string& session, const fs::path& tree,
+                                   const std::string& from) const {
+  Others others{.work = {.workspace = tree}};
+  const std::string listed = git_bytes(tree, {"diff", "--name-only", "--no-renames", "-z", from}) +
+                             git_bytes(tree, {"ls-files", "--others", "--exclude-standard", "-z"});
+  std::uint64_t since = change_time(tree / ".git");
+  for (const std::string_view file : split_records(listed)) {
+    const std::uint64_t time = change_time(tree / file);
+    others.files.emplace(file, time);
+    if (time > 0) since = std::min(since, time);
+  }
+  if (others.files.empty()) return others;
+
+  const fs::path project = tree.parent_path().parent_path();
+  const auto worker = sessions_.find_metadata(session);
+  std::map<std::string, ReviewScope> scopes;
+  for (const auto& some :
+       {reviews_.scopes_of({}, project),
+        reviews_.scopes_of(worker ? worker->workspace_id : std::nullopt, tree)}) {
+    for (const ReviewScope& it : some) scopes.emplace(it.key(), it);
+  }
+  others.work.time_grain = ask_clock_of(tree);
+  for (const auto& [key, scope] : scopes) {
+    const OpenReview review = reviews_.open(scope);
+    others.work.add(review, kNobody, {}, since);
+    for (const TurnSteps& all : review.steps_since(since)) {
+      for (const TurnStep& it : all.steps) {
+        const fs::path place = it.directory.value_or(project);
+        const bool is_inside = is_within(place, tree);
+        if (it.file_path || it.end() < since || !(is_inside || is_within(tree, place))) continue;
+        if (is_inside) {
+          others.own.push_back({it.begun_at_ms, it.end()});
+        } else if (!all.session_id.empty()) {
+          others.commands.push_back({all.session_id, it.begun_at_ms, it.end()});
+        }
+      }
+    }
+  }
+
+  others.work.beside.clear();  // the times of these files tell more
+  if (others.commands.empty()) return others;
+  for (const Span& it : jobs_of_(session)) others.own.push_back({it.begin_ms, it.end_ms});
+  if (!tells_all(session)) {
+    RetiredWork turns;
+    turns.add(checkpoints_.list(session), {}, false);
+    for (const RetiredWork::Span& it : turns.untold) others.own.push_back({it.begin, it.end});
+  }
+  Changes changes;
+  for (const auto& [path, time] : others.files) {
+    add_present(tree / path, changes);
+    add_present(project / path, changes);
+  }
+  // The last come first: what was kept before them tells of those that came before.
+  std::ranges::sort(others.commands, std::greater(), &Others::Command::begin);
+  std::set<std::string> sessions;
+  for (Others::Command& command : others.commands) {
+    const auto is_its = [&](const auto& change) { return command.may_have_changed(change.first); };
+    const auto is_here = [&](const auto& file) {
+      return std::ranges::any_of(changes[tree / file.first], is_its);
+    };
+    if (std::ranges::none_of(others.files, is_here)) continue;
+    if (sessions.insert(command.session).second) {
+      add_changes(checkpoints_, command.session, since, changes);
+    }
+    constexpr std::uint64_t kPause = 1000;  // between one file and the next, in milliseconds
+    RetiredWork::Span through{.begin = command.end, .end = command.begin};
+    for (const auto& [path, last] : others.files) {
+      const auto& same = changes[project / path];
+      for (const auto& change : changes[tree / path]) {
+        const auto is_same = [&](const auto& it) {
+          return is_its(it) && it.second == change.second;
+        };
+        if (!is_its(change) || std::ranges::none_of(same, is_same)) continue;
+        command.goes_through = true;
+        if (change.first == last) others.same.insert(path);
+        through.begin = std::min(through.begin, change.first - kPause);
+        through.end = std::max(through.end, change.first + kPause);
+      }
+    }
+    if (command.goes_through) {
+      command.begin = std::max(command.begin, through.begin);
+      command.end = std::min(command.end, through.end);
+      others.work.unseen.push_back({command.begin, command.end});
+    }
+  }
+  return others;
+}
+
+// Agents of other programs may run tools of which nobody hears.
+bool OwnWork::tells_all(const std::string& session) const {
+  return is_there(sessions_.engine_sessions().of(session).history());
+}
+
+void OwnWork::take_back(Others& others) const {
+  RetiredWork& work = others.work;
+  std::ranges::sort(work.unseen, {}, &RetiredWork::Span::begin);
+  std::optional<TurnCheckpointRecord> first;  // what was kept right before
+  for (const Others::Command& command : others.commands) {
+    if (!command.goes_through) continue;
+    for (TurnCheckpointRecord& it : checkpoints_.list_in_turns(command.session)) {
+      if (it.workspace_path == work.workspace &&
+          it.captured_at_ms <= work.unseen.front().begin + kClockTick &&
+          (!first || first->captured_at_ms < it.captured_at_ms)) {
+        first = std::move(it);
+      }
+    }
+  }
+  if (!first) return;
+  work.add({*first});
+  work.add_moments_of_others(checkpoints_);
+  std::uint64_t last = 0;
+  for (RetiredWork::Span& it : work.unseen) {
+    it.is_unkept = std::ranges::none_of(work.moments, [&](const CheckpointSnapshot& moment) {
+      return last < moment.captured_at_ms && moment.captured_at_ms <= it.begin + kClockTick;
+    });
+    last = it.begin;
+  }
+  const CheckpointSnapshot now =
+      checkpoints_.create_safety_snapshot(*first, work.workspace).snapshot;
+  if (!now.checkpoint_commit || now.git_branch != first->snapshot.git_branch) return;
+  work.add_now(now);
+  // He may have taken over what the project has committed. To merge that changes nothing.
+  const fs::path project = work.workspace.parent_path().parent_path();
+  const std::string head(trim(git_bytes(project, {"rev-parse", "HEAD"})));
+  const std::string listed =
+      git_bytes(work.workspace, {"diff", "--name-only", "--no-renames", "-z", head});
+  const auto names = split_records(listed);
+  const std::set<std::string_view> unlike(names.begin(), names.end());
+  const RestorePlan plan = plan_restore(work);
+  others.mixed.insert(plan.left.begin(), plan.left.end());
+  for (const FileChange& it : plan.changes) {
+    const std::string path = it.path.lexically_relative(work.workspace);
+    const auto file = others.files.find(path);
+    if (file == others.files.end()) continue;
+    const bool is_sure = !others.may_be_own(path, file->second) ||
+                         (others.same.contains(path) && unlike.contains(path));
+    (is_sure && put_back(it) ? others.back : others.mixed).insert(path);
+  }
+}
+
+std::string OwnWork::name_of(const std::string& session) const {
+  const auto known = sessions_.find_metadata(session);
+  return known ? fill_in("\"{}\"", known->session_name) : session;
+}
+
+std::string OwnWork::take_out_others(const std::string& session, const fs::path& tree,
+                                     const std::string& from) const try {
+  const CancelShield shield;
+  Others others = others_in(session, tree, from);
+  if (!others.work.unseen.empty()) take_back(others);
+  Doing gone, left;
+  for (const auto& [path, time] : others.files) {
+    const bool is_back = others.back.contains(path),
+               is_known = is_back || others.mixed.contains(path);
+    for (const Others::Command& it : others.commands) {
+      if (is_known ? !it.goes_through
+                   : !it.may_have_changed(time) || others.may_be_own(path, time)) {
+        continue;
+      }
+      Doing& doing = is_back ? gone : left;
+      doing.chats.insert(name_of(it.session));
+      doing.files.insert(path);
+    }
+  }
+  return gone.tell(
+             "\n[A command of {} has gone through the working tree as well. That isn't part "
+             "of this work, and was taken back there: {}]") +
+         left.tell("\n[A command of {} may have changed these as well: {}]");
+} catch (const std::exception& failure) {
+  log_warning("workers",
+              fill_in("Nobody knows who else has changed {}: {}", tree.string(), failure.what()));
+  return "";
+}
+
+WorktreeDifferences OwnWork::changes_of(const std::string& session,
+                                        const std::string& directory) const {
+  const ReviewScope scope = reviews_.scope_of({.workspace_path = directory}, session);
+  std::set<std::string> files;
+  std::uint64_t last = 0;  // when its commands had ended
+  {
+    const OpenReview review = reviews_.open(scope);
+    for (const TurnStep& it : TurnSteps::read(review.directory(), session).steps) {
+      if (!it.file_path) {
+        last = std::max(last, it.end());
+        continue;
+      }
+      const fs::path file = *it.file_path;
+      files.insert(is_within(file, directory) ? file.lexically_relative(directory) : file);
+    }
+  }
+  const auto tell = [&](bool is_whole) -> WorktreeDifferences {
+    return {{files.begin(), files.end()},
+            is_whole ? ""
+                     : "Commands of this worker may have changed more files. Others work in the "
+                       "same directory, so nobody can tell which."};
+  };
+  if (last == 0 || scope.is_remote) return tell(last == 0);
+
+  RetiredWork work;
+  const fs::path lists = checkpoints_.index_path(session).parent_path();
+  const auto kept = [&](std::vector<TurnCheckpointRecord> all) {
+    std::erase_if(all, [&](TurnCheckpointRecord& it) {
+      return !same_workspace_path(it.workspace_path, directory) || !it.snapshot.checkpoint_commit ||
+             !has_files(lists, it);
+    });
+    return all;
+  };
+  work.add(kept(checkpoints_.list(session)), kept(checkpoints_.list_in_turns(session)),
+           tells_all(session));
+  if (work.moments.size() < 2) return tell(false);
+  work.workspace = work.moments.back().workspace_path;
+  work.time_grain = ask_clock_of(work.workspace);
+  work.add(reviews_.open(scope), session, {}, 0);
+  work.add_moments_of_others(checkpoints_);
+  bool is_whole = last <= work.moments.back().captured_at_ms;
+  for (const auto& [path, file] : files_changed_by(work)) {
+    if (work.edits.contains(path)) continue;
+    const bool is_clear = !file.is_doubtful && !file.is_others_between;
+    if (is_clear) files.insert(to_utf8(path));
+    is_whole &= is_clear;
+  }
+  return tell(is_whole);
+}
+
+std::vector<std::string> OwnWork::pushed_to(const std::string& session) const {
+  std::vector<std::string> targets;
+  const auto read = [&](const ToolItemData& item) {
+    const Json& input = item.tool_call.input;
+    const auto line = input["cmd"].text() ? input["cmd"].text() : input["command"].text();
+    if (!line || !item.tool_result) return;
+    auto commands = commands_meant_by(*line);
+    // The last one decides how a line ends.
+    if (!item.tool_result->success && !commands.empty()) commands.pop_back();
+    for (ShellCommand& it : commands) {
+      const auto call = read_git_call(std::move(it), "/");
+      if (!call || call->subcommand() != "push") continue;
+      const std::string target = push_target(call->command.words);
+      if (!target.empty()) add_once(targets, shown_address(target));
+    }
+  };
+  try {
+    for (const EngineTurn& turn :
+         read_engine_turns(sessions_.engine_sessions().of(session), session)) {
+      for (const ModelRoundData& round : turn.model_rounds) {
+        std::ranges::for_each(round.tool_items, read);
+      }
+    }
+  } catch (const std::exception& failure) {
+    log_warning("workers", fill_in("Nobody knows what {} has pushed: {}", session, failure.what()));
+  }
+  return targets;
+}
+
+}  // namespace brask

@@ -486,7 +486,7 @@ CheckpointSnapshot capture_workspace(const fs::path& path, const fs::path& repos
       if (is_for_checkpoints(change.path)) {
         capture.add(change);
       } else {
-        remove_if_left(workspace / change.path);
+        remove_half_written();  // another window may have died
       }
     }
     for (const std::string& path : hidden) {

@@ -84,10 +84,6 @@ struct ChangeRecording {
   using FolderBeforeTurn = std::function<std::vector<std::filesystem::path>(
       const TurnOfTool& tool, const std::filesystem::path& folder)>;
 
-  // When files have changed since a moment, as another session has seen them beside its tools.
-  using SeenByOthers = std::function<std::multimap<std::filesystem::path, std::uint64_t>(
-      const std::string& session_id, std::uint64_t since)>;
-
   ReviewStore& store;  // has to outlive it
   ReviewScope scope;
   std::filesystem::path root;  // where relative paths begin
@@ -98,7 +94,6 @@ struct ChangeRecording {
   FolderBeforeTurn folder_before_turn = [](const auto&, const auto&) {
     return std::vector<std::filesystem::path>();
   };
-  SeenByOthers seen_by_others = {};
 };
 
 // What an agent says it has done in its present turn to files of which only it knows what they

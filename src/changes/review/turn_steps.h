@@ -32,6 +32,9 @@ struct TurnStep {
   std::string identity = {};  // which file was left there; see file_identity()
   // What stood there when an edit was taken back, without that. Somebody may have written since.
   std::string stood = {};
+  // What changed while such a tool ran and nobody knows whose doing it is: tools of others ran as
+  // well. Without links.
+  std::vector<std::string> unclear = {};
   // Whether nothing was kept right before a tool began that may have changed any file.
   bool is_unkept = false;
   std::uint64_t lost_at_ms = 0;  // when another daemon began and hadn't heard of its end
@@ -52,6 +55,7 @@ struct TurnStep {
     f("after", it.after, omit_if(!it.file_path));
     f("identity", it.identity, omit_if(it.identity.empty()));
     f("stood", it.stood, omit_if(it.stood.empty()));
+    f("unclear", it.unclear, omit_if(it.unclear.empty()));
     f("unkept", it.is_unkept, omit_if(!it.is_unkept));
     f("lost_at_ms", it.lost_at_ms, omit_if(it.lost_at_ms == 0));
   }

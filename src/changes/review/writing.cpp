@@ -283,7 +283,10 @@ std::optional<std::string> Writing::record_all(const std::vector<ToldEdit>& told
     edits.save(recording_->events);
     throw;
   }
-  if (!is_remote) end_step(edits.steps(), ended_at_ms);
+  if (!is_remote) {
+    look_at_files_of_others(review);
+    end_step(edits.steps(), ended_at_ms);
+  }
   edits.save(recording_->events);
   return changed;
 }
@@ -443,8 +446,7 @@ void Writing::note_told(const OpenReview& review, const fs::path& place,
 // somebody else has done.
 std::optional<FileState> Writing::before(const OpenReview& review, const fs::path& place,
                                          const TurnStep* last, const FileState& present,
-                                         bool is_told,
-                                         const std::optional<FileState>& undone) const {
+                                         bool is_told, const std::optional<FileState>& undone) {
   // The last state on record of the session.
   const auto recorded = [&]() -> std::optional<FileState> {
     if (!last) return std::nullopt;
@@ -455,18 +457,19 @@ std::optional<FileState> Writing::before(const OpenReview& review, const fs::pat
   };
 
   const auto known = found_.find(place);
-  // The session has edited the file for the first time while the tool ran.
-  if (known == found_.end()) {
-    if (is_others(review, place, present, looked_at_ms_)) return std::nullopt;
-    return recorded();
+  const bool is_named = known != found_.end() && known->second.named;
+  if (!is_named) {
+    const Writer who = writer(review, place, present, looked_at_ms_);
+    std::error_code error;
+    if (who == Writer::unclear) unclear_.insert(fs::weakly_canonical(place, error));
+    if (who != Writer::this_tool) return std::nullopt;
   }
+  // The session has edited the file for the first time while the tool ran.
+  if (known == found_.end()) return recorded();
   const Found& found = known->second;
   const bool is_last = last && found.digest == last->after;
-  if (!found.named) {
-    if (is_others(review, place, present, looked_at_ms_) || !brought_ ||
-        brought_->contains(place)) {
-      return std::nullopt;
-    }
+  if (!is_named) {
+    if (!brought_ || brought_->contains(place)) return std::nullopt;
     const bool has_edited = last->ended_at_ms != found.last_edit_ms;
     if (!is_last && !has_edited) return found.state;
     auto state = recorded();
@@ -501,50 +504,70 @@ std::optional<FileState> Writing::before(const OpenReview& review, const fs::pat
     before->content.reset();
     before->stored_at.clear();
   }
-  if (is_others(review, place, present, since)) return undone;
+  if (writer(review, place, present, since) != Writer::this_tool) return undone;
   if (undone && (is_unknown || !before || is_same(*before, present))) return undone;
   return before;
 }
 
-// Whether somebody else has written the file since then, or may have done so by a tool of his.
-bool Writing::is_others(const OpenReview& review, const fs::path& place, const FileState& present,
-                        std::uint64_t since) const {
-  if (recording_->scope.is_remote) return false;
+// What all sessions have done since then. The review is open, so no other one adds anything.
+const std::vector<TurnSteps>& Writing::steps_since(const OpenReview& review,
+                                                   std::uint64_t moment) const {
+  if (steps_begin_ == 0 || moment < steps_begin_) {
+    steps_ = TurnSteps::read_since(review.directory(), moment);
+    steps_begin_ = moment;
+  }
+  return steps_;
+}
+
+// Who has written the file since then.
+Writing::Writer Writing::writer(const OpenReview& review, const fs::path& place,
+                                const FileState& present, std::uint64_t since) const {
+  if (recording_->scope.is_remote) return Writer::this_tool;
   std::error_code error;
   const fs::path real = fs::weakly_canonical(place, error);
   const std::uint64_t from = std::max(present.changed_at_ms, since);
   const std::uint64_t to = present.exists ? from : now_ms();
-  const auto may_have_written = [&](const std::string& session, const TurnStep& it) {
-    if (it.file_path) return real == *it.file_path || review.is_same_file(*it.file_path, place);
-    if (it.begun_at_ms > to + kClockTick || (it.directory && !is_within(real, *it.directory))) {
-      return false;
+  Writer writer = Writer::this_tool;
+  const auto look_at = [&](const TurnSteps& session) {
+    if (session.session_id == by_.session_id) return;
+    for (const TurnStep& it : session.steps) {
+      if (it.end() + kClockTick < since) continue;
+      if (it.file_path) {
+        const bool is_it = real == *it.file_path || review.is_same_file(*it.file_path, place);
+        if (is_it) writer = Writer::somebody_else;
+      } else if (writer == Writer::this_tool && it.begun_at_ms <= to + kClockTick &&
+                 (!it.directory || is_within(real, *it.directory)) &&
+                 (from <= it.end() + kClockTick ||
+                  std::ranges::count(it.unclear, real.native()) > 0)) {
+        writer = session.session_id.empty() ? Writer::somebody_else : Writer::unclear;
+      }
     }
-    return from <= it.end() + kClockTick || has_changed_during(session, it, real);
   };
-  const auto has_written = [&](const TurnSteps& session) {
-    return session.session_id != by_.session_id &&
-           std::ranges::any_of(session.steps, [&](const TurnStep& it) {
-             return it.end() + kClockTick >= since && may_have_written(session.session_id, it);
-           });
-  };
-  // The review is open, so no other session adds anything. The user may save at any moment.
-  if (steps_begin_ == 0 || since < steps_begin_) {
-    steps_ = TurnSteps::read_since(review.directory(), since);
-    steps_begin_ = since;
-  }
-  return std::ranges::any_of(steps_, has_written) ||
-         has_written(recording_->store.user_writes().since(since));
+  std::ranges::for_each(steps_since(review, since), look_at);
+  look_at(recording_->store.user_writes().since(since));  // he may save at any moment
+  return writer;
 }
 
-bool Writing::has_changed_during(const std::string& session_id, const TurnStep& tool,
-                                 const fs::path& file) const {
-  if (!recording_->seen_by_others || session_id.empty()) return false;
-  const auto [known, is_new] = seen_.try_emplace(session_id);
-  if (is_new) known->second = recording_->seen_by_others(session_id, earliest());
-  const auto [first, end] = known->second.equal_range(file);
-  return std::any_of(first, end, [&](const auto& it) {
-    return tool.begun_at_ms <= it.second + kClockTick && it.second <= tool.end() + kClockTick;
-  });
+// Whoever has a tool that still runs looks at his files when that ends. By then nobody sees that
+// one has changed while this tool ran, too.
+void Writing::look_at_files_of_others(const OpenReview& review) {
+  std::set<fs::path> files;
+  for (const TurnSteps& session : steps_since(review, earliest())) {
+    if (session.session_id == by_.session_id ||
+        std::ranges::none_of(session.steps, &TurnStep::is_running)) {
+      continue;
+    }
+    for (const TurnStep& it : session.steps) {
+      if (it.file_path) files.insert(review.place_of(*it.file_path));
+    }
+  }
+  for (const fs::path& file : files) {
+    const std::uint64_t changed = change_time(file);  // 0 when it's gone
+    std::error_code error;
+    if (changed == 0 || changed + kClockTick >= earliest()) {
+      unclear_.insert(fs::weakly_canonical(file, error));
+    }
+  }
 }
 
 void Writing::end_step(TurnSteps& noted, std::uint64_t ended_at_ms) const {
@@ -554,6 +577,7 @@ void Writing::end_step(TurnSteps& noted, std::uint64_t ended_at_ms) const {
   });
   if (this_one == noted.steps.end()) return;
   this_one->ended_at_ms = ended_at_ms;
+  this_one->unclear.assign(unclear_.begin(), unclear_.end());
 }
 
 }  // namespace brask

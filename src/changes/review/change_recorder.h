@@ -17,6 +17,7 @@
 #include "base/files/change_time.h"
 #include "base/rpc/event_bus.h"
 #include "changes/review/review_store.h"
+#include "changes/review/told_edits.h"
 #include "changes/review/turn_steps.h"
 
 namespace brask {
@@ -94,18 +95,6 @@ struct ChangeRecording {
   FolderBeforeTurn folder_before_turn = [](const auto&, const auto&) {
     return std::vector<std::filesystem::path>();
   };
-};
-
-// What an agent says it has done in its present turn to files of which only it knows what they
-// held.
-struct ToldInTurn {
-  struct File {
-    std::vector<ToldEdit> edits = {};          // since somebody else knew what it held
-    std::vector<std::string> operations = {};  // that are on record for them
-  };
-  std::string turn_id;
-  std::map<std::filesystem::path, File> files = {};
-  std::size_t size = 0;  // of all texts
 };
 
 // What the agents of one session change.

@@ -30,26 +30,6 @@ std::unique_ptr<const RemoteHost> machine_of(const ChangeRecording& recording) {
   return recording.scope.is_remote ? recording.store.open(recording.scope).machine() : nullptr;
 }
 
-// Undoes what an agent says it has done. Nothing when nobody can say where the lines were.
-std::optional<FileState> undo(const std::vector<ToldEdit>& told, const FileState& present) {
-  if (told.empty()) return std::nullopt;
-  FileState state = present;
-  for (auto edit = told.rbegin(); edit != told.rend(); ++edit) {
-    // An agent tells only text. Of a file that has something else nobody knows the old bytes.
-    if (edit->old_text && edit->old_text->find("\uFFFD") != std::string::npos) return std::nullopt;
-    const std::string& added = edit->new_text;
-    const std::size_t at = state.content ? state.content->find(added) : std::string::npos;
-    if (at == std::string::npos) return std::nullopt;
-    if (state.content == added) {
-      if (!edit->old_text) return FileState();
-    } else if (added.empty() || state.content->find(added, at + 1) != std::string::npos) {
-      return std::nullopt;
-    }
-    state.content->replace(at, added.size(), edit->old_text.value_or(""));
-  }
-  return state;
-}
-
 // When a file was changed at the latest that somebody has seen at that moment.
 std::uint64_t before_moment(std::uint64_t moment) {
   return moment - std::min(moment, kClockTick + 1);
@@ -300,7 +280,7 @@ bool Writing::record(OpenReview& review, NewEdits& edits, const RemoteHost* mach
   // Behind a link that wasn't there is another file.
   if (!machine && !is_itself(recording_->root, place)) return false;
   const bool only_agent_knows = !told.empty() && !found->second.at_beginning;
-  if (only_agent_knows) note_told(review, place, told);
+  if (only_agent_knows) told_->lock()->add(review, by_, place, told);
   // Most files haven't changed.
   if (!machine && !is_named && last && found != found_.end() &&
       glance(place).mode == found->second.state.mode && digest_at(place) == last->after) {
@@ -317,7 +297,7 @@ bool Writing::record(OpenReview& review, NewEdits& edits, const RemoteHost* mach
       .exists = true,
       .mode = found == found_.end() ? kOwnerOnly : found->second.state.mode.value_or(kOwnerOnly),
       .content = ""};
-  std::optional<FileState> undone = undo(told, is_deletion ? deleted : present);
+  std::optional<FileState> undone = undo_told(told, is_deletion ? deleted : present);
   if (undone) undone->changed_at_ms = before_moment(earliest());
   std::optional<FileState> before = undone;
   // Where nobody else knows what the file held, the agent's word counts for each edit alone:
@@ -368,7 +348,8 @@ bool Writing::record(OpenReview& review, NewEdits& edits, const RemoteHost* mach
   ToldInTurn::File known = told_->lock()->files[place];
   std::vector<std::string> replaced;
   if (is_agents_word) {
-    const Before then = before_told(known, review, last, present, *undone, told);
+    const BeforeTold then =
+        before_told(known, review, by_.session_id, last, present, *undone, told);
     edit.before = then.state;
     if (then.is_of_all) replaced.swap(known.operations);
   }
@@ -382,64 +363,6 @@ bool Writing::was_there(const Found& found, const TurnStep* last) const {
   const std::uint64_t changed = found.state.changed_at_ms;
   return (last && !last->after.empty()) ||
          (found.state.exists && changed > 0 && changed + kClockTick < earliest());
-}
-
-// What the file held before an agent's edits, if only the agent knows; `undone` is without those of
-// this tool. It may have made several before anybody could look at the file: then the earlier ones
-// weren't found there, or all at once, and become one operation.
-Writing::Before Writing::before_told(ToldInTurn::File& known, const OpenReview& review,
-                                     const TurnStep* last, const FileState& present,
-                                     const FileState& undone,
-                                     const std::vector<ToldEdit>& told) const {
-  const auto begin_with = [&](std::size_t first) {
-    known.edits.erase(known.edits.begin(),
-                      known.edits.begin() + static_cast<std::ptrdiff_t>(first));
-    known.operations.clear();
-  };
-  const std::size_t earlier = known.edits.size() - told.size();
-  FileState state = undone;
-  for (std::size_t at = earlier;; --at) {
-    if (last && digest_of(state) == last->after) {
-      begin_with(at);
-      return {state};
-    }
-    if (at == 0) break;
-    auto before = undo({known.edits[at - 1]}, state);
-    if (!before) return {undone};
-    state = *std::move(before);
-  }
-  if (known.operations.empty()) return {state};
-  // Somebody else may have written between two edits, each of which was seen alone.
-  if (const OperationRecord* const edit = find_operation(review, known.operations.back())) {
-    const FileState after = review.state(edit->after);
-    if (is_same(after, present) || undo(told, after)) return {state, true};
-  }
-  begin_with(earlier);
-  return {undone};
-}
-
-const OperationRecord* Writing::find_operation(const OpenReview& review,
-                                               const std::string& id) const {
-  const auto session = review.index().sessions.find(by_.session_id);
-  if (session == review.index().sessions.end()) return nullptr;
-  const auto& all = session->second.operations;
-  const auto found = std::ranges::find(all, id, &OperationRecord::operation_id);
-  return found == all.end() ? nullptr : &*found;
-}
-
-void Writing::note_told(const OpenReview& review, const fs::path& place,
-                        const std::vector<ToldEdit>& told) const {
-  constexpr std::size_t kMost = 32 << 20;  // bytes
-  const auto all = told_->lock();
-  if (all->turn_id != by_.turn_id || all->size > kMost) *all = {.turn_id = by_.turn_id};
-  ToldInTurn::File& known = all->files[place];
-  const auto is_there = [&](const auto& id) { return find_operation(review, id) != nullptr; };
-  // The user has decided on what was told before.
-  if (!known.operations.empty() && std::ranges::none_of(known.operations, is_there)) known = {};
-  for (const ToldEdit& it : told) {
-    all->size += it.new_text.size() + it.old_text.value_or("").size();
-    known.edits.push_back(it);
-  }
 }
 
 // What the file held before the tool has changed it. Nothing when nobody can tell that from what

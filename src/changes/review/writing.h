@@ -60,16 +60,6 @@ class Writing final : public FileMutationPort::Watch {
                                   const TurnStep* last, const FileState& present, bool is_told,
                                   const std::optional<FileState>& undone);
   bool was_there(const Found& found, const TurnStep* last) const;
-  const OperationRecord* find_operation(const OpenReview& review, const std::string& id) const;
-  void note_told(const OpenReview& review, const std::filesystem::path& place,
-                 const std::vector<ToldEdit>& told) const;
-  struct Before {
-    FileState state;
-    bool is_of_all = false;  // that the turn has on record of the file since somebody knew it
-  };
-  Before before_told(ToldInTurn::File& known, const OpenReview& review, const TurnStep* last,
-                     const FileState& present, const FileState& undone,
-                     const std::vector<ToldEdit>& told) const;
   const std::vector<TurnSteps>& steps_since(const OpenReview& review, std::uint64_t moment) const;
   enum class Writer { this_tool, somebody_else, unclear };
   Writer writer(const OpenReview& review, const std::filesystem::path& place,

@@ -122,14 +122,12 @@ void connect_conversations(Services& services) {
     const auto beside_tool = [checkpoints](const TurnOfTool& tool, bool has_ended) {
       return checkpoints && checkpoints->capture_beside_tool(tool, has_ended);
     };
-    const auto seen = std::bind_front(&CheckpointStore::changes_in_turns, &services.checkpoints);
     ports.mutations = std::make_shared<ChangeRecorder>(ChangeRecording{.store = services.reviews,
                                                                        .scope = std::move(scope),
                                                                        .root = config.workdir.text,
                                                                        .events = events,
                                                                        .heard = heard,
-                                                                       .beside_tool = beside_tool,
-                                                                       .seen_by_others = seen});
+                                                                       .beside_tool = beside_tool});
   });
   parts.reach = [&ssh = services.ssh](const std::string& connection, const std::string& root,
                                       const std::filesystem::path& session) {

@@ -94,11 +94,10 @@ std::shared_ptr<FileMutationPort> changes(Services& services, const WorkPlace& p
       .events = services.events,
       .before_turn = [beginnings](const auto& tool,
                                   const auto& file) { return beginnings->find(tool, file); },
-      .folder_before_turn = [beginnings](
-                                const auto& tool,
-                                const auto& folder) { return beginnings->files_in(tool, folder); },
-      .seen_by_others =
-          std::bind_front(&CheckpointStore::changes_in_turns, &services.checkpoints)});
+      .folder_before_turn =
+          [beginnings](const auto& tool, const auto& folder) {
+            return beginnings->files_in(tool, folder);
+          }});
 }
 
 // Removes what Corvale has kept of chats that are gone: all sessions that it ever had for them.

@@ -22,6 +22,7 @@
 #include "daemon/register_commands.h"
 #include "daemon/serve.h"
 #include "daemon/spare_memory.h"
+#include "settings/half_written_records.h"
 #include "settings/missing_home.h"
 #include "workspaces/catalog/opened_workspaces.h"
 
@@ -66,6 +67,7 @@ int run_daemon(bool memory_upkeep) {
   provide_home();
   const auto roots = StorageRoots::from_env();
   export_storage_roots(roots);
+  record_half_written(roots);
 
   const EventBus events(4096);
   Lifecycle lifecycle;
@@ -89,6 +91,7 @@ int run_daemon(bool memory_upkeep) {
   lifecycle.later.push_back(
       {"What was left half done", [&] {
          cleaning = spawn([&] {
+           remove_half_written();
            for (const auto& directory :
                 {config_path(roots).parent_path(), roots.user_root, roots.product_home_dir}) {
              remove_unfinished_files(directory);

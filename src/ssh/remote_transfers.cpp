@@ -16,6 +16,7 @@
 #include "base/crypto/random.h"
 #include "base/files/is_within.h"
 #include "base/files/replace_file.h"
+#include "base/files/unfinished_path.h"
 #include "base/text/shell_quote.h"
 #include "ssh/remote_files.h"
 #include "workspaces/transfers/staged_file.h"
@@ -131,18 +132,12 @@ std::uint64_t copy_local_directory(const fs::path& from, const fs::path& to,
   if (fs::exists(status)) throw Failure("Upload destination is not a regular directory");
 
   // A new one is there when it is whole.
-  struct Staging {
-    fs::path path;
-    ~Staging() {
-      std::error_code ignored;
-      fs::remove_all(path, ignored);
-    }
-  };
-  const Staging staging{parent / (".brask-transfer-" + new_uuid() + ".part")};
-  fs::create_directory(staging.path);
-  const std::uint64_t moved = merge_directory(source, staging.path, progress);
+  UnfinishedPath staging(parent / (".brask-transfer-" + new_uuid() + ".part"));
+  fs::create_directory(staging.path());
+  const std::uint64_t moved = merge_directory(source, staging.path(), progress);
   throw_if_cancelled();
-  fs::rename(staging.path, target);
+  fs::rename(staging.path(), target);
+  staging.finish();
   return moved;
 }
 

@@ -2,7 +2,6 @@
 
 #include <fcntl.h>
 #include <stdio.h>
-#include <sys/file.h>
 #include <unistd.h>
 
 #include <cerrno>
@@ -25,13 +24,10 @@ void check(int result) {
 FreshFile::FreshFile(std::filesystem::path path, std::string_view bytes, mode_t mode,
                      bool may_be_lost)
     : path_(std::move(path)),
+      on_record_(path_),
       file_(::open((path_.parent_path() / ".").c_str(), O_WRONLY | O_TMPFILE | O_CLOEXEC, mode)) {
   try {
-    if (file_) {
-      lock();
-    } else {
-      open_named(mode);
-    }
+    if (!file_) open_named(mode);
     write(bytes, may_be_lost);
     if (!has_name_ && !give_name()) {
       open_named(mode);
@@ -70,10 +66,7 @@ void FreshFile::open_named(mode_t mode) {
   file_ = Descriptor(::open(path_.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, mode));
   if (!file_) check(-1);
   has_name_ = true;
-  lock();
 }
-
-void FreshFile::lock() const { ::flock(file_.get(), LOCK_EX | LOCK_NB); }
 
 void FreshFile::write(std::string_view bytes, bool may_be_lost) const {
   write_all(file_.get(), bytes);

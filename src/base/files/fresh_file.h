@@ -8,6 +8,7 @@
 #include <string_view>
 
 #include "base/async/descriptor.h"
+#include "base/files/half_written.h"
 
 namespace brask {
 
@@ -31,11 +32,11 @@ class FreshFile {
 
  private:
   void open_named(mode_t mode);
-  void lock() const;  // as long as its writer lives; see remove_if_left()
   void write(std::string_view bytes, bool may_be_lost) const;
   bool give_name() const;
 
   const std::filesystem::path path_;
+  const HalfWritten on_record_;
   Descriptor file_;
   bool has_name_ = false;
 };

@@ -13,7 +13,6 @@
 
 #include "base/async/wait.h"
 #include "base/files/fresh_file.h"
-#include "base/files/half_written.h"
 #include "base/files/other_process.h"
 #include "base/files/read_file.h"
 #include "base/files/temporary_directory.h"
@@ -225,26 +224,6 @@ TEST(ReplaceFile, ForgetsWhatACrashHasLeft) {
   EXPECT_TRUE(fs::exists(under_way));
   EXPECT_TRUE(fs::exists(others));
   remove_unfinished_files(directory / "nowhere");
-}
-
-TEST(FreshFile, IsRemovedWhenItsWriterHasDied) {
-  const TemporaryDirectory directory;
-  const auto name = directory / ".brask-write-1.tmp";
-  {
-    const FreshFile fresh(name, "text", 0600);
-    remove_if_left(name);
-    EXPECT_TRUE(std::filesystem::exists(name));
-  }
-  const pid_t child = ::fork();
-  if (child == 0) {
-    const FreshFile fresh(name, "text", 0600);
-    ::_exit(0);
-  }
-  int status = -1;
-  ASSERT_EQ(::waitpid(child, &status, 0), child);
-  EXPECT_TRUE(std::filesystem::exists(name));
-  remove_what_is_left_in(directory.path());
-  EXPECT_FALSE(std::filesystem::exists(name));
 }
 
 TEST(CreateFile, NeverReplacesWhatIsThere) {

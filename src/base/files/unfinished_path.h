@@ -7,12 +7,14 @@
 #include <system_error>
 #include <utility>
 
+#include "base/files/half_written.h"
+
 namespace brask {
 
 // Also when the work is cancelled or fails.
 class UnfinishedPath {
  public:
-  explicit UnfinishedPath(std::filesystem::path path) : path_(std::move(path)) {}
+  explicit UnfinishedPath(std::filesystem::path path) : path_(std::move(path)), on_record_(path_) {}
   ~UnfinishedPath() {
     std::error_code ignored;  // what can't be removed stays
     if (!path_.empty()) std::filesystem::remove_all(path_, ignored);
@@ -26,6 +28,7 @@ class UnfinishedPath {
 
  private:
   std::filesystem::path path_;
+  const HalfWritten on_record_;
 };
 
 // Removes what processes that were killed have left in a directory: all whose names begin so, but

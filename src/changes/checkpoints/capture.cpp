@@ -503,8 +503,8 @@ CheckpointSnapshot capture_workspace(const fs::path& path, const fs::path& repos
     for (const auto& change : status.changes) {
       if (is_for_checkpoints(change.path)) {
         capture.add(change);
-      } else {
-        remove_if_left(workspace / change.path);
+      } else if (is_passing(change.path)) {
+        remove_half_written();  // another window may have died
       }
     }
     for (const std::string& path : hidden) {

@@ -286,22 +286,6 @@ void CheckpointStore::forget_in_turns(const std::vector<TurnCheckpointRecord>& r
   release(snapshots_of(records));
 }
 
-std::multimap<fs::path, std::uint64_t> CheckpointStore::changes_in_turns(
-    const std::string& session_id, std::uint64_t since) const {
-  std::multimap<fs::path, std::uint64_t> changes;
-  for (const fs::path& file : files_in_turns(index_path(session_id).parent_path() / kInTurns)) {
-    // A checkpoint that was written before knows of none, and may be long.
-    if (change_time(file) < since) continue;
-    const auto record = read_in_turn(file);
-    if (!record || record->session_id != session_id) continue;
-    for (const CheckpointFileRecord& it : record->snapshot.files) {
-      if (it.changed_at_ms < since) continue;
-      changes.emplace(fs::path(record->workspace_path) / it.path, it.changed_at_ms);
-    }
-  }
-  return changes;
-}
-
 std::vector<TurnCheckpointRecord> CheckpointStore::list(const std::string& session_id) const {
   { const auto nothing_more = coming_.lock(session_id); }
   CheckpointIndex index = read_index(session_id);

@@ -44,9 +44,6 @@ class CheckpointStore {
   // Of each working tree by their times; one that held for a while is there twice.
   std::vector<TurnCheckpointRecord> list_in_turns(const std::string& session_id) const;
   void forget_in_turns(const std::vector<TurnCheckpointRecord>& records);
-  // When files were changed since that moment, as far as these checkpoints of a session know.
-  std::multimap<std::filesystem::path, std::uint64_t> changes_in_turns(
-      const std::string& session_id, std::uint64_t since) const;
   // Lets git forget the files of checkpoints that are in no list any more.
   void release(std::vector<CheckpointSnapshot> snapshots) const;
 

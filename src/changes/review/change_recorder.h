@@ -18,6 +18,7 @@
 #include "base/git/parked.h"
 #include "base/rpc/event_bus.h"
 #include "changes/review/review_store.h"
+#include "changes/review/told_edits.h"
 #include "changes/review/turn_steps.h"
 
 namespace brask {
@@ -85,10 +86,6 @@ struct ChangeRecording {
   using FolderBeforeTurn = std::function<std::vector<std::filesystem::path>(
       const TurnOfTool& tool, const std::filesystem::path& folder)>;
 
-  // When files have changed since a moment, as another session has seen them beside its tools.
-  using SeenByOthers = std::function<std::multimap<std::filesystem::path, std::uint64_t>(
-      const std::string& session_id, std::uint64_t since)>;
-
   ReviewStore& store;  // has to outlive it
   ReviewScope scope;
   std::filesystem::path root;  // where relative paths begin
@@ -99,20 +96,12 @@ struct ChangeRecording {
   FolderBeforeTurn folder_before_turn = [](const auto&, const auto&) {
     return std::vector<std::filesystem::path>();
   };
-  SeenByOthers seen_by_others = {};
 };
 
-// What an agent says it has done in its present turn to files of which only it knows what they
-// held.
-struct ToldInTurn {
-  struct File {
-    std::vector<ToldEdit> edits = {};          // since somebody else knew what it held
-    std::vector<std::string> operations = {};  // that are on record for them
-  };
-  std::string turn_id;
-  std::map<std::filesystem::path, File> files = {};
-  std::size_t size = 0;  // of all texts
-  Parked parked = {};    // when the session was last seen at work
+// What the tools of a session hand on from one to the next.
+struct BetweenTools {
+  ToldInTurn told = {};
+  Parked parked = {};  // when the session was last seen at work
 };
 
 // What the agents of one session change.
@@ -122,7 +111,7 @@ class ChangeRecorder final : public FileMutationPort {
       : recording_(std::make_shared<const ChangeRecording>(std::move(recording))) {
     if (recording_->scope.is_remote) return;
     ask_clock_of(recording_->root);
-    told_->lock()->parked = parked_in(recording_->root);
+    between_->lock()->parked = parked_in(recording_->root);
   }
 
   Kept keep(const TurnOfTool& by, const std::string& path,
@@ -134,7 +123,7 @@ class ChangeRecorder final : public FileMutationPort {
 
  private:
   const std::shared_ptr<const ChangeRecording> recording_;
-  const std::shared_ptr<Guarded<ToldInTurn>> told_ = std::make_shared<Guarded<ToldInTurn>>();
+  const std::shared_ptr<Guarded<BetweenTools>> between_ = std::make_shared<Guarded<BetweenTools>>();
 };
 
 }  // namespace brask

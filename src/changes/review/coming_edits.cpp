@@ -64,10 +64,9 @@ bool is_written_since(const OpenReview& review, const OperationRecord& edit, std
 }
 
 void take_up(OpenReview& review, const ComingEdit& coming, const fs::path& kept) {
-  remove_what_is_left_in(review.place_of(coming.file_path).parent_path());
   FileState before = look(kept);
-  if (!before.exists) return;
-  before.stored_at = kept;
+  if (before.exists != coming.before.existed) return;
+  if (before.exists) before.stored_at = kept;
   before.mode = coming.before.mode;
   FileState after = look(review.place_of(coming.file_path));
   const OperationRecord* const last = review.last_edit(coming.session_id, coming.file_path);
@@ -103,35 +102,49 @@ FileMutationPort::Kept keep_before(const ChangeRecording& recording, const TurnO
   const fs::path place = named_on_disk(written_path(recording.root, path));
   const bool is_removed = left == "";
   struct stat status = {};
+  bool is_new = false;
   if (!scope.is_remote) {
-    const int error = is_removed ? ::lstat(place.c_str(), &status) : ::stat(place.c_str(), &status);
-    if (error != 0 || !S_ISREG(status.st_mode)) return nullptr;
+    is_new = (is_removed ? ::lstat(place.c_str(), &status) : ::stat(place.c_str(), &status)) != 0;
+    if (is_new ? is_removed : !S_ISREG(status.st_mode)) return nullptr;
   }
-  const std::string name = recording.store.processes().mine() + "-" + new_hex_id();
-  const Kept kept(new fs::path(folder / name), [](const fs::path* file) {
-    ::unlink(note_of(*file).c_str());
-    ::unlink(file->c_str());
+  const fs::path name = folder / (recording.store.processes().mine() + "-" + new_hex_id());
+  // Of a new file there is only the note.
+  const Kept kept(is_new ? nullptr : new fs::path(name), [name](const fs::path* file) {
+    ::unlink(note_of(name).c_str());
+    ::unlink(name.c_str());
     delete file;
   });
   fs::create_directories(folder);
+  const auto note = [&] {
+    const RecordedPlace named = recorded_place(recording, path);
+    ComingEdit coming{{.session_id = by.session_id,
+                       .turn_id = by.turn_id,
+                       .turn_index = by.turn_number - 1,
+                       .file_path = named.path,
+                       .real_path = named.real_path,
+                       .tool_name = by.tool,
+                       .before = {.existed = !is_new}},
+                      left};
+    if (!is_new) coming.before.mode = status.st_mode & 07777;
+    write_json_file(note_of(name), coming, {.mode = kOwnerOnly, .may_be_lost = true});
+  };
+  if (is_new) {
+    try {
+      note();
+    } catch (const std::system_error& failure) {  // there is nothing to lose
+      log_warning("changes", "Can't note that " + path + " is made: " + failure.what());
+    }
+    return kept;
+  }
   if (scope.is_remote) {
     replace_file(*kept, read(), {kOwnerOnly});
-  } else if (is_removed && status.st_nlink == 1) {
-    keep_file_at(place, *kept);
   } else {
-    copy_file_to(fs::canonical(place), *kept);
-  }
-  if (!scope.is_remote) {
-    const RecordedPlace named = recorded_place(recording, path);
-    const ComingEdit coming{{.session_id = by.session_id,
-                             .turn_id = by.turn_id,
-                             .turn_index = by.turn_number - 1,
-                             .file_path = named.path,
-                             .real_path = named.real_path,
-                             .tool_name = by.tool,
-                             .before = {.existed = true, .mode = status.st_mode & 07777}},
-                            left};
-    write_json_file(note_of(*kept), coming, {.mode = kOwnerOnly, .may_be_lost = true});
+    if (is_removed && status.st_nlink == 1) {
+      keep_file_at(place, *kept);
+    } else {
+      copy_file_to(fs::canonical(place), *kept);
+    }
+    note();
   }
   // The change has to go on record as well.
   constexpr std::uintmax_t kRecords = 4 << 20;
@@ -155,6 +168,7 @@ void OpenReview::take_up_lost_edits() {
       if (!living) living = store_.processes().all();
       if (std::ranges::any_of(*living, std::bind_front(is_by, note))) continue;
       const fs::path kept = fs::path(note).replace_extension();
+      remove_half_written();
       if (const auto coming = read_json_file<ComingEdit>(note)) take_up(*this, *coming, kept);
       fs::remove(note);
       fs::remove(kept);

@@ -10,7 +10,9 @@ namespace {
 Json done(const char* message) { return {{"success", true}, {"message", message}}; }
 // What was rejected comes back by "rewind_session_to_turn".
 Json done(const char* message, const Rejected& rejected) {
-  return {{"success", true}, {"message", message}, {"undoSnapshotId", rejected.undo_id}};
+  std::vector<std::string> told = {message};
+  told.insert(told.end(), rejected.unclear.begin(), rejected.unclear.end());
+  return {{"success", true}, {"message", joined(told, "\n")}, {"undoSnapshotId", rejected.undo_id}};
 }
 JsonArray files_of(const Rejected& rejected) {
   return JsonArray(rejected.files.begin(), rejected.files.end());
@@ -90,9 +92,11 @@ void add_decision_commands(Router& router, ReviewStore& reviews) {
       if (!rejected.files.empty()) event.set("undoSnapshotId", rejected.undo_id);
       call.events().emit("session_rolled_back", std::move(event));
     }
-    if (!is_whole) {
+    std::vector<std::string> stays = rejected.left;
+    stays.insert(stays.end(), rejected.unclear.begin(), rejected.unclear.end());
+    if (!stays.empty()) {
       const char* const others = rejected.files.empty() ? "" : "\nAll other files were taken back";
-      throw Failure(joined(rejected.left, "\n") + others);
+      throw Failure(joined(stays, "\n") + others);
     }
     return files_of(rejected);
   });

@@ -20,6 +20,7 @@
 #include "base/files/replace_file.h"
 #include "base/files/take_place.h"
 #include "base/files/temporary_directory.h"
+#include "base/files/unfinished_path.h"
 #include "base/git/run_git.h"
 #include "base/text/merge_lines.h"
 #include "changes/checkpoints/on_disk.h"
@@ -62,8 +63,8 @@ void remove_empty_folders(const fs::path& root, fs::path folder) {
 void write_stored(const fs::path& place, const FileState& wanted, const FileState& expected,
                   const fs::path& name) {
   if (wanted.stored_at != place) {
+    const UnfinishedPath staged(name);
     copy_file_to(wanted.stored_at, name);
-    const std::shared_ptr<void> staged(nullptr, [&](void*) { ::unlink(name.c_str()); });
     if (expected.exists && !expected.link) {
       take_place(name, place);
     } else {

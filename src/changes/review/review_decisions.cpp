@@ -381,6 +381,25 @@ void park_again(const OpenReview& review, const SessionEdits& session, const aut
   }
 }
 
+// Which of these files commands of the session may have changed since their edits, while tools of
+// others ran as well: nobody knows whose that is, so it stays.
+std::vector<std::string> unclear_files(
+    const TurnSteps& noted, const std::map<fs::path, std::vector<const OperationRecord*>>& edits) {
+  std::vector<std::string> unclear;
+  for (const auto& [place, all] : edits) {
+    std::error_code error;
+    const std::string real = fs::weakly_canonical(place, error);
+    const bool is_unclear = std::ranges::any_of(noted.steps, [&](const TurnStep& it) {
+      return it.end() >= all.front()->time_ms() && std::ranges::count(it.unclear, real) > 0;
+    });
+    if (is_unclear && is_there(place)) {
+      unclear.push_back(fill_in(
+          "File '{}' is back, but for what was written while commands of several chats ran", real));
+    }
+  }
+  return unclear;
+}
+
 // Takes back those edits of a session, and forgets them, but for files that stay.
 Rejected reject(OpenReview& review, SessionEdits& session, const auto& is_rejected) {
   std::vector<const OperationRecord*> rejected_edits;
@@ -399,6 +418,8 @@ Rejected reject(OpenReview& review, SessionEdits& session, const auto& is_reject
   TakingBack taking_back(review);
   for (const auto& [place, all] : edits) taking_back.add(place, all);
   Rejected rejected = taking_back.apply(session.session_id);
+  std::erase_if(edits, [&](const auto& it) { return taking_back.stays(it.first); });
+  rejected.unclear = unclear_files(TurnSteps::read(review.directory(), session.session_id), edits);
   const auto is_back = [&](const OperationRecord& it) {
     return is_rejected(it) && !taking_back.stays(place_of(it));
   };

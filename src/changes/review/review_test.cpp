@@ -225,10 +225,13 @@ TEST_F(ReviewTest, PutsOnRecordWhatWasChangedRightBeforeTheDaemonDied) {
   {
     Daemon killed(files.path());
     std::vector<FileMutationPort::Kept> kept;
-    for (const char* name : {"edited", "deleted", "saved since", "typed since", "untouched"}) {
+    for (const char* name : {"edited", "deleted", "saved since", "typed since", "untouched",
+                             "made/new", "made/typed since", "never made"}) {
       kept.push_back(killed.recorder().keep({"s", "t", 1, "Write"}, name, "agent", {}));
     }
-    for (const char* name : {"edited", "saved since", "typed since"})
+    fs::create_directory(daemon.root / "made");
+    for (const char* name :
+         {"edited", "saved since", "typed since", "made/new", "made/typed since"})
       std::ofstream(daemon.root / name) << "agent";
     fs::remove(daemon.root / "deleted");
     EXPECT_EQ(daemon.call("get_session_files"), "[]");  // it may still do so itself
@@ -242,15 +245,18 @@ TEST_F(ReviewTest, PutsOnRecordWhatWasChangedRightBeforeTheDaemonDied) {
     const auto writing = daemon.reviews.user_writes().begin({daemon.root / "saved since"});
     std::ofstream(daemon.root / "saved since") << "user's own";
   }
-  std::ofstream(daemon.root / "typed since") << "user's own";  // in an editor of his own
-  for (const std::string name : {"saved since", "typed since"}) {
+  for (const char* name : {"typed since", "made/typed since"})
+    std::ofstream(daemon.root / name) << "user's own";  // in an editor of his own
+  for (const std::string name : {"saved since", "typed since", "made/typed since"}) {
     EXPECT_EQ(daemon.call("reject_file", daemon.file(name)),
               "File '" + root + "/" + name + "' changed since its recorded snapshot");
     EXPECT_EQ(daemon.content(name), "user's own");
     daemon.call("accept_file", daemon.file(name));
   }
-  EXPECT_EQ(daemon.call("rollback_session"), "[\"" + root + "/deleted\",\"" + root + "/edited\"]");
+  EXPECT_EQ(daemon.call("rollback_session"),
+            "[\"" + root + "/deleted\",\"" + root + "/edited\",\"" + root + "/made/new\"]");
   EXPECT_EQ(daemon.content("edited") + daemon.content("deleted"), "useruser");
+  EXPECT_FALSE(fs::exists(daemon.root / "made/new"));
   EXPECT_TRUE(fs::is_empty(coming));
 }
 

@@ -32,6 +32,9 @@ struct TurnStep {
   std::string identity = {};  // which file was left there; see file_identity()
   // What stood there when an edit was taken back, without that. Somebody may have written since.
   std::string stood = {};
+  // What changed while such a tool ran and nobody knows whose doing it is: tools of others ran as
+  // well. Without links.
+  std::vector<std::string> unclear = {};
   // Whether nothing was kept right before a tool began that may have changed any file.
   bool is_unkept = false;
   // What a tool has parked by "git stash", and what it has taken from there; see base/git/parked.h.
@@ -55,6 +58,7 @@ struct TurnStep {
     f("after", it.after, omit_if(!it.file_path));
     f("identity", it.identity, omit_if(it.identity.empty()));
     f("stood", it.stood, omit_if(it.stood.empty()));
+    f("unclear", it.unclear, omit_if(it.unclear.empty()));
     f("unkept", it.is_unkept, omit_if(!it.is_unkept));
     f("parked", it.parked, omit_if(it.parked.empty()));
     f("unparked", it.unparked, omit_if(it.unparked.empty()));

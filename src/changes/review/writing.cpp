@@ -30,26 +30,6 @@ std::unique_ptr<const RemoteHost> machine_of(const ChangeRecording& recording) {
   return recording.scope.is_remote ? recording.store.open(recording.scope).machine() : nullptr;
 }
 
-// Undoes what an agent says it has done. Nothing when nobody can say where the lines were.
-std::optional<FileState> undo(const std::vector<ToldEdit>& told, const FileState& present) {
-  if (told.empty()) return std::nullopt;
-  FileState state = present;
-  for (auto edit = told.rbegin(); edit != told.rend(); ++edit) {
-    // An agent tells only text. Of a file that has something else nobody knows the old bytes.
-    if (edit->old_text && edit->old_text->find("\uFFFD") != std::string::npos) return std::nullopt;
-    const std::string& added = edit->new_text;
-    const std::size_t at = state.content ? state.content->find(added) : std::string::npos;
-    if (at == std::string::npos) return std::nullopt;
-    if (state.content == added) {
-      if (!edit->old_text) return FileState();
-    } else if (added.empty() || state.content->find(added, at + 1) != std::string::npos) {
-      return std::nullopt;
-    }
-    state.content->replace(at, added.size(), edit->old_text.value_or(""));
-  }
-  return state;
-}
-
 // When a file was changed at the latest that somebody has seen at that moment.
 std::uint64_t before_moment(std::uint64_t moment) {
   return moment - std::min(moment, kClockTick + 1);
@@ -125,13 +105,13 @@ bool leads_there(const RemoteHost* machine, const std::string& root, const Opera
 }
 
 Writing::Writing(std::shared_ptr<const ChangeRecording> recording, TurnOfTool by,
-                 std::shared_ptr<Guarded<ToldInTurn>> told)
-    : recording_(std::move(recording)), by_(std::move(by)), told_(std::move(told)) {
+                 std::shared_ptr<Guarded<BetweenTools>> between)
+    : recording_(std::move(recording)), by_(std::move(by)), between_(std::move(between)) {
   begun_at_ms_ = change_time_from_now();
   // What commands do on another machine nobody can see.
   if (recording_->scope.is_remote) return;
   // An agent that tells of a tool when it runs may have begun right after the last one.
-  parked_ = by_.begun_at_ms > 0 ? told_->lock()->parked : parked_in(recording_->root);
+  parked_ = by_.begun_at_ms > 0 ? between_->lock()->parked : parked_in(recording_->root);
   ask_clock_of(recording_->root);
   const bool is_kept = recording_->beside_tool(by_, false);
   // Git takes a while, and others wait for the review. A session that has edited anything has
@@ -242,7 +222,7 @@ std::optional<std::string> Writing::record_all(const std::vector<ToldEdit>& told
   const std::uint64_t ended_at_ms = now_ms();
   const bool is_remote = recording_->scope.is_remote;
   const Parked parked = is_remote ? Parked() : parked_in(recording_->root);
-  told_->lock()->parked = parked;
+  between_->lock()->parked = parked;
   if (!is_remote) recording_->beside_tool(by_, true);
   std::map<fs::path, std::vector<ToldEdit>> told_of;
   for (const ToldEdit& it : told) {
@@ -288,7 +268,10 @@ std::optional<std::string> Writing::record_all(const std::vector<ToldEdit>& told
     edits.save(recording_->events);
     throw;
   }
-  if (!is_remote) end_step(edits.steps(), ended_at_ms, parked);
+  if (!is_remote) {
+    look_at_files_of_others(review);
+    end_step(edits.steps(), ended_at_ms, parked);
+  }
   edits.save(recording_->events);
   return changed;
 }
@@ -302,7 +285,7 @@ bool Writing::record(OpenReview& review, NewEdits& edits, const RemoteHost* mach
   // Behind a link that wasn't there is another file.
   if (!machine && !is_itself(recording_->root, place)) return false;
   const bool only_agent_knows = !told.empty() && !found->second.at_beginning;
-  if (only_agent_knows) note_told(review, place, told);
+  if (only_agent_knows) between_->lock()->told.add(review, by_, place, told);
   // Most files haven't changed.
   if (!machine && !is_named && last && found != found_.end() &&
       glance(place).mode == found->second.state.mode && digest_at(place) == last->after) {
@@ -319,7 +302,7 @@ bool Writing::record(OpenReview& review, NewEdits& edits, const RemoteHost* mach
       .exists = true,
       .mode = found == found_.end() ? kOwnerOnly : found->second.state.mode.value_or(kOwnerOnly),
       .content = ""};
-  std::optional<FileState> undone = undo(told, is_deletion ? deleted : present);
+  std::optional<FileState> undone = undo_told(told, is_deletion ? deleted : present);
   if (undone) undone->changed_at_ms = before_moment(earliest());
   std::optional<FileState> before = undone;
   // Where nobody else knows what the file held, the agent's word counts for each edit alone:
@@ -367,15 +350,16 @@ bool Writing::record(OpenReview& review, NewEdits& edits, const RemoteHost* mach
     edits.add(edit);
     return true;
   }
-  ToldInTurn::File known = told_->lock()->files[place];
+  ToldInTurn::File known = between_->lock()->told.files[place];
   std::vector<std::string> replaced;
   if (is_agents_word) {
-    const Before then = before_told(known, review, last, present, *undone, told);
+    const BeforeTold then =
+        before_told(known, review, by_.session_id, last, present, *undone, told);
     edit.before = then.state;
     if (then.is_of_all) replaced.swap(known.operations);
   }
   known.operations.push_back(edits.add_instead(replaced, edit));
-  told_->lock()->files[place] = std::move(known);
+  between_->lock()->told.files[place] = std::move(known);
   return true;
 }
 
@@ -386,72 +370,11 @@ bool Writing::was_there(const Found& found, const TurnStep* last) const {
          (found.state.exists && changed > 0 && changed + kClockTick < earliest());
 }
 
-// What the file held before an agent's edits, if only the agent knows; `undone` is without those of
-// this tool. It may have made several before anybody could look at the file: then the earlier ones
-// weren't found there, or all at once, and become one operation.
-Writing::Before Writing::before_told(ToldInTurn::File& known, const OpenReview& review,
-                                     const TurnStep* last, const FileState& present,
-                                     const FileState& undone,
-                                     const std::vector<ToldEdit>& told) const {
-  const auto begin_with = [&](std::size_t first) {
-    known.edits.erase(known.edits.begin(),
-                      known.edits.begin() + static_cast<std::ptrdiff_t>(first));
-    known.operations.clear();
-  };
-  const std::size_t earlier = known.edits.size() - told.size();
-  FileState state = undone;
-  for (std::size_t at = earlier;; --at) {
-    if (last && digest_of(state) == last->after) {
-      begin_with(at);
-      return {state};
-    }
-    if (at == 0) break;
-    auto before = undo({known.edits[at - 1]}, state);
-    if (!before) return {undone};
-    state = *std::move(before);
-  }
-  if (known.operations.empty()) return {state};
-  // Somebody else may have written between two edits, each of which was seen alone.
-  if (const OperationRecord* const edit = find_operation(review, known.operations.back())) {
-    const FileState after = review.state(edit->after);
-    if (is_same(after, present) || undo(told, after)) return {state, true};
-  }
-  begin_with(earlier);
-  return {undone};
-}
-
-const OperationRecord* Writing::find_operation(const OpenReview& review,
-                                               const std::string& id) const {
-  const auto session = review.index().sessions.find(by_.session_id);
-  if (session == review.index().sessions.end()) return nullptr;
-  const auto& all = session->second.operations;
-  const auto found = std::ranges::find(all, id, &OperationRecord::operation_id);
-  return found == all.end() ? nullptr : &*found;
-}
-
-void Writing::note_told(const OpenReview& review, const fs::path& place,
-                        const std::vector<ToldEdit>& told) const {
-  constexpr std::size_t kMost = 32 << 20;  // bytes
-  const auto all = told_->lock();
-  if (all->turn_id != by_.turn_id || all->size > kMost) {
-    *all = {.turn_id = by_.turn_id, .parked = std::move(all->parked)};
-  }
-  ToldInTurn::File& known = all->files[place];
-  const auto is_there = [&](const auto& id) { return find_operation(review, id) != nullptr; };
-  // The user has decided on what was told before.
-  if (!known.operations.empty() && std::ranges::none_of(known.operations, is_there)) known = {};
-  for (const ToldEdit& it : told) {
-    all->size += it.new_text.size() + it.old_text.value_or("").size();
-    known.edits.push_back(it);
-  }
-}
-
 // What the file held before the tool has changed it. Nothing when nobody can tell that from what
 // somebody else has done.
 std::optional<FileState> Writing::before(const OpenReview& review, const fs::path& place,
                                          const TurnStep* last, const FileState& present,
-                                         bool is_told,
-                                         const std::optional<FileState>& undone) const {
+                                         bool is_told, const std::optional<FileState>& undone) {
   // The last state on record of the session.
   const auto recorded = [&]() -> std::optional<FileState> {
     if (!last) return std::nullopt;
@@ -462,18 +385,19 @@ std::optional<FileState> Writing::before(const OpenReview& review, const fs::pat
   };
 
   const auto known = found_.find(place);
-  // The session has edited the file for the first time while the tool ran.
-  if (known == found_.end()) {
-    if (is_others(review, place, present, looked_at_ms_)) return std::nullopt;
-    return recorded();
+  const bool is_named = known != found_.end() && known->second.named;
+  if (!is_named) {
+    const Writer who = writer(review, place, present, looked_at_ms_);
+    std::error_code error;
+    if (who == Writer::unclear) unclear_.insert(fs::weakly_canonical(place, error));
+    if (who != Writer::this_tool) return std::nullopt;
   }
+  // The session has edited the file for the first time while the tool ran.
+  if (known == found_.end()) return recorded();
   const Found& found = known->second;
   const bool is_last = last && found.digest == last->after;
-  if (!found.named) {
-    if (is_others(review, place, present, looked_at_ms_) || !brought_ ||
-        brought_->contains(place)) {
-      return std::nullopt;
-    }
+  if (!is_named) {
+    if (!brought_ || brought_->contains(place)) return std::nullopt;
     const bool has_edited = last->ended_at_ms != found.last_edit_ms;
     if (!is_last && !has_edited) return found.state;
     auto state = recorded();
@@ -508,50 +432,70 @@ std::optional<FileState> Writing::before(const OpenReview& review, const fs::pat
     before->content.reset();
     before->stored_at.clear();
   }
-  if (is_others(review, place, present, since)) return undone;
+  if (writer(review, place, present, since) != Writer::this_tool) return undone;
   if (undone && (is_unknown || !before || is_same(*before, present))) return undone;
   return before;
 }
 
-// Whether somebody else has written the file since then, or may have done so by a tool of his.
-bool Writing::is_others(const OpenReview& review, const fs::path& place, const FileState& present,
-                        std::uint64_t since) const {
-  if (recording_->scope.is_remote) return false;
+// What all sessions have done since then. The review is open, so no other one adds anything.
+const std::vector<TurnSteps>& Writing::steps_since(const OpenReview& review,
+                                                   std::uint64_t moment) const {
+  if (steps_begin_ == 0 || moment < steps_begin_) {
+    steps_ = TurnSteps::read_since(review.directory(), moment);
+    steps_begin_ = moment;
+  }
+  return steps_;
+}
+
+// Who has written the file since then.
+Writing::Writer Writing::writer(const OpenReview& review, const fs::path& place,
+                                const FileState& present, std::uint64_t since) const {
+  if (recording_->scope.is_remote) return Writer::this_tool;
   std::error_code error;
   const fs::path real = fs::weakly_canonical(place, error);
   const std::uint64_t from = std::max(present.changed_at_ms, since);
   const std::uint64_t to = present.exists ? from : now_ms();
-  const auto may_have_written = [&](const std::string& session, const TurnStep& it) {
-    if (it.file_path) return real == *it.file_path || review.is_same_file(*it.file_path, place);
-    if (it.begun_at_ms > to + kClockTick || (it.directory && !is_within(real, *it.directory))) {
-      return false;
+  Writer writer = Writer::this_tool;
+  const auto look_at = [&](const TurnSteps& session) {
+    if (session.session_id == by_.session_id) return;
+    for (const TurnStep& it : session.steps) {
+      if (it.end() + kClockTick < since) continue;
+      if (it.file_path) {
+        const bool is_it = real == *it.file_path || review.is_same_file(*it.file_path, place);
+        if (is_it) writer = Writer::somebody_else;
+      } else if (writer == Writer::this_tool && it.begun_at_ms <= to + kClockTick &&
+                 (!it.directory || is_within(real, *it.directory)) &&
+                 (from <= it.end() + kClockTick ||
+                  std::ranges::count(it.unclear, real.native()) > 0)) {
+        writer = session.session_id.empty() ? Writer::somebody_else : Writer::unclear;
+      }
     }
-    return from <= it.end() + kClockTick || has_changed_during(session, it, real);
   };
-  const auto has_written = [&](const TurnSteps& session) {
-    return session.session_id != by_.session_id &&
-           std::ranges::any_of(session.steps, [&](const TurnStep& it) {
-             return it.end() + kClockTick >= since && may_have_written(session.session_id, it);
-           });
-  };
-  // The review is open, so no other session adds anything. The user may save at any moment.
-  if (steps_begin_ == 0 || since < steps_begin_) {
-    steps_ = TurnSteps::read_since(review.directory(), since);
-    steps_begin_ = since;
-  }
-  return std::ranges::any_of(steps_, has_written) ||
-         has_written(recording_->store.user_writes().since(since));
+  std::ranges::for_each(steps_since(review, since), look_at);
+  look_at(recording_->store.user_writes().since(since));  // he may save at any moment
+  return writer;
 }
 
-bool Writing::has_changed_during(const std::string& session_id, const TurnStep& tool,
-                                 const fs::path& file) const {
-  if (!recording_->seen_by_others || session_id.empty()) return false;
-  const auto [known, is_new] = seen_.try_emplace(session_id);
-  if (is_new) known->second = recording_->seen_by_others(session_id, earliest());
-  const auto [first, end] = known->second.equal_range(file);
-  return std::any_of(first, end, [&](const auto& it) {
-    return tool.begun_at_ms <= it.second + kClockTick && it.second <= tool.end() + kClockTick;
-  });
+// Whoever has a tool that still runs looks at his files when that ends. By then nobody sees that
+// one has changed while this tool ran, too.
+void Writing::look_at_files_of_others(const OpenReview& review) {
+  std::set<fs::path> files;
+  for (const TurnSteps& session : steps_since(review, earliest())) {
+    if (session.session_id == by_.session_id ||
+        std::ranges::none_of(session.steps, &TurnStep::is_running)) {
+      continue;
+    }
+    for (const TurnStep& it : session.steps) {
+      if (it.file_path) files.insert(review.place_of(*it.file_path));
+    }
+  }
+  for (const fs::path& file : files) {
+    const std::uint64_t changed = change_time(file);  // 0 when it's gone
+    std::error_code error;
+    if (changed == 0 || changed + kClockTick >= earliest()) {
+      unclear_.insert(fs::weakly_canonical(file, error));
+    }
+  }
 }
 
 void Writing::end_step(TurnSteps& noted, std::uint64_t ended_at_ms, const Parked& parked) const {
@@ -561,6 +505,7 @@ void Writing::end_step(TurnSteps& noted, std::uint64_t ended_at_ms, const Parked
   });
   if (this_one == noted.steps.end()) return;
   this_one->ended_at_ms = ended_at_ms;
+  this_one->unclear.assign(unclear_.begin(), unclear_.end());
   this_one->parked = without_parked(parked, parked_);
   this_one->unparked = without_parked(parked_, parked);
 }

@@ -32,7 +32,7 @@ bool leads_there(const RemoteHost* machine, const std::string& root, const Opera
 class Writing final : public FileMutationPort::Watch {
  public:
   Writing(std::shared_ptr<const ChangeRecording> recording, TurnOfTool by,
-          std::shared_ptr<Guarded<ToldInTurn>> told);
+          std::shared_ptr<Guarded<BetweenTools>> between);
   ~Writing() override { end({}); }
 
   void name(const std::string& path) override;
@@ -59,30 +59,20 @@ class Writing final : public FileMutationPort::Watch {
               const std::vector<ToldEdit>& told);
   std::optional<FileState> before(const OpenReview& review, const std::filesystem::path& place,
                                   const TurnStep* last, const FileState& present, bool is_told,
-                                  const std::optional<FileState>& undone) const;
+                                  const std::optional<FileState>& undone);
   bool was_there(const Found& found, const TurnStep* last) const;
-  const OperationRecord* find_operation(const OpenReview& review, const std::string& id) const;
-  void note_told(const OpenReview& review, const std::filesystem::path& place,
-                 const std::vector<ToldEdit>& told) const;
-  struct Before {
-    FileState state;
-    bool is_of_all = false;  // that the turn has on record of the file since somebody knew it
-  };
-  Before before_told(ToldInTurn::File& known, const OpenReview& review, const TurnStep* last,
-                     const FileState& present, const FileState& undone,
-                     const std::vector<ToldEdit>& told) const;
-  bool is_others(const OpenReview& review, const std::filesystem::path& place,
-                 const FileState& present, std::uint64_t since) const;
-  // Whether the file has changed while that tool of another session ran, and once more since then.
-  bool has_changed_during(const std::string& session_id, const TurnStep& tool,
-                          const std::filesystem::path& file) const;
+  const std::vector<TurnSteps>& steps_since(const OpenReview& review, std::uint64_t moment) const;
+  enum class Writer { this_tool, somebody_else, unclear };
+  Writer writer(const OpenReview& review, const std::filesystem::path& place,
+                const FileState& present, std::uint64_t since) const;
+  void look_at_files_of_others(const OpenReview& review);
   // When the tool may have begun to write.
   std::uint64_t earliest() const { return by_.begun_at_ms > 0 ? by_.begun_at_ms : begun_at_ms_; }
   void end_step(TurnSteps& noted, std::uint64_t ended_at_ms, const Parked& parked) const;
 
   const std::shared_ptr<const ChangeRecording> recording_;
   const TurnOfTool by_;
-  const std::shared_ptr<Guarded<ToldInTurn>> told_;  // of the session
+  const std::shared_ptr<Guarded<BetweenTools>> between_;  // of the session
   std::uint64_t begun_at_ms_ = 0;
   Parked parked_;                   // right before the tool
   std::uint64_t looked_at_ms_ = 0;  // right before it looked at the files
@@ -96,8 +86,7 @@ class Writing final : public FileMutationPort::Watch {
   // What the sessions have done since that moment, as it was read for the first file.
   mutable std::uint64_t steps_begin_ = 0;
   mutable std::vector<TurnSteps> steps_;
-  // By sessions, what they have seen since the tool began.
-  mutable std::map<std::string, std::multimap<std::filesystem::path, std::uint64_t>> seen_;
+  std::set<std::string> unclear_;  // see TurnStep
 };
 
 }  // namespace brask

@@ -12,7 +12,6 @@
 #include "base/files/temporary_directory.h"
 #include "base/git/run_git.h"
 #include "base/git/tree_lock.h"
-#include "changes/checkpoints/checkpoint_store.h"
 #include "changes/review/folder_files.h"
 #include "changes/review/remembered_folder.h"
 #include "changes/review/review_decisions.h"
@@ -34,22 +33,14 @@ struct WritingTest : testing::Test {
         .scope = scope,
         .root = root,
         .events = events,
-        .beside_tool =
-            [this](const TurnOfTool& tool, bool) {
-              if (!keeps_checkpoints) return false;
-              checkpoints.capture_in_turn(
-                  {.session_id = tool.session_id, .turn_id = tool.turn_id, .workspace_id = "w"},
-                  root);
-              return true;
-            },
+        .beside_tool = [](const auto&, bool) { return false; },
         .before_turn =
             [this](const auto&, const fs::path& file) {
               const auto known = beginning.find(file.filename());
               return known == beginning.end() ? std::nullopt
                                               : std::optional(ChangeRecording::AtBeginning{
                                                     {.exists = true, .content = known->second}, 1});
-            },
-        .seen_by_others = std::bind_front(&CheckpointStore::changes_in_turns, &checkpoints)};
+            }};
     return recorders.try_emplace(session, recording).first->second.watch({session, "t", 1, tool});
   }
   void write(const std::string& name, const std::string& text) const {
@@ -75,7 +66,9 @@ struct WritingTest : testing::Test {
   std::string reject(const std::string& name, const std::string& session = "s") {
     OpenReview review = reviews.open(scope);
     try {
-      return reject_file(review, session, name).files.empty() ? "not on record" : text(name);
+      const Rejected rejected = reject_file(review, session, name);
+      if (rejected.files.empty()) return "not on record";
+      return text(name) + (rejected.unclear.empty() ? "" : "and says so");
     } catch (const Failure&) {
       return "refused";
     }
@@ -86,8 +79,6 @@ struct WritingTest : testing::Test {
   WorkspaceStore workspaces{StorageRoots::from_user_root(files.path())};
   SessionStore sessions{workspaces};
   ReviewStore reviews{sessions};
-  CheckpointStore checkpoints{workspaces.roots()};
-  bool keeps_checkpoints = false;
   const ReviewScope scope = reviews.scope_of({.workspace_id = "w", .workspace_path = root});
   const EventBus events{64};
   std::map<std::string, std::string> beginning;  // what a checkpoint has of files
@@ -288,7 +279,7 @@ TEST_F(WritingTest, TakesNobodyElsesWritingForTheCommands) {
     const auto command = begin("ExecCommand"), others = begin("ExecCommand", "other");
     write("f", edited + "somebody's\n");
   }
-  EXPECT_EQ(reject("f"), old + "somebody's\n");
+  EXPECT_EQ(reject("f"), old + "somebody's\nand says so");
   edit();
   {
     const auto command = begin("ExecCommand");
@@ -334,8 +325,6 @@ TEST_F(WritingTest, NotesWhenTheFileWasWritten) {
 // And its own command has written there since.
 TEST_F(WritingTest, KeepsWhatAnotherCommandHasWrittenDuringALongOne) {
   const std::string old = "1\n2\n3\n4\n5\n", edited = "A\n2\n3\n4\n5\n";
-  git_bytes(root, {"init", "-q"}, {.changes = true});
-  keeps_checkpoints = true;
   for (const bool writes : {true, false}) {
     leave("f", old);
     {
@@ -355,7 +344,7 @@ TEST_F(WritingTest, KeepsWhatAnotherCommandHasWrittenDuringALongOne) {
       pause();
       write("f", edited + (writes ? "somebody's\n" : "") + "the command's\n");
     }
-    EXPECT_EQ(reject("f"), writes ? old + "somebody's\nthe command's\n" : old);
+    EXPECT_EQ(reject("f"), writes ? old + "somebody's\nthe command's\nand says so" : old);
   }
 }
 

@@ -51,24 +51,22 @@ class BesideOthers : public SessionHold {
       Chat& chat = chats.emplace_back(Chat{name});
       chat.id = sessions.create_session(scope(), {.session_name = "S"}, events).session_id;
       chat.checkpoints = std::make_unique<DaemonCheckpointPort>(checkpoints, workspaces, "w", work);
-      chat.changes = std::make_unique<ChangeRecorder>(ChangeRecording{
-          .store = reviews,
-          .scope = reviews.scope_of({.workspace_id = "w", .workspace_path = work}),
-          .root = work,
-          .events = events,
-          .beside_tool =
-              [&](const TurnOfTool& tool, bool) {
-                if (pick(4) == 0) return false;  // it would take too long
-                checkpoints.capture_in_turn(
-                    {.session_id = tool.session_id,
-                     .turn_id = tool.turn_id,
-                     .turn_index = static_cast<std::uint32_t>(tool.turn_number - 1),
-                     .workspace_id = "w"},
-                    work);
-                unkept.clear();
-                return true;
-              },
-          .seen_by_others = std::bind_front(&CheckpointStore::changes_in_turns, &checkpoints)});
+      chat.changes = std::make_unique<ChangeRecorder>(
+          ChangeRecording{.store = reviews,
+                          .scope = reviews.scope_of({.workspace_id = "w", .workspace_path = work}),
+                          .root = work,
+                          .events = events,
+                          .beside_tool = [&](const TurnOfTool& tool, bool) {
+                            if (pick(4) == 0) return false;  // it would take too long
+                            checkpoints.capture_in_turn(
+                                {.session_id = tool.session_id,
+                                 .turn_id = tool.turn_id,
+                                 .turn_index = static_cast<std::uint32_t>(tool.turn_number - 1),
+                                 .workspace_id = "w"},
+                                work);
+                            unkept.clear();
+                            return true;
+                          }});
     }
   }
 

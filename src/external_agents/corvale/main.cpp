@@ -10,6 +10,7 @@
 #include "base/log/log.h"
 #include "base/process/stop_signals.h"
 #include "external_agents/corvale/corvale_server.h"
+#include "settings/half_written_records.h"
 #include "settings/missing_home.h"
 #include "settings/storage_roots.h"
 
@@ -24,6 +25,7 @@ int run_corvale() {
   provide_home();
   const auto roots = StorageRoots::from_env();
   export_storage_roots(roots);
+  record_half_written(roots);
   const ConfigStore settings(config_path(roots));
   const PublicCatalogService known(roots.user_root / "cache" / "models-dev" / "catalog.json");
   const DaemonModelCatalog models(settings, known);

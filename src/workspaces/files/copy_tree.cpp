@@ -56,20 +56,19 @@ void ensure_not_copying_into_itself(const fs::path& source, const fs::path& dest
 // The copy gets its name when it is whole, so that a full disk leaves no part of one, and costs no
 // file that was there. Refuses anything but regular files, since the others may never end.
 std::error_code copy_whole(const fs::path& source, const fs::path& destination, bool as_new) {
-  const fs::path staged = destination.parent_path() / (".brask-copy-" + new_hex_id() + ".tmp");
+  UnfinishedPath copy(destination.parent_path() / (".brask-copy-" + new_hex_id() + ".tmp"));
   try {
-    copy_file_like(source, staged);
+    copy_file_like(source, copy.path());
     if (as_new) {
-      rename_to_new(staged, destination);
+      rename_to_new(copy.path(), destination);
     } else {
       // Whoever looks at dates has to see that the file is another one.
-      fs::last_write_time(staged, fs::file_time_type::clock::now());
-      fs::rename(staged, destination);
+      fs::last_write_time(copy.path(), fs::file_time_type::clock::now());
+      fs::rename(copy.path(), destination);
     }
+    copy.finish();
     return {};
   } catch (const std::system_error& failure) {
-    std::error_code gone;
-    fs::remove(staged, gone);
     return failure.code();
   }
 }

@@ -32,7 +32,7 @@ bool is_at(const std::filesystem::path& path, int file) {
 
 StagedFile::StagedFile(std::filesystem::path staging, std::filesystem::path destination,
                        mode_t mode)
-    : staging_(std::move(staging)), destination_(std::move(destination)) {
+    : staging_(std::move(staging)), on_record_(staging_), destination_(std::move(destination)) {
   while (!lock_) {
     Descriptor file(::open(staging_.c_str(), O_RDWR | O_CREAT | O_CLOEXEC | O_NOFOLLOW, mode));
     if (!file) throw std::system_error(errno, std::generic_category(), staging_);

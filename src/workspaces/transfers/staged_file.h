@@ -11,6 +11,7 @@
 #include <string_view>
 
 #include "base/files/file_lock.h"
+#include "base/files/half_written.h"
 
 namespace brask {
 
@@ -40,6 +41,7 @@ class StagedFile {
 
  private:
   const std::filesystem::path staging_;
+  const HalfWritten on_record_;
   const std::filesystem::path destination_;
   std::optional<FileLock> lock_;  // has the file open, too
   int file_ = -1;

@@ -254,6 +254,8 @@ TEST_F(RollbackTest, TakesBackWhatACommandHasDoneInTheWorkingTreesOfWorkers) {
   work.git({"worktree", "add", "-q", "-b", "worker", tree});
   work.write("trees/one/part/file", "worker's");
   capture(0, TurnCheckpointBoundary::before_turn);
+  work.write("part/edited", "1");
+  record(0, {"part/edited", {}, {true, {}, "1"}});
   {
     const auto keep = [&](const TurnOfTool& tool, bool has_ended) {
       const CheckpointMoment moment{

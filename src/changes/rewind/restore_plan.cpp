@@ -71,6 +71,7 @@ class Planner {
       }
       if (file.may_have_more) plan_.leave({path}, kNotInGit);
       if (file.found && (is_here ? digest_at(place) : "") == file.found->before) continue;
+      if (!is_here && !file.is_changed_unseen && were_all_rejected(path)) continue;
       const bool is_brought = work_.brought.contains(path);
       // As others have committed it: it stays, and keeps nothing else from going back.
       if (is_brought && !work_.edits.contains(path) && !work_.committed.contains(path) &&
@@ -173,6 +174,12 @@ class Planner {
     it.files.clear();
     it.omissions.clear();
     return it;
+  }
+
+  // Then nobody but others has done anything to the file.
+  bool were_all_rejected(const std::string& path) const {
+    const auto edits = edits_of(path);
+    return edits && edits->empty();
   }
 
   // What the edits of the turns have done to a file. Nothing when nobody has the texts any more.

@@ -285,6 +285,24 @@ TEST_F(RollbackTest, TakesBackWhatACommandHasDoneInTheWorkingTreesOfWorkers) {
   EXPECT_EQ(read_file(tree / "part/file"), "formatted");
 }
 
+TEST_F(RollbackTest, LeavesAFileDeletedWhoseEditsWereRejected) {
+  capture(0, TurnCheckpointBoundary::before_turn);
+  const FileState before{true, false, read_file(work / "part/file")};
+  work.write("part/file", "agent's");
+  record(0, {"part/file", before, {true, {}, "agent's"}});
+  capture(0, TurnCheckpointBoundary::after_turn);
+  save(0);
+  {
+    OpenReview review =
+        reviews.open(reviews.scope_of({.workspace_id = "w", .workspace_path = place}));
+    EXPECT_THAT(reject_session(review, id, false).left, testing::IsEmpty());
+  }
+  EXPECT_EQ(read_file(work / "part/file"), before.content);
+  fs::remove(work / "part/file");
+  const Json done = rewind("t0", RewindWorkspaceScope::conversation_and_workspace);
+  EXPECT_FALSE(fs::exists(work / "part/file")) << write_json(done);
+}
+
 TEST_F(RollbackTest, TakesEditsBackWhereTheUserHasMovedTheFiles) {
   capture(0, TurnCheckpointBoundary::before_turn);
   for (const std::string name : {"part/file", "part/new"}) {

@@ -450,6 +450,8 @@ TEST_F(WritingTest, TakesAnEditBackWhereTheFileIsNow) {
              {"mkdir new; cp cart/a new/a; rm cart/a", "new/a=" + old + twin},
              {"mv cart basket; echo 5 >> basket/a", "basket/a=" + old + "5\n" + twin},
              {"mv cart basket; echo mine > basket/a", "basket/a=mine\n" + twin},
+             {"mkdir new; sed 's/$/;/' cart/a > new/a; rm cart/a",
+              "new/a=agent;\n2;\n3;\n4;\n" + twin},
              {"rm cart/a", "cart/a=" + old + twin}}) {
       const std::string chat = line + (is_by_agent ? " by the agent" : "");
       in_shell(

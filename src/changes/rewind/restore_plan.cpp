@@ -249,18 +249,19 @@ class Planner {
     std::set<fs::path> made;
     for (const auto& [path, file] : files_) made.insert(work_.workspace / path);
     for (const auto& [path, edits] : work_.others) {
-      if (edits.front().before.empty()) made.insert(work_.workspace / path);
+      const TurnStep& first = edits.front();
+      if (first.before.empty() && first.found_at_ms == 0) made.insert(work_.workspace / path);
     }
     for (const auto& [path, edits] : work_.edits) {
       const TurnStep& last = edits.back();
       if (is_there_itself(work_.workspace, path) || last.after.empty()) continue;
       const auto all = edits_of(path);
-      const auto has_edits = [all](const FileState& state) {
+      const auto may_be_in = [all](const FileState& state) {
         const auto rest = all ? without(state, *all) : std::nullopt;
-        return rest && !has_same_content(*rest, state);
+        return !rest || !has_same_content(*rest, state);
       };
       const FileState left = all && !all->empty() ? all->back().after : FileState();
-      lost.emplace(work_.workspace / path, LostFile{last, left, has_edits});
+      lost.emplace(work_.workspace / path, LostFile{last, left, may_be_in});
     }
     std::map<std::string, std::string> renamed;
     if (lost.empty()) return renamed;

@@ -19,6 +19,7 @@
 #include "changes/checkpoints/snapshot_files.h"
 #include "changes/review/file_state.h"
 #include "changes/review/moved_files.h"
+#include "changes/review/other_branches.h"
 #include "changes/rewind/changed_files.h"
 #include "changes/rewind/unkept_changes.h"
 
@@ -60,8 +61,13 @@ class Planner {
       return it.second.is_doubtful;
     });
     plan_.renamed = find_renamed();
+    const auto put_aside = find_put_aside();
     for (const auto& [path, file] : files_) {
       const fs::path place = work_.workspace / path;
+      if (const auto where = put_aside.find(place); where != put_aside.end()) {
+        leave(path, fill_in("What was done to it isn't here but in '{}'", where->second));
+        continue;
+      }
       const bool is_here = is_there_itself(work_.workspace, path);
       if (const auto now = plan_.renamed.find(path); now != plan_.renamed.end()) {
         if (!file.is_changed_unseen && subtract_edits(path, now->second)) continue;
@@ -241,6 +247,26 @@ class Planner {
       }
     }
     return std::nullopt;
+  }
+
+  // Where the edits of the turns are, by files that have nothing of them since they were put aside
+  // by "git stash" or committed on another branch. "git stash pop" doesn't write over a file that
+  // is back.
+  std::map<fs::path, std::string> find_put_aside() const {
+    std::map<fs::path, AbsentEdits> absent;
+    for (const auto& [path, edits] : work_.edits) {
+      const fs::path place = work_.workspace / path;
+      if (plan_.renamed.contains(path) || digest_at(place) == edits.back().after) continue;
+      const auto all = edits_of(path);
+      if (!all || all->empty()) continue;
+      const auto may_be_in = [all = *all](const FileState& state) {
+        const auto rest = without(state, all);
+        return state.exists && (!rest || !has_same_content(*rest, state));
+      };
+      if (may_be_in(look(place))) continue;
+      absent.emplace(place, AbsentEdits{edits.front().begun_at_ms, may_be_in});
+    }
+    return other_branches_with(absent);
   }
 
   // What the turns themselves have moved goes back to its old place.

@@ -285,6 +285,24 @@ TEST_F(RollbackTest, TakesBackWhatACommandHasDoneInTheWorkingTreesOfWorkers) {
   EXPECT_EQ(read_file(tree / "part/file"), "formatted");
 }
 
+// Git wouldn't write over a file that is back.
+TEST_F(RollbackTest, LeavesWhatTheUserHasPutAsideToHisStash) {
+  capture(0, TurnCheckpointBoundary::before_turn);
+  for (const std::string name : {"part/file", "part/new"}) {
+    const auto before = read_file(work / name);
+    work.write(name, "agent's");
+    record(0, {name, {before.has_value(), false, before}, {true, {}, "agent's"}});
+  }
+  capture(0, TurnCheckpointBoundary::after_turn);
+  save(0);
+  work.write("part/new", "agent's\nand his");
+  work.git({"-c", "user.name=A", "-c", "user.email=a@b", "stash", "-q", "-u"});
+  const Json done = rewind("t0", RewindWorkspaceScope::conversation_and_workspace);
+  EXPECT_EQ(done["unrestoredFiles"], (JsonArray{"part/file", "part/new"})) << write_json(done);
+  work.git({"stash", "pop", "-q"});
+  EXPECT_EQ(read_file(work / "part/new"), "agent's\nand his");
+}
+
 TEST_F(RollbackTest, LeavesAFileDeletedWhoseEditsWereRejected) {
   capture(0, TurnCheckpointBoundary::before_turn);
   const FileState before{true, false, read_file(work / "part/file")};

@@ -14,7 +14,9 @@ sys.path.insert(0, __file__.rsplit("/", 1)[0])
 from trial import *
 
 PATIENCE = 60
+# What isn't mended yet, and would hide all else:
 CHATS_POP_WHAT_THE_USER_HAS_PARKED = False  # where they have nothing to stash, in the project itself
+NAMES_MOVED_FILES_BY_THEIR_PLACE = False  # what a command has changed, and somebody else has moved since, is named by its old one
 SETTINGS = "git config --local --list | grep -v ^branch.brask/"
 BOTH_SIDES = "git diff --name-only --diff-filter=U | xargs -r sed -i '/^[<=>|]\\{7\\}/d'; git add -A"  # of a conflict
 WORD = re.compile(r"\bword\d+\b")
@@ -43,7 +45,8 @@ class Agent:
     def __init__(self, kind, name):
         self.kind, self.name, self.task, self.request, self.place, self.chat = kind, name, None, None, None, None
         self.newest = None  # the word that it is about to write
-        self.rebases = None  # the branch to which his conflicts have to fit
+        self.rebases = None  # the branch to which its conflicts have to fit
+        self.keeps_both = False  # whether it has settled some, with lines that others have removed
         self.turns = []  # (turn, the words that were written in it)
 
 
@@ -123,7 +126,7 @@ class Day:
             return False
         agent = self.random.choice(idle)
         self.count += 1
-        agent.task, agent.words = f"task-{self.count}", set()
+        agent.task, agent.words, agent.keeps_both = f"task-{self.count}", set(), False
         self.note(agent.name, "begins", agent.task)
         if agent.kind == "worker":
             agent.run = self.window("brask_super_agent_dispatch_mission", leadAssistantId="anna", title=agent.task, workspacePath=self.project,
@@ -195,6 +198,7 @@ class Day:
     def rebases(self, agent):
         """Keeps both sides of each conflict."""
         told = re.search(r"git rebase --onto \S+ \w+", " ".join(text_of(it) for it in agent.request["asked"]["messages"]))
+        agent.keeps_both = True
         line, agent.rebases = told[0] if told else f"git rebase {agent.rebases}", None
         self.note(agent.name, "runs", line)
         return call("ExecCommand", description="Rebase", command=f"git add -A; git commit -qm Rest; {line}; "
@@ -358,6 +362,8 @@ class Day:
         self.note("user", decision, agent.task, "->", answer["status"], answer["message"])
         if answer["status"] == "approved":
             self.fates |= dict.fromkeys(brought, "kept")
+            if agent.keeps_both:
+                self.has_moved()
         if answer["status"] == "rejected":
             self.refuse(agent.words)
         if answer["status"] in ("approved", "rejected"):
@@ -399,7 +405,7 @@ class Day:
             return True
         assert answer["status"] == "completed", answer
         left = {agent.place / it for it in answer.get("unrestoredFiles", [])}
-        moved = {it.name for it in left if not it.exists()}
+        moved = set() if NAMES_MOVED_FILES_BY_THEIR_PLACE else {it.name for it in left}
         self.note("user", "goes back in", agent.name, "before", sorted(gone), "-> left", answer.get("unrestoredReasons"))
         named = words_in("".join(text for path, text in files_in(agent.place).items() if path in left or path.name in moved))
         self.fates |= {it: "open" for it in gone & named if self.fates[it] == "refused"}

@@ -15,7 +15,7 @@
 
 TRIAL_BIN names the folder of the programs; without it the newest build below build/ counts.
 """
-import contextlib, http.server, json, os, pathlib, shutil, subprocess, tempfile, threading, time, uuid
+import argparse, contextlib, http.server, json, os, pathlib, shutil, subprocess, sys, tempfile, threading, time, traceback, uuid
 
 TOP = pathlib.Path(__file__).resolve().parents[1]
 
@@ -257,3 +257,26 @@ class World:
 
     def __exit__(self, *_):
         self.close()
+
+
+def live_days(kind, about, days, steps):
+    """Random days of a kind: each lives by its seed and steps, and notes in `log` what has happened."""
+    wanted = argparse.ArgumentParser(description=about, formatter_class=argparse.RawDescriptionHelpFormatter)
+    wanted.add_argument("--days", type=int, default=days)
+    wanted.add_argument("--seed", type=int, default=1, help="of the first day")
+    wanted.add_argument("--steps", type=int, default=steps)
+    wanted.add_argument("--verbose", action="store_true")
+    wanted = wanted.parse_args()
+    failed = 0
+    for seed in range(wanted.seed, wanted.seed + wanted.days):
+        day, begin = kind(seed, wanted.steps), time.monotonic()
+        try:
+            day.live()
+            end = "good"
+        except Exception as fault:
+            failed += 1
+            end = f"{type(fault).__name__}: {fault}" if isinstance(fault, AssertionError) else traceback.format_exc()
+        print(f"--seed {seed} --steps {wanted.steps}: {time.monotonic() - begin:.0f} s, {end}", flush=True)
+        if end != "good" or wanted.verbose:
+            print("\n".join(f"  {at}. {it}" for at, it in enumerate(day.log, 1)), flush=True)
+    sys.exit(failed > 0)

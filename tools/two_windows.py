@@ -8,7 +8,7 @@ windows and kills them. Each window keeps what it shows from the events alone, a
 to. After each step both have to show what a window gets that has just opened, and what was said first is done first.
 A day that fails is told step by step, with the seed that brings it back.
 """
-import argparse, functools, queue, random, sys, time, traceback
+import functools, queue, random, sys, time
 
 sys.path.insert(0, __file__.rsplit("/", 1)[0])
 from trial import *
@@ -439,27 +439,5 @@ def difference(shown, new):
     return "\n".join(lines)
 
 
-def main():
-    wanted = argparse.ArgumentParser(description=__doc__, formatter_class=argparse.RawDescriptionHelpFormatter)
-    wanted.add_argument("--days", type=int, default=20)
-    wanted.add_argument("--seed", type=int, default=1, help="of the first day")
-    wanted.add_argument("--steps", type=int, default=25)
-    wanted.add_argument("--verbose", action="store_true")
-    wanted = wanted.parse_args()
-    failed = 0
-    for seed in range(wanted.seed, wanted.seed + wanted.days):
-        day, begin = Day(seed, wanted.steps), time.monotonic()
-        try:
-            day.live()
-            end = "good"
-        except Exception as fault:
-            failed += 1
-            end = f"{type(fault).__name__}: {fault}" if isinstance(fault, AssertionError) else traceback.format_exc()
-        print(f"--seed {seed} --steps {wanted.steps}: {time.monotonic() - begin:.0f} s, {end}", flush=True)
-        if end != "good" or wanted.verbose:
-            print("\n".join(f"  {at}. {it}" for at, it in enumerate(day.log, 1)), flush=True)
-    sys.exit(failed > 0)
-
-
 if __name__ == "__main__":
-    main()
+    live_days(Day, __doc__, days=20, steps=25)

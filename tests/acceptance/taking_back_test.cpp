@@ -223,6 +223,16 @@ const std::vector<Case>& cases() {
              it.rename("d", "e");
              it.rename("new", "made");
            }},
+      {.about = "another chat moves an edited file, works on it and has it formatted",
+       .before = {{"d/a", kFive}},
+       .turn = {edit("d/a", "1\n", "A\n")},
+       .endings = {{"reject d/a", {}, {"e/a"}, here},
+                   {"go back", Files{{"e/a", "A;\n2;\nC;\n4;\nB;\n"}}, {"e/a"}}},
+       .since =
+           [](Others& it) {
+             it.other_chat({edit("d/a", "5\n", "B\n"), run("mv d e"), edit("e/a", "3\n", "C\n"),
+                            run("sed -i 's/$/;/' e/a")});
+           }},
       {.about = "a formatter goes over an edited file",
        .before = {{"a", "a=1\nb=2\nc=3\nd=4\n"}},
        .turn = {edit("a", "a=1", "a=7"), run("sed -i '/d/s/=/ = /' a")},

@@ -8,7 +8,7 @@
 #include <system_error>
 #include <vector>
 
-#include "base/text/lines.h"
+#include "base/text/letters.h"
 #include "changes/review/file_state.h"
 
 namespace brask {
@@ -45,13 +45,26 @@ struct NewFile {
   std::uint64_t size;
 };
 
-// As git knows renamed files again. Many may have the same name, such as "index.js".
-bool is_alike(const std::string& one, const std::string& other) {
-  const auto lines = split_lines(one), others = split_lines(other);
-  const std::set<std::string_view> known(lines.begin(), lines.end());
-  const auto shared = static_cast<std::size_t>(
-      std::ranges::count_if(others, [&](const auto line) { return known.contains(line); }));
-  return 2 * shared >= std::max(lines.size(), others.size());
+std::set<std::string_view> words_of(std::string_view text) {
+  const auto is_in_word = [](char c) {
+    return is_letter_or_digit(c) || c == '_' || (c & 0x80) != 0;
+  };
+  std::set<std::string_view> words;
+  for (auto at = text.begin(); at != text.end();) {
+    const auto begin = std::find_if(at, text.end(), is_in_word);
+    at = std::find_if_not(begin, text.end(), is_in_word);
+    if (begin != at) words.emplace(begin, at);
+  }
+  return words;
+}
+
+// Many files may have the same name, such as "index.js". Whoever goes on with one may add a lot,
+// and a formatter leaves no line as it was.
+bool has_most_words(const std::string& now, const std::string& old) {
+  const auto words = words_of(old), present = words_of(now);
+  const auto shared = std::ranges::count_if(
+      words, [&](const std::string_view word) { return present.contains(word); });
+  return 2 * static_cast<std::size_t>(shared) > words.size();
 }
 
 }  // namespace
@@ -98,8 +111,9 @@ std::map<fs::path, fs::path> find_moved(const fs::path& root, std::map<fs::path,
       if (!has_name && !may_be_same) return false;
       const FileState now = look(it.place);
       const bool is_same = has_same_content(now, file.left);
-      return (is_same || (has_name && left && now.content && is_alike(*left, *now.content))) &&
-             file.has_edits(now);
+      return (is_same ||
+              (has_name && left && now.content && has_most_words(*now.content, *left))) &&
+             file.may_have_edits(now);
     };
     const auto found = std::ranges::find_if(since, is_it);
     if (found == since.end()) continue;

@@ -18,7 +18,6 @@ namespace fs = std::filesystem;
 namespace {
 
 constexpr std::string_view kHeads = "refs/heads/";
-constexpr const char* kStash = "refs/stash";
 
 using Edits = std::map<fs::path, const AbsentEdits*>;  // by paths from the top
 
@@ -39,25 +38,47 @@ std::vector<fs::path> files_with_edits(const fs::path& top, const std::string& c
   return found;
 }
 
+struct Place {
+  std::uint64_t time;
+  std::string commit;
+  std::string name;  // for people
+};
+
+// All that isn't part of the current branch.
+std::vector<Place> other_places(const fs::path& top) {
+  std::vector<Place> all;
+  const auto add_each = [&](std::string_view line, std::string_view name) {
+    const auto time = parse_number<std::uint64_t>(take_until(' ', line)).value_or(0);
+    while (!line.empty()) {
+      const std::string commit(take_until(' ', line));
+      all.push_back(
+          {time, commit, std::string(name.empty() ? commit.substr(kHeads.size()) : name)});
+    }
+  };
+  const std::string branches =
+      git_bytes(top, {"for-each-ref", "--no-merged=HEAD", "--sort=-committerdate",
+                      "--format=%(committerdate:unix) %(refname)", std::string(kHeads)});
+  for (const std::string_view line : split_lines(branches)) add_each(line, "");
+  // What "git stash -u" has put aside of files that git doesn't know is a parent of its entry.
+  const std::string parked = git_bytes(top, {"stash", "list", "--format=%ct %H %P"});
+  for (const std::string_view line : split_lines(parked)) add_each(line, "git stash");
+  return all;
+}
+
 void look_in(const fs::path& top, Edits edits, std::map<fs::path, std::string>& found) {
   if (!current_commit(top)) return;
-  const std::string refs =
-      git_bytes(top, {"for-each-ref", "--no-merged=HEAD", "--sort=-committerdate",
-                      "--format=%(committerdate:unix) %(refname)", std::string(kHeads), kStash});
-  for (std::string_view line : split_lines(refs)) {
-    const auto time = parse_number<std::uint64_t>(take_until(' ', line)).value_or(0);
-    const std::string ref(line);
+  for (const auto& [time, commit, name] : other_places(top)) {
     Edits since = edits;
     std::erase_if(since, [&](const auto& it) { return time < it.second->since_ms / 1000; });
-    if (since.empty()) return;
-    const auto there = files_with_edits(top, ref, since);
+    if (since.empty()) continue;
+    const auto there = files_with_edits(top, commit, since);
     if (there.empty()) continue;
-    const Output base = run_git(top, {"merge-base", "HEAD", ref});
+    const Output base = run_git(top, {"merge-base", "HEAD", commit});
     const std::string fork(trim(base.text));
     const auto before = fork.empty() ? std::vector<fs::path>() : files_with_edits(top, fork, since);
     for (const fs::path& path : there) {
       if (std::ranges::count(before, path) > 0) continue;
-      found.emplace(top / path, ref == kStash ? "git stash" : ref.substr(kHeads.size()));
+      found.emplace(top / path, name);
       edits.erase(path);
     }
   }

@@ -73,31 +73,39 @@ Moved moved_files(const OpenReview& review, const std::vector<const OperationRec
   std::erase_if(gone, [](const auto& it) { return it.second.empty(); });
   if (gone.empty()) return {};
   std::map<fs::path, std::map<fs::path, LostFile>> lost;  // by the trees that they were in
-  std::map<fs::path, std::string> found;  // what agents have found at each place, at first
+  std::map<fs::path, const TurnStep*> found;  // the first that agents have done at each place
+  std::uint64_t last_ms = 0;
   const std::string& session = edits.front()->session_id;
-  for (const TurnSteps& all : review.steps_since(since - std::min(since, kClockTick))) {
+  const auto steps = review.steps_since(since - std::min(since, kClockTick));
+  for (const TurnSteps& all : steps) {
     for (const TurnStep& it : all.steps) {
       if (!it.file_path) continue;
       const fs::path place = review.place_of(*it.file_path).lexically_normal();
-      if (!all.session_id.empty()) found.try_emplace(place, it.before);
+      if (!all.session_id.empty()) {
+        const TurnStep*& first = found.try_emplace(place, &it).first->second;
+        if (it.begun_at_ms < first->begun_at_ms) first = &it;
+      }
       const auto known = gone.find(place);
       if (all.session_id != session || known == gone.end() || it.after.empty()) continue;
       fs::path top = top_of(place.parent_path());
       if (top.empty()) top = review.index().workspace_path;
-      const auto are_in = [&its = known->second](const auto& state) {
-        return has_edits(state, its);
+      const auto may_be_in = [&its = known->second](const auto& state) {
+        const auto rest = without(state, its);
+        return !rest || !has_same_content(*rest, state);
       };
-      lost[top].insert_or_assign(place, LostFile{it, known->second.back().after, are_in});
+      lost[top].insert_or_assign(place, LostFile{it, known->second.back().after, may_be_in});
+      last_ms = std::max(last_ms, it.ended_at_ms);
     }
   }
-  // A file that was another one before is in its own right where it is.
+  // A file is in its own right where it is if agents have made it there, or have found another text
+  // that is older than the last of the edits.
   std::set<std::string> texts;
   for (const auto& [top, files] : lost) {
     for (const auto& [place, file] : files) texts.insert(file.last.after);
   }
   std::set<fs::path> made;
-  for (const auto& [place, before] : found) {
-    if (!texts.contains(before)) made.insert(place);
+  for (const auto& [place, first] : found) {
+    if (first->found_at_ms <= last_ms && !texts.contains(first->before)) made.insert(place);
   }
   Moved moved;
   for (auto& [top, files] : lost) {

@@ -439,6 +439,8 @@ TEST_F(WritingTest, TakesAnEditBackWhereTheFileIsNow) {
              {"mkdir new; cp cart/a new/a; rm cart/a", "new/a=" + old + twin},
              {"mv cart basket; echo 5 >> basket/a", "basket/a=" + old + "5\n" + twin},
              {"mv cart basket; echo mine > basket/a", "basket/a=mine\n" + twin},
+             {"mkdir new; sed 's/$/;/' cart/a > new/a; rm cart/a",
+              "new/a=agent;\n2;\n3;\n4;\n" + twin},
              {"rm cart/a", "cart/a=" + old + twin}}) {
       const std::string chat = line + (is_by_agent ? " by the agent" : "");
       in_shell(
@@ -492,6 +494,7 @@ TEST_F(WritingTest, KeepsAnEditUpForReviewThatIsOnAnotherBranch) {
   for (const auto& [line, outcome] : std::map<std::string, std::string>{
            {"git commit -qam 2; git checkout -q release", "refused"},
            {"git stash -q", "refused"},
+           {"git stash -q; echo 1 > f; git stash -q", "refused"},
            {"git checkout -q f", "old\n"},
            {"git commit -qam 2; git branch other; git revert --no-edit HEAD", "old\n"}}) {
     const std::string& chat = line;
@@ -508,6 +511,16 @@ TEST_F(WritingTest, KeepsAnEditUpForReviewThatIsOnAnotherBranch) {
     EXPECT_EQ(reject("f", chat), outcome) << line;
     EXPECT_EQ(text("f"), "old\n");
   }
+  // Where the file was back by then, "git stash pop" would refuse to go on.
+  write("new", "user's\n");
+  {
+    const auto watch = begin("Edit", "of a new file");
+    watch->name("new");
+    write("new", "agent's\n");
+  }
+  in_shell("git stash -q -u");
+  EXPECT_EQ(reject("new", "of a new file"), "refused");
+  EXPECT_EQ(text("new"), "none");
 }
 
 // What a colleague has pushed isn't the agent's because he has pulled it.

@@ -46,6 +46,7 @@ std::optional<RestorePlan> plan_tree(const fs::path& tree, const TurnCheckpointR
   for (const auto& [key, scope] : scopes) {
     work.add(reviews.open(scope), target.session_id, cut, first.snapshot.whole_until());
   }
+  work.elsewhere.clear();  // the plan for the workspace has these
   note_unkept(work);
   work.add_moments_of_others(checkpoints);
   const CheckpointSnapshot now = checkpoints.create_safety_snapshot(first, tree).snapshot;

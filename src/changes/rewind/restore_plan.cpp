@@ -19,6 +19,7 @@
 #include "changes/checkpoints/snapshot_files.h"
 #include "changes/review/file_state.h"
 #include "changes/review/moved_files.h"
+#include "changes/review/other_branches.h"
 #include "changes/rewind/changed_files.h"
 #include "changes/rewind/unkept_changes.h"
 
@@ -60,8 +61,13 @@ class Planner {
       return it.second.is_doubtful;
     });
     plan_.renamed = find_renamed();
+    const auto put_aside = find_put_aside();
     for (const auto& [path, file] : files_) {
       const fs::path place = work_.workspace / path;
+      if (const auto where = put_aside.find(place); where != put_aside.end()) {
+        leave(path, fill_in("What was done to it isn't here but in '{}'", where->second));
+        continue;
+      }
       const bool is_here = is_there_itself(work_.workspace, path);
       if (const auto now = plan_.renamed.find(path); now != plan_.renamed.end()) {
         if (!file.is_changed_unseen && subtract_edits(path, now->second)) continue;
@@ -71,6 +77,7 @@ class Planner {
       }
       if (file.may_have_more) plan_.leave({path}, kNotInGit);
       if (file.found && (is_here ? digest_at(place) : "") == file.found->before) continue;
+      if (!is_here && !file.is_changed_unseen && were_all_rejected(path)) continue;
       const bool is_brought = work_.brought.contains(path);
       // As others have committed it: it stays, and keeps nothing else from going back.
       if (is_brought && !work_.edits.contains(path) && !work_.committed.contains(path) &&
@@ -175,6 +182,12 @@ class Planner {
     return it;
   }
 
+  // Then nobody but others has done anything to the file.
+  bool were_all_rejected(const std::string& path) const {
+    const auto edits = edits_of(path);
+    return edits && edits->empty();
+  }
+
   // What the edits of the turns have done to a file. Nothing when nobody has the texts any more.
   std::optional<std::vector<FileMutation>> edits_of(const std::string& path) const {
     const auto edits = work_.edits.find(path);
@@ -236,24 +249,45 @@ class Planner {
     return std::nullopt;
   }
 
+  // Where the edits of the turns are, by files that have nothing of them since they were put aside
+  // by "git stash" or committed on another branch. "git stash pop" doesn't write over a file that
+  // is back.
+  std::map<fs::path, std::string> find_put_aside() const {
+    std::map<fs::path, AbsentEdits> absent;
+    for (const auto& [path, edits] : work_.edits) {
+      const fs::path place = work_.workspace / path;
+      if (plan_.renamed.contains(path) || digest_at(place) == edits.back().after) continue;
+      const auto all = edits_of(path);
+      if (!all || all->empty()) continue;
+      const auto may_be_in = [all = *all](const FileState& state) {
+        const auto rest = without(state, all);
+        return state.exists && (!rest || !has_same_content(*rest, state));
+      };
+      if (may_be_in(look(place))) continue;
+      absent.emplace(place, AbsentEdits{edits.front().begun_at_ms, may_be_in});
+    }
+    return other_branches_with(absent);
+  }
+
   // What the turns themselves have moved goes back to its old place.
   std::map<std::string, std::string> find_renamed() const {
     std::map<fs::path, LostFile> lost;
     std::set<fs::path> made;
     for (const auto& [path, file] : files_) made.insert(work_.workspace / path);
     for (const auto& [path, edits] : work_.others) {
-      if (edits.front().before.empty()) made.insert(work_.workspace / path);
+      const TurnStep& first = edits.front();
+      if (first.before.empty() && first.found_at_ms == 0) made.insert(work_.workspace / path);
     }
     for (const auto& [path, edits] : work_.edits) {
       const TurnStep& last = edits.back();
       if (is_there_itself(work_.workspace, path) || last.after.empty()) continue;
       const auto all = edits_of(path);
-      const auto has_edits = [all](const FileState& state) {
+      const auto may_be_in = [all](const FileState& state) {
         const auto rest = all ? without(state, *all) : std::nullopt;
-        return rest && !has_same_content(*rest, state);
+        return !rest || !has_same_content(*rest, state);
       };
       const FileState left = all && !all->empty() ? all->back().after : FileState();
-      lost.emplace(work_.workspace / path, LostFile{last, left, has_edits});
+      lost.emplace(work_.workspace / path, LostFile{last, left, may_be_in});
     }
     std::map<std::string, std::string> renamed;
     if (lost.empty()) return renamed;

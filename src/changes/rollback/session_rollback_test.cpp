@@ -361,6 +361,8 @@ TEST_F(RollbackTest, TakesBackWhatACommandHasDoneInTheWorkingTreesOfWorkers) {
   work.git({"worktree", "add", "-q", "-b", "worker", tree});
   work.write("trees/one/part/file", "worker's");
   capture(0, TurnCheckpointBoundary::before_turn);
+  work.write("part/edited", "1");
+  record(0, {"part/edited", {}, {true, {}, "1"}});
   {
     const auto keep = [&](const TurnOfTool& tool, bool has_ended) {
       const CheckpointMoment moment{
@@ -388,6 +390,42 @@ TEST_F(RollbackTest, TakesBackWhatACommandHasDoneInTheWorkingTreesOfWorkers) {
   EXPECT_TRUE(done["unrestoredFiles"].is_null()) << write_json(done);
   reviews.undos().bring_back(id, std::string(*done["undoSnapshotId"].text()));
   EXPECT_EQ(read_file(tree / "part/file"), "formatted");
+}
+
+// Git wouldn't write over a file that is back.
+TEST_F(RollbackTest, LeavesWhatTheUserHasPutAsideToHisStash) {
+  capture(0, TurnCheckpointBoundary::before_turn);
+  for (const std::string name : {"part/file", "part/new"}) {
+    const auto before = read_file(work / name);
+    work.write(name, "agent's");
+    record(0, {name, {before.has_value(), false, before}, {true, {}, "agent's"}});
+  }
+  capture(0, TurnCheckpointBoundary::after_turn);
+  save(0);
+  work.write("part/new", "agent's\nand his");
+  work.git({"-c", "user.name=A", "-c", "user.email=a@b", "stash", "-q", "-u"});
+  const Json done = rewind("t0", RewindWorkspaceScope::conversation_and_workspace);
+  EXPECT_EQ(done["unrestoredFiles"], (JsonArray{"part/file", "part/new"})) << write_json(done);
+  work.git({"stash", "pop", "-q"});
+  EXPECT_EQ(read_file(work / "part/new"), "agent's\nand his");
+}
+
+TEST_F(RollbackTest, LeavesAFileDeletedWhoseEditsWereRejected) {
+  capture(0, TurnCheckpointBoundary::before_turn);
+  const FileState before{true, false, read_file(work / "part/file")};
+  work.write("part/file", "agent's");
+  record(0, {"part/file", before, {true, {}, "agent's"}});
+  capture(0, TurnCheckpointBoundary::after_turn);
+  save(0);
+  {
+    OpenReview review =
+        reviews.open(reviews.scope_of({.workspace_id = "w", .workspace_path = place}));
+    EXPECT_THAT(reject_session(review, id, false).left, testing::IsEmpty());
+  }
+  EXPECT_EQ(read_file(work / "part/file"), before.content);
+  fs::remove(work / "part/file");
+  const Json done = rewind("t0", RewindWorkspaceScope::conversation_and_workspace);
+  EXPECT_FALSE(fs::exists(work / "part/file")) << write_json(done);
 }
 
 TEST_F(RollbackTest, TakesEditsBackWhereTheUserHasMovedTheFiles) {

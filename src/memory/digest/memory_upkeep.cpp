@@ -256,21 +256,30 @@ void MemoryUpkeep::follow_turns(const std::vector<Place>& places) {
     for (const SessionMetadata& session : sessions_.list_sessions(scope)) {
       const auto entries = turns_of.find(session.session_id);
       if (entries == turns_of.end()) continue;
-      // With what only this chat remembers.
+      // The project's, with what only this chat remembers. An assistant remembers for himself
+      // wherever he works.
       MemoryRoots roots = place.memory.roots();
       roots.session = engine_.roots_for({.session_id = session.session_id}).session;
-      const MemoryView memory = engine_.whole(std::move(roots));
-      const MemorySnapshot known = memory.snapshot();
-      for (const auto& [entry, turn] : entries->second) {
-        const auto* located = find_entry(known, entry);
-        if (!located) gone.insert(entry);
-        if (!located || located->entry.superseded_by) continue;
-        const bool is_aside = located->entry.superseded();
-        const bool changes =
-            is_aside ? turns_.place_of(session.session_id, scope, turn).stored.has_value()
-                     : turns_.was_taken_back(session.session_id, scope, turn);
-        if (changes) memory.set_aside(entry, !is_aside);
+      std::vector<MemoryView> memories{engine_.whole(std::move(roots))};
+      for (const Place& other : places) {
+        if (other.scope == MemoryScope::assistant) memories.push_back(other.memory);
       }
+      for (const MemoryView& memory : memories) {
+        const MemorySnapshot known = memory.snapshot();
+        std::erase_if(entries->second, [&](const auto& origin) {
+          const auto& [entry, turn] = origin;
+          const auto* located = find_entry(known, entry);
+          if (located && !located->entry.superseded_by) {
+            const bool is_aside = located->entry.superseded();
+            const bool changes =
+                is_aside ? turns_.place_of(session.session_id, scope, turn).stored.has_value()
+                         : turns_.was_taken_back(session.session_id, scope, turn);
+            if (changes) memory.set_aside(entry, !is_aside);
+          }
+          return located != nullptr;
+        });
+      }
+      for (const auto& [entry, turn] : entries->second) gone.insert(entry);
     }
   }
   if (gone.empty()) return;

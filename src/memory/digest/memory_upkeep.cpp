@@ -313,7 +313,7 @@ std::optional<std::size_t> MemoryUpkeep::digest(const Candidate& candidate,
     instructions.replace(at, 5, scope);
   }
   const SessionMetadata& session = candidate.session;
-  const std::string model = own_model_of(session).value_or("");
+  const auto model = own_model_of(session);
   const auto answer =
       within(kPatience, [&] { return ask_(instructions, batch.transcript, model); });
   if (!answer) throw Failure("model timeout");
@@ -476,7 +476,7 @@ std::size_t MemoryUpkeep::clean_up() {
 
 MemoryUpkeep::Ask digest_model(const DaemonModelCatalog& models) {
   return [&models](const std::string& instructions, const std::string& transcript,
-                   const std::string& chat_model) -> std::string {
+                   const std::optional<std::string>& chat_model) -> std::string {
     constexpr std::uint32_t kLongestAnswer = 1024;
     const bool is_for_here = models.hearers_in_chat(chat_model).are_here_only();
     if (is_for_here && !models.hearers_in_chat("").are_here_only()) return R"({"memories": []})";

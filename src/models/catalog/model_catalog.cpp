@@ -198,8 +198,8 @@ Hearers DaemonModelCatalog::hearers_of(std::string_view reference) const {
   return model ? Hearers(address_of(*model)) : Hearers::as_chosen();
 }
 
-Hearers DaemonModelCatalog::hearers_in_chat(std::string_view reference) const {
-  const auto chat = default_model_id() ? model_of_chat(reference) : std::nullopt;
+Hearers DaemonModelCatalog::hearers_in_chat(std::optional<std::string_view> reference) const {
+  const auto chat = reference && default_model_id() ? model_of_chat(*reference) : std::nullopt;
   if (!chat) return Hearers::as_chosen();
   return chat->fallback_from ? Hearers::here_only() : Hearers(chat->model.address());
 }
@@ -226,8 +226,8 @@ std::optional<EngineSettings> DaemonModelCatalog::for_small_work(
 }
 
 std::optional<EngineSettings> DaemonModelCatalog::for_small_work_on_chat(
-    std::string_view reference, const std::optional<std::string>& chosen) const {
-  const auto chat = default_model_id() ? model_of_chat(reference) : std::nullopt;
+    std::optional<std::string_view> reference, const std::optional<std::string>& chosen) const {
+  const auto chat = default_model_id() ? model_of_chat(reference.value_or("")) : std::nullopt;
   const bool is_usable = chat && !chat->fallback_from;
   return for_small_work(hearers_in_chat(reference), chosen,
                         is_usable ? std::optional(chat->model) : std::nullopt);

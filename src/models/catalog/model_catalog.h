@@ -77,6 +77,8 @@ class DaemonModelCatalog {
   // a reference is with the agent of another program, whose service the user has chosen for it.
   Hearers hearers_in_chat(std::optional<std::string_view> reference) const;
 
+  // The model that the reference means, where the user has switched it off.
+  std::optional<std::string> switched_off(std::string_view reference) const;
   // Whether a model that can't be used may be on this machine: of one that is gone nobody can tell
   // any more.
   bool may_be_here(std::string_view missing) const;

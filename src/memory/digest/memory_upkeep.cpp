@@ -265,6 +265,7 @@ void MemoryUpkeep::follow_turns(const std::vector<Place>& places) {
         if (other.scope == MemoryScope::assistant) memories.push_back(other.memory);
       }
       for (const MemoryView& memory : memories) {
+        if (entries->second.empty()) break;  // mostly after the first
         const MemorySnapshot known = memory.snapshot();
         std::erase_if(entries->second, [&](const auto& origin) {
           const auto& [entry, turn] = origin;

@@ -138,12 +138,6 @@ std::shared_ptr<CheckpointPort> checkpoints(Services& services, const WorkPlace&
                                                 scope.workspace_id.value_or(""), *directory);
 }
 
-// Only our own small agent works with the models of the settings.
-Hearers hearers_in(const DaemonModelCatalog& models, const SessionMetadata& session) {
-  const auto model = own_model_of(session);
-  return model ? models.hearers_in_chat(*model) : Hearers::as_chosen();
-}
-
 }  // namespace
 
 ExternalAgentServices::ExternalAgentServices(Services& all)
@@ -200,9 +194,9 @@ ExternalParts ExternalAgentServices::parts_of_chats() {
           .checkpoints = of_services(checkpoints),
           .context = {[this](const SessionMetadata& session, const AgentPlace& place,
                              const AgentPrompt& prompt) {
-                        return session_context(services.workspaces, services.memory, session, place,
-                                               prompt, duties,
-                                               hearers_in(services.models, session));
+                        return session_context(
+                            services.workspaces, services.memory, session, place, prompt, duties,
+                            services.models.hearers_in_chat(own_model_of(session)));
                       },
                       [this](const SessionMetadata& session, const AgentPlace& place, const auto&) {
                         return handoff_for(services.sessions, session.session_id, place.scope);

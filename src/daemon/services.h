@@ -91,7 +91,7 @@ struct Services {
   ModelPools pools{config, models, roots};
   MemoryEngine memory{roots};
   MemoryUpkeep memory_upkeep{
-      roots, memory, sessions, turns, digest_model(models), [this](const std::string& model) {
+      roots, memory, sessions, turns, digest_model(models), [this](const auto& model) {
         return models.hearers_in_chat(model);
       }};
   McpConfig mcp_config{config, roots.user_root / "config" / "mcp.json"};

@@ -2,7 +2,7 @@
 // service for embeddings: what is meant for a model on this machine reaches no other service
 // untold.
 //
-//   model.apply_to(config, catalog.hearers_in_chat(session.model_name));
+//   model.apply_to(config, catalog.hearers_in_chat(own_model_of(session)));
 #pragma once
 
 #include <string_view>

@@ -52,11 +52,11 @@ std::optional<std::string> run_of(const ToolCaller& caller) {
 }
 
 // Whether the order comes from a chat whose model is on this machine.
-bool is_for_here(ChiefStore& store, const MissionRecord& mission) {
+bool is_for_here(ChiefStore& store, const std::string& mission) {
   const auto is_here = [](const WorkerMandate& it) { return it.wish.hearers().are_here_only(); };
-  const auto mandate = store.read(ledger::delegation_mandate, mission.id);
+  const auto mandate = store.read(ledger::delegation_mandate, mission);
   return (mandate && is_here(*mandate)) ||
-         std::ranges::any_of(store.read(ledger::list_workers_for_mission, mission.id), is_here,
+         std::ranges::any_of(store.read(ledger::list_workers_for_mission, mission), is_here,
                              &WorkerRunRecord::mandate);
 }
 
@@ -65,11 +65,32 @@ Json inspect(const ChiefDesk& desk, const ToolCaller& caller, const Json& argume
   const bool all = arguments["include_terminal"].boolean().value_or(false);
   auto missions = store.read(ledger::list_missions, all);
   if (!caller.hearers().are_here_only()) {
-    std::erase_if(missions, [&](const MissionRecord& it) { return is_for_here(store, it); });
+    std::erase_if(missions, [&](const MissionRecord& it) { return is_for_here(store, it.id); });
   }
   return {{"chief", to_json(store.read(ledger::read_chief_config))},
           {"assistants", to_json(store.read(ledger::list_assistant_profiles))},
           {"missions", to_json(missions)}};
+}
+
+Json overview(const ChiefDesk& desk, const ToolCaller& caller, const Json& arguments) {
+  const bool sees_local = caller.hearers().are_here_only();
+  ChiefOverview all = desk.chief.overview(read<OverviewRequest>(arguments, "overview").mission_id,
+                                          {.local = sees_local});
+  if (sees_local) return to_json(all);
+  const auto leave_out = [&store = desk.chief.store()](auto& records, auto mission) {
+    std::erase_if(records,
+                  [&](const auto& it) { return is_for_here(store, std::invoke(mission, it)); });
+  };
+  leave_out(all.missions, &MissionRecord::id);
+  leave_out(all.workers, &WorkerRunRecord::mission_id);
+  leave_out(all.delegations, &DelegationRecord::mission_id);
+  leave_out(all.pending_approvals, &ApprovalItem::mission_id);
+  std::erase_if(all.workflow_drafts, [](const WorkflowDraftRecord& draft) {
+    return std::ranges::any_of(draft.steps, [](const WorkflowDraftStep& step) {
+      return step.wish.hearers().are_here_only();
+    });
+  });
+  return to_json(all);
 }
 
 Json dispatch(const ChiefDesk& desk, const ToolCaller& caller, const Json& arguments) {
@@ -132,11 +153,7 @@ Json distill(const ChiefDesk& desk, const ToolCaller& caller, const Json& argume
 
 Json search(const ChiefDesk& desk, const ToolCaller& caller, const Json& arguments) {
   const auto request = read<ChiefMemorySearchRequest>(arguments, "search");
-  auto answer = desk.search(request, caller.hearers());
-  if (!caller.hearers().are_here_only()) {
-    std::erase_if(answer.hits, [](const ChiefMemoryHit& it) { return it.entry.stays_here; });
-  }
-  return to_json(answer);
+  return to_json(desk.search(request, caller.hearers(), caller.hearers().are_here_only()));
 }
 
 Json patrol(const ChiefDesk& desk, const ToolCaller&, const Json&) {
@@ -302,11 +319,7 @@ ToolFamily chief_family(const ChiefDesk& desk) {
        "Inspect the global Super-Agent state: Chief config, L1 assistant capability "
        "profiles, all open runs, recent terminal runs, pending approvals and alerts. Pass "
        "missionId for unabridged run records of one mission.",
-       members({{"missionId", kFilledText}}),
-       call([](const ChiefDesk& desk, const ToolCaller&, const Json& arguments) {
-         return to_json(
-             desk.chief.overview(read<OverviewRequest>(arguments, "overview").mission_id));
-       })},
+       members({{"missionId", kFilledText}}), call(overview)},
       {"super_agent_list_sessions",
        "List an L1 assistant's existing historical chat sessions (newest first, optionally "
        "filtered by keyword query) so Chief can inspect prior work and pass targetSessionId "

@@ -15,8 +15,9 @@ struct TitleRequest {
   std::string user_message;
   std::optional<std::string> assistant_reply;
   std::size_t most_characters = 24;
-  bool force_model = false;     // whatever the settings say
-  std::string chat_model = {};  // as its session names it; blank for the usual one
+  bool force_model = false;  // whatever the settings say
+  // As own_model_of() has it; blank for the usual one.
+  std::optional<std::string> chat_model = "";
 };
 
 struct ProposedTitle {

@@ -199,7 +199,7 @@ Json generate_session_title(Call& call, SessionStore& store, const ConfigStore& 
   }
   try {
     const auto chat = store.find_metadata(id, SessionScope::of(call));
-    if (chat) request.chat_model = own_model_of(*chat).value_or("");
+    if (chat) request.chat_model = own_model_of(*chat);
   } catch (const Failure&) {
     // As below.
   }

@@ -194,10 +194,18 @@ TEST_F(ChatTest, WorksOnUntilItsGoalIsReached) {
 }
 
 TEST_F(ChatTest, HandsTasksToOtherAgents) {
+  Json off = model.entry(128'000);
+  off.set("id", "off");
+  off.set("enabled", false);
+  daemon->result("set_config", {{"path", "ai.models"},
+                                {"value", JsonArray{model.entry(128'000), std::move(off)}}});
   const auto spawn = [](const char* prompt, bool background) {
-    return Json{
-        {"name", "AgentSpawn"},
-        {"arguments", {{"agent", "Explore"}, {"prompt", prompt}, {"background", background}}}};
+    return Json{{"name", "AgentSpawn"},
+                {"arguments",
+                 {{"agent", "Explore"},
+                  {"prompt", prompt},
+                  {"model_id", "off"},
+                  {"background", background}}}};
   };
   model.reply(tool_calls({{"call_1", "CallDeferredTool", spawn("Where is tea?", false)},
                           {"call_2", "CallDeferredTool", spawn("Where is milk?", true)}}));
@@ -208,6 +216,9 @@ TEST_F(ChatTest, HandsTasksToOtherAgents) {
   ask("Make tea");
   const Json helper = daemon->event("agentic://subagent-session-linked");
   EXPECT_EQ(helper["parentSessionId"], session);
+  const Json told_of = daemon->event("agentic://session-model-fallback-applied");
+  EXPECT_EQ(told_of["previousModelId"], "off");
+  EXPECT_NE(told_of["sessionId"], session);
   const Json begun = daemon->event("agentic://dialog-turn-started");
   EXPECT_EQ(begun["subagentParentInfo"]["sessionId"], session);
   EXPECT_EQ(final_text(), "Looking.");

@@ -15,6 +15,7 @@ namespace {
 using testing::AllOf;
 using testing::EndsWith;
 using testing::HasSubstr;
+using testing::Not;
 
 struct ExternalAgentTest : ChatTest {
   std::string client = "corvale";
@@ -356,6 +357,35 @@ TEST_F(StubAgentTest, UsesTheToolsOfTheDaemon) {
       R"(tool item_add {"title": "Varnish"})");
   EXPECT_THAT(end(), AllOf(HasSubstr("Paint the gate"), HasSubstr("only reads")));
   EXPECT_EQ(daemon->result("brask_item_list", place()).array()->size(), 1u);
+}
+
+// The model of the other chat is on this machine, and the agent's service isn't.
+TEST_F(StubAgentTest, HearsFromTheChiefWhatMayLeaveThisMachine) {
+  const char* const tool = "super_agent_distill_cooldown";
+  const auto signal = [](const char* from, const char* title) -> Json {
+    const Json one = {{"category", "decision"}, {"title", title}, {"summary", title}};
+    return {{"assistantId", "ann"},
+            {"sessionId", from},
+            {"watermarkSeq", 1},
+            {"signals", JsonArray{one}}};
+  };
+  begin(std::string("tool ") + tool + " " + write_json(signal("a", "Tea at four")));
+  allow_next();
+  EXPECT_THAT(end(), HasSubstr("Tea at four"));
+  daemon->result("set_session_permission_mode", {{"sessionId", session}, {"mode", "full_access"}});
+  const Json call = {{"name", tool}, {"arguments", signal("b", "Tea for the queen")}};
+  model.reply(tool_call("c1", "CallDeferredTool", call));
+  model.reply(text({"Done"}));
+  ask("Remember the queen");
+  EXPECT_EQ(ChatTest::final_text(), "Done");
+
+  for (const char* question : {R"(tool super_agent_chief_search {"query": "Tea", "limit": 1})",
+                               "tool super_agent_overview {}"}) {
+    begin(question);
+    EXPECT_THAT(end(), AllOf(HasSubstr("Tea at four"), Not(HasSubstr("queen"))));
+  }
+  const Json all = daemon->result("brask_super_agent_overview", JsonObject());
+  EXPECT_THAT(write_json(all["recentTimeline"]), HasSubstr("queen"));
 }
 
 // Its program has no way to forget.

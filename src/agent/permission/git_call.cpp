@@ -8,6 +8,7 @@
 #include "agent/permission/foreign_programs.h"
 #include "agent/permission/programs.h"
 #include "base/git/run_git.h"
+#include "base/text/lines.h"
 #include "base/text/trim.h"
 
 namespace brask {
@@ -16,8 +17,40 @@ namespace {
 
 using std::filesystem::path;
 
-// With these git shows what is in files, as they are or were.
-constexpr std::string_view kShowChanges[] = {"diff", "log", "show", "blame"};
+// What git's own subcommands do, as far as this program knows them.
+enum class Shows { nothing, patches_if_asked, changes, anything };  // of what is or was in files
+enum class Reads { never, in_some_forms, always };                  // and does nothing else
+struct Subcommands {
+  Shows shows;
+  Reads reads;
+  std::string_view names;
+};
+constexpr Subcommands kSubcommands[] = {
+    {Shows::nothing, Reads::never,
+     "am apply bisect check-ignore cherry-pick clean clone count-objects fetch for-each-ref fsck "
+     "gc help init lfs ls-remote maintenance merge mv name-rev prune pull push rebase revert rm "
+     "sparse-checkout submodule switch symbolic-ref update-index update-ref version"},
+    {Shows::nothing, Reads::in_some_forms, "branch config remote tag worktree"},
+    {Shows::nothing, Reads::always,
+     "describe ls-files ls-tree merge-base rev-list rev-parse shortlog"},
+    {Shows::patches_if_asked, Reads::never, "add checkout commit reset restore"},
+    {Shows::patches_if_asked, Reads::in_some_forms, "stash"},
+    {Shows::patches_if_asked, Reads::always, "status"},
+    {Shows::changes, Reads::always, "blame diff log show"},
+    {Shows::anything, Reads::never,
+     "archive cat-file format-patch notes reflog send-pack show-ref subtree"},
+    {Shows::anything, Reads::always, "grep"},
+};
+
+// Those that do the same as this one; null for what may be an alias.
+const Subcommands* find_subcommand(std::string_view name) {
+  for (const Subcommands& alike : kSubcommands) {
+    for (std::string_view rest = alike.names; !rest.empty();) {
+      if (take_until(' ', rest) == name) return &alike;
+    }
+  }
+  return nullptr;
+}
 
 // Options of "diff", "log" and "blame" that don't change which files they show. The first ones have
 // them tell no more than names and numbers.
@@ -32,55 +65,6 @@ constexpr std::string_view kKnownWithValue[] = {
     "-U",           "--unified=",   "--since=", "--until=",   "--after=",  "--before=",
     "--author=",    "--grep=",      "--date=",  "--format=",  "--pretty=", "--skip=",
     "--max-count=", "--committer=", "--color=", "--decorate="};
-
-// These show nothing of what is in files. Some of them do when they are to work with patches.
-constexpr std::string_view kShowNoText[] = {"am",
-                                            "apply",
-                                            "bisect",
-                                            "branch",
-                                            "check-ignore",
-                                            "cherry-pick",
-                                            "clean",
-                                            "clone",
-                                            "config",
-                                            "count-objects",
-                                            "describe",
-                                            "fetch",
-                                            "for-each-ref",
-                                            "fsck",
-                                            "gc",
-                                            "help",
-                                            "init",
-                                            "lfs",
-                                            "ls-files",
-                                            "ls-remote",
-                                            "ls-tree",
-                                            "maintenance",
-                                            "merge",
-                                            "merge-base",
-                                            "mv",
-                                            "name-rev",
-                                            "prune",
-                                            "pull",
-                                            "push",
-                                            "rebase",
-                                            "remote",
-                                            "rev-list",
-                                            "rev-parse",
-                                            "revert",
-                                            "rm",
-                                            "shortlog",
-                                            "sparse-checkout",
-                                            "submodule",
-                                            "switch",
-                                            "symbolic-ref",
-                                            "tag",
-                                            "update-index",
-                                            "update-ref",
-                                            "version",
-                                            "worktree"};
-constexpr std::string_view kMayShowPatches[] = {"add",     "checkout", "commit", "reset",
-                                                "restore", "stash",    "status"};
 
 bool is_number(std::string_view text) {
   return !text.empty() && text.find_first_not_of("0123456789") == text.npos;
@@ -108,9 +92,9 @@ bool only_names_changes(std::span<const ShellWord> arguments, std::string_view s
 
 // Whether it names changed files at most, and shows nothing of what is in them.
 bool only_tells_of_changes(const ShellCommand& command) {
-  const std::string_view subcommand =
-      command.words.size() > 1 ? std::string_view(command.words[1].text) : "";
-  return contains(kShowChanges, subcommand) &&
+  const std::string_view subcommand = command.words[1].text;
+  const Subcommands* const known = find_subcommand(subcommand);
+  return known && known->shows == Shows::changes &&
          subcommand != "show" &&  // which also shows files as they are
          only_names_changes(std::span(command.words).subspan(2), subcommand);
 }
@@ -253,28 +237,23 @@ std::string_view GitCall::subcommand() const {
   return command.words.size() > 1 ? std::string_view(command.words[1].text) : "";
 }
 
-bool GitCall::shows_changes() const { return contains(kShowChanges, subcommand()); }
+bool GitCall::shows_changes() const {
+  const Subcommands* const known = find_subcommand(subcommand());
+  return known && known->shows == Shows::changes;
+}
 
 bool GitCall::may_be_alias() const {
-  constexpr std::string_view kOthers[] = {"archive", "cat-file", "format-patch", "grep",   "notes",
-                                          "reflog",  "show-ref", "send-pack",    "subtree"};
-  const std::string_view name = subcommand();
-  return !name.empty() && !command.words[1].is_unknown && !contains(kShowNoText, name) &&
-         !contains(kMayShowPatches, name) && !contains(kShowChanges, name) &&
-         !contains(kOthers, name);
+  return !subcommand().empty() && !command.words[1].is_unknown && !find_subcommand(subcommand());
 }
 
 bool GitCall::only_reads() const {
-  constexpr std::string_view kReading[] = {
-      "status",   "diff",     "log",   "show", "rev-parse",  "ls-files", "ls-tree",
-      "describe", "shortlog", "blame", "grep", "merge-base", "rev-list"};
-  constexpr std::string_view kMayTell[] = {"remote", "config", "stash", "worktree"};
   // The last five run what the settings of a repository name: for changes in submodules, for
   // merges, for the references of others, and as a viewer of manuals.
   constexpr std::string_view kDoMore[] = {"output",         "ext-diff",     "textconv",
                                           "submodule",      "remerge-diff", "diff-merges",
                                           "alternate-refs", "help"};
-  if (!is_plain || !is_there || subcommand().empty()) return false;
+  const Subcommands* const known = find_subcommand(subcommand());
+  if (!is_plain || !is_there || !known || known->reads == Reads::never) return false;
   const auto arguments = std::span(command.words).subspan(2);
   const auto may_be_option = [](const ShellWord& word) {
     return word.is_unknown || word.may_be_more;
@@ -286,11 +265,10 @@ bool GitCall::only_reads() const {
   if (subcommand() == "branch" || subcommand() == "tag") {
     return only_lists(subcommand() == "tag", arguments);
   }
-  if (contains(kMayTell, subcommand())) return only_tells(subcommand(), arguments);
-  if (subcommand() == "grep" && has_option(arguments, "O", {"open-files-in-pager"})) return false;
+  if (known->reads == Reads::in_some_forms) return only_tells(subcommand(), arguments);
+  if (subcommand() == "grep") return !has_option(arguments, "O", {"open-files-in-pager"});
   // With the changes it shows, it runs what the repository names for showing them.
-  if (subcommand() == "status" && has_option(arguments, "v", {"verbose"})) return false;
-  return contains(kReading, subcommand());
+  return subcommand() != "status" || !has_option(arguments, "v", {"verbose"});
 }
 
 std::optional<GitCall> read_git_call(ShellCommand command, path directory) {
@@ -336,7 +314,8 @@ std::optional<GitCall> read_git_call(ShellCommand command, path directory) {
 
 bool GitCall::may_show_text() const {
   const auto& words = command.words;
-  if (words.size() < 2 || contains(kShowNoText, words[1].text)) return false;
+  const Subcommands* const known = find_subcommand(subcommand());
+  if (words.size() < 2 || (known && known->shows == Shows::nothing)) return false;
   const std::span given = std::span(words).subspan(2);
   const bool is_stash = words[1].text == "stash" && !given.empty();
   if (words[1].text == "reflog" || (is_stash && given[0].text == "list")) {
@@ -344,7 +323,7 @@ bool GitCall::may_show_text() const {
     log.words[1].text = "log";
     return !only_tells_of_changes(log);
   }
-  if (!contains(kMayShowPatches, words[1].text)) return !only_tells_of_changes(command);
+  if (!known || known->shows != Shows::patches_if_asked) return !only_tells_of_changes(command);
   if (words[1].text == "status") return has_option(given, "v", {"verbose"});
   const bool shows_stash = is_stash && given[0].text == "show";
   return has_option(given, "", {"patch"}) ||

@@ -118,7 +118,17 @@ class Place {
   Watched<std::size_t>& working_;
 };
 
-EngineSettings settings_of(const ChildJob& job, const SubagentHost& host) {
+// Empty for the model that the parent has.
+std::string model_of(const ChildJob& job, const SubagentHost& host) {
+  std::string model = other_model(job.wanted_model);
+  if (!model.empty()) return model;
+  // Who chooses "inherit" for an agent doesn't want the one that it usually has.
+  const auto chosen = host.chosen_model(job.spec.id);
+  return other_model(chosen && !is_blank(*chosen) ? *chosen
+                                                  : job.spec.preferred_model.value_or(""));
+}
+
+EngineSettings settings_of(const ChildJob& job) {
   EngineSettings config = job.config;
   config.compaction.enabled = false;
   config.is_subagent = true;
@@ -126,14 +136,6 @@ EngineSettings settings_of(const ChildJob& job, const SubagentHost& host) {
   // These are about the user's own session.
   config.hooks.on_session_start.clear();
   config.hooks.post_turn.clear();
-  std::string model = other_model(job.wanted_model);
-  if (model.empty()) {
-    // Who chooses "inherit" for an agent doesn't want the one that it usually has.
-    const auto chosen = host.chosen_model(job.spec.id);
-    model =
-        other_model(chosen && !is_blank(*chosen) ? *chosen : job.spec.preferred_model.value_or(""));
-  }
-  if (!model.empty()) host.use_model(model, config);
   return config;
 }
 
@@ -179,7 +181,9 @@ ChildAgents::ChildAgents(const ExtensionMountCtx& session, SubagentHost host)
 
 SubagentRunResult ChildAgents::run(const ChildJob& job) {
   const Place place(working_, std::max<std::size_t>(host_.most_at_once(), 1));
-  const EngineSettings config = settings_of(job, host_);
+  EngineSettings config = settings_of(job);
+  const std::string model = model_of(job, host_);
+  auto missing = model.empty() ? std::nullopt : host_.use_model(model, config);
   const auto directory = EngineSession(job.parent_directory).helper(job.session_id).directory();
   const Json relationship = note_relationship(job, directory);
   const std::string turn = "turn_" + new_hex_id();
@@ -187,6 +191,7 @@ SubagentRunResult ChildAgents::run(const ChildJob& job) {
                                     .turn_id = turn,
                                     .prompt = job.prompt,
                                     .model = config.model,
+                                    .missing_model = std::move(missing),
                                     .task_id = job.task_id,
                                     .relationship = relationship});
   SubagentRunResult result{

@@ -18,16 +18,18 @@ struct SubagentStart {
   std::string turn_id;  // the only one
   std::string prompt;
   std::string model;
-  std::optional<std::string> task_id;  // when it works in the background
-  Json relationship;                   // to its parent, as it stands in the session's metadata
+  std::optional<std::string> missing_model;  // it was to have that one, which is switched off
+  std::optional<std::string> task_id;        // when it works in the background
+  Json relationship;  // to its parent, as it stands in the session's metadata
 };
 
 // What helping agents need of the program around them. As it is here, they have no other models
 // than the agent that they help, and nobody watches them.
 struct SubagentHost {
-  // Takes the model of that name into the configuration, if there is one.
-  std::function<void(const std::string& name, EngineSettings& config)> use_model =
-      [](const std::string&, EngineSettings&) {};
+  // Takes the model of that name into the configuration, if there is one. Gives the one that is
+  // meant when it's switched off.
+  std::function<std::optional<std::string>(const std::string& name, EngineSettings& config)>
+      use_model = [](const std::string&, EngineSettings&) { return std::nullopt; };
   // The model that the user has chosen for an agent of that kind.
   std::function<std::optional<std::string>(const std::string& agent)> chosen_model =
       [](const std::string&) { return std::nullopt; };

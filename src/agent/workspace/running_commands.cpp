@@ -44,6 +44,8 @@ std::string command_mark(const std::string& session_id, const std::string& turn_
          session_id + " " + turn_id;
 }
 
+bool RunningCommand::is_ours() const { return data == our_data(); }
+
 std::optional<RunningCommand> RunningCommand::of(std::string_view mark) {
   std::string_view rest = mark;
   const auto id = parse_number<std::uint32_t>(take_until(' ', rest));
@@ -67,11 +69,10 @@ void await_end_of_command(const std::string& mark) {
 }
 
 std::vector<RunningCommand> running_commands() {
-  const std::string data = our_data();
   std::vector<RunningCommand> all;
   for (const auto& [process, leader, value, started_at] : processes_with(kCommandMark)) {
     auto command = RunningCommand::of(value);
-    if (!command || command->data != data) continue;
+    if (!command || !command->is_ours()) continue;
     if (std::ranges::count(all, command->id, &RunningCommand::id) > 0) continue;
     const std::filesystem::path place = "/proc/" + std::to_string(process);
     std::string line = readable_file(place / "cmdline").value_or("");
@@ -94,10 +95,9 @@ std::optional<RunningCommand> find_running_command(std::uint64_t id) {
 
 std::optional<std::int64_t> end_left_running(const std::string& session_id,
                                              const std::set<std::string, std::less<>>& turns) {
-  const std::string data = our_data();
   return end_marked(kCommandMark, [&](const MarkedProcess& it) {
     const auto of = RunningCommand::of(it.value);
-    return of && of->data == data && of->session_id == session_id && !is_alive(it.session) &&
+    return of && of->is_ours() && of->session_id == session_id && !is_alive(it.session) &&
            (turns.empty() || turns.contains(of->turn_id));
   });
 }

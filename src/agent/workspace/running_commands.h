@@ -37,6 +37,9 @@ struct RunningCommand {
   // unless it was only interrupted.
   void end(bool only_interrupt) const;
 
+  // Whether a daemon with the same data has begun it.
+  bool is_ours() const;
+
   // Whose it is. Nothing for what is no mark.
   static std::optional<RunningCommand> of(std::string_view mark);
 };

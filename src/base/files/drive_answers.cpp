@@ -1,11 +1,12 @@
 #include "base/files/drive_answers.h"
 
+#include <mntent.h>
+
 #include <algorithm>
+#include <array>
 #include <filesystem>
-#include <fstream>
 #include <map>
 #include <memory>
-#include <sstream>
 
 #include "base/async/guarded.h"
 #include "base/async/task.h"
@@ -37,11 +38,12 @@ std::optional<Deadline> silent_since(const std::string& path) {
 // The drive's own directory, as far as the path alone tells, or else the path.
 std::string drive_of(const std::string& path) {
   std::string drive;
-  std::ifstream mounts("/proc/self/mountinfo");
-  for (std::string line; std::getline(mounts, line);) {
-    std::istringstream words(line);
-    std::string at;
-    for (int word = 0; word < 5; ++word) words >> at;
+  const std::shared_ptr<std::FILE> mounts(::setmntent("/proc/self/mounts", "r"), [](auto* file) {
+    if (file) ::endmntent(file);
+  });
+  std::array<char, 8192> line{};
+  for (mntent mount{}; mounts && ::getmntent_r(mounts.get(), &mount, line.data(), line.size());) {
+    const std::string at = mount.mnt_dir;
     if (at != "/" && at.size() > drive.size() && is_within(path, at)) drive = at;
   }
   return drive.empty() ? path : drive;

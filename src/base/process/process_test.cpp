@@ -380,14 +380,14 @@ TEST(Child, ManyAtOnceLeaveNoZombies) {
     });
   }
   while (!group.empty()) EXPECT_TRUE(wait_for(group.next()).join());
-  // Those of other tests may still be ending behind their backs.
-  const auto has_children = [] {
+  // Those of other tests may still run, or be ending behind their backs.
+  const auto has_zombies = [] {
     siginfo_t any{};
-    return ::waitid(P_ALL, 0, &any, WEXITED | WNOHANG | WNOWAIT) == 0;
+    return ::waitid(P_ALL, 0, &any, WEXITED | WNOHANG | WNOWAIT) == 0 && any.si_pid != 0;
   };
   const Deadline deadline = after(30s);
-  while (has_children() && Clock::now() < deadline) sleep_for(5ms);
-  EXPECT_FALSE(has_children());
+  while (has_zombies() && Clock::now() < deadline) sleep_for(5ms);
+  EXPECT_FALSE(has_zombies());
 }
 
 // A hook that complains without end must not fill the memory when nobody looks any more.

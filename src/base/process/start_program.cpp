@@ -214,8 +214,8 @@ pid_t start_program(const Command& command, const std::array<int, 3>& streams,
   };
   int error = start(program);
   // If we have just written the program, a child that is being started at this moment
-  // may still hold the file open.
-  for (const Deadline soon = after(std::chrono::seconds(1));
+  // may still hold the file open, on a busy machine for some seconds.
+  for (const Deadline soon = after(std::chrono::seconds(10));
        error == ETXTBSY && Clock::now() < soon;) {
     sleep_for(std::chrono::milliseconds(2));
     error = start(program);

@@ -178,9 +178,9 @@ std::optional<CommitText> text_by_model(const std::string& repository,
   constexpr auto kLimit = std::chrono::seconds(30);
   try {
     const auto chat = texts.chat_model(repository);
-    const Hearers hearers = chat ? models.hearers_in_chat(*chat) : Hearers::as_chosen();
+    const Hearers hearers = models.hearers_in_chat(chat);
     auto config = models.for_commits(hearers);
-    if (!config && hearers.are_here_only()) config = models.for_small_work_on_chat(*chat);
+    if (!config && hearers.are_here_only()) config = models.for_small_work_on_chat(chat);
     if (!config) return std::nullopt;
     config->max_output_tokens = 1024;
     const auto answer = within(kLimit, [&] {

@@ -67,7 +67,7 @@ WantedModel wanted_model(const Json& request, const std::optional<SessionMetadat
   if (chosen["kind"] == "model") reference = text(chosen, {"model_ref", "modelRef"});
   if (!reference) reference = text(selection, {"modelId", "model_id"});
   if (!reference) reference = text(request, {"modelId", "model_id"});
-  const std::string chat = session ? own_model_of(*session).value_or("") : "";
+  const auto chat = session ? own_model_of(*session) : std::optional<std::string>("");
   if (!reference) wanted.model = models.side_question_model();
   const Hearers hearers = models.hearers_in_chat(chat);
   if (wanted.model && hearers.include(wanted.model->address())) {
@@ -75,7 +75,7 @@ WantedModel wanted_model(const Json& request, const std::optional<SessionMetadat
     return wanted;
   }
   if (!models.default_model_id()) return wanted;
-  if (auto found = models.model_of_chat(reference.value_or(chat))) {
+  if (auto found = models.model_of_chat(reference.value_or(chat.value_or("")))) {
     wanted.model = std::move(found->model);
     wanted.missing = std::move(found->fallback_from);
   }

@@ -5,6 +5,7 @@
 #include "agent/tool.h"
 #include "base/text/ascii.h"
 #include "chat/events/event_bridge.h"
+#include "chat/live/session_model.h"
 #include "models/engine_settings.h"
 #include "settings/config/global_config.h"
 
@@ -36,6 +37,9 @@ void tell_of(const SubagentStart& child, const EventBus& events) {
                {"agentType", parent["subagentType"]},
                {"modelId", child.model},
                {"backgroundTaskId", child.task_id}});
+  if (child.missing_model) {
+    tell_model_fallback(child.session_id, *child.missing_model, child.model, events);
+  }
 }
 
 }  // namespace
@@ -44,22 +48,25 @@ SubagentHost subagent_host(const ConfigStore& settings, const DaemonModelCatalog
                            KernelJournalDirectory& journals, RunningHelpers& running,
                            TokenUsage& usage, const EventBus& events) {
   return {
-      .use_model =
-          [&models](const std::string& name, EngineSettings& config) {
-            // Where the user has no such model the helper keeps that of its chat: he may have
-            // chosen it so that nobody else sees the project.
-            const bool is_slot =
-                equal_ignoring_case(name, "fast") || equal_ignoring_case(name, "economy");
-            const auto model = is_slot ? models.chosen_as(name) : models.resolve_model(name);
-            const Hearers chat(config.address());
-            const Hearers text = is_slot ? chat : chat & models.hearers_of(name);
-            if (model && text.include(model->address())) return model->apply_to(config, text);
-            if (text.include(config.address())) return;
-            throw ToolError(ToolError::Kind::failed,
-                            "The model `" + name +
-                                "` of this agent is switched off. It is on this machine, and no "
-                                "other service gets to read what is meant for it.");
-          },
+      .use_model = [&models](const std::string& name,
+                             EngineSettings& config) -> std::optional<std::string> {
+        // Where the user has no such model the helper keeps that of its chat: he may have
+        // chosen it so that nobody else sees the project.
+        const bool is_slot =
+            equal_ignoring_case(name, "fast") || equal_ignoring_case(name, "economy");
+        const auto model = is_slot ? models.chosen_as(name) : models.resolve_model(name);
+        const Hearers chat(config.address());
+        const Hearers text = is_slot ? chat : chat & models.hearers_of(name);
+        if (model && text.include(model->address())) {
+          model->apply_to(config, text);
+          return std::nullopt;
+        }
+        if (text.include(config.address())) return models.switched_off(name);
+        throw ToolError(ToolError::Kind::failed,
+                        "The model `" + name +
+                            "` of this agent is switched off. It is on this machine, and no "
+                            "other service gets to read what is meant for it.");
+      },
       .chosen_model =
           [&settings](const std::string& agent) {
             return chosen_model(settings.config()->chosen, agent);

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/async/task.h"
 #include "base/log/log.h"
 #include "base/text/joined.h"
 #include "base/text/lines.h"
@@ -59,7 +60,8 @@ std::vector<AgentCommand> agent_commands_on(const CommandTarget& machine) {
     auto command = RunningCommand::of(take_until('\0', rest));
     const auto seconds = parse_number<std::int64_t>(trim(take_until('\0', rest)));
     const std::string_view line = trim(take_until('\0', rest)), directory = take_until('\0', rest);
-    if (!command || line.empty()) continue;  // it has just ended
+    if (!command || !command->is_ours()) continue;
+    if (line.empty()) continue;  // it has just ended
     command->line = to_utf8(line);
     command->directory = to_utf8(directory);
     command->started_at = now - seconds.value_or(0);
@@ -95,35 +97,55 @@ void AgentCommand::end(bool only_interrupt) const {
                     ":");
 }
 
+void AgentCommands::ask_servers(const std::function<bool(AgentCommand&)>& has_enough) const {
+  TaskGroup<std::vector<AgentCommand>> asked;
+  for (const SavedConnection& saved : connections_.saved()) {
+    const auto active = connections_.find(saved.id);
+    if (!active || !active->target.ssh) continue;
+    asked.spawn([id = saved.id, machine = active->target] {
+      try {
+        return agent_commands_on(machine);
+      } catch (const Failure& failure) {
+        log_warning("chat", "Can't tell what runs on '" + id + "': " + failure.what());
+        return std::vector<AgentCommand>();
+      }
+    });
+  }
+  while (!asked.empty()) {
+    for (AgentCommand& it : wait_for(asked.next()).join()) {
+      std::error_code none;
+      if (std::filesystem::exists(sessions_.of(it.command.session_id).directory(), none) &&
+          has_enough(it)) {
+        return;
+      }
+    }
+  }
+}
+
 std::vector<AgentCommand> AgentCommands::all() const {
   std::vector<AgentCommand> all;
   for (RunningCommand& it : running_commands()) all.push_back({std::move(it)});
-  const auto add = [&](AgentCommand it) {
-    std::error_code none;
-    if (!std::filesystem::exists(sessions_.of(it.command.session_id).directory(), none)) return;
+  const auto here = std::ssize(all);
+  ask_servers([&](AgentCommand& it) {
     const auto is_known = [&](const AgentCommand& other) {
       return other.command.id == it.command.id;
     };
     if (std::ranges::none_of(all, is_known)) all.push_back(std::move(it));
-  };
-  for (const SavedConnection& saved : connections_.saved()) {
-    const auto active = connections_.find(saved.id);
-    if (!active || !active->target.ssh) continue;
-    try {
-      std::ranges::for_each(agent_commands_on(active->target), add);
-    } catch (const Failure& failure) {
-      log_warning("chat", "Can't tell what runs on '" + saved.id + "': " + failure.what());
-    }
-  }
+    return false;
+  });
+  std::ranges::stable_sort(all.begin() + here, all.end(), {},
+                           [](const auto& it) { return it.command.started_at; });
   return all;
 }
 
 std::optional<AgentCommand> AgentCommands::find(std::uint64_t id) const {
   if (auto here = find_running_command(id)) return AgentCommand{*std::move(here)};
-  for (AgentCommand& it : all()) {
-    if (it.command.id == id) return std::move(it);
-  }
-  return std::nullopt;
+  std::optional<AgentCommand> found;
+  ask_servers([&](AgentCommand& it) {
+    if (it.command.id == id) found = std::move(it);
+    return found.has_value();
+  });
+  return found;
 }
 
 }  // namespace brask

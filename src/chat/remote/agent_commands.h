@@ -23,7 +23,7 @@ struct AgentCommand {
   // As RunningCommand::end(). Throws Failure when its machine doesn't answer.
   void end(bool only_interrupt) const;
 };
-// All that run on another machine, whoever has begun them. Throws Failure.
+// All that run on another machine, but for those of daemons with other data. Throws Failure.
 std::vector<AgentCommand> agent_commands_on(const CommandTarget& machine);
 // As end_left_running(), on another machine. Throws Failure when that doesn't answer.
 void end_left_running_on(const CommandTarget& machine, const std::string& session_id,
@@ -40,6 +40,10 @@ class AgentCommands {
   std::optional<AgentCommand> find(std::uint64_t id) const;
 
  private:
+  // Gives what runs on all that are connected until it's enough. A server that hangs holds up none
+  // of the others.
+  void ask_servers(const std::function<bool(AgentCommand&)>& has_enough) const;
+
   const SshConnections& connections_;
   const EngineSessions sessions_;
 };

@@ -192,16 +192,20 @@ TEST_F(RemoteWorkspaceTest, KnowsWhoseServerRunsThere) {
 }
 
 TEST_F(RemoteWorkspaceTest, EndsWhatTurnsHaveLeftRunningThere) {
-  const auto serve = [&](const char* turn, const std::string& line) {
+  const auto serve = [&](const char* turn, const std::string& line, bool is_ours = true) {
+    std::string mark = command_mark(files.path(), turn, "call");
+    if (!is_ours) mark.insert(mark.find(' ') + 1, "9");
     workspace->exec_command({.command = line,
                              .output_path = files / "said",
-                             .env = {{kCommandMark, command_mark(files.path(), turn, "call")}},
+                             .env = {{kCommandMark, mark}},
                              .timeout_secs = 60});
     return std::stoi(read_file(files / "it's here/id").value());
   };
   const std::string server = "sleep 1000 >/dev/null 2>&1 & echo $! >id";
   const pid_t deaf = serve("one", "trap '' TERM; " + server);
   const pid_t other = serve("two", server);
+  // Another daemon may have a copy of the data, and so the same chats.
+  const pid_t theirs = serve("one", server, false);
   // It was made to outlive who has started it, as terminal multiplexers are.
   const pid_t apart = serve("one",
                             "rm id; setsid sh -c 'echo $$ >id; sleep 1000; :' >/dev/null "
@@ -213,7 +217,9 @@ TEST_F(RemoteWorkspaceTest, EndsWhatTurnsHaveLeftRunningThere) {
   end_left_running_on(there, files.path());
   EXPECT_FALSE(is_alive(other));
   EXPECT_TRUE(is_alive(apart));
+  EXPECT_TRUE(is_alive(theirs));
   ::kill(-apart, SIGKILL);
+  ::kill(theirs, SIGKILL);
 }
 
 TEST_F(RemoteWorkspaceTest, ConnectsAgainWhenTheOtherSideIsBack) {

@@ -256,21 +256,31 @@ void MemoryUpkeep::follow_turns(const std::vector<Place>& places) {
     for (const SessionMetadata& session : sessions_.list_sessions(scope)) {
       const auto entries = turns_of.find(session.session_id);
       if (entries == turns_of.end()) continue;
-      // With what only this chat remembers.
+      // The project's, with what only this chat remembers. An assistant remembers for himself
+      // wherever he works.
       MemoryRoots roots = place.memory.roots();
       roots.session = engine_.roots_for({.session_id = session.session_id}).session;
-      const MemoryView memory = engine_.whole(std::move(roots));
-      const MemorySnapshot known = memory.snapshot();
-      for (const auto& [entry, turn] : entries->second) {
-        const auto* located = find_entry(known, entry);
-        if (!located) gone.insert(entry);
-        if (!located || located->entry.superseded_by) continue;
-        const bool is_aside = located->entry.superseded();
-        const bool changes =
-            is_aside ? turns_.place_of(session.session_id, scope, turn).stored.has_value()
-                     : turns_.was_taken_back(session.session_id, scope, turn);
-        if (changes) memory.set_aside(entry, !is_aside);
+      std::vector<MemoryView> memories{engine_.whole(std::move(roots))};
+      for (const Place& other : places) {
+        if (other.scope == MemoryScope::assistant) memories.push_back(other.memory);
       }
+      for (const MemoryView& memory : memories) {
+        if (entries->second.empty()) break;  // mostly after the first
+        const MemorySnapshot known = memory.snapshot();
+        std::erase_if(entries->second, [&](const auto& origin) {
+          const auto& [entry, turn] = origin;
+          const auto* located = find_entry(known, entry);
+          if (located && !located->entry.superseded_by) {
+            const bool is_aside = located->entry.superseded();
+            const bool changes =
+                is_aside ? turns_.place_of(session.session_id, scope, turn).stored.has_value()
+                         : turns_.was_taken_back(session.session_id, scope, turn);
+            if (changes) memory.set_aside(entry, !is_aside);
+          }
+          return located != nullptr;
+        });
+      }
+      for (const auto& [entry, turn] : entries->second) gone.insert(entry);
     }
   }
   if (gone.empty()) return;
@@ -304,7 +314,7 @@ std::optional<std::size_t> MemoryUpkeep::digest(const Candidate& candidate,
     instructions.replace(at, 5, scope);
   }
   const SessionMetadata& session = candidate.session;
-  const std::string model = own_model_of(session).value_or("");
+  const auto model = own_model_of(session);
   const auto answer =
       within(kPatience, [&] { return ask_(instructions, batch.transcript, model); });
   if (!answer) throw Failure("model timeout");
@@ -467,7 +477,7 @@ std::size_t MemoryUpkeep::clean_up() {
 
 MemoryUpkeep::Ask digest_model(const DaemonModelCatalog& models) {
   return [&models](const std::string& instructions, const std::string& transcript,
-                   const std::string& chat_model) -> std::string {
+                   const std::optional<std::string>& chat_model) -> std::string {
     constexpr std::uint32_t kLongestAnswer = 1024;
     const bool is_for_here = models.hearers_in_chat(chat_model).are_here_only();
     if (is_for_here && !models.hearers_in_chat("").are_here_only()) return R"({"memories": []})";

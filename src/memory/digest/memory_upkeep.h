@@ -18,12 +18,13 @@ namespace brask {
 
 class MemoryUpkeep {
  public:
-  // Asks a model; it gets instructions and a conversation, and hears which model that was with.
-  // Throws Failure.
-  using Ask = std::function<std::string(const std::string& instructions,
-                                        const std::string& transcript, const std::string& model)>;
+  // Asks a model; it gets instructions and a conversation, and hears which model that was with, as
+  // own_model_of() has it. Throws Failure.
+  using Ask =
+      std::function<std::string(const std::string& instructions, const std::string& transcript,
+                                const std::optional<std::string>& model)>;
   // Who may hear what was said with that model.
-  using FindHearers = std::function<Hearers(const std::string& model)>;
+  using FindHearers = std::function<Hearers(const std::optional<std::string>& model)>;
 
   // Touches nothing yet. All have to outlive it.
   MemoryUpkeep(

@@ -347,10 +347,20 @@ TEST(MemoryUpkeep, WhatATurnRememberedGoesAndComesWithIt) {
   const auto own = shop.engine.whole(shop.engine.roots_for({.session_id = "s1"}));
   const auto note = own.remember({.text = "Only for this chat", .scope = MemoryScope::session});
   shop.engine.origins().change([&](Origins& all) { all.entries[note.id] = {"s1", "t1"}; });
+  const auto home = shop.directory.path() / "ann";
+  std::filesystem::create_directories(home);
+  auto update = shop.workspaces.begin_catalog_update();
+  update.catalog.workspaces["ann"] = {
+      .id = "ann", .root_path = home, .workspace_kind = "assistant"};
+  update.commit();
+  const auto assistant = shop.engine.whole(shop.engine.roots_for({.assistant = home}));
+  const auto habit = assistant.remember({.text = "Jo likes tea"});
+  shop.engine.origins().change([&](Origins& all) { all.entries[habit.id] = {"s1", "t1"}; });
   const auto known = [&] {
     upkeep.run_once(shop.events);
     const std::size_t count = shop.memory.list({}, false).entries.size();
     EXPECT_EQ(own.search({.query = "chat"}).hits.size(), count - 1) << "it goes with t1 as well";
+    EXPECT_EQ(assistant.search({.query = "tea"}).hits.size(), count - 1) << "and so does this";
     return count;
   };
   EXPECT_EQ(known(), 2U);

@@ -46,6 +46,13 @@ std::optional<std::string> missing_choice(std::string_view reference,
   return is_missing ? std::optional(chosen->second) : std::nullopt;
 }
 
+// The model that the reference means, where it's switched off.
+const ParsedModel* find_off(std::string_view reference, const ConfiguredModels& configured) {
+  const auto missing = missing_choice(reference, configured);
+  const std::string_view meant = missing ? *missing : trim(reference);
+  return configured.find(meant) ? nullptr : configured.find_off(meant);
+}
+
 bool may_be_here(std::string_view missing, const ConfiguredModels& configured) {
   const ParsedModel* const off = configured.find_off(missing);
   return !off || Hearers(address_of(*off)).are_here_only();
@@ -191,17 +198,21 @@ std::optional<ResolvedModelConfig> DaemonModelCatalog::chosen_as(std::string_vie
 
 Hearers DaemonModelCatalog::hearers_of(std::string_view reference) const {
   const auto configured = this->configured();
-  const auto missing = missing_choice(reference, *configured);
-  const std::string_view meant = missing ? *missing : trim(reference);
-  const ParsedModel* const off = configured->find(meant) ? nullptr : configured->find_off(meant);
+  const ParsedModel* const off = find_off(reference, *configured);
   const auto model = off ? std::optional(*off) : configured->resolve(reference);
   return model ? Hearers(address_of(*model)) : Hearers::as_chosen();
 }
 
-Hearers DaemonModelCatalog::hearers_in_chat(std::string_view reference) const {
-  const auto chat = default_model_id() ? model_of_chat(reference) : std::nullopt;
+Hearers DaemonModelCatalog::hearers_in_chat(std::optional<std::string_view> reference) const {
+  const auto chat = reference && default_model_id() ? model_of_chat(*reference) : std::nullopt;
   if (!chat) return Hearers::as_chosen();
   return chat->fallback_from ? Hearers::here_only() : Hearers(chat->model.address());
+}
+
+std::optional<std::string> DaemonModelCatalog::switched_off(std::string_view reference) const {
+  const auto configured = this->configured();
+  const ParsedModel* const off = find_off(reference, *configured);
+  return off ? std::optional(off->id) : std::nullopt;
 }
 
 bool DaemonModelCatalog::may_be_here(std::string_view missing) const {
@@ -226,8 +237,8 @@ std::optional<EngineSettings> DaemonModelCatalog::for_small_work(
 }
 
 std::optional<EngineSettings> DaemonModelCatalog::for_small_work_on_chat(
-    std::string_view reference, const std::optional<std::string>& chosen) const {
-  const auto chat = default_model_id() ? model_of_chat(reference) : std::nullopt;
+    std::optional<std::string_view> reference, const std::optional<std::string>& chosen) const {
+  const auto chat = default_model_id() ? model_of_chat(reference.value_or("")) : std::nullopt;
   const bool is_usable = chat && !chat->fallback_from;
   return for_small_work(hearers_in_chat(reference), chosen,
                         is_usable ? std::optional(chat->model) : std::nullopt);

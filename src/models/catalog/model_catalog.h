@@ -73,9 +73,12 @@ class DaemonModelCatalog {
   // Who may hear what is meant for the model of that reference, be it switched off.
   Hearers hearers_of(std::string_view reference) const;
   // Who may hear what is said in the chat that has this reference, when nobody has chosen them for
-  // it. Where the chat's model can't be used it is taken to have been on this machine.
-  Hearers hearers_in_chat(std::string_view reference) const;
+  // it. Where the chat's model can't be used it is taken to have been on this machine. One without
+  // a reference is with the agent of another program, whose service the user has chosen for it.
+  Hearers hearers_in_chat(std::optional<std::string_view> reference) const;
 
+  // The model that the reference means, where the user has switched it off.
+  std::optional<std::string> switched_off(std::string_view reference) const;
   // Whether a model that can't be used may be on this machine: of one that is gone nobody can tell
   // any more.
   bool may_be_here(std::string_view missing) const;
@@ -89,7 +92,8 @@ class DaemonModelCatalog {
   // The same for what was said in the chat that has this reference: if need be the chat's own model
   // does it, and nobody while that can't be used.
   std::optional<EngineSettings> for_small_work_on_chat(
-      std::string_view reference, const std::optional<std::string>& chosen = {}) const;
+      std::optional<std::string_view> reference,
+      const std::optional<std::string>& chosen = {}) const;
   // What he has chosen for questions beside a chat; nothing when they are for the chat's own model.
   std::optional<ResolvedModelConfig> side_question_model() const;
   // How commit messages are written in a project of whose texts these may hear.

@@ -246,7 +246,7 @@ TEST(DaemonModelCatalog, KeepsWhatIsSaidToAModelOnThisMachineFromOthers) {
   const struct {
     const char* slots;
     bool is_on;
-    const char* chat;
+    std::optional<std::string_view> chat;
     const char* worker;
   } cases[] = {
       {R"({"primary": "gate", "fast": "gate"})", true, "gate", "gate"},
@@ -255,11 +255,13 @@ TEST(DaemonModelCatalog, KeepsWhatIsSaidToAModelOnThisMachineFromOthers) {
       {R"({"primary": "gate", "fast": "small"})", false, "here", "small"},
       {R"({"primary": "here", "fast": "gate"})", true, "", "here"},
       {R"({"primary": "here", "fast": "gate"})", true, "gate", "gate"},
+      {R"({"primary": "here", "fast": "gate"})", true, std::nullopt, "gate"},
       {R"({"primary": "here", "fast": "gate"})", false, "", ""},
   };
   for (const auto& [slots, is_on, chat, worker] : cases) {
     with(slots, is_on);
-    EXPECT_EQ(all_of(catalog.for_small_work_on_chat(chat)), worker) << slots << is_on << chat;
+    EXPECT_EQ(all_of(catalog.for_small_work_on_chat(chat)), worker)
+        << slots << is_on << chat.value_or("with another program's agent");
   }
 
   // Commit messages tell of what the user has changed.

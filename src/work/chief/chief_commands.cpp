@@ -36,7 +36,9 @@ Json list_timeline(const ChiefDesk& desk, const Call& call) {
   constexpr std::uint32_t kUsual = 40, kMost = 200;
   const auto request = call.read_leniently<ListTimelineRequest>();
   const std::uint64_t limit = std::clamp(request.limit.value_or(kUsual), 1U, kMost);
-  return to_json(desk.chief.store().read(ledger::list_timeline, request.include_superseded, limit));
+  return to_json(desk.chief.store().read(
+      ledger::list_timeline, ledger::TimelineWish{.superseded = request.include_superseded},
+      limit));
 }
 
 Json list_approvals(const ChiefDesk& desk, const Call& call) {
@@ -97,7 +99,7 @@ Json dismiss_alert(const ChiefDesk& desk, const Call& call) {
 
 Json search(const ChiefDesk& desk, const Call& call) {
   const auto request = call.read<ChiefMemorySearchRequest>();
-  return to_json(desk.search(request, Hearers::as_chosen()));
+  return to_json(desk.search(request, Hearers::as_chosen(), true));
 }
 
 Json distill_cooldown(const ChiefDesk& desk, const Call& call) {

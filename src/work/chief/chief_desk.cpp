@@ -79,12 +79,13 @@ LaunchWorkflowDraftResult ChiefDesk::launch(const std::string& id) const {
       resolve_project_path(workspaces, draft->workspace_path, draft->project_workspace_id));
 }
 
-ChiefMemorySearchResponse ChiefDesk::search(const ChiefMemorySearchRequest& request,
-                                            Hearers text) const {
+ChiefMemorySearchResponse ChiefDesk::search(const ChiefMemorySearchRequest& request, Hearers text,
+                                            bool sees_local) const {
   constexpr std::uint32_t kUsual = 12;
   sync_profiles();
   return chief.memory().search(request.query, request.limit.value_or(kUsual),
-                               request.include_superseded, text);
+                               {.superseded = request.include_superseded, .local = sees_local},
+                               text);
 }
 
 ledger::Reconciled ChiefDesk::reconcile() const {

@@ -35,8 +35,10 @@ struct ChiefDesk {
                               const std::optional<std::string>& note) const;
   void forget_work(const std::string& approval_id) const;
   LaunchWorkflowDraftResult launch(const std::string& draft) const;
-  // Looks first whether an assistant has just forgotten something.
-  ChiefMemorySearchResponse search(const ChiefMemorySearchRequest& request, Hearers text) const;
+  // Looks first whether an assistant has just forgotten something. These may hear the query; the
+  // user and models on this machine see what stays here as well.
+  ChiefMemorySearchResponse search(const ChiefMemorySearchRequest& request, Hearers text,
+                                   bool sees_local) const;
   ledger::Reconciled reconcile() const;
   // `synced_profiles` are those that have changed before.
   PatrolOutcome patrol(std::optional<std::uint64_t> synced_profiles = {}) const;

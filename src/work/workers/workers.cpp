@@ -8,6 +8,7 @@
 
 #include "agent/modes/agent_modes.h"
 #include "base/crypto/random.h"
+#include "base/git/linked_tree.h"
 #include "base/json/path_text.h"
 #include "base/log/log.h"
 #include "base/text/ascii.h"
@@ -78,6 +79,17 @@ void forget_committed(WorkerSummaryView& worker) {
   if (told != std::string::npos && tell_uncommitted(worker).empty()) {
     worker.last_report->resize(told);
   }
+}
+
+// Whether anybody can have committed what a worker has left since, or has removed the tree.
+bool has_moved(const WorkerSummaryView& worker) {
+  const std::filesystem::path tree = worker.worktree_path.value_or("");
+  const auto git = git_directories(tree);
+  const auto left = from_rfc3339(worker.updated_at);
+  if (!git || git->top != tree || !left) return true;
+  std::error_code error;
+  const auto moved = std::filesystem::last_write_time(git->own / "logs/HEAD", error);
+  return error || std::chrono::file_clock::to_sys(moved) > *left;
 }
 
 }  // namespace
@@ -172,7 +184,11 @@ std::vector<WorkerSummaryView> Workers::list(const WorkerListFilter& filter) con
   for (const StoredWorker& other : stored->workers) {
     if (is_meant(other.view) && !ours.contains(other.view.id)) found.push_back(other.view);
   }
-  for (WorkerSummaryView& it : found) forget_committed(it);
+  // Many may be done, and the panel looks again and again: git would take seconds each time.
+  for (WorkerSummaryView& it : found) {
+    const bool tells = it.last_report.value_or("").find(kUncommitted) != std::string::npos;
+    if (tells && has_moved(it)) forget_committed(it);
+  }
   std::ranges::sort(found, {}, [](const auto& it) { return std::tie(it.started_at, it.id); });
   return found;
 }

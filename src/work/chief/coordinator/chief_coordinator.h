@@ -46,7 +46,8 @@ class ChiefCoordinator {
   ledger::Reconciled reconcile();
 
   ChiefConfig update_config(const ChiefConfigPatch& patch);
-  ChiefOverview overview(const std::optional<std::string>& mission_id);
+  ChiefOverview overview(const std::optional<std::string>& mission_id,
+                         ledger::TimelineWish timeline = {});
 
   // --- missions
   // `delivery` is the Chief's conversation that is to hear of the result.

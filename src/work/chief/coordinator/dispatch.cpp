@@ -139,7 +139,8 @@ ChiefConfig ChiefCoordinator::update_config(const ChiefConfigPatch& patch) {
   return config;
 }
 
-ChiefOverview ChiefCoordinator::overview(const std::optional<std::string>& mission_id) {
+ChiefOverview ChiefCoordinator::overview(const std::optional<std::string>& mission_id,
+                                         ledger::TimelineWish timeline) {
   constexpr std::size_t kEntries = 20, kLongest = 256;
   ChiefOverview all;
   store_.look([&](Database& database) {
@@ -155,7 +156,7 @@ ChiefOverview ChiefCoordinator::overview(const std::optional<std::string>& missi
     all.active_alerts = std::move(runs.active_alerts);
     all.active_threads = std::move(runs.active_threads);
     all.workflow_drafts = ledger::list_open_drafts(database);
-    all.recent_timeline = ledger::list_timeline(database, false, kEntries);
+    all.recent_timeline = ledger::list_timeline(database, timeline, kEntries);
   });
   for (GlobalTimelineEntry& it : all.recent_timeline) {
     it.summary = ledger::text_preview(it.summary, kLongest);

@@ -153,7 +153,8 @@ TEST(Ledger, OpensWhatAnOlderProgramHasWritten) {
   // What a newer program has written hides nothing else.
   EXPECT_THAT(test.store.read(ledger::list_delegations, true), SizeIs(1));
   // What was there before the index is found, and can be changed.
-  EXPECT_THAT(test.store.read(ledger::search_timeline, "on frid", false, 5), SizeIs(1));
+  EXPECT_THAT(test.store.read(ledger::search_timeline, "on frid", ledger::TimelineWish(), 5),
+              SizeIs(1));
   const ledger::Distilled next{{.id = "new",
                                 .assistant_id = "ann",
                                 .track = DigestTrack::session_cooldown,
@@ -163,7 +164,8 @@ TEST(Ledger, OpensWhatAnOlderProgramHasWritten) {
                                " old "};
   EXPECT_EQ(test.store.change(ledger::apply_cooldown_distill, "ann", "s", 5, std::vector{next}),
             1U);
-  EXPECT_THAT(test.store.read(ledger::search_timeline, "deploy on", false, 5), SizeIs(1));
+  EXPECT_THAT(test.store.read(ledger::search_timeline, "deploy on", ledger::TimelineWish(), 5),
+              SizeIs(1));
   EXPECT_EQ(test.store.change(ledger::apply_cooldown_distill, "ann", "s", 5, std::vector{next}),
             std::nullopt);
 }
@@ -437,7 +439,8 @@ TEST(Timeline, FindsPhrasesAndThenWords) {
   add("3", "say \"a\"", {});
   const auto search = [&](const char* query) {
     std::string found;
-    for (const auto& hit : test.store.read(ledger::search_timeline, query, false, 9)) {
+    for (const auto& hit :
+         test.store.read(ledger::search_timeline, query, ledger::TimelineWish(), 9)) {
       found += hit.entry.id + ":" + std::to_string(hit.score).substr(0, 4) + " ";
     }
     return found;
@@ -605,7 +608,7 @@ TEST(Timeline, IsSearchedForLongTextsInNoTime) {
   test.store.change(ledger::insert_timeline_entry,
                     GlobalTimelineEntry{.id = "long", .assistant_id = "ann", .title = text},
                     std::nullopt);
-  EXPECT_THAT(test.store.read(ledger::search_timeline, text, false, 5), SizeIs(1));
+  EXPECT_THAT(test.store.read(ledger::search_timeline, text, ledger::TimelineWish(), 5), SizeIs(1));
 }
 
 }  // namespace

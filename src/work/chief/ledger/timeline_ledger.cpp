@@ -48,7 +48,7 @@ std::span<const std::byte> bytes_of(const std::vector<float>& vector) {
 }
 
 std::vector<ScoredEntry> search_phrase(Database& database, std::string_view phrase,
-                                       bool include_superseded, std::uint64_t limit) {
+                                       TimelineWish wish, std::uint64_t limit) {
   std::string quoted = "\"";
   for (const char c : phrase) quoted += c == '"' ? "\"\"" : std::string(1, c);
   try {
@@ -57,9 +57,10 @@ std::vector<ScoredEntry> search_phrase(Database& database, std::string_view phra
                    columns_of<GlobalTimelineEntry>("t") +
                    " FROM global_timeline_fts "
                    "JOIN global_timeline AS t ON t.rowid = global_timeline_fts.rowid WHERE "
-                   "global_timeline_fts MATCH ? AND (? OR t.status = 'active') "
+                   "global_timeline_fts MATCH ? AND (? OR t.status = 'active') AND "
+                   "(? OR NOT t.stays_here) "
                    "ORDER BY place, t.created_at DESC LIMIT ?",
-               quoted + "\"", include_superseded, limit);
+               quoted + "\"", wish.superseded, wish.local, limit);
     return readable_rows(rows, [](Query& row) {
       const double quality = std::max(-row.real(0), 0.0);  // less is better there
       return ScoredEntry{read_row<GlobalTimelineEntry>(row, 1),
@@ -71,14 +72,14 @@ std::vector<ScoredEntry> search_phrase(Database& database, std::string_view phra
 }
 
 std::vector<ScoredEntry> search_words(Database& database, std::string_view query,
-                                      bool include_superseded) {
+                                      TimelineWish wish) {
   std::vector<std::string> words;
   std::string line = folded(one_line(query));
   for (std::string_view rest = line; !rest.empty();) {
     words.emplace_back(take_until(' ', rest));
   }
   std::vector<ScoredEntry> found;
-  for (GlobalTimelineEntry& entry : list_timeline(database, include_superseded, kMostEntries)) {
+  for (GlobalTimelineEntry& entry : list_timeline(database, wish, kMostEntries)) {
     const std::string title = folded(entry.title);
     const std::string others =
         folded(entry.summary + " " + joined(entry.tags, " ") + " " + entry.assistant_id);
@@ -102,12 +103,13 @@ void insert_timeline_entry(Database& database, const GlobalTimelineEntry& it,
              NewTimelineEntry{it, joined(it.tags, " "), content_hash(it), session_id});
 }
 
-std::vector<GlobalTimelineEntry> list_timeline(Database& database, bool include_superseded,
+std::vector<GlobalTimelineEntry> list_timeline(Database& database, TimelineWish wish,
                                                std::uint64_t limit) {
   Query rows(database,
-             kSelect + (include_superseded ? "" : "WHERE status = 'active' ") +
+             kSelect + "WHERE (? OR NOT stays_here) " +
+                 (wish.superseded ? "" : "AND status = 'active' ") +
                  "ORDER BY created_at DESC LIMIT ?",
-             std::clamp<std::uint64_t>(limit, 1, kMostEntries));
+             wish.local, std::clamp<std::uint64_t>(limit, 1, kMostEntries));
   return readable_rows<GlobalTimelineEntry>(rows);
 }
 
@@ -188,7 +190,7 @@ std::optional<std::uint64_t> apply_cooldown_distill(Database& database,
 }
 
 std::vector<ScoredEntry> search_timeline(Database& database, const std::string& query,
-                                         bool include_superseded, std::uint64_t limit) {
+                                         TimelineWish wish, std::uint64_t limit) {
   constexpr std::size_t kShortestPhrase = 3;  // that the index knows
   // The index compares each part of a phrase with each place, and everybody waits meanwhile.
   constexpr std::size_t kLongest = 200;
@@ -196,15 +198,15 @@ std::vector<ScoredEntry> search_timeline(Database& database, const std::string& 
   limit = std::clamp<std::uint64_t>(limit, 1, kMostHits);
   std::vector<ScoredEntry> found;
   if (wanted.empty()) {
-    for (auto& entry : list_timeline(database, include_superseded, limit)) {
+    for (auto& entry : list_timeline(database, wish, limit)) {
       found.push_back({std::move(entry), 1});
     }
     return found;
   }
   if (count_characters(wanted) >= kShortestPhrase) {
-    found = search_phrase(database, wanted, include_superseded, limit);
+    found = search_phrase(database, wanted, wish, limit);
   }
-  if (found.empty()) found = search_words(database, wanted, include_superseded);
+  if (found.empty()) found = search_words(database, wanted, wish);
   if (found.size() > limit) found.resize(limit);
   return found;
 }

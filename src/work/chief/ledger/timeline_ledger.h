@@ -12,9 +12,13 @@ namespace brask::ledger {
 void insert_timeline_entry(Database& database, const GlobalTimelineEntry& entry,
                            const std::optional<std::string>& session_id);
 
-// The newest entries first, 200 at most. Entries that others have replaced are among them only when
-// asked for.
-std::vector<GlobalTimelineEntry> list_timeline(Database& database, bool include_superseded,
+// Which entries are wanted.
+struct TimelineWish {
+  bool superseded = false;  // also those that others have replaced
+  bool local = true;        // also those that stay on this machine
+};
+// The newest entries first, 200 at most.
+std::vector<GlobalTimelineEntry> list_timeline(Database& database, TimelineWish wish,
                                                std::uint64_t limit);
 std::vector<GlobalTimelineEntry> list_timeline_for_assistant(Database& database,
                                                              const std::string& assistant_id,
@@ -51,7 +55,7 @@ struct ScoredEntry {
 };
 // The best first, 100 at most.
 std::vector<ScoredEntry> search_timeline(Database& database, const std::string& query,
-                                         bool include_superseded, std::uint64_t limit);
+                                         TimelineWish wish, std::uint64_t limit);
 
 // What an entry means, as told by a service. `content_hash` is that of the entry then.
 struct TimelineVector {

@@ -96,9 +96,9 @@ std::string source_of(const std::string& worker_id) { return "worker:" + worker_
 }  // namespace
 
 ChiefMemorySearchResponse ChiefMemory::search(const std::string& query, std::uint64_t limit,
-                                              bool include_superseded, Hearers text) {
+                                              ledger::TimelineWish wish, Hearers text) {
   limit = std::clamp<std::uint64_t>(limit, 1, 50);
-  auto by_words = store_.read(ledger::search_timeline, query, include_superseded, 2 * limit);
+  auto by_words = store_.read(ledger::search_timeline, query, wish, 2 * limit);
   ChiefMemorySearchResponse answer{.query = query};
   const auto answer_by_words = [&](const std::string& degraded) {
     if (by_words.size() > limit) by_words.resize(limit);
@@ -121,7 +121,7 @@ ChiefMemorySearchResponse ChiefMemory::search(const std::string& query, std::uin
     complaint = "Query embedding failed, fell back to FTS5: ";
     const auto meaning = client.embed({std::string(trim(query))});
     if (meaning.empty()) return answer_by_words("Empty query vector returned; fell back to FTS5");
-    answer.hits = rank(client.fingerprint(), meaning[0], by_words, include_superseded);
+    answer.hits = rank(client.fingerprint(), meaning[0], by_words, wish);
     if (answer.hits.size() > limit) answer.hits.resize(limit);
     return answer;
   } catch (const SqliteError&) {
@@ -160,7 +160,7 @@ void ChiefMemory::learn_meanings(const EmbeddingClient& client) {
 std::vector<ChiefMemoryHit> ChiefMemory::rank(const std::string& fingerprint,
                                               const std::vector<float>& meaning,
                                               std::vector<ledger::ScoredEntry> by_words,
-                                              bool include_superseded) {
+                                              ledger::TimelineWish wish) {
   constexpr float kLeast = 0.15F;
   const auto points = [](std::size_t place) { return 1 / (60 + static_cast<float>(place + 1)); };
   std::map<std::string, ChiefMemoryHit> hits;
@@ -170,7 +170,7 @@ std::vector<ChiefMemoryHit> ChiefMemory::rank(const std::string& fingerprint,
     hits.emplace(id, ChiefMemoryHit{std::move(entry), points(place), "keyword"});
   }
 
-  auto recent = store_.read(ledger::list_timeline, include_superseded, kRecent);
+  auto recent = store_.read(ledger::list_timeline, wish, kRecent);
   std::vector<std::string> ids;
   for (const GlobalTimelineEntry& entry : recent) ids.push_back(entry.id);
   const auto known = store_.read(ledger::load_vectors, fingerprint, ids);
@@ -406,7 +406,8 @@ void ChiefMemory::show_timeline() {
   constexpr std::size_t kSeconds = 19;  // of a time, as people read it
   constexpr const char* kMarks[] = {"", " [SUPERSEDED]", " [ARCHIVED]"};
   std::string text = "# Brask Chief Global Timeline\n\n";
-  for (const GlobalTimelineEntry& it : store_.read(ledger::list_timeline, true, kRecent)) {
+  const ledger::TimelineWish all{.superseded = true};
+  for (const GlobalTimelineEntry& it : store_.read(ledger::list_timeline, all, kRecent)) {
     text += fill_in("- **{}** `{}` ({} / {}){} — **{}**: {}\n", it.created_at.substr(0, kSeconds),
                     it.assistant_id, to_word(it.track), to_word(it.category),
                     kMarks[static_cast<std::size_t>(it.status)], it.title, it.summary);

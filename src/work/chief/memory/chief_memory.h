@@ -44,7 +44,7 @@ class ChiefMemory {
   // By words and, when the user has chosen a service for that, by meaning. The answer says why the
   // meaning wasn't compared.
   ChiefMemorySearchResponse search(const std::string& query, std::uint64_t limit,
-                                   bool include_superseded, Hearers text);
+                                   ledger::TimelineWish wish, Hearers text);
 
   GlobalTimelineEntry record(const ChiefEvent& event, Hearers text);
   // What is worth keeping of a session that has come to rest. Once for each watermark.
@@ -71,7 +71,7 @@ class ChiefMemory {
   std::vector<ChiefMemoryHit> rank(const std::string& fingerprint,
                                    const std::vector<float>& meaning,
                                    std::vector<ledger::ScoredEntry> by_words,
-                                   bool include_superseded);
+                                   ledger::TimelineWish wish);
   void learn_meanings(const EmbeddingClient& client);
   void show_timeline();
   void show_profile(const std::string& assistant_id);

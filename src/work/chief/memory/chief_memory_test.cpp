@@ -49,6 +49,24 @@ void tell_meanings(TestServer::Connection& client) {
   }
 }
 
+TEST(ChiefMemory, FindsWhatOthersMayHearBehindWhatStaysHere) {
+  TestMemory test;
+  const auto remember = [&](const char* title, Hearers text) {
+    test.chief.record({.assistant_id = "ann", .title = title, .summary = "Said so"}, text);
+  };
+  remember("The cat sleeps", Hearers::as_chosen());
+  remember("The cat eats", Hearers::here_only());
+  // By a phrase, by words and by time.
+  for (const char* query : {"the cat", "cat said", ""}) {
+    const auto first = [&](bool local) {
+      const auto hits = test.chief.search(query, 1, {.local = local}, Hearers::as_chosen()).hits;
+      return hits.empty() ? "" : hits[0].entry.title;
+    };
+    EXPECT_EQ(first(false), "The cat sleeps") << query;
+    EXPECT_EQ(first(true), "The cat eats") << query;
+  }
+}
+
 TEST(ChiefMemory, SearchesByWordsAndByMeaning) {
   TestMemory test;
   const auto remember = [&](const char* title, Hearers text = Hearers::as_chosen()) {
@@ -59,7 +77,7 @@ TEST(ChiefMemory, SearchesByWordsAndByMeaning) {
   EXPECT_THAT(test.file("timeline.md"), HasSubstr("`ann` (structured_event / mission_outcome) — "
                                                   "**A pear a day**: Said so\n"));
   const auto search = [&](const char* query) {
-    const auto answer = test.chief.search(query, 0, false, Hearers::as_chosen());
+    const auto answer = test.chief.search(query, 0, {}, Hearers::as_chosen());
     std::string text = answer.degraded.value_or("");
     for (const auto& hit : answer.hits) text += hit.entry.title + " by " + hit.matched_by;
     return text;
@@ -148,7 +166,7 @@ TEST(ChiefMemory, ForgetsWhatAnAssistantForgets) {
   const std::string secret = remember("The door code is 4711"), tea = remember("Tea at four");
   test.chief.distill_memories_of(ann);
   const auto found = [&](const char* text) {
-    return test.chief.search(text, 9, true, Hearers::as_chosen()).hits.size();
+    return test.chief.search(text, 9, {.superseded = true}, Hearers::as_chosen()).hits.size();
   };
   EXPECT_EQ(found("4711"), 1U);
   memory.forget(secret);
@@ -184,7 +202,7 @@ TEST(ChiefMemory, CountsWhatAssistantsHaveDone) {
   EXPECT_EQ(profile.total_failed, 1U);
   EXPECT_THAT(profile.active_focus, ElementsAre("shop"));
   EXPECT_EQ(profile.recent_pitfalls[0], std::string(140, 'x') + "…");
-  EXPECT_EQ(test.chief.search("委派失败", 1, false, Hearers::as_chosen()).hits[0].entry.title,
+  EXPECT_EQ(test.chief.search("委派失败", 1, {}, Hearers::as_chosen()).hits[0].entry.title,
             "委派失败：T");
   EXPECT_EQ(
       test.chief.count_handoff({.lead_assistant_id = "a/b", .outcome = HandoffOutcome::rejected})

@@ -327,7 +327,10 @@ bool ExternalSessions::start(const std::string& session_id, const std::string& c
     end_turn(parts_, scope, *chat->unsaved);
     chat->unsaved.reset();
   }
-  if (!running) parts_.store.settle(session_id, scope);
+  if (!running) {
+    parts_.store.settle(session_id, scope);
+    parts_.turns.settle_revert(session_id, scope, prompt.turn_id);
+  }
   const AgentPlace place = place_of(session_id, scope);
   // The agent would make the folder, and work there.
   if (const auto root = place.at.root.here(); root && !running) {

@@ -160,7 +160,11 @@ TEST_F(ModesTest, ThatOnlyReadChangeNothing) {
     }
     model.reply(tool_calls(calls));
     model.reply(text({"I can't."}));
-    ask("Change something");
+    // A name that the standard mode had once: the usual one is meant, and no other than here.
+    daemon->result("start_dialog_turn", {{"sessionId", session},
+                                         {"agentType", "Cowork"},
+                                         {"userInput", "Change something"},
+                                         {"workspacePath", workspace.string()}});
     EXPECT_EQ(final_text(), "I can't.");
     EXPECT_EQ(all_files(), before) << mode;
   }

@@ -84,6 +84,7 @@ TEST_F(MovingInTest, ChatsGoOnFromWhatWasSaid) {
                            {"letters", "With underscores", "Standard", "There are seven."},
                            {"picture", "What is this?", "Standard", "It is a fence."},
                            {"tree", "Garden", "code", "The garden is twenty feet long."},
+                           {"felled", "A tree", "Standard", "Planted."},
                            {"annas", "Of Anna", "Standard", "Watered.", "anna"}}) {
     SCOPED_TRACE(chat.id);
     const Json place = {{"workspaceId", chat.workspace}};
@@ -97,8 +98,13 @@ TEST_F(MovingInTest, ChatsGoOnFromWhatWasSaid) {
     turn.set("userInput", question);
     EXPECT_THAT(ask("start_dialog_turn", turn), HasSubstr("true"));
     EXPECT_EQ(daemon->event("agentic://dialog-turn-completed")["finalText"], "Here.");
-    EXPECT_THAT(asked(question), HasSubstr(chat.said));
+    EXPECT_THAT(asked(question), AllOf(HasSubstr(chat.said), Not(HasSubstr("Felled."))));
+    EXPECT_THAT(ask("load_session_turns", turn), HasSubstr(question));
   }
+  // He had gone back there, and the earlier version kept what he might still have wanted.
+  EXPECT_THAT(ask("load_session_turns", {{"sessionId", "felled"}, {"workspaceId", "w1"}}),
+              AllOf(HasSubstr("Planted."), Not(HasSubstr("Felled."))));
+  EXPECT_TRUE(names_in(sessions / "felled").contains("turn-0002.json"));
   for (const auto& entry : fs::recursive_directory_iterator(home)) {
     if (entry.path().filename() == "metadata.json") expect_readable(entry.path());
   }

@@ -25,6 +25,7 @@
 #include "base/text/joined.h"
 #include "base/text/trim.h"
 #include "models/engine_settings.h"
+#include "settings/config/agent_identity.h"
 #include "settings/config/language.h"
 #include "settings/storage_roots.h"
 
@@ -359,6 +360,10 @@ AgentMode make_mode(std::string_view agent_type, const EngineSettings& config) {
   if (const Mode* mode = find_mode(id)) return make_mode(*mode, config);
   for (const CustomPresetSpec& spec : custom_modes(config.workdir.here())) {
     if (spec.id == id) return make_mode(spec, config);
+  }
+  // What has gone on without a chat for years may name one that the standard mode has replaced.
+  if (canonical_agent_config_id(trim(agent_type)) == kStandardAgent) {
+    return make_mode(kModes[0], config);
   }
   throw UnknownMode("unknown harness preset: " + id +
                     ". There is no such mode, or none any more: choose another one for this chat");

@@ -232,6 +232,14 @@ struct KindName {
   }
 };
 
+// Whether the rule is about reading, with whatever tool. One for all files of read_files only keeps
+// that tool away.
+bool is_about_reading(const PermissionRule& rule) {
+  const std::string_view action = trim(rule.action);
+  return means_tool(action, "Read") ||
+         (means_tool(action, "read_files") && !means_all(rule.resource));
+}
+
 bool is_about(const PermissionRule& rule, std::string_view tool, const PermissionIntent& intent) {
   const std::string_view action = trim(rule.action);
   const auto kind = std::visit(KindName(), static_cast<const PermissionIntent::variant&>(intent));
@@ -240,7 +248,7 @@ bool is_about(const PermissionRule& rule, std::string_view tool, const Permissio
          (intent.as<ExecShellIntent>() && means_tool(action, "ExecCommand")) ||
          // What is kept from one reader is kept from all. What is allowed to one isn't to others.
          (rule.effect != PermissionEffect::allow && intent.as<ReadPathIntent>() &&
-          means_tool(action, "Read") && effect_of(tool) != ToolEffect::lists_files);
+          is_about_reading(rule) && effect_of(tool) != ToolEffect::lists_files);
 }
 
 PermissionIntent with_path(const PermissionIntent& intent, std::string file) {

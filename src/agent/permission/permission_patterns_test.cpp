@@ -114,6 +114,7 @@ TEST_F(PermissionPatternsTest, RulesForbidWhatTheyName) {
            {"Read", {ReadPathIntent{"config/.env"}}, deny},
            {"Read", {ReadPathIntent{"deploy//key"}}, deny},
            {"read_files", {ReadPathIntent{"notes/a"}}, deny},  // by its other name
+           {"Read", {ReadPathIntent{"notes/a"}}, deny},        // which reads just the same
            {"Read", {ReadPathIntent{(root / "").string() + "/deploy/key"}}, deny},
            {"ExecCommand", run("ls -la"), allow},
            {"ExecCommand", run("ls; /bin/rm -r x"), deny},

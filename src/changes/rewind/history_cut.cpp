@@ -8,7 +8,6 @@
 #include "base/text/numbers.h"
 #include "base/text/trim.h"
 #include "base/time/wall_clock.h"
-#include "sessions/records/external_binding.h"
 #include "sessions/store/compaction_cards.h"
 #include "sessions/store/engine_turns.h"
 #include "sessions/store/metadata_refresh.h"
@@ -45,23 +44,6 @@ std::optional<std::uint64_t> snapshot_index(const fs::path& file) {
     return parse_number<std::uint64_t>(std::string_view(name).substr(kind.size()));
   }
   return std::nullopt;
-}
-
-SessionMetadata metadata_after(SessionMetadata session, const std::vector<DialogTurnData>& kept) {
-  refresh_from_turns(session, kept, unix_milliseconds());
-  const auto last = std::ranges::find(kept.rbegin(), kept.rend(), DialogTurnKind::user_dialog,
-                                      &DialogTurnData::kind);
-  session.last_user_dialog_agent_type = last == kept.rend() ? std::nullopt : last->agent_type;
-  const Json usage_of = session.current_context_usage.value_or(Json())["turnId"];
-  const auto usage = usage_of.text();
-  const bool is_known =
-      usage && std::ranges::find(kept, *usage, &DialogTurnData::turn_id) != kept.end();
-  if (!is_known) session.current_context_usage.reset();
-  session.unread_completion.reset();
-  session.needs_user_attention.reset();
-  // It can't forget what it has heard.
-  begin_anew_with_external_agent(session, true);
-  return session;
 }
 
 }  // namespace
@@ -170,7 +152,7 @@ std::vector<FileChange> cut_stored_history(const fs::path& session_dir,
     if (fs::exists(file)) changes.push_back({file});
   }
   StoredSessionMetadataFile after = metadata.file;
-  after.session = metadata_after(std::move(after.session), kept);
+  go_back_to(after.session, kept, unix_milliseconds());
   changes.push_back({.path = session_dir / "metadata.json",
                      .content = [text = write_json_pretty(to_json(after)) + "\n"] { return text; },
                      .is_expected = expect_bytes(metadata.bytes)});
@@ -196,13 +178,6 @@ std::optional<FileChange> cut_checkpoints(const fs::path& path, const TurnCut& c
   return FileChange{.path = path,
                     .content = [text = write_record_pretty(index) + "\n"] { return text; },
                     .is_expected = expect_bytes(*bytes)};
-}
-
-std::optional<std::string> leaf_before(const SessionTree& history, const TurnIds& retired_turns) {
-  for (const SessionEntry* entry : history.active_branch()) {
-    if (entry->turn_id && retired_turns.contains(*entry->turn_id)) return entry->parent_id;
-  }
-  return std::nullopt;
 }
 
 }  // namespace brask

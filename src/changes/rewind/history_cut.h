@@ -59,8 +59,4 @@ std::vector<FileChange> cut_stored_history(const std::filesystem::path& session_
 std::optional<FileChange> cut_checkpoints(const std::filesystem::path& path, const TurnCut& cut,
                                           std::vector<CheckpointSnapshot>& removed);
 
-// The last entry that the model is to see when these turns are gone. Nothing when it has seen
-// none of them.
-std::optional<std::string> leaf_before(const SessionTree& history, const TurnIds& retired_turns);
-
 }  // namespace brask

@@ -11,7 +11,6 @@
 #include <system_error>
 
 #include "agent/history/session_tree.h"
-#include "agent/turn/session_meta.h"
 #include "agent/turn/turn_lock.h"
 #include "base/async/cancel.h"
 #include "base/async/descriptor.h"
@@ -31,6 +30,7 @@
 #include "base/text/numbers.h"
 #include "changes/review/noted_path.h"
 #include "sessions/records/session_id.h"
+#include "sessions/store/engine_turns.h"
 #include "sessions/store/metadata_files.h"
 #include "sessions/store/session_write_lock.h"
 
@@ -532,14 +532,10 @@ std::vector<fs::path> RollbackJournals::apply(const RollbackPlan& plan) const {
   return stayed;
 }
 
-// The last step that can fail. What was counted of the context that the model had is no longer
-// true; without it, it's counted anew.
+// The last step that can fail.
 void RollbackJournals::switch_leaf(const RollbackJournal& journal) const {
   const EngineSession session = engine_sessions_.of(journal.session_id);
-  SessionMeta meta = SessionMeta::load(session);
-  meta.forget_context();
-  meta.save(session);
-  SessionTree::open(session.history(), {}).switch_branch(*journal.leaf);
+  go_on_from(*journal.leaf, session);
   try {
     keep(session.history());
   } catch (const Failure& unsure) {  // the model has forgotten the turns all the same

@@ -32,6 +32,7 @@
 #include "changes/rewind/unkept_changes.h"
 #include "sessions/place/work_place.h"
 #include "sessions/store/catalog_events.h"
+#include "sessions/store/engine_turns.h"
 #include "sessions/store/metadata_files.h"
 #include "sessions/store/session_helpers.h"
 #include "sessions/store/session_view.h"
@@ -350,6 +351,7 @@ GoneBack SessionRewind::go_back(const RewindSessionToTurnRequest& request, const
         "invalid checkpoint request: Session rollback requires an idle session with an empty "
         "queue");
   }
+  turns_.settle_revert(id, scope);
   std::optional<FileLock> lock;
   if (directory && !(lock = try_lock_session(*directory, id))) {
     throw Failure("Cannot lock session for rewind: session is already open for writing");

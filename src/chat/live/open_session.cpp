@@ -141,6 +141,7 @@ std::string LiveSessions::start_turn(OpenSessionRequest request, NewTurn turn,
   const ArrivingTurns::Turn arriving(arriving_, request.session_id, id);
   request.scope = find_project(request.session_id, std::move(request.scope));
   const bool has_moved = store_.settle(request.session_id, request.scope).has_value();
+  turns_.settle_revert(request.session_id, request.scope, id);
   Setup ready = setup(request, events);
   require_model(ready.config);
   {
@@ -185,6 +186,7 @@ LiveSessions::Compaction LiveSessions::compact(const OpenSessionRequest& request
   if (is_external_session(id, metadata)) {
     throw Failure("Native compaction is not supported for an external ACP session");
   }
+  turns_.settle_revert(id, request.scope);
   Compaction compaction{is_blank(turn_id) ? "compact_" + new_hex_id() : turn_id};
   auto ready = find(id) ? std::nullopt : std::optional(setup(request, events));
   {

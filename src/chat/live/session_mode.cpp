@@ -20,6 +20,12 @@ AgentMode SessionModes::for_turn(const std::string& session_id, const SessionSco
   if (wish.agent_type) type = *wish.agent_type;
   try {
     AgentMode mode = agent_mode(type, config);
+    // Who names one that the standard mode has replaced only means the usual one, whatever that is.
+    if (session && wish.agent_type && mode.id == "standard" && mode_id(type) != mode.id) {
+      TurnTerms usual = wish;
+      usual.agent_type.reset();
+      return for_turn(session_id, scope, session, usual, config);
+    }
     if (wish.is_passing && session) return mode;
     auto stored = store(session_id, scope, session, mode, config);
     if (session || wish.agent_type) {

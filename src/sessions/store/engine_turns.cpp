@@ -291,6 +291,21 @@ bool lacks_answer(const DialogTurnData& turn, const EngineTurn& told) {
 
 }  // namespace
 
+std::optional<std::string> leaf_before(const SessionTree& history,
+                                       const std::set<std::string, std::less<>>& gone) {
+  for (const SessionEntry* entry : history.active_branch()) {
+    if (entry->turn_id && gone.contains(*entry->turn_id)) return entry->parent_id;
+  }
+  return std::nullopt;
+}
+
+void go_on_from(const std::string& leaf, const EngineSession& session) {
+  SessionMeta meta = SessionMeta::load(session);
+  meta.forget_context();
+  meta.save(session);
+  SessionTree::open(session.history(), {}).switch_branch(leaf);
+}
+
 void take_over(DialogTurnData& turn, const EngineTurn& told) {
   auto& rounds = turn.model_rounds;
   if (!rounds.empty() && !lacks_answer(turn, told)) return;

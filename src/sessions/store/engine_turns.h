@@ -2,7 +2,9 @@
 // where no window was open, only the engine knows what was said.
 #pragma once
 
+#include <functional>
 #include <optional>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -36,6 +38,14 @@ std::vector<EngineTurn> ended_engine_turns(const SessionTree& history, const Eng
 std::string last_turn_of(const SessionTree& history);
 // Whether anything was in that turn.
 bool knows_turn(const SessionTree& history, const std::string& turn_id);
+
+// The last entry that the model is to see when these turns are gone. Nothing when it has seen
+// none of them.
+std::optional<std::string> leaf_before(const SessionTree& history,
+                                       const std::set<std::string, std::less<>>& gone);
+// Lets the conversation go on from there. What was counted of the context that the model had is no
+// longer true; without it, it's counted anew.
+void go_on_from(const std::string& leaf, const EngineSession& session);
 
 // Adds to a turn of which only a part was stored what the engine tells of it.
 void take_over(DialogTurnData& turn, const EngineTurn& told);

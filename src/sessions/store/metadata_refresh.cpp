@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "sessions/records/background_delivery.h"
+#include "sessions/records/external_binding.h"
 #include "sessions/store/session_title.h"
 #include "sessions/store/turn_files.h"
 
@@ -153,6 +154,23 @@ void refresh_from_turns(SessionMetadata& session, const std::vector<DialogTurnDa
   session.last_turn.reset();
   for (const DialogTurnData& turn : turns) put_in(session, turn);
   session.last_active_at = std::max(session.last_active_at, now);
+}
+
+void go_back_to(SessionMetadata& session, const std::vector<DialogTurnData>& kept,
+                std::uint64_t now) {
+  refresh_from_turns(session, kept, now);
+  const auto last = std::ranges::find(kept.rbegin(), kept.rend(), DialogTurnKind::user_dialog,
+                                      &DialogTurnData::kind);
+  session.last_user_dialog_agent_type = last == kept.rend() ? std::nullopt : last->agent_type;
+  const Json usage_of = session.current_context_usage.value_or(Json())["turnId"];
+  const auto usage = usage_of.text();
+  const bool is_known =
+      usage && std::ranges::find(kept, *usage, &DialogTurnData::turn_id) != kept.end();
+  if (!is_known) session.current_context_usage.reset();
+  session.unread_completion.reset();
+  session.needs_user_attention.reset();
+  // It can't forget what it has heard.
+  begin_anew_with_external_agent(session, true);
 }
 
 bool refresh_from_turn(SessionMetadata& session, const fs::path& directory,

@@ -16,6 +16,10 @@ namespace brask {
 void refresh_from_turns(SessionMetadata& session, const std::vector<DialogTurnData>& turns,
                         std::uint64_t now);
 
+// The same when the user has taken back all turns but these.
+void go_back_to(SessionMetadata& session, const std::vector<DialogTurnData>& kept,
+                std::uint64_t now);
+
 // Brings them up to date with one turn that was just written, and the one that it replaced, if any.
 // False when that isn't enough to go by; all turns have to be read then.
 bool refresh_from_turn(SessionMetadata& session, const std::filesystem::path& directory,

@@ -1,13 +1,21 @@
 #include "sessions/store/session_turns.h"
 
 #include <algorithm>
+#include <functional>
+#include <set>
+#include <system_error>
 
+#include "agent/history/session_tree.h"
+#include "base/async/cancel.h"
+#include "base/crypto/random.h"
+#include "base/files/json_file.h"
 #include "base/log/log.h"
 #include "base/text/trim.h"
 #include "base/time/wall_clock.h"
 #include "sessions/records/session_id.h"
 #include "sessions/store/catalog_events.h"
 #include "sessions/store/engine_turns.h"
+#include "sessions/store/metadata_refresh.h"
 #include "sessions/store/retired_turns.h"
 #include "sessions/store/session_store.h"
 #include "sessions/store/session_write_lock.h"
@@ -150,6 +158,50 @@ void SessionTurns::end(const TurnReceipt& receipt, const SessionTree& history,
     appeared = places_->write(directory, turn, scope, StoredBy::daemon, &turns);
   }
   if (appeared) emit_session_created(events, *appeared);
+}
+
+void SessionTurns::settle_revert(const std::string& session_id, const SessionScope& scope,
+                                 std::string_view next_turn) {
+  const auto found = sessions_.find_directory(session_id, scope);
+  if (!found || !staged_revert_boundary(*found / session_id)) return;
+  const auto alone = places_->lock(session_id, sessions_.stored().directories.complete(scope));
+  const fs::path &directory = alone.directory.path, session = directory / session_id;
+  const auto boundary = staged_revert_boundary(session);
+  if (!boundary) return;  // another window was faster
+
+  std::vector<fs::path> hidden;
+  std::set<std::string, std::less<>> gone;
+  RetiredTurns retired = RetiredTurns::read(session);
+  for (const std::string& name : session_turn_files(directory, session_id)) {
+    const fs::path file = session_turns_dir(directory, session_id) / name;
+    const auto view = read_view_turn(file);
+    if ((view ? view->turn.turn_index : parse_turn_file_index(file).value()) < *boundary) continue;
+    // The application may have stored that already.
+    if (view && !next_turn.empty() && view->turn.turn_id == next_turn) continue;
+    hidden.push_back(file);
+    if (!view) continue;
+    gone.insert(engine_turn_id(view->turn));
+    retired.add(view->turn.turn_id);
+  }
+
+  // The journal goes last, so that whoever is killed in between leaves the rest to the next.
+  const CancelShield shield;
+  const EngineSession engine = sessions_.engine_sessions().of(session_id);
+  std::error_code missing;
+  if (fs::file_size(engine.history(), missing) > 0 && !missing) {
+    const auto leaf = leaf_before(SessionTree::open(engine.history(), {}), gone);
+    if (leaf) go_on_from(*leaf, engine);
+  }
+  write_json_file(RetiredTurns::path(session), retired);
+  if (auto metadata = sessions_.stored().metadata.read(directory, session_id)) {
+    go_back_to(*metadata, read_all_session_turns(directory, session_id), unix_milliseconds());
+    sessions_.stored().metadata.write(directory, *metadata);
+  }
+  const fs::path aside = session / ("taken-back-" + new_hex_id());
+  fs::create_directory(aside);
+  for (const fs::path& file : hidden) fs::rename(file, aside / file.filename());
+  const fs::path journal = revert_journal(session);
+  fs::rename(journal, aside / journal.filename());
 }
 
 bool SessionTurns::was_taken_back(const std::string& session_id, const SessionScope& scope,

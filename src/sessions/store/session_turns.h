@@ -61,6 +61,12 @@ class SessionTurns {
   void end(const TurnReceipt& receipt, const SessionTree& history, const SessionScope& scope,
            const EventBus& events);
 
+  // For who is about to begin `next_turn` there, or to go back. An earlier version has let the user
+  // go back step by step: turns that he had taken back were only hidden, until he went on. They lie
+  // beside the others from now on, in a directory of their own.
+  void settle_revert(const std::string& session_id, const SessionScope& scope,
+                     std::string_view next_turn = {});
+
   // Whether the user has taken that turn back, maybe in another window.
   bool was_taken_back(const std::string& session_id, const SessionScope& scope,
                       const std::string& turn_id);

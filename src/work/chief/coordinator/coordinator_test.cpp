@@ -316,7 +316,8 @@ TEST(Chief, LeavesTheWorkOfAnEarlierVersionAsItWas) {
   const WorkerRunRecord done = it.workers.back().run;
   const auto tree = it.worktrees.create({.place = it.project.path(), .worker_id = done.id});
   it.store.change(ledger::attach_worker_worktree, done.id, tree.id, tree.path, tree.branch);
-  Database(it.directory / "ledger.db").run_script(R"(
+  it.store.change([](Database& database) {
+    database.run_script(R"(
       UPDATE worker_runs SET status = 'stopped';
       INSERT INTO missions (id, lead_assistant_id, delegated_by_chief, title, kind, status,
           created_at, updated_at) VALUES
@@ -335,9 +336,8 @@ TEST(Chief, LeavesTheWorkOfAnEarlierVersionAsItWas) {
       PRAGMA user_version = 10;
       ALTER TABLE missions DROP COLUMN part_of_json;
       ALTER TABLE missions DROP COLUMN parts_stopped;
-      ALTER TABLE global_timeline DROP COLUMN stays_here;
-      ALTER TABLE delegations DROP COLUMN ours_at;
-      ALTER TABLE worker_runs DROP COLUMN ours_at;)");
+      ALTER TABLE global_timeline DROP COLUMN stays_here;)");
+  });
   it.workers.clear();
 
   ChiefStore store(it.directory / "ledger.db");

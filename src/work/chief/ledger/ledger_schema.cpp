@@ -213,56 +213,32 @@ constexpr const char* kVersions[] = {
   ALTER TABLE missions ADD COLUMN part_of_json TEXT NOT NULL DEFAULT '[]';
   ALTER TABLE missions ADD COLUMN parts_stopped INTEGER NOT NULL DEFAULT 0;)",
     "ALTER TABLE global_timeline ADD COLUMN stays_here INTEGER NOT NULL DEFAULT 0;",
+    // What an earlier version has left may be years old. What could begin at once counts as begun
+    // by a process that is gone: so it's for the user to say whether it goes on. What could be
+    // reported counts as told. The working trees of those who are done lack the name of a process
+    // that would put them away.
     R"(
-  ALTER TABLE delegations ADD COLUMN ours_at TEXT;
-  ALTER TABLE worker_runs ADD COLUMN ours_at TEXT;)"};
-
-// Which change of a row was the last of ours. The user may go back to an earlier version for a
-// while, and that one doesn't know the column: so what it has changed shows at the next start.
-constexpr const char* kMarkOurs = R"(
-  CREATE TEMP TRIGGER new_delegation AFTER INSERT ON main.delegations BEGIN
-    UPDATE delegations SET ours_at = updated_at WHERE rowid = new.rowid;
-  END;
-  CREATE TEMP TRIGGER changed_delegation AFTER UPDATE ON main.delegations BEGIN
-    UPDATE delegations SET ours_at = updated_at WHERE rowid = new.rowid;
-  END;
-  CREATE TEMP TRIGGER new_run AFTER INSERT ON main.worker_runs BEGIN
-    UPDATE worker_runs SET ours_at = updated_at WHERE rowid = new.rowid;
-  END;
-  CREATE TEMP TRIGGER changed_run AFTER UPDATE ON main.worker_runs BEGIN
-    UPDATE worker_runs SET ours_at = updated_at WHERE rowid = new.rowid;
-  END;)";
-
-// What an earlier version has left may be years old. What could begin at once counts as begun by a
-// process that is gone: so it's for the user to say whether it goes on. What could be reported
-// counts as told. The working trees of those who are done lack the name of a process that would put
-// them away.
-constexpr const char* kTakeOver = R"(
   CREATE TEMP VIEW may_begin AS SELECT id FROM missions AS m
     WHERE status NOT IN ('completed', 'failed', 'cancelled') AND NOT EXISTS (
       SELECT 1 FROM json_each(iif(json_valid(m.depends_on_json), m.depends_on_json, '[]')) AS need
       WHERE need.value NOT IN (SELECT id FROM missions WHERE status = 'completed'));
   UPDATE delegations SET status = 'starting'
-    WHERE ours_at IS NOT updated_at AND status = 'queued'
-      AND mission_id IN (SELECT id FROM may_begin);
+    WHERE status = 'queued' AND mission_id IN (SELECT id FROM may_begin);
   UPDATE worker_runs AS w SET status = 'starting'
-    WHERE ours_at IS NOT updated_at AND status = 'queued' AND superseded_by IS NULL
-      AND mission_id IN (SELECT id FROM may_begin) AND NOT EXISTS (
+    WHERE status = 'queued' AND superseded_by IS NULL AND mission_id IN (SELECT id FROM may_begin)
+      AND NOT EXISTS (
         SELECT 1 FROM json_each(iif(json_valid(w.depends_on_json), w.depends_on_json, '[]')) AS need
         WHERE need.value NOT IN (
           SELECT id FROM worker_runs WHERE status IN ('merged', 'completed')));
   DROP VIEW may_begin;
   UPDATE delegations AS d
     SET mandate_json = json_set(mandate_json, '$.chiefDeliveryClaimed', json('true'))
-    WHERE ours_at IS NOT updated_at AND json_valid(mandate_json)
-      AND json_type(mandate_json, '$.chiefDelivery') = 'object'
+    WHERE json_valid(mandate_json) AND json_type(mandate_json, '$.chiefDelivery') = 'object'
       AND (status = 'failed' OR status = 'completed' AND NOT EXISTS (
         SELECT 1 FROM missions AS m JOIN missions AS other ON other.workflow_id = m.workflow_id
         WHERE m.id = d.mission_id AND other.status NOT IN ('completed', 'failed', 'cancelled')));
   UPDATE worker_runs SET execution_epoch = NULL
-    WHERE ours_at IS NOT updated_at AND status IN ('stopped', 'merged', 'completed');
-  UPDATE delegations SET ours_at = updated_at WHERE ours_at IS NOT updated_at;
-  UPDATE worker_runs SET ours_at = updated_at WHERE ours_at IS NOT updated_at;)";
+    WHERE status IN ('stopped', 'merged', 'completed');)"};
 
 constexpr const char* kIndexes = R"(
   CREATE INDEX IF NOT EXISTS missions_updated_idx ON missions(updated_at);
@@ -305,26 +281,11 @@ bool has(Database& database, const char* name) {
   return database.number("SELECT 1 FROM sqlite_master WHERE name = ?", name).has_value();
 }
 
-void take_over_earlier_work(Database& database) {
-  const auto is_left = [&] {
-    return database.number(
-               "SELECT EXISTS (SELECT 1 FROM delegations WHERE ours_at IS NOT updated_at) OR "
-               "EXISTS (SELECT 1 FROM worker_runs WHERE ours_at IS NOT updated_at)") != 0;
-  };
-  if (!is_left()) return;
-  Transaction change(database);
-  if (is_left()) database.run_script(kTakeOver);
-  change.commit();
-}
-
 }  // namespace
 
 void migrate_chief_ledger(Database& database) {
   database.run("PRAGMA foreign_keys = ON");
-  const bool is_known = bring_up_to_date(database, {"Brask Super-Agent", kVersions, kIndexes});
-  take_over_earlier_work(database);
-  database.run_script(kMarkOurs);
-  if (!is_known) return;
+  if (!bring_up_to_date(database, {"Brask Super-Agent", kVersions, kIndexes})) return;
   if (has(database, "global_timeline_fts")) return;
   try {
     Transaction change(database);

@@ -170,24 +170,6 @@ TEST(Ledger, OpensWhatAnOlderProgramHasWritten) {
             std::nullopt);
 }
 
-// The user may go back to it for a while.
-TEST(Ledger, BeginsNothingThatAnOlderProgramHasLeftSince) {
-  TestLedger test;
-  test.add(test.mission("m"), {test.run("ours", "m"), test.run("resumed", "m")});
-  Database(test.file).run_script(R"(
-    UPDATE worker_runs SET status = 'queued', updated_at = 'later' WHERE id = 'resumed';
-    INSERT INTO worker_runs (id, mission_id, lead_assistant_id, template_id, role_name, title,
-        engine, status, started_at, updated_at)
-      SELECT 'theirs', mission_id, lead_assistant_id, template_id, role_name, title, engine, status,
-        started_at, updated_at FROM worker_runs WHERE id = 'ours')");
-  ChiefStore now(test.file);
-  const auto claimed = claim_runnable_workers(now);
-  ASSERT_THAT(claimed, SizeIs(1));
-  EXPECT_EQ(claimed[0].run.id, "ours");
-  EXPECT_THAT(now.change(ledger::reconcile_with_living, now.living_epochs()).interrupted,
-              SizeIs(2));
-}
-
 TEST(Ledger, WritesInChangesOnly) {
   TestLedger test;
   test.add(test.mission("m"), {});

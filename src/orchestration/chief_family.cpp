@@ -60,6 +60,25 @@ bool is_for_here(ChiefStore& store, const std::string& mission) {
                              &WorkerRunRecord::mandate);
 }
 
+// Leaves out alerts and threads with the words of such an order: they also have its id, or that of
+// a worker.
+void leave_out_local(ChiefStore& store, auto&... lists) {
+  if ((lists.empty() && ...)) return;
+  std::vector<std::string> ids;
+  for (const MissionRecord& mission : store.read(ledger::list_missions, true)) {
+    if (!is_for_here(store, mission.id)) continue;
+    ids.push_back(mission.id);
+    for (const auto& run : store.read(ledger::list_workers_for_mission, mission.id)) {
+      ids.push_back(run.id);
+    }
+  }
+  const auto is_local = [&](const auto& it) {
+    const std::string text = write_record(it);
+    return std::ranges::any_of(ids, [&](const auto& id) { return text.find(id) != text.npos; });
+  };
+  (std::erase_if(lists, is_local), ...);
+}
+
 Json inspect(const ChiefDesk& desk, const ToolCaller& caller, const Json& arguments) {
   ChiefStore& store = desk.chief.store();
   const bool all = arguments["include_terminal"].boolean().value_or(false);
@@ -85,6 +104,7 @@ Json overview(const ChiefDesk& desk, const ToolCaller& caller, const Json& argum
   leave_out(all.workers, &WorkerRunRecord::mission_id);
   leave_out(all.delegations, &DelegationRecord::mission_id);
   leave_out(all.pending_approvals, &ApprovalItem::mission_id);
+  leave_out_local(desk.chief.store(), all.active_alerts, all.active_threads);
   std::erase_if(all.workflow_drafts, [](const WorkflowDraftRecord& draft) {
     return std::ranges::any_of(draft.steps, [](const WorkflowDraftStep& step) {
       return step.wish.hearers().are_here_only();
@@ -156,8 +176,9 @@ Json search(const ChiefDesk& desk, const ToolCaller& caller, const Json& argumen
   return to_json(desk.search(request, caller.hearers(), caller.hearers().are_here_only()));
 }
 
-Json patrol(const ChiefDesk& desk, const ToolCaller&, const Json&) {
-  const auto outcome = desk.patrol();
+Json patrol(const ChiefDesk& desk, const ToolCaller& caller, const Json&) {
+  auto outcome = desk.patrol();
+  if (!caller.hearers().are_here_only()) leave_out_local(desk.chief.store(), outcome.alerts);
   const auto active =
       desk.chief.store().read(ledger::list_alerts, std::optional(ProactiveAlertStatus::active));
   return {{"surfacedAlerts", to_json(outcome.alerts)},

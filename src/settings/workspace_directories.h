@@ -44,7 +44,8 @@ std::optional<std::string> renamed_project(const StorageRoots& roots,
                                            const std::vector<std::string>& projects,
                                            const std::filesystem::path& now);
 // Where projects were that may be the directory `now`, by what their chats say. Somebody may have
-// worked there and never have opened the folder.
+// worked there and never have opened the folder. What an earlier version has left of one is noted
+// as the directory's.
 std::vector<std::string> places_in_chats(const StorageRoots& roots,
                                          const std::filesystem::path& now);
 // Whether the directory at that path is known to be the project that was there before.

@@ -378,6 +378,21 @@ TEST_F(StubAgentTest, HearsFromTheChiefWhatMayLeaveThisMachine) {
   model.reply(text({"Done"}));
   ask("Remember the queen");
   EXPECT_EQ(ChatTest::final_text(), "Done");
+  const Json order = {{"name", "super_agent_dispatch"},
+                      {"arguments",
+                       {{"leadAssistantId", "ann"},
+                        {"title", "Paint the queen"},
+                        {"templateIds", JsonArray{"researcher"}}}}};
+  model.reply(tool_call("c2", "CallDeferredTool", order), "Have her painted");
+  model.reply(text({"Done"}), "Have her painted");
+  model.reply(stall(), "Paint the queen");
+  ask("Have her painted");
+  EXPECT_EQ(ChatTest::final_text(), "Done");
+  const Json workers = daemon->result("brask_super_agent_list_workers", JsonObject());
+  daemon->result("brask_super_agent_record_handoff",
+                 {{"workerId", workers.array()->front()["id"]},
+                  {"summary", "Painted"},
+                  {"suggestCrossAssistant", "Order a crown for the queen"}});
 
   for (const char* question : {R"(tool super_agent_chief_search {"query": "Tea", "limit": 1})",
                                "tool super_agent_overview {}"}) {
@@ -386,6 +401,7 @@ TEST_F(StubAgentTest, HearsFromTheChiefWhatMayLeaveThisMachine) {
   }
   const Json all = daemon->result("brask_super_agent_overview", JsonObject());
   EXPECT_THAT(write_json(all["recentTimeline"]), HasSubstr("queen"));
+  EXPECT_THAT(write_json(all["activeAlerts"]), HasSubstr("crown for the queen"));
 }
 
 // Its program has no way to forget.

@@ -48,9 +48,12 @@ std::optional<fs::path> references_of(const fs::path& directory) {
   return git ? std::optional(settings_directory(git->own)) : std::nullopt;
 }
 
+// Without damaged lines, which git passes over as well.
 Parked entries_in(const std::optional<std::string>& log) {
   const auto lines = split_lines(log ? *log : std::string_view());
-  return {lines.begin(), lines.end()};
+  Parked entries(lines.begin(), lines.end());
+  std::erase_if(entries, [](const std::string& it) { return it.find("> ") == it.npos; });
+  return entries;
 }
 
 // Has somebody change the log of the stash, and git find the newest entry of that.

@@ -126,12 +126,19 @@ TEST_F(AgentsTest, KeepWhatWasSwitchedOffUnderEitherName) {
   replace_file(settings_.path(),
                R"({"ai": {"agent_profiles": {
                    "agentic": {"removed_tools": ["WebSearch"], "enabled_user_skills": ["a"],
-                               "subagent_overrides": {"Explore": "disabled"}},
+                               "subagent_overrides": {"Explore": "disabled"},
+                               "tool_permission_rules": [
+                                   {"action": "Write", "resource": "*", "effect": "allow"}]},
                    "Standard": {"removed_tools": ["Grep"], "enabled_user_skills": ["b"],
-                                "subagent_overrides": {"Explore": "enabled"}}}}})");
+                                "subagent_overrides": {"Explore": "enabled"},
+                                "tool_permission_rules": [
+                                    {"action": "Write", "resource": "*", "effect": "deny"}]}}}})");
   const auto profile = settings_.config()->ai.agent_profiles.at("Standard");
-  EXPECT_EQ(profile.removed_tools, (std::vector<std::string>{"Grep", "WebSearch"}));
+  EXPECT_EQ(profile.removed_tools, (std::vector<std::string>{"WebSearch", "Grep"}));
   EXPECT_EQ(profile.enabled_user_skills, std::vector<std::string>{"b"});
+  EXPECT_EQ(settings_.config()->permission_rules.of("Standard").back().effect,
+            PermissionEffect::deny)
+      << "the last one decides";
   EXPECT_EQ(profile.subagent_overrides.at("Explore"), AgentSubagentOverrideState::enabled);
   call("reset_agent_profile_config", {{"agentId", "Standard"}});
   EXPECT_TRUE(settings_.config()->ai.agent_profiles.empty());

@@ -139,8 +139,8 @@ std::size_t trigger_mentions(RoomJournal& room, const SignedRoomEnvelope& envelo
     const bool is_new =
         room.database.run(
             "INSERT OR IGNORE INTO mention_jobs "
-            "(event_id, room_agent_id, payload_json, status, created_at, may_begin) VALUES (?, ?, "
-            "?, 'pending', ?, 1)",
+            "(event_id, room_agent_id, payload_json, status, created_at) VALUES (?, ?, ?, "
+            "'pending', ?)",
             envelope.event_id, agent.room_agent_id, write_record(mention), unix_seconds()) > 0;
     if (is_new && may_answer(owner_online)) ++count;
   }
@@ -150,8 +150,8 @@ std::size_t trigger_mentions(RoomJournal& room, const SignedRoomEnvelope& envelo
 std::optional<MentionLease> claim_mention(Rooms& rooms, const std::string& room_id,
                                           bool owner_online) {
   constexpr std::string_view kOpen =
-      "FROM mention_jobs WHERE may_begin AND (status = 'pending' "
-      "OR (status = 'running' AND COALESCE(lease_until, 0) <= ?)) ";
+      "FROM mention_jobs WHERE status = 'pending' "
+      "OR (status = 'running' AND COALESCE(lease_until, 0) <= ?) ";
   const auto has_some = [&](RoomJournal& room) {
     return room.database.number("SELECT 1 " + std::string(kOpen) + "LIMIT 1", unix_seconds());
   };
@@ -198,8 +198,7 @@ std::size_t revoke_mentions(RoomJournal& room, const std::optional<std::string>&
   std::vector<std::string> jobs;
   for (Query row(room.database,
                  "UPDATE mention_jobs SET status = 'revoked', completed_at = ?1 "
-                 "WHERE may_begin AND status IN ('pending', 'running') "
-                 "AND (?2 IS NULL OR room_agent_id = ?2) "
+                 "WHERE status IN ('pending', 'running') AND (?2 IS NULL OR room_agent_id = ?2) "
                  "RETURNING payload_json",
                  unix_seconds(), room_agent_id);
        row.next();) {
@@ -222,8 +221,7 @@ std::size_t revoke_mentions(RoomJournal& room, const std::optional<std::string>&
 
 std::optional<std::int64_t> next_lease_end(RoomJournal& room) {
   return room.database.number(
-      "SELECT MIN(COALESCE(lease_until, 0)) FROM mention_jobs WHERE may_begin AND "
-      "status = 'running'");
+      "SELECT MIN(COALESCE(lease_until, 0)) FROM mention_jobs WHERE status = 'running'");
 }
 
 std::string renew_lease(Rooms& rooms, const MentionLease& lease) {

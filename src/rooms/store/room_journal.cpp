@@ -109,9 +109,7 @@ constexpr LaterColumn kLaterColumns[] = {
     {"local_rotations", "rotation_seq", "INTEGER NOT NULL DEFAULT 0"},
     {"local_agent_grants", "role_preset", "TEXT"},
     {"local_agent_grants", "endpoint_slug", "TEXT"},
-    {"room_meta", "is_refused", "INTEGER NOT NULL DEFAULT 0"},
-    // What earlier versions have left may be years old: nobody waits for the answer.
-    {"mention_jobs", "may_begin", "INTEGER NOT NULL DEFAULT 0"}};
+    {"room_meta", "is_refused", "INTEGER NOT NULL DEFAULT 0"}};
 
 // waiting_envelopes is what waits to be readable, as far as it is an event at all. Anybody may have
 // sent it, with numbers that are too large for the database. staff_events is what owners and admins
@@ -184,12 +182,31 @@ MemberRecord member_in(Query& row) {
   return member;
 }
 
+// What was asked before rooms had the column is_refused may be years old: nobody waits for the
+// answer.
+void give_up_old_mentions(Database& database) {
+  const auto is_done = [&] {
+    return database.number("SELECT 1 FROM pragma_table_info('room_meta') WHERE name = 'is_refused'")
+        .has_value();
+  };
+  if (is_done()) return;
+  Transaction change(database);
+  if (is_done()) return;  // somebody else was quicker, and may have been asked since
+  database.run(
+      "UPDATE mention_jobs SET status = 'failed', completed_at = ? "
+      "WHERE status IN ('pending', 'running')",
+      unix_seconds());
+  add_columns(database, kLaterColumns);
+  change.commit();
+}
+
 }  // namespace
 
 RoomJournal::RoomJournal(const std::filesystem::path& path, std::string room_id,
                          const ColumnSeal& seal, const IdentityKeyPair& identity)
     : database(path), room_id(std::move(room_id)), seal(seal), identity(identity) {
   database.run_script(kSchema);
+  give_up_old_mentions(database);
   add_columns(database, kLaterColumns);
   database.run_script(kViews);
 }

@@ -2,8 +2,9 @@
 
 #include <algorithm>
 #include <array>
+#include <utility>
+#include <vector>
 
-#include "base/containers/add_once.h"
 #include "base/text/ascii.h"
 #include "base/text/trim.h"
 
@@ -42,7 +43,13 @@ bool merge_agent_profile(Json& target, const Json& incoming) {
     if (!known) {
       target.set(name, value);
     } else if (known->array() && value.array() && restricts(name)) {
-      for (const Json& item : *value.array()) add_once(*known->array(), item);
+      // Of two permission rules the last one decides: that of `target`.
+      JsonArray both = *value.array();
+      for (const Json& item : *known->array()) {
+        std::erase(both, item);
+        both.push_back(item);
+      }
+      *known = std::move(both);
     } else {
       agrees &= merge_agent_profile(*known, value);
     }

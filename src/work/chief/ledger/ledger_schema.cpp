@@ -209,15 +209,13 @@ constexpr const char* kVersions[] = {
   ALTER TABLE delegations ADD COLUMN progress_json TEXT;)",
     R"(
   ALTER TABLE workflow_drafts ADD COLUMN chief_delivery_json TEXT;)",
+    // What was there before these columns may be years old. What could begin at once counts as
+    // begun by a process that is gone: so it's for the user to say whether it goes on. What could
+    // be reported counts as told. The working trees of those who are done lack the name of a
+    // process that would put them away.
     R"(
   ALTER TABLE missions ADD COLUMN part_of_json TEXT NOT NULL DEFAULT '[]';
-  ALTER TABLE missions ADD COLUMN parts_stopped INTEGER NOT NULL DEFAULT 0;)",
-    "ALTER TABLE global_timeline ADD COLUMN stays_here INTEGER NOT NULL DEFAULT 0;",
-    // What an earlier version has left may be years old. What could begin at once counts as begun
-    // by a process that is gone: so it's for the user to say whether it goes on. What could be
-    // reported counts as told. The working trees of those who are done lack the name of a process
-    // that would put them away.
-    R"(
+  ALTER TABLE missions ADD COLUMN parts_stopped INTEGER NOT NULL DEFAULT 0;
   CREATE TEMP VIEW may_begin AS SELECT id FROM missions AS m
     WHERE status NOT IN ('completed', 'failed', 'cancelled') AND NOT EXISTS (
       SELECT 1 FROM json_each(iif(json_valid(m.depends_on_json), m.depends_on_json, '[]')) AS need
@@ -238,7 +236,8 @@ constexpr const char* kVersions[] = {
         SELECT 1 FROM missions AS m JOIN missions AS other ON other.workflow_id = m.workflow_id
         WHERE m.id = d.mission_id AND other.status NOT IN ('completed', 'failed', 'cancelled')));
   UPDATE worker_runs SET execution_epoch = NULL
-    WHERE status IN ('stopped', 'merged', 'completed');)"};
+    WHERE status IN ('stopped', 'merged', 'completed');)",
+    "ALTER TABLE global_timeline ADD COLUMN stays_here INTEGER NOT NULL DEFAULT 0;"};
 
 constexpr const char* kIndexes = R"(
   CREATE INDEX IF NOT EXISTS missions_updated_idx ON missions(updated_at);

@@ -105,6 +105,46 @@ TEST_F(OwnWorkTest, KeepsWhatWasMeantForTheTree) {
   EXPECT_EQ(now(), "by the user worker's");
 }
 
+// Files don't tell when they were removed.
+TEST_F(OwnWorkTest, BringsBackWhatACommandHasDeletedThatWentThroughTheProject) {
+  const auto remove = [](const fs::path& place, const std::vector<std::string>& names) {
+    for (const std::string& name : names) fs::remove(place / name);
+  };
+  {
+    const auto command = run(worker, tree);
+    remove(tree, {"copy"});
+  }
+  {
+    const auto command = run(chat, project.path());
+    remove(project.path(), {"more"});
+    remove(tree, {"more", "new"});
+  }
+  project.git({"checkout", "."});  // the user won't have it
+  EXPECT_EQ(take_out(), std::string(kGone) + "more, new]");
+  EXPECT_EQ(read_file(tree / "new"), "worker's");
+  EXPECT_EQ(project.git({"-C", tree, "status", "--short"}), "D copy\n?? new");
+
+  {
+    const auto command = run(chat, project.path());
+    remove(tree, {"new", "more"});
+  }
+  EXPECT_EQ(take_out(), std::string(kUnclear) + "more, new]");
+  write(tree, {"more"}, "1");
+
+  // Both have removed it, each in his own place.
+  write(tree, {"new"}, "worker's");
+  {
+    const auto command = run(chat, project.path());
+    remove(project.path(), {"more"});
+  }
+  {
+    const auto command = run(worker, tree);
+    remove(tree, {"more"});
+  }
+  EXPECT_EQ(take_out(), "");
+  EXPECT_FALSE(fs::exists(tree / "more"));
+}
+
 // One that runs for long writes at any time. What the project has got as well isn't lost.
 TEST_F(OwnWorkTest, KeepsWhatACommandOfTheWorkerMayHaveDone) {
   {

@@ -130,6 +130,7 @@ struct OwnWork::Others {
     std::string session;
     std::uint64_t begin = 0;
     std::uint64_t end = 0;
+    bool has_ended = true;
     // Whether it has made the same of a file in the project as of the one in the tree. It may have
     // run for long: then only these files tell when it went through the tree.
     bool goes_through = false;
@@ -139,13 +140,19 @@ struct OwnWork::Others {
     }
   };
 
+  // Whether an edit on record has left that: files are written some time before.
+  bool is_on_record(const std::string& path, const std::string& digest) const {
+    const auto edits = work.others.find(path);
+    return edits != work.others.end() &&
+           std::ranges::count(edits->second, digest, &TurnStep::after) > 0;
+  }
   // Whether somebody in the tree may have changed a file at that time.
   bool may_be_own(const std::string& path, std::uint64_t time) const {
     return may_be_own(path, time, time);
   }
   // Or between these.
   bool may_be_own(const std::string& path, std::uint64_t since, std::uint64_t until) const {
-    return work.is_on_others_record(path, since, until) ||
+    return edited.contains(path) || work.is_on_others_record(path, since, until) ||
            std::ranges::any_of(own, [&](const RetiredWork::Beside& it) {
              return it.begin <= until + kClockTick && since <= it.end + kClockTick;
            });
@@ -156,9 +163,10 @@ struct OwnWork::Others {
   std::vector<RetiredWork::Beside> own = {};        // when others ran in the tree itself
   // In which the commands that go through the project are to be taken back.
   RetiredWork work = {};
-  std::set<std::string> same = {};   // files that became as those of the project by these
-  std::set<std::string> back = {};   // that are as they were before
-  std::set<std::string> mixed = {};  // that somebody else may have changed as well
+  std::set<std::string> edited = {};  // that are as an edit on record has left them
+  std::set<std::string> same = {};    // files that became as those of the project by these
+  std::set<std::string> back = {};    // that are as they were before
+  std::set<std::string> mixed = {};   // that somebody else may have changed as well
 };
 
 OwnWork::Others OwnWork::others_in(const std::string& session, const fs::path& tree,
@@ -195,7 +203,7 @@ OwnWork::Others OwnWork::others_in(const std::string& session, const fs::path& t
         if (is_inside) {
           others.own.push_back({it.begun_at_ms, it.end()});
         } else if (!all.session_id.empty()) {
-          others.commands.push_back({all.session_id, it.begun_at_ms, it.end()});
+          others.commands.push_back({all.session_id, it.begun_at_ms, it.end(), it.ended_at_ms > 0});
         }
       }
     }
@@ -213,6 +221,9 @@ OwnWork::Others OwnWork::others_in(const std::string& session, const fs::path& t
   for (const auto& [path, time] : others.files) {
     add_present(tree / path, changes);
     add_present(project / path, changes);
+    for (const auto& [when, digest] : changes[tree / path]) {
+      if (others.is_on_record(path, digest)) others.edited.insert(path);
+    }
   }
   // The last come first: what was kept before them tells of those that came before.
   std::ranges::sort(others.commands, std::greater(), &Others::Command::begin);
@@ -226,6 +237,16 @@ OwnWork::Others OwnWork::others_in(const std::string& session, const fs::path& t
     if (sessions.insert(command.session).second) {
       add_changes(checkpoints_, command.session, since, changes);
     }
+    // Whoever runs a server meanwhile hasn't written what a brief command of the worker has left,
+    // also where somebody has copied that into the project to try it.
+    const auto is_own = [&](const std::string& path, const auto& change) {
+      return others.is_on_record(path, change.second) ||
+             std::ranges::any_of(others.own, [&](const RetiredWork::Beside& it) {
+               return it.begin <= change.first + kClockTick &&
+                      change.first <= it.end + kClockTick &&
+                      (!command.has_ended || it.end - it.begin < command.end - command.begin);
+             });
+    };
     constexpr std::uint64_t kPause = 1000;  // between one file and the next, in milliseconds
     RetiredWork::Span through{.begin = command.end, .end = command.begin};
     for (const auto& [path, last] : others.files) {
@@ -234,7 +255,8 @@ OwnWork::Others OwnWork::others_in(const std::string& session, const fs::path& t
         const auto is_same = [&](const auto& it) {
           return is_its(it) && it.second == change.second;
         };
-        if (!is_its(change) || std::ranges::none_of(same, is_same)) continue;
+        if (!is_its(change) || std::ranges::none_of(same, is_same) || is_own(path, change))
+          continue;
         command.goes_through = true;
         if (change.first == last) others.same.insert(path);
         through.begin = std::min(through.begin, change.first - kPause);

@@ -160,6 +160,20 @@ TEST_F(OwnWorkTest, KeepsWhatACommandOfTheWorkerMayHaveDone) {
   EXPECT_EQ(take_out(), std::string(kGone) + "copy, more]" + kUnclear + "new]");
 }
 
+TEST_F(OwnWorkTest, KeepsWhatSomebodyHasCopiedIntoTheProject) {
+  {
+    const auto server = run(chat, project.path());
+    {
+      const auto command = run(worker, tree);
+      write(tree, {"copy"}, "worker's");
+    }
+    write(project.path(), {"copy"}, "worker's");
+    EXPECT_EQ(take_out(), "");
+  }
+  EXPECT_EQ(take_out(), "");
+  EXPECT_EQ(now(), "worker's worker's");
+}
+
 // He has got it by merging, and not by the command that still runs.
 TEST_F(OwnWorkTest, KeepsWhatTheWorkerHasTakenOverFromTheProject) {
   const std::string start = project.git({"rev-parse", "HEAD"});

@@ -89,7 +89,9 @@ std::string push_target(const std::vector<ShellWord>& words) {
     const std::string& text = words[at].text;
     if (text.starts_with(kTarget)) return text.substr(kTarget.size());
     if (contains(kTakeNext, text)) ++at;
-    if (!text.starts_with('-')) return text;
+    if (text.starts_with('-')) continue;
+    // What another command says is told by that command.
+    return text == "$()" && !words[at].lines.empty() ? "$(" + words[at].lines[0] + ")" : text;
   }
   return "";
 }

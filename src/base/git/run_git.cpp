@@ -340,4 +340,13 @@ std::vector<std::string_view> split_records(std::string_view output) {
   return records;
 }
 
+std::vector<std::string_view> split_changed(std::string_view output) {
+  auto records = split_records(output);  // "{lines added}\t{lines removed}\t{path}"
+  for (std::string_view& it : records) {
+    take_until('\t', it);
+    take_until('\t', it);
+  }
+  return records;
+}
+
 }  // namespace brask

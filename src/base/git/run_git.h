@@ -95,4 +95,10 @@ std::string git_bytes(const std::string& directory, std::vector<std::string> arg
 // The records that a command with "-z" has written. They live as long as the output.
 std::vector<std::string_view> split_records(std::string_view output);
 
+// Lists the files that differ, with "--no-renames". "--name-only" also names those that were only
+// touched, unless git may lock the index to note that.
+inline constexpr const char* kListChanged = "--numstat";
+// The paths in what a command with that and "-z" has written. They live as long as the output.
+std::vector<std::string_view> split_changed(std::string_view output);
+
 }  // namespace brask

@@ -77,10 +77,9 @@ MergePreview preview_merge(const std::string& project, const std::string& target
 std::vector<std::string> files_in_the_way(const std::string& project, const MergePreview& merge) {
   const fs::path root = git(project, {"rev-parse", "--show-toplevel"});
   // A merge leaves submodules as they are, so after one they may differ.
-  // A file whose time alone has changed is none of the user's work.
-  const std::string listed = git(root, {"-c", "diff.autoRefreshIndex=true", "diff", "--name-only",
-                                        "--no-renames", "-z", "--ignore-submodules=all", "HEAD"});
-  const auto records = split_records(listed);
+  const std::string listed =
+      git(root, {"diff", kListChanged, "--no-renames", "-z", "--ignore-submodules=all", "HEAD"});
+  const auto records = split_changed(listed);
   const std::set<std::string_view> changed(records.begin(), records.end());
   std::vector<std::string> names;
   for (const WrittenFile& file : written_files(root, merge)) {

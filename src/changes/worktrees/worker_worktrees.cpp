@@ -218,12 +218,9 @@ WorktreeDifferences worktree_differences(const std::string& worktree,
     throw Failure("Worktree directory does not exist: " + worktree);
   }
   const std::string from = find_base(worktree, base);
-  const auto names = [&](std::vector<std::string> arguments) {
+  const auto text = [&](std::vector<std::string> arguments) {
     const Output output = try_git(worktree, std::move(arguments));
-    std::vector<std::string> names;
-    if (!output.status.success()) return names;
-    for (const std::string_view name : split_records(output.text)) names.push_back(to_utf8(name));
-    return names;
+    return output.status.success() ? output.text : "";
   };
   const auto diff = [&](std::vector<std::string> form) {
     std::vector<std::string> arguments = kPlainDiff;
@@ -231,13 +228,14 @@ WorktreeDifferences worktree_differences(const std::string& worktree,
     arguments.insert(arguments.end(), {"--relative", from, "--"});
     return arguments;
   };
-  const auto changed = names(diff({"--name-only", "--no-renames", "-z"}));
-  std::set<std::string> files(changed.begin(), changed.end());
-  const Output statistics = try_git(worktree, diff({"--stat"}));
-  WorktreeDifferences all;
-  if (statistics.status.success()) all.statistics = to_utf8(statistics.text);
+  const std::string changed = text(diff({kListChanged, "--no-renames", "-z"})),
+                    fresh = text({"ls-files", "--others", "--exclude-standard", "-z"});
+  std::set<std::string> files;
+  for (const std::string_view name : split_changed(changed)) files.insert(to_utf8(name));
+  WorktreeDifferences all{.statistics = to_utf8(text(diff({"--stat"})))};
   all.statistics.erase(all.statistics.find_last_not_of(" \n") + 1);
-  for (const std::string& name : names({"ls-files", "--others", "--exclude-standard", "-z"})) {
+  for (const std::string_view record : split_records(fresh)) {
+    const std::string name = to_utf8(record);
     if (!files.insert(name).second) continue;
     if (!all.statistics.empty()) all.statistics += "\n";
     all.statistics += fill_in(" {} | +{} (new file)", name, count_lines(fs::path(worktree) / name));

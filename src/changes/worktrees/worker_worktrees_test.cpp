@@ -47,6 +47,7 @@ TEST(WorkerWorktrees, KeepOutOfTheWayOfTheUserAndOfEachOther) {
       failure_of([&] { worktrees.create({.place = work.path(), .worker_id = "w"}); }),
       HasSubstr("Cannot resolve base ref 'HEAD': git rev-parse failed (exit status: 128): "));
   work.write("inside/a", "1\n");
+  work.write("same", "1\n");
   work.commit();
   std::set<std::string> paths, branches;
   Guarded<std::vector<WorkerWorktree>> made;
@@ -71,6 +72,7 @@ TEST(WorkerWorktrees, KeepOutOfTheWayOfTheUserAndOfEachOther) {
   work.git({"-C", mine.path, "commit", "-qam", "More"});
   std::ofstream(mine.path + "/new") << "x\ny\n";
   std::ofstream(mine.path + "/inside/.brask-write-1.tmp") << "half of it";
+  std::ofstream(mine.path + "/same") << "1\n";  // only touched
   for (const auto& base : {std::optional(mine.base_commit), std::optional<std::string>()}) {
     const auto differences = worktree_differences(mine.path, base);
     EXPECT_THAT(differences.files, ElementsAre("inside/a", "new"));

@@ -17,8 +17,6 @@
 #include "base/files/change_time.h"
 #include "base/files/is_within.h"
 #include "base/files/read_file.h"
-#include "base/files/replace_file.h"
-#include "base/files/take_place.h"
 #include "base/git/run_git.h"
 #include "base/log/log.h"
 #include "base/text/fill_in.h"
@@ -28,11 +26,14 @@
 #include "base/text/utf8.h"
 #include "changes/checkpoints/file_lists.h"
 #include "changes/checkpoints/on_disk.h"
+#include "changes/review/file_state.h"
 #include "changes/rewind/changed_files.h"
+#include "changes/rewind/checkpoint_files.h"
 #include "changes/rewind/restore_plan.h"
 #include "changes/rewind/retired_work.h"
 #include "models/providers/mask_secrets.h"
 #include "sessions/store/engine_turns.h"
+#include "work/workers/deleted_files.h"
 
 namespace brask {
 
@@ -67,42 +68,18 @@ void add_changes(const CheckpointStore& checkpoints, const std::string& session,
   }
 }
 
-// Gives whether the file is as it was before.
-bool put_back(const FileChange& it) {
-  const bool is_here = is_there(it.path);
-  if (is_here && !fs::is_regular_file(fs::symlink_status(it.path))) return false;
-  if (is_here && it.is_expected && !it.is_expected(it.path)) return false;
-  if (!it.content) return !is_here || fs::remove(it.path);
-  if (is_here) {
-    take_place(nullptr, it.path, it.content());
-  } else {
-    fs::create_directories(it.path.parent_path());
-    replace_file(it.path, it.content());
+// Gives whether the file is as it was before. Else it is as somebody has left it.
+bool put_back(const fs::path& tree, const FileChange& it) {
+  const FileState now = look(it.path);
+  if (now.exists ? now.link || (it.is_expected && !it.is_expected(it.path)) : is_there(it.path)) {
+    return false;
   }
-  if (it.executable) {  // for whoever may read it
-    const auto mode = static_cast<unsigned>(fs::status(it.path).permissions());
-    fs::permissions(it.path, fs::perms((mode & 0666) | (*it.executable ? (mode & 0444) >> 2 : 0)));
-  }
-  return true;
+  if (!it.content) return !now.exists || put(nullptr, tree, it.path, {}, now);
+  std::uint32_t mode = now.mode.value_or(it.mode.value_or(0644));
+  // For whoever may read it.
+  if (it.executable) mode = (mode & 0666) | (*it.executable ? (mode & 0444) >> 2 : 0);
+  return put(nullptr, tree, it.path, {.exists = true, .mode = mode, .content = it.content()}, now);
 }
-
-// What commands of some chats have done.
-struct Doing {
-  std::set<std::string> chats;
-  std::set<std::string> files;
-
-  std::string tell(std::string_view sentence) const {
-    constexpr std::size_t kMost = 20;
-    if (files.empty()) return "";
-    std::vector<std::string> names;
-    for (const std::string& file : files) {
-      if (names.size() < kMost) names.push_back(to_utf8(file));
-    }
-    if (files.size() > kMost) names.push_back(fill_in("{} more", files.size() - kMost));
-    return fill_in(sentence, joined(std::vector(chats.begin(), chats.end()), ", "),
-                   joined(names, ", "));
-  }
-};
 
 // The first word behind "git push" that is no option. Empty for what the settings say.
 std::string push_target(const std::vector<ShellWord>& words) {
@@ -112,7 +89,9 @@ std::string push_target(const std::vector<ShellWord>& words) {
     const std::string& text = words[at].text;
     if (text.starts_with(kTarget)) return text.substr(kTarget.size());
     if (contains(kTakeNext, text)) ++at;
-    if (!text.starts_with('-')) return text;
+    if (text.starts_with('-')) continue;
+    // What another command says is told by that command.
+    return text == "$()" && !words[at].lines.empty() ? "$(" + words[at].lines[0] + ")" : text;
   }
   return "";
 }
@@ -128,11 +107,32 @@ std::string shown_address(std::string address) {
 
 }  // namespace
 
+// What commands of some chats have done.
+struct OwnWork::Doing {
+  std::set<std::string> sessions;
+  std::set<std::string> files;
+
+  std::string tell(const OwnWork& own, std::string_view sentence) const {
+    constexpr std::size_t kMost = 20;
+    if (files.empty()) return "";
+    std::set<std::string> chats;
+    for (const std::string& it : sessions) chats.insert(own.name_of(it));
+    std::vector<std::string> names;
+    for (const std::string& file : files) {
+      if (names.size() < kMost) names.push_back(to_utf8(file));
+    }
+    if (files.size() > kMost) names.push_back(fill_in("{} more", files.size() - kMost));
+    return fill_in(sentence, joined(std::vector(chats.begin(), chats.end()), ", "),
+                   joined(names, ", "));
+  }
+};
+
 struct OwnWork::Others {
   struct Command {
     std::string session;
     std::uint64_t begin = 0;
     std::uint64_t end = 0;
+    bool has_ended = true;
     // Whether it has made the same of a file in the project as of the one in the tree. It may have
     // run for long: then only these files tell when it went through the tree.
     bool goes_through = false;
@@ -142,11 +142,21 @@ struct OwnWork::Others {
     }
   };
 
+  // Whether an edit on record has left that: files are written some time before.
+  bool is_on_record(const std::string& path, const std::string& digest) const {
+    const auto edits = work.others.find(path);
+    return edits != work.others.end() &&
+           std::ranges::count(edits->second, digest, &TurnStep::after) > 0;
+  }
   // Whether somebody in the tree may have changed a file at that time.
   bool may_be_own(const std::string& path, std::uint64_t time) const {
-    return work.is_on_others_record(path, time, time) ||
+    return may_be_own(path, time, time);
+  }
+  // Or between these.
+  bool may_be_own(const std::string& path, std::uint64_t since, std::uint64_t until) const {
+    return edited.contains(path) || work.is_on_others_record(path, since, until) ||
            std::ranges::any_of(own, [&](const RetiredWork::Beside& it) {
-             return it.begin <= time + kClockTick && time <= it.end + kClockTick;
+             return it.begin <= until + kClockTick && since <= it.end + kClockTick;
            });
   }
 
@@ -155,23 +165,25 @@ struct OwnWork::Others {
   std::vector<RetiredWork::Beside> own = {};        // when others ran in the tree itself
   // In which the commands that go through the project are to be taken back.
   RetiredWork work = {};
-  std::set<std::string> same = {};   // files that became as those of the project by these
-  std::set<std::string> back = {};   // that are as they were before
-  std::set<std::string> mixed = {};  // that somebody else may have changed as well
+  std::set<std::string> edited = {};  // that are as an edit on record has left them
+  std::set<std::string> same = {};    // files that became as those of the project by these
+  std::set<std::string> back = {};    // that are as they were before
+  std::set<std::string> mixed = {};   // that somebody else may have changed as well
 };
 
 OwnWork::Others OwnWork::others_in(const std::string& session, const fs::path& tree,
                                    const std::string& from) const {
   Others others{.work = {.workspace = tree}};
-  const std::string listed = git_bytes(tree, {"diff", "--name-only", "--no-renames", "-z", from}) +
-                             git_bytes(tree, {"ls-files", "--others", "--exclude-standard", "-z"});
+  const std::string changed = git_bytes(tree, {"diff", kListChanged, "--no-renames", "-z", from}),
+                    fresh = git_bytes(tree, {"ls-files", "--others", "--exclude-standard", "-z"});
+  auto listed = split_changed(changed);
+  std::ranges::move(split_records(fresh), std::back_inserter(listed));
   std::uint64_t since = change_time(tree / ".git");
-  for (const std::string_view file : split_records(listed)) {
+  for (const std::string_view file : listed) {
     const std::uint64_t time = change_time(tree / file);
     others.files.emplace(file, time);
     if (time > 0) since = std::min(since, time);
   }
-  if (others.files.empty()) return others;
 
   const fs::path project = tree.parent_path().parent_path();
   const auto worker = sessions_.find_metadata(session);
@@ -193,7 +205,7 @@ OwnWork::Others OwnWork::others_in(const std::string& session, const fs::path& t
         if (is_inside) {
           others.own.push_back({it.begun_at_ms, it.end()});
         } else if (!all.session_id.empty()) {
-          others.commands.push_back({all.session_id, it.begun_at_ms, it.end()});
+          others.commands.push_back({all.session_id, it.begun_at_ms, it.end(), it.ended_at_ms > 0});
         }
       }
     }
@@ -211,6 +223,9 @@ OwnWork::Others OwnWork::others_in(const std::string& session, const fs::path& t
   for (const auto& [path, time] : others.files) {
     add_present(tree / path, changes);
     add_present(project / path, changes);
+    for (const auto& [when, digest] : changes[tree / path]) {
+      if (others.is_on_record(path, digest)) others.edited.insert(path);
+    }
   }
   // The last come first: what was kept before them tells of those that came before.
   std::ranges::sort(others.commands, std::greater(), &Others::Command::begin);
@@ -224,6 +239,16 @@ OwnWork::Others OwnWork::others_in(const std::string& session, const fs::path& t
     if (sessions.insert(command.session).second) {
       add_changes(checkpoints_, command.session, since, changes);
     }
+    // Whoever runs a server meanwhile hasn't written what a brief command of the worker has left,
+    // also where somebody has copied that into the project to try it.
+    const auto is_own = [&](const std::string& path, const auto& change) {
+      return others.is_on_record(path, change.second) ||
+             std::ranges::any_of(others.own, [&](const RetiredWork::Beside& it) {
+               return it.begin <= change.first + kClockTick &&
+                      change.first <= it.end + kClockTick &&
+                      (!command.has_ended || it.end - it.begin < command.end - command.begin);
+             });
+    };
     constexpr std::uint64_t kPause = 1000;  // between one file and the next, in milliseconds
     RetiredWork::Span through{.begin = command.end, .end = command.begin};
     for (const auto& [path, last] : others.files) {
@@ -232,7 +257,8 @@ OwnWork::Others OwnWork::others_in(const std::string& session, const fs::path& t
         const auto is_same = [&](const auto& it) {
           return is_its(it) && it.second == change.second;
         };
-        if (!is_its(change) || std::ranges::none_of(same, is_same)) continue;
+        if (!is_its(change) || std::ranges::none_of(same, is_same) || is_own(path, change))
+          continue;
         command.goes_through = true;
         if (change.first == last) others.same.insert(path);
         through.begin = std::min(through.begin, change.first - kPause);
@@ -285,8 +311,8 @@ void OwnWork::take_back(Others& others) const {
   const fs::path project = work.workspace.parent_path().parent_path();
   const std::string head(trim(git_bytes(project, {"rev-parse", "HEAD"})));
   const std::string listed =
-      git_bytes(work.workspace, {"diff", "--name-only", "--no-renames", "-z", head});
-  const auto names = split_records(listed);
+      git_bytes(work.workspace, {"diff", kListChanged, "--no-renames", "-z", head});
+  const auto names = split_changed(listed);
   const std::set<std::string_view> unlike(names.begin(), names.end());
   const RestorePlan plan = plan_restore(work);
   others.mixed.insert(plan.left.begin(), plan.left.end());
@@ -296,7 +322,82 @@ void OwnWork::take_back(Others& others) const {
     if (file == others.files.end()) continue;
     const bool is_sure = !others.may_be_own(path, file->second) ||
                          (others.same.contains(path) && unlike.contains(path));
-    (is_sure && put_back(it) ? others.back : others.mixed).insert(path);
+    (is_sure && put_back(work.workspace, it) ? others.back : others.mixed).insert(path);
+  }
+}
+
+// Commands that go through all files may also remove some.
+void OwnWork::bring_back(const std::string& session, const Others& others, Doing& back,
+                         Doing& left) const {
+  const fs::path& tree = others.work.workspace;
+  const fs::path project = tree.parent_path().parent_path();
+  struct Kept {
+    std::vector<TurnCheckpointRecord> in_tree;
+    std::vector<CheckpointSnapshot> around;
+  };
+  std::map<std::string, Kept> by_session;
+  std::vector<CheckpointSnapshot> all;  // of the tree
+  const auto load = [&](const std::string& chat) -> const Kept& {
+    const auto [at, is_new] = by_session.try_emplace(chat);
+    Kept& kept = at->second;
+    if (!is_new) return kept;
+    const fs::path lists = checkpoints_.index_path(chat).parent_path();
+    auto records = checkpoints_.list_in_turns(chat);
+    std::ranges::move(checkpoints_.list(chat), std::back_inserter(records));
+    std::ranges::stable_sort(records, {}, &TurnCheckpointRecord::captured_at_ms);
+    for (TurnCheckpointRecord& it : records) {
+      const fs::path place = it.workspace_path;
+      if ((place != tree && place != project) || !has_files(lists, it)) continue;
+      if (place == project) {
+        kept.around.push_back(std::move(it.snapshot));
+      } else {
+        all.push_back(it.snapshot);
+        kept.in_tree.push_back(std::move(it));
+      }
+    }
+    return kept;
+  };
+  load(session);
+  for (const Others::Command& it : others.commands) load(it.session);
+  std::ranges::stable_sort(all, {}, &CheckpointSnapshot::captured_at_ms);
+
+  std::vector<std::string> missing;
+  for (const auto& [path, time] : others.files) {
+    if (time == 0) missing.push_back(path);
+  }
+  std::optional<std::string> head;
+  for (const Others::Command& command : others.commands) {  // the last come first
+    const Kept& kept = load(command.session);
+    const auto since = std::ranges::upper_bound(kept.in_tree, command.begin + kClockTick, {},
+                                                &TurnCheckpointRecord::captured_at_ms);
+    if (since == kept.in_tree.begin()) continue;
+    const TurnCheckpointRecord& before = *std::prev(since);
+    const auto deleted =
+        deleted_while(command.begin, command.end, missing, before.snapshot, all, kept.around);
+    if (deleted.empty()) continue;
+    FilePaths names;
+    for (const auto& [path, file] : deleted) names.insert(path);
+    const auto files = files_of_checkpoint(
+        tree, before.snapshot, checkpoints_.create_safety_snapshot(before, tree).snapshot, names);
+    if (!head) head = trim(git_bytes(project, {"rev-parse", "HEAD"}));
+    const std::string lacking =
+        git_bytes(tree, {"diff", kListChanged, "--no-renames", "--diff-filter=D", "-z", *head});
+    const auto lacks = split_changed(lacking);
+    const bool goes_through =
+        command.goes_through ||
+        std::ranges::any_of(deleted, [](const auto& it) { return it.second.is_gone_around; });
+    for (const auto& [path, file] : deleted) {
+      const auto change = files.changes.find(path);
+      if (change == files.changes.end()) continue;
+      // To merge what the project has committed changes nothing.
+      if (file.is_known && !contains(lacks, path)) continue;
+      const bool may_be_own = others.may_be_own(path, file.begin, file.end);
+      if (may_be_own && !file.is_gone_around) continue;
+      const bool is_sure = !may_be_own && (file.is_known ? file.is_gone_around : goes_through);
+      Doing& doing = is_sure && put_back(tree, change->second) ? back : left;
+      doing.sessions.insert(command.session);
+      doing.files.insert(path);
+    }
   }
 }
 
@@ -310,7 +411,7 @@ std::string OwnWork::take_out_others(const std::string& session, const fs::path&
   const CancelShield shield;
   Others others = others_in(session, tree, from);
   if (!others.work.unseen.empty()) take_back(others);
-  Doing gone, left;
+  Doing back, left;
   for (const auto& [path, time] : others.files) {
     const bool is_back = others.back.contains(path),
                is_known = is_back || others.mixed.contains(path);
@@ -319,15 +420,16 @@ std::string OwnWork::take_out_others(const std::string& session, const fs::path&
                    : !it.may_have_changed(time) || others.may_be_own(path, time)) {
         continue;
       }
-      Doing& doing = is_back ? gone : left;
-      doing.chats.insert(name_of(it.session));
+      Doing& doing = is_back ? back : left;
+      doing.sessions.insert(it.session);
       doing.files.insert(path);
     }
   }
-  return gone.tell(
-             "\n[A command of {} has gone through the working tree as well. That isn't part "
-             "of this work, and was taken back there: {}]") +
-         left.tell("\n[A command of {} may have changed these as well: {}]");
+  bring_back(session, others, back, left);
+  return back.tell(*this,
+                   "\n[A command of {} has gone through the working tree as well. That isn't part "
+                   "of this work, and was taken back there: {}]") +
+         left.tell(*this, "\n[A command of {} may have changed these as well: {}]");
 } catch (const std::exception& failure) {
   log_warning("workers",
               fill_in("Nobody knows who else has changed {}: {}", tree.string(), failure.what()));

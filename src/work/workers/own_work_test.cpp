@@ -105,6 +105,46 @@ TEST_F(OwnWorkTest, KeepsWhatWasMeantForTheTree) {
   EXPECT_EQ(now(), "by the user worker's");
 }
 
+// Files don't tell when they were removed.
+TEST_F(OwnWorkTest, BringsBackWhatACommandHasDeletedThatWentThroughTheProject) {
+  const auto remove = [](const fs::path& place, const std::vector<std::string>& names) {
+    for (const std::string& name : names) fs::remove(place / name);
+  };
+  {
+    const auto command = run(worker, tree);
+    remove(tree, {"copy"});
+  }
+  {
+    const auto command = run(chat, project.path());
+    remove(project.path(), {"more"});
+    remove(tree, {"more", "new"});
+  }
+  project.git({"checkout", "."});  // the user won't have it
+  EXPECT_EQ(take_out(), std::string(kGone) + "more, new]");
+  EXPECT_EQ(read_file(tree / "new"), "worker's");
+  EXPECT_EQ(project.git({"-C", tree, "status", "--short"}), "D copy\n?? new");
+
+  {
+    const auto command = run(chat, project.path());
+    remove(tree, {"new", "more"});
+  }
+  EXPECT_EQ(take_out(), std::string(kUnclear) + "more, new]");
+  write(tree, {"more"}, "1");
+
+  // Both have removed it, each in his own place.
+  write(tree, {"new"}, "worker's");
+  {
+    const auto command = run(chat, project.path());
+    remove(project.path(), {"more"});
+  }
+  {
+    const auto command = run(worker, tree);
+    remove(tree, {"more"});
+  }
+  EXPECT_EQ(take_out(), "");
+  EXPECT_FALSE(fs::exists(tree / "more"));
+}
+
 // One that runs for long writes at any time. What the project has got as well isn't lost.
 TEST_F(OwnWorkTest, KeepsWhatACommandOfTheWorkerMayHaveDone) {
   {
@@ -118,6 +158,20 @@ TEST_F(OwnWorkTest, KeepsWhatACommandOfTheWorkerMayHaveDone) {
   write(tree, {"new"}, "his");
   format_all();
   EXPECT_EQ(take_out(), std::string(kGone) + "copy, more]" + kUnclear + "new]");
+}
+
+TEST_F(OwnWorkTest, KeepsWhatSomebodyHasCopiedIntoTheProject) {
+  {
+    const auto server = run(chat, project.path());
+    {
+      const auto command = run(worker, tree);
+      write(tree, {"copy"}, "worker's");
+    }
+    write(project.path(), {"copy"}, "worker's");
+    EXPECT_EQ(take_out(), "");
+  }
+  EXPECT_EQ(take_out(), "");
+  EXPECT_EQ(now(), "worker's worker's");
 }
 
 // He has got it by merging, and not by the command that still runs.
@@ -191,10 +245,11 @@ TEST_F(OwnWorkTest, TellsWhereCommandsHavePushedTo) {
   };
   run("git commit -qm Push && git -C .. push -o ci.skip ../bare HEAD:main; git push");
   run("git push --force https://me:secret-0123456789@host/x.git");
+  run("git push $(git remote get-url there) HEAD:main");
   run("git push ssh://refused/x", true);
   run("git push origin && false", true);
-  EXPECT_THAT(own.pushed_to(worker),
-              testing::ElementsAre("../bare", "https://host/x.git", "origin"));
+  EXPECT_THAT(own.pushed_to(worker), testing::ElementsAre("../bare", "https://host/x.git",
+                                                          "$(git remote get-url there)", "origin"));
 }
 
 }  // namespace

@@ -400,6 +400,14 @@ TEST(WorkerMerges, BringNoRemovedCommitBack) {
   EXPECT_EQ(merged.kind, MergeOutcome::Kind::merged) << merged.message;
   EXPECT_EQ(read_file(it.work / "b"), "of both\n");
   EXPECT_FALSE(fs::exists(it.work / "key"));
+
+  // Then the user goes on on a branch that he makes there.
+  it.shell("echo secret > key; git add key; git commit -qm Key");
+  const auto behind = it.work_on("c", "theirs\n");
+  it.shell("git reset -q --hard HEAD~1; git switch -qc topic");
+  EXPECT_EQ(it.merge(behind).message, "Merged branch " + behind.branch.value());
+  EXPECT_EQ(read_file(it.work / "c"), "theirs\n");
+  EXPECT_FALSE(fs::exists(it.work / "key"));
 }
 
 TEST(WorkerMerges, LeaveConflictsToThoseWhoCanResolveThem) {

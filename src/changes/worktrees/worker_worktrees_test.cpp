@@ -620,8 +620,13 @@ TEST(WorkerWorktrees, LeaveStoppedWorkOnItsBranch) {
   EXPECT_EQ(it.work.git({"show", "brask/half:a"}), "half");
   EXPECT_EQ(it.worktrees.set_aside(half, "Half"), "");
   // Somebody goes on with it, and is stopped again.
-  const auto again = it.worktrees.create(
-      {.place = it.work.path(), .worker_id = "next", .branch = "next", .left_branch = half.branch});
+  const WorkerWorktreeWish rest{
+      .place = it.work.path(), .worker_id = "next", .branch = "next", .left_branch = half.branch};
+  it.work.git({"switch", "-q", "brask/half"});
+  EXPECT_THAT(failure_of([&] { it.worktrees.create(rest); }),
+              HasSubstr("checked out in " + it.work.path().string() + "; switch"));
+  it.work.git({"switch", "-q", "main"});
+  const auto again = it.worktrees.create(rest);
   EXPECT_EQ(again.branch, half.branch);
   const NotedWorktree more{it.work.path(), again.id, again.path, again.branch};
   std::ofstream(again.path + "/b") << "more\n";

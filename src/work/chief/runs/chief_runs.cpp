@@ -115,6 +115,15 @@ void ChiefRuns::wait_for_end(const std::string& id) const {
   }
 }
 
+std::shared_ptr<void> ChiefRuns::hold(const std::string& id) const {
+  // Who has just stopped a turn isn't told that it still tidies up.
+  for (const Deadline enough = after(std::chrono::seconds(2));;) {
+    auto held = errands_.hold(WorkerRunRecord::session_of(id));
+    if (held || Clock::now() > enough) return held;
+    sleep_for(std::chrono::milliseconds(50));
+  }
+}
+
 void ChiefRuns::report(const std::string& delegation) {
   tasks_.start(
       [this, delegation] { deliver_to_chief(store_, sessions_, errands_.queue(), delegation); });

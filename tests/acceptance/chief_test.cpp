@@ -549,6 +549,26 @@ TEST_F(ChiefTest, StopsWhatAWorkerHasBegunWhoIsStoppedInHisChat) {
   while (!is_tidy()) sleep_for(std::chrono::milliseconds(20));
 }
 
+TEST_F(ChiefTest, WaitsForWhatTheUserHasSaidToAWorkerSinceHeHasDelivered) {
+  let_worker_write("Change the notes", "notes", "theirs\n");
+  const std::string session =
+      "brask-worker-" + std::string(*start_worker("Change the notes")["id"].text());
+  const JsonArray pending = approvals("merge_worktree", 1);
+  const Json place = pending[0]["worktreePath"];
+  model.reply(stall(), "And the rest");
+  daemon->result("start_dialog_turn",
+                 {{"sessionId", session}, {"userInput", "And the rest"}, {"workspacePath", place}});
+  for (const char* decision : {"approve", "reject"}) {
+    const Json decided = (*resolve(pending, decision)["results"].array()).at(0);
+    EXPECT_EQ(decided["status"], "pending") << write_json(decided);
+    EXPECT_TRUE(std::filesystem::exists(*place.text()));
+  }
+  daemon->result("cancel_session", {{"sessionId", session}});
+  EXPECT_EQ(resolve(pending, "approve")["approvedCount"], 1);
+  EXPECT_EQ(read_file(project / "notes"), "theirs\n");
+  expect_tidy();
+}
+
 TEST_F(ChiefTest, NamesWhatAWorkerWasToLeaveAlone) {
   project.write("db/schema", "one\n");
   project.commit();

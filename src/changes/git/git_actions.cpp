@@ -277,7 +277,17 @@ GitAction pull(const PanelGit& git, const Json& params) {
   append(fetch, target);
   return {.arguments = std::move(arguments),
           .fetch = std::move(fetch),
-          .data = {{"branch", branch}, {"rebase", rebase}, {"remote", remote}}};
+          .data = {{"branch", branch}, {"rebase", rebase}, {"remote", remote}},
+          .finish = [](const PanelGit&, Output refused) {
+            if (refused.errors.find("The pull was taken back") == std::string::npos) return refused;
+            // Git says there how to go on with a rebase that is over.
+            std::string told;
+            for (const std::string_view line : split_lines(refused.errors)) {
+              if (!line.starts_with("hint: ")) told.append(line).append("\n");
+            }
+            refused.errors = std::move(told);
+            return refused;
+          }};
 }
 
 std::string branch_name(const PanelGit& git, const Json& params) {

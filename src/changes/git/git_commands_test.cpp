@@ -19,6 +19,7 @@ namespace brask {
 namespace {
 
 using testing::HasSubstr;
+using testing::Not;
 using testing::StartsWith;
 
 class GitCommandsTest : public testing::Test {
@@ -143,7 +144,8 @@ TEST_F(GitCommandsTest, TakeBackAPullThatMeetsAConflict) {
   repository_.write("a", "ours\n");
   const std::string head = repository_.commit();
   EXPECT_THAT(failure("git_pull", {{"remote", "origin"}, {"branch", "main"}, {"rebase", true}}),
-              AllOf(HasSubstr("could not apply"), HasSubstr("The pull was taken back")));
+              AllOf(HasSubstr("could not apply"), HasSubstr("The pull was taken back"),
+                    Not(HasSubstr("rebase --continue"))));
   EXPECT_EQ(call("git_get_status")["current_branch"], "main");
   EXPECT_EQ(repository_.git({"rev-parse", "HEAD"}), head);
   EXPECT_EQ(repository_.git({"status", "--porcelain"}), "");

@@ -38,12 +38,14 @@ std::string resolved(const std::string& path) {
 }
 
 // Whether a branch would bring more than the worker's own commits: those before the one where he
-// began. Gives the branch that he began on.
+// began. Gives the branch that he began on. Where the target has all of that by now, the user has
+// removed those commits.
 std::optional<std::string> foreign_start(const std::string& project, const std::string& branch,
                                          const std::string& source, const std::string& target) {
   const auto [commit, ref] = start_of(project, branch);
+  const std::string into = target.empty() ? "HEAD" : target;
   if (commit.empty() || ref == target || !has_commit(project, source, commit) ||
-      has_commit(project, target.empty() ? "HEAD" : target, commit)) {
+      has_commit(project, into, commit) || has_commit(project, into, ref)) {
     return std::nullopt;
   }
   return ref;

@@ -118,6 +118,16 @@ WorkerWorktree WorkerWorktrees::create(const WorkerWorktreeWish& wish, const Not
   const auto turn = lock(made.root);
   const std::string left = wish.left_branch.value_or("");
   const bool goes_on = !left.empty() && branch_exists(made.root, left);
+  if (goes_on) {
+    const std::string where =
+        git(made.root, {"for-each-ref", "--format=%(worktreepath)", "refs/heads/" + left});
+    if (!where.empty()) {
+      throw Failure(
+          fill_in("The work is on {}, which is checked out in {}; switch to another "
+                  "branch there first",
+                  left, where));
+    }
+  }
   const std::string base = goes_on
                                ? "refs/heads/" + left
                                : PanelGit(made.root).branch_first(wish.base_ref.value_or("HEAD"));

@@ -402,6 +402,14 @@ TEST(WorkerMerges, BringNoRemovedCommitBack) {
   EXPECT_EQ(merged.kind, MergeOutcome::Kind::merged) << merged.message;
   EXPECT_EQ(read_file(it.work / "b"), "of both\n");
   EXPECT_FALSE(fs::exists(it.work / "key"));
+
+  // Then the user goes on on a branch that he makes there.
+  it.shell("echo secret > key; git add key; git commit -qm Key");
+  const auto behind = it.work_on("c", "theirs\n");
+  it.shell("git reset -q --hard HEAD~1; git switch -qc topic");
+  EXPECT_EQ(it.merge(behind).message, "Merged branch " + behind.branch.value());
+  EXPECT_EQ(read_file(it.work / "c"), "theirs\n");
+  EXPECT_FALSE(fs::exists(it.work / "key"));
 }
 
 TEST(WorkerMerges, LeaveConflictsToThoseWhoCanResolveThem) {
@@ -614,8 +622,13 @@ TEST(WorkerWorktrees, LeaveStoppedWorkOnItsBranch) {
   EXPECT_EQ(it.work.git({"show", "brask/half:a"}), "half");
   EXPECT_EQ(it.worktrees.set_aside(half, "Half"), "");
   // Somebody goes on with it, and is stopped again.
-  const auto again = it.worktrees.create(
-      {.place = it.work.path(), .worker_id = "next", .branch = "next", .left_branch = half.branch});
+  const WorkerWorktreeWish rest{
+      .place = it.work.path(), .worker_id = "next", .branch = "next", .left_branch = half.branch};
+  it.work.git({"switch", "-q", "brask/half"});
+  EXPECT_THAT(failure_of([&] { it.worktrees.create(rest); }),
+              HasSubstr("checked out in " + it.work.path().string() + "; switch"));
+  it.work.git({"switch", "-q", "main"});
+  const auto again = it.worktrees.create(rest);
   EXPECT_EQ(again.branch, half.branch);
   const NotedWorktree more{it.work.path(), again.id, again.path, again.branch};
   std::ofstream(again.path + "/b") << "more\n";

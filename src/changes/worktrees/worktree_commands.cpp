@@ -154,7 +154,13 @@ void add_worktree_commands(Router& router, ManagedWorktrees& worktrees, SessionS
     for (WorktreeSummary& worktree : worktrees) look_up_sessions(worktree, sessions);
     return to_json(worktrees);
   });
-  router.add("worktree_list_projects", [&](Call&) { return to_json(worktrees.projects()); });
+  router.add("worktree_list_projects", [&](Call&) {
+    auto projects = worktrees.projects();
+    for (auto& project : projects) {
+      for (WorktreeSummary& worktree : project.worktrees) look_up_sessions(worktree, sessions);
+    }
+    return to_json(projects);
+  });
   router.add("worktree_status", [&](Call& call) {
     const std::string path = needed_text(call, {"projectWorkspacePath", "project_workspace_path",
                                                 "workspacePath", "workspace_path", "path"});

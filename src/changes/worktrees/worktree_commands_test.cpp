@@ -109,15 +109,18 @@ TEST_F(WorktreeCommandsTest, TellWhichChatsWorkThere) {
                            {.session_id = "s", .session_name = "Fix it"}, events_);
   const Json bound = call("worktree_bind_session", {{"sessionId", "s"}});
   call("worktree_bind_session", {{"sessionId", "elsewhere/s"}});
-  std::set<std::string> names;
-  const Json all = call("worktree_list");
-  ASSERT_TRUE(all.array()) << write_json(all);
-  for (const Json& worktree : *all.array()) {
-    for (const Json& it : *worktree["sessions"].array()) {
-      names.emplace(*it["sessionName"].text());
+  const Json projects = call("worktree_list_projects");
+  ASSERT_TRUE(projects.array() && !projects.array()->empty()) << write_json(projects);
+  for (const Json& all : {call("worktree_list"), projects.array()->front()["worktrees"]}) {
+    std::set<std::string> names;
+    ASSERT_TRUE(all.array()) << write_json(all);
+    for (const Json& worktree : *all.array()) {
+      for (const Json& it : *worktree["sessions"].array()) {
+        names.emplace(*it["sessionName"].text());
+      }
     }
+    EXPECT_EQ(names, (std::set<std::string>{"Fix it", "elsewhere/s"}));
   }
-  EXPECT_EQ(names, (std::set<std::string>{"Fix it", "elsewhere/s"}));
   const Json changed =
       call("worktree_create_branch",
            {{"worktreeId", bound["executionTarget"]["worktreeId"]}, {"branch", "b"}});

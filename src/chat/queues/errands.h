@@ -89,6 +89,10 @@ class Errands {
   std::optional<std::string> active_turn(const std::string& session_id) const {
     return find_(session_id)->active_turn();
   }
+  // As Conversation::hold().
+  std::shared_ptr<void> hold(const std::string& session_id) const {
+    return find_(session_id)->hold();
+  }
   // The errand to which the active turn of the session belongs, if any.
   std::optional<Errand> active_in(const std::string& session_id) const;
   // The work, as TurnTerms have it, to which all belongs that the session's agent begins now.

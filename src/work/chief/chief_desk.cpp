@@ -1,5 +1,10 @@
 #include "work/chief/chief_desk.h"
 
+#include <algorithm>
+#include <iterator>
+#include <map>
+#include <memory>
+
 #include "base/log/log.h"
 #include "base/text/fill_in.h"
 #include "base/text/filled.h"
@@ -40,18 +45,35 @@ CancelMissionDetailedResult ChiefDesk::cancel(const std::optional<std::string>& 
 BatchApprovalResult ChiefDesk::resolve(const std::vector<std::string>& approvals,
                                        BatchDecision decision,
                                        const std::optional<std::string>& note) const {
-  std::vector<std::string> workers;
+  std::vector<std::string> ready;
+  std::vector<ApprovalResolutionItem> busy;
+  // Nobody begins anything in a working tree that goes with the decision.
+  std::map<std::string, std::shared_ptr<void>> held;
   for (const std::string& id : approvals) {
     const auto approval = chief.store().read(ledger::find_approval, id);
-    if (approval && approval->worker_id) workers.push_back(*approval->worker_id);
+    const auto worker = approval ? approval->worker_id : std::nullopt;
+    if (worker && !held.contains(*worker)) {
+      // The user sees what is to be approved a moment before its worker is gone.
+      runs.wait_for_end(*worker);
+      held.emplace(*worker, runs.hold(*worker));
+    }
+    const bool is_open = approval && (approval->status == ApprovalStatus::pending ||
+                                      approval->status == ApprovalStatus::needs_review);
+    if (worker && is_open && !held.at(*worker)) {
+      busy.push_back({id, approval->status,
+                      "The worker is busy with what was said to him in his chat; wait until he is "
+                      "done, or stop him, and decide then"});
+    } else {
+      ready.push_back(id);
+    }
   }
-  // The user sees what is to be approved a moment before its worker is gone.
-  for (const std::string& worker : workers) runs.wait_for_end(worker);
-  const auto result = chief.resolve_approvals(approvals, decision, note);
+  auto result = chief.resolve_approvals(ready, decision, note);
+  result.failed_count += busy.size();
+  std::ranges::move(busy, std::back_inserter(result.results));
   for (const ApprovalResolutionItem& it : result.results) {
     if (it.status == ApprovalStatus::rejected) forget_work(it.approval_id);
   }
-  for (const std::string& worker : workers) runs.tell(worker);
+  for (const auto& [worker, hold] : held) runs.tell(worker);
   return result;
 }
 

@@ -1,6 +1,10 @@
 #include "work/chief/supervisor.h"
 
+#include <algorithm>
 #include <chrono>
+#include <set>
+#include <string>
+#include <utility>
 
 #include "base/async/ticker.h"
 #include "base/log/log.h"
@@ -29,14 +33,26 @@ void ChiefSupervisor::go_on_rounds() {
   // The one that went on them before may have died a moment ago.
   look_after_the_dead();
   if (const auto synced = desk_.sync_profiles()) desk_.tell(Json{{"syncedProfiles", synced}});
-  // One that was closed gives up the rounds first, and takes some seconds to end.
-  for (const int pause : {2, 4, 10}) {
-    sleep_for(std::chrono::seconds(pause));
-    look_after_the_dead();
-  }
+  const ChiefStore& store = desk_.chief.store();
+  std::set<std::string> living = store.living_epochs();
+  const auto has_one_ended = [&] {
+    const auto before = std::exchange(living, store.living_epochs());
+    return !std::ranges::includes(living, before);
+  };
   for (Ticker ticker(std::chrono::minutes(5));;) {
-    wait_for(ticker);
+    // One that was closed gives up the rounds first, and takes some seconds to end. So may what it
+    // was doing with git.
+    for (const int pause : {2, 4, 10}) {
+      sleep_for(std::chrono::seconds(pause));
+      look_after_the_dead();
+    }
+    // Nobody can speak to workers of another that has ended, or resume them, before this look.
+    bool is_time = false;
+    while (!has_one_ended() && !(is_time = ticker.try_take().has_value())) {
+      sleep_for(std::chrono::seconds(1));
+    }
     look_after_the_dead();
+    if (!is_time) continue;
     const auto synced = desk_.sync_profiles();
     try {
       desk_.patrol(synced);

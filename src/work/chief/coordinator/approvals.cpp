@@ -157,6 +157,14 @@ void ChiefCoordinator::decide(Resolution& it, BatchDecision decision,
                               const std::optional<std::string>& note) {
   const ApprovalKind kind = it.approval().kind;
   const auto& review = it.approval().merge_review;
+  const std::string project = it.tree && filled(it.tree->path) ? it.tree->project.value_or("") : "";
+  std::error_code error;
+  if (!project.empty() && !std::filesystem::exists(project, error)) {
+    return it.end(Status::pending,
+                  fill_in("The project isn't in {} any more; open it where it is now, and decide "
+                          "again",
+                          project));
+  }
   // A merge can't be taken back any more; what is left is the worker's tree. Where a daemon has
   // died right after it, or the user has merged it himself, only git knows. The same holds where
   // there was nothing to merge.

@@ -92,6 +92,14 @@ TEST(Chief, MergesWhatIsApprovedAndReturnsConflicts) {
   ASSERT_THAT(it.workers, SizeIs(2));
   const ApprovalItem second = it.work("a", "two\n");
 
+  // The user has renamed the project, and not opened it yet.
+  const std::string place = it.project.path(), away = place + "-away";
+  std::filesystem::rename(place, away);
+  const auto lost = it.decide(first.id, BatchDecision::reject);
+  std::filesystem::rename(away, place);
+  EXPECT_THAT(lost.message, HasSubstr("The project isn't in " + place));
+  EXPECT_EQ(lost.status, ApprovalStatus::pending);
+
   EXPECT_EQ(it.decide(first.id, BatchDecision::approve).status, ApprovalStatus::approved);
   EXPECT_EQ(it.decide(first.id, BatchDecision::approve).status, ApprovalStatus::approved);
   EXPECT_EQ(it.project.git({"log", "--oneline", "--", "a"}).size(),

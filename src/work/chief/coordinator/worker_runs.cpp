@@ -380,8 +380,8 @@ void ChiefCoordinator::tidy_worktrees() {
   const std::string since =
       reconciled_ ? ledger_time(std::chrono::system_clock::now() - std::chrono::hours(1)) : "";
   for (const WorkerRunRecord& run :
-       runs("worktree_path IS NULL AND status IN ('interrupted', 'stopped') AND updated_at > ? "
-            "ORDER BY updated_at DESC LIMIT 50",
+       runs("worktree_path IS NULL AND status IN ('interrupted', 'stopped', 'failed') AND "
+            "updated_at > ? ORDER BY updated_at DESC LIMIT 50",
             since)) {
     try {
       worktrees_.forget_unused(worktree_of(run).project.value_or(""), run.id);

@@ -184,7 +184,8 @@ void resume_delegation(Database& database, const std::string& id) {
   const std::string now = ledger_time();
   Query changed(
       database,
-      "UPDATE delegations SET status = 'queued', updated_at = ?, mandate_json = CASE WHEN "
+      "UPDATE delegations SET status = 'queued', last_report = NULL, updated_at = ?, "
+      "mandate_json = CASE WHEN "
       "session_id IS NULL THEN mandate_json ELSE json_set(json_remove(mandate_json, "
       "'$.sessionPolicy'), '$.targetSessionId', session_id, '$.resumedFrom', turn_id) END, "
       "session_id = NULL, "

@@ -6,9 +6,9 @@
 #include "base/log/log.h"
 #include "base/text/ascii.h"
 #include "base/text/fill_in.h"
-#include "work/chief/ledger/worker_claims.h"
 #include "work/chief/runs/chief_delivery.h"
 #include "work/chief/runs/follow_progress.h"
+#include "work/chief/runs/waits.h"
 #include "work/chief/runs/worker_views.h"
 
 namespace brask {
@@ -115,6 +115,15 @@ void ChiefRuns::wait_for_end(const std::string& id) const {
   }
 }
 
+std::shared_ptr<void> ChiefRuns::hold(const std::string& id) const {
+  // Who has just stopped a turn isn't told that it still tidies up.
+  for (const Deadline enough = after(std::chrono::seconds(2));;) {
+    auto held = errands_.hold(WorkerRunRecord::session_of(id));
+    if (held || Clock::now() > enough) return held;
+    sleep_for(std::chrono::milliseconds(50));
+  }
+}
+
 void ChiefRuns::report(const std::string& delegation) {
   tasks_.start(
       [this, delegation] { deliver_to_chief(store_, sessions_, errands_.queue(), delegation); });
@@ -170,50 +179,21 @@ void ChiefRuns::note_in_item(WorkerSummaryView view, std::string_view state) {
   tell_item(items_, events_, view);
 }
 
-namespace {
-
-// What each waits for who has yet to begin, since another writes where he will.
-std::map<std::string, std::string> find_waits(ChiefStore& store,
-                                              const std::vector<WorkerRunRecord>& runs) {
-  std::map<std::string, std::string> waits;
-  const auto is_waiting = [](const WorkerRunRecord& it) {
-    return it.uses_worktree && it.status == WorkerRunStatus::queued;
-  };
-  if (std::ranges::none_of(runs, is_waiting)) return waits;
-  const auto conflicts = find_write_conflicts(store);
-  const auto note = [&](const WriteOwner& one, const WriteOwner& other) {
-    const auto waiting = std::ranges::find(runs, one.worker_id, &WorkerRunRecord::id);
-    const auto working = std::ranges::find(runs, other.worker_id, &WorkerRunRecord::id);
-    if (waiting == runs.end() || working == runs.end()) return;
-    if (!is_waiting(*waiting) || !is_live(working->status)) return;
-    waits.emplace(waiting->id,
-                  fill_in("Waits for \"{}\", who may write to the same files", working->title));
-  };
-  for (const auto& [key, conflict] : conflicts) {
-    note(conflict.first, conflict.second);
-    note(conflict.second, conflict.first);
-  }
-  return waits;
-}
-
-}  // namespace
-
 std::vector<WorkerSummaryView> ChiefRuns::list(bool finished) {
   // Nobody works on those that were interrupted, and would hear of their items.
   for (const MissionRecord& it : store_.look(ledger::list_missions, false)) {
     if (is_cancelled(items_, it.item_id)) follow_item(it.id);
   }
   std::vector<WorkerSummaryView> views;
-  const auto runs = store_.read(ledger::list_workers, finished);
-  const auto waits = find_waits(store_, runs);
-  for (const WorkerRunRecord& run : runs) {
+  for (const WorkerRunRecord& run : store_.read(ledger::list_workers, finished)) {
     views.push_back(view_of(run));
-    if (const auto found = waits.find(run.id); found != waits.end()) {
-      views.back().last_report = found->second;
-    }
   }
   for (const DelegationRecord& it : store_.read(ledger::list_delegations, finished)) {
     views.push_back(view_of(it));
+  }
+  for (const auto& [id, wait] : find_waits(store_)) {
+    const auto waiting = std::ranges::find(views, id, &WorkerSummaryView::id);
+    if (waiting != views.end()) waiting->last_report = wait;
   }
   return views;
 }
@@ -230,6 +210,12 @@ std::optional<WorkerReadView> ChiefRuns::read(const std::string& id) {
     view.worker = view_of(*delegation);
   } else {
     return std::nullopt;
+  }
+  if (view.worker.status == "starting") {
+    const auto waits = find_waits(store_);
+    if (const auto found = waits.find(id); found != waits.end()) {
+      view.worker.last_report = found->second;
+    }
   }
   const auto all = transcripts_.lock();
   if (const WorkerTranscript* const said = all->find(id)) {

@@ -60,6 +60,9 @@ class ChiefRuns : public OtherWorkers {
   ApprovalItem record_handoff(WorkerHandoff handoff);
   // Waits for a turn that has delivered its result already and is about to end.
   void wait_for_end(const std::string& id) const;
+  // Keeps turns out of a worker's session, in which the user may speak with him as well, until the
+  // result is dropped. Null while one runs there.
+  std::shared_ptr<void> hold(const std::string& id) const;
   // Ends the turns of these, which the ledger has given up already, and removes what they leave.
   void tear_down(const std::vector<std::string>& ids);
   // Tells the Chief of what has ended, and nobody has told him because a daemon died, or the queue

@@ -167,15 +167,15 @@ void ChiefRuns::run_worker(const ClaimedWorker& claimed, Live& live,
       tell_worker(
           run, {{"worktreeId", tree->id}, {"worktreePath", tree->path}, {"branch", tree->branch}});
     }
-    const std::string session = WorkerRunRecord::session_of(run.id);
-    tell(run.id);
-
-    DelegationProgress progress;
-    const ErrandWatcher watcher = watcher_for(live, run, prompt, progress);
     WorkerRunRecord ran = run;  // by whom it was in the end
     const bool is_external = prompt.terms.agent_type.value_or("").starts_with("acp:");
     ran.engine = is_external ? *prompt.terms.agent_type : "Standard";
     store_.change(ledger::note_engine, run.id, ran.engine);
+    tell(run.id);
+
+    const std::string session = WorkerRunRecord::session_of(run.id);
+    DelegationProgress progress;
+    const ErrandWatcher watcher = watcher_for(live, run, prompt, progress);
     WatchedResult result;
     try {
       result = run_watched(errands_, events_, session, std::move(prompt), watcher);

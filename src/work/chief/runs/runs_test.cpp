@@ -7,6 +7,7 @@
 #include "work/chief/runs/assistants.h"
 #include "work/chief/runs/chief_delivery.h"
 #include "work/chief/runs/delegation_session.h"
+#include "work/chief/runs/waits.h"
 #include "workspaces/catalog/assistants.h"
 
 namespace brask {
@@ -14,7 +15,9 @@ namespace {
 
 using testing::HasSubstr;
 using testing::IsEmpty;
+using testing::Pair;
 using testing::SizeIs;
+using testing::UnorderedElementsAre;
 
 struct TestAssistants {
   TemporaryDirectory directory;
@@ -99,6 +102,31 @@ TEST(Assistants, AreKnownByTheirNamesAndOnce) {
   ASSERT_THAT(known, SizeIs(1));
   EXPECT_EQ(known[0].root, test.ann.root_path);
   EXPECT_EQ(known[0].engine, "Standard");
+}
+
+TEST(Waits, SayForWhomAndWhetherTheUserHasToDecide) {
+  using enum WorkerRunStatus;
+  TestLedger test;
+  const auto add = [&](const std::string& id, MissionStatus status, WorkerRunStatus worker) {
+    MissionRecord mission = test.mission(id);
+    mission.status = status;
+    test.add(mission, {test.run("of " + id, id, worker)});
+    test.add(test.mission("after " + id, {id}), {test.run("behind " + id, "after " + id)});
+  };
+  add("a", MissionStatus::running, running);
+  add("b", MissionStatus::needs_approval, ready_for_approval);
+  add("c", MissionStatus::cancelled, stopped);
+  add("d", MissionStatus::completed, merged);
+  test.add(test.mission("squad"), {test.run("coder", "squad", ready_for_approval),
+                                   test.run("tester", "squad", queued, {"coder"}),
+                                   test.run("writer", "squad", queued, {"tester"})});
+  EXPECT_THAT(
+      find_waits(test.store),
+      UnorderedElementsAre(Pair("behind a", "Waits for \"Mission a\""),
+                           Pair("behind b", "Waits for the user's decision on \"Mission b\""),
+                           Pair("behind c", "Waits for \"Mission c\", which was cancelled"),
+                           Pair("tester", "Waits for the user's decision on \"Run coder\""),
+                           Pair("writer", "Waits for \"Run tester\"")));
 }
 
 TEST(Delivery, TellsOfFailuresAndKeepsLongReportsShort) {

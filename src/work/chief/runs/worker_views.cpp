@@ -17,9 +17,17 @@ std::optional<std::string> report_of(const std::optional<std::string>& text) {
   return given ? std::optional(worker_report(*given)) : std::nullopt;
 }
 
+// One who had done his work, which the user has rejected, or whose mission he has cancelled.
+bool was_refused(const WorkerRunRecord& run) {
+  return run.status == WorkerRunStatus::stopped && !run.superseded_by &&
+         run.handoff->outcome == HandoffOutcome::succeeded;
+}
+
 }  // namespace
 
 WorkerSummaryView view_of(const WorkerRunRecord& run) {
+  auto report = run.handoff ? report_of(run.handoff->summary) : std::nullopt;
+  if (report && was_refused(run)) report->insert(0, "Not accepted: ");
   return {.id = run.id,
           .item_id = run.item_id,
           .title = run.title,
@@ -29,7 +37,7 @@ WorkerSummaryView view_of(const WorkerRunRecord& run) {
           .worktree_path = run.worktree_path,
           .branch = run.branch,
           .engine = filled(run.engine).value_or("Standard"),
-          .last_report = run.handoff ? report_of(run.handoff->summary) : std::nullopt,
+          .last_report = std::move(report),
           .started_at = run.started_at,
           .updated_at = run.updated_at,
           .worktree_id = run.worktree_id,

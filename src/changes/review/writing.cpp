@@ -462,7 +462,12 @@ Writing::Writer Writing::writer(const OpenReview& review, const fs::path& place,
       if (it.end() + kClockTick < since) continue;
       if (it.file_path) {
         const bool is_it = real == *it.file_path || review.is_same_file(*it.file_path, place);
-        if (is_it) writer = Writer::somebody_else;
+        if (!is_it) continue;
+        if (present.changed_at_ms <= it.end() + kClockTick) {
+          writer = Writer::somebody_else;
+        } else if (writer == Writer::this_tool) {
+          writer = Writer::unclear;  // the tool may have written it after him
+        }
       } else if (writer == Writer::this_tool && it.begun_at_ms <= to + kClockTick &&
                  (!it.directory || is_within(real, *it.directory)) &&
                  (from <= it.end() + kClockTick ||

@@ -424,7 +424,8 @@ TEST_F(ReviewTest, SaysWhatIsDamagedAndWritesNoneOfIt) {
   {
     OpenReview review = daemon.reviews.open({.workspace_id = "w", .workspace_path = root});
     const std::string id(rejected["undoSnapshotId"].text().value());
-    EXPECT_EQ(undo(review, "s", id, daemon.events).left, std::vector<std::string>{"b"});
+    EXPECT_THAT(undo(review, "s", id, daemon.events).reasons,
+                testing::ElementsAre(testing::Pair("b", testing::HasSubstr("damaged"))));
   }
   EXPECT_EQ(daemon.content("b"), "b as it was");
 

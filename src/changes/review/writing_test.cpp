@@ -284,6 +284,13 @@ TEST_F(WritingTest, TakesNobodyElsesWritingForTheCommands) {
   EXPECT_EQ(reject("f"), old + "user's\nthe command's\nand says so");
   edit();
   {
+    const auto command = begin("ExecCommand");
+    leave("f", edited + "the command's\n");
+    save_as_user("f", edited + "the command's\nuser's\n");
+  }
+  EXPECT_EQ(reject("f"), old + "the command's\nuser's\nand says so");
+  edit();
+  {
     const auto command = begin("ExecCommand"), others = begin("ExecCommand", "other");
     write("f", edited + "somebody's\n");
   }

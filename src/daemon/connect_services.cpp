@@ -151,9 +151,10 @@ void connect_conversations(Services& services) {
   services.sessions.add_closer(std::bind_front(take_pictures, std::ref(services)));
   // The last, so that it comes first: nothing that waits starts when the turn before it ends.
   services.sessions.add_closer(std::bind_front(&TurnQueue::hold, &services.turn_queue));
+  services.sessions.when_all_deleted(
+      std::bind_front(&CheckpointStore::forget, &services.checkpoints));
   services.sessions.when_deleted([&](const std::string& session) {
     services.turn_queue.forget(session);
-    services.checkpoints.forget(session);
     services.reviews.forget(session);
     services.memory.forget_session(session);
     for (const std::string& project : services.worktrees.forget(session)) {

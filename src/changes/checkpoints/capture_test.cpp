@@ -248,7 +248,7 @@ TEST(CheckpointStore, GoesOnWithoutTheFilesOfADamagedCheckpoint) {
     const auto next = store.create(moment, work.path()).snapshot;
     EXPECT_EQ(next.files.size(), 30);
     EXPECT_EQ(text_of("new29", next), "1");
-    store.forget("s");
+    store.forget({"s"});
     moment.boundary = TurnCheckpointBoundary::before_turn;
   }
 }
@@ -265,7 +265,7 @@ TEST(CheckpointStore, LeavesNothingInTheRepositoryOfATreeThatIsGone) {
   // Careful users let git look for no repository that isn't in a working tree.
   std::ofstream(files / "settings") << "[safe]\nbareRepository = explicit\n";
   ::setenv("GIT_CONFIG_GLOBAL", (files / "settings").c_str(), 1);
-  store.forget("s");
+  store.forget({"s"});
   ::unsetenv("GIT_CONFIG_GLOBAL");
   EXPECT_EQ(work.git({"for-each-ref", "refs/brask"}), "");
 }
@@ -293,9 +293,9 @@ TEST(CheckpointStore, LeavesNothingOfAChatThatAnotherWindowDeletesMeanwhile) {
       }
     });
     sleep_for(time * at / kTries);
-    there.forget("s");
+    there.forget({"s"});
     last.join();
-    there.forget("s");  // as the upkeep does with what is on record
+    there.forget({"s"});  // as the upkeep does with what is on record
     EXPECT_EQ(git_in(store, {"for-each-ref"}), "") << at;
   }
 }
@@ -328,7 +328,7 @@ TEST(OwnRepository, ErasesWhatOnlyADeletedSessionHad) {
     work.write("b", "other");
     const auto kept = capture_workspace(work.path(), data.path(), "kept", "1");
     if (is_packed) git_in(*kept.store, {"repack", "-adq"}, {.changes = true});
-    release_snapshots(*gone.store, "gone", true);
+    release_snapshots(*gone.store, {"gone"}, true);
     tidy_own_repositories(data.path());
     EXPECT_THROW(text_of("b", gone), Failure) << is_packed;
     EXPECT_EQ(text_of("a", kept) + text_of("b", kept), "sharedother") << is_packed;
@@ -340,7 +340,7 @@ TEST(OwnRepository, KeepsWhatAnotherSessionGetsWhileItIsErased) {
   const TemporaryDirectory data;
   work.write("a", "shared");
   const auto gone = capture_workspace(work.path(), data.path(), "gone", "1");
-  release_snapshots(*gone.store, "gone", true);
+  release_snapshots(*gone.store, {"gone"}, true);
   std::optional writing = lock_texts(*gone.store);
   const auto tidying = spawn([&] { tidy_own_repositories(data.path()); });
   sleep_for(std::chrono::milliseconds(300));  // by then it has looked, and waits

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <iterator>
+#include <map>
 #include <set>
 #include <tuple>
 
@@ -329,31 +330,45 @@ void CheckpointStore::follow(const ProjectMove& move) {
   }
 }
 
-void CheckpointStore::forget(const std::string& session_id) {
-  try {
-    const fs::path directory = index_path(session_id).parent_path();
-    if (!fs::exists(directory)) return;
-    const CheckpointIndex index = read_index(session_id);
-    check(index, session_id, directory);
-    std::set<std::string> places(index.repositories.begin(), index.repositories.end());
-    for (const TurnCheckpointRecord& it : index.checkpoints) {
-      if (it.checkpoint_ref) places.insert(it.workspace_path);
+void CheckpointStore::forget(const std::vector<std::string>& session_ids) {
+  std::vector<fs::path> directories;
+  std::map<std::string, std::vector<std::string>> sessions;  // by the repositories that have them
+  const auto trying = [](const std::string& what, const auto& act) {
+    try {
+      act();
+    } catch (const std::exception& failure) {
+      log_warning("changes", "Checkpoints of " + what + " stay: " + failure.what());
     }
-    const auto release_all = [&] {
-      for (const std::string& it : places) {
-        const bool is_ours = fs::path(it).parent_path() == repositories_;
-        if (fs::exists(it)) release_snapshots(it, session_id, is_ours);
+  };
+  for (const std::string& id : session_ids) {
+    trying(id, [&] {
+      const fs::path directory = index_path(id).parent_path();
+      if (!fs::exists(directory)) return;
+      const CheckpointIndex index = read_index(id);
+      check(index, id, directory);
+      std::set<std::string> places(index.repositories.begin(), index.repositories.end());
+      for (const TurnCheckpointRecord& it : index.checkpoints) {
+        if (it.checkpoint_ref) places.insert(it.workspace_path);
       }
-    };
-    release_all();
-    fs::remove_all(directory);
-    // Another daemon may just have made its last one. What comes even later is on record again, and
-    // goes with the next upkeep.
-    release_all();
-    has_forgotten_.set(true);
-  } catch (const std::exception& failure) {
-    log_warning("changes", "Checkpoints of " + session_id + " stay: " + failure.what());
+      for (const std::string& it : places) sessions[it].push_back(id);
+      directories.push_back(directory);
+    });
   }
+  const auto release_all = [&] {
+    for (const auto& [place, ids] : sessions) {
+      const bool is_ours = fs::path(place).parent_path() == repositories_;
+      trying(place, [&] {
+        if (fs::exists(place)) release_snapshots(place, ids, is_ours);
+      });
+    }
+  };
+  if (directories.empty()) return;
+  release_all();
+  for (const fs::path& it : directories) trying(it, [&] { fs::remove_all(it); });
+  // Another daemon may just have made its last one. What comes even later is on record again, and
+  // goes with the next upkeep.
+  release_all();
+  has_forgotten_.set(true);
 }
 
 TurnCheckpointRecord CheckpointStore::create_safety_snapshot(const TurnCheckpointRecord& target,
@@ -411,7 +426,7 @@ void CheckpointStore::start_upkeep(std::function<bool(const std::string&)> is_de
         const std::string session = it->path().filename();
         if (is_deleted(session)) left.push_back(session);
       }
-      for (const std::string& session : left) forget(session);
+      forget(left);
       has_forgotten_.set(false);
       tidy_own_repositories(repositories_);
     }

@@ -65,8 +65,8 @@ class CheckpointStore {
   // Brings the checkpoints of a project up to date whose folder was renamed.
   void follow(const ProjectMove& move);
 
-  // The session is deleted. What can't be removed stays.
-  void forget(const std::string& session_id);
+  // These sessions are deleted. What can't be removed stays. Git is asked for all of them at once.
+  void forget(const std::vector<std::string>& session_ids);
 
   // Captures the workspace right before it goes back to the checkpoint `target`, with the files
   // `also`, whether git looks after them or not.

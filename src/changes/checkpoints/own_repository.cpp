@@ -70,10 +70,10 @@ void tidy(const fs::path& repository) {
 using Ids = std::set<std::string, std::less<>>;
 
 // All that some commits or references lead to.
-std::string objects_of(const fs::path& repository, const std::string& which,
+std::string objects_of(const fs::path& repository, std::vector<std::string> which,
                        std::string commits = {}) {
-  return git_in(repository, {"rev-list", "--objects", "--no-object-names", which},
-                {.input = std::move(commits)});
+  which.insert(which.begin(), {"rev-list", "--objects", "--no-object-names"});
+  return git_in(repository, std::move(which), {.input = std::move(commits)});
 }
 
 // Looks only at commits that aren't `seen` yet: there may be a year's.
@@ -84,7 +84,7 @@ void leave_out_used(const fs::path& repository, Ids& ids, Ids& seen) {
     if (seen.emplace(commit).second) commits.append(commit) += '\n';
   }
   if (commits.empty()) return;
-  const std::string used = objects_of(repository, "--stdin", std::move(commits));
+  const std::string used = objects_of(repository, {"--stdin"}, std::move(commits));
   for (const std::string_view id : split_lines(used)) {
     const auto found = ids.find(id);
     if (found != ids.end()) ids.erase(found);
@@ -172,8 +172,10 @@ FileLock lock_texts(const fs::path& repository) {
   return FileLock::acquire(repository / kWriting, FileLockMode::shared);
 }
 
-void forget_objects(const fs::path& repository, const std::string& refs) {
-  const std::string ids = objects_of(repository, "--glob=" + refs);
+void forget_objects(const fs::path& repository, const std::vector<std::string>& folders) {
+  std::vector<std::string> refs;
+  for (const std::string& it : folders) refs.push_back("--glob=" + it + "*");
+  const std::string ids = objects_of(repository, std::move(refs));
   if (ids.empty()) return;
   make_private_directory(repository / kForgotten);
   replace_file(repository / kForgotten / new_hex_id(), ids, {kOwnerOnly});

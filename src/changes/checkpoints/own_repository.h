@@ -26,9 +26,11 @@ bool mend_own_repository(const std::filesystem::path& directory, const std::stri
 // reference has it.
 [[nodiscard]] FileLock lock_texts(const std::filesystem::path& repository);
 
-// These references are about to go, for good: the user has deleted the chat. What nobody else has
-// of them is removed by the next tidy_own_repositories(). Throws Failure.
-void forget_objects(const std::filesystem::path& repository, const std::string& refs);
+// The references in these folders, such as "refs/a/", are about to go, for good: the user has
+// deleted the chats. What nobody else has of them is removed by the next tidy_own_repositories().
+// Throws Failure.
+void forget_objects(const std::filesystem::path& repository,
+                    const std::vector<std::string>& folders);
 
 // Removes what was forgotten, and what no checkpoint has any more, if that hasn't been done for a
 // day. The latter may be needed once more by who goes back, and stays for another day.

@@ -1,5 +1,7 @@
 #include "changes/checkpoints/snapshot_names.h"
 
+#include <algorithm>
+#include <iterator>
 #include <map>
 #include <set>
 
@@ -84,11 +86,16 @@ void release_snapshots(const std::vector<CheckpointSnapshot>& snapshots) {
   }
 }
 
-void release_snapshots(const std::string& place, const std::string& session_id, bool is_ours) {
+void release_snapshots(const std::string& place, const std::vector<std::string>& session_ids,
+                       bool is_ours) {
+  std::vector<std::string> folders;
+  std::ranges::transform(session_ids, std::back_inserter(folders), checkpoint_names_of);
   delete_refs(place, [&] {
-    if (is_ours) forget_objects(place, checkpoint_names_of(session_id) + "*");
-    return git_in(place,
-                  {"for-each-ref", "--format=delete %(refname)", checkpoint_names_of(session_id)});
+    std::vector<std::string> find = {"for-each-ref", "--format=delete %(refname)"};
+    find.insert(find.end(), folders.begin(), folders.end());
+    std::string commands = git_in(place, std::move(find));
+    if (is_ours && !commands.empty()) forget_objects(place, folders);
+    return commands;
   });
 }
 

@@ -26,10 +26,11 @@ std::string keep_tree(const std::filesystem::path& workspace, const std::string&
 void keep_snapshot(const CheckpointSnapshot& snapshot, const std::string& session_id,
                    const std::string& name);
 
-// These let git forget the commits in time, of some snapshots or of all of a deleted session in a
+// These let git forget the commits in time, of some snapshots or of all of deleted sessions in a
 // workspace or a repository, ours or the user's. From ours the latter go with the next
 // tidy_own_repositories(). What can't be removed stays, and the log says so.
 void release_snapshots(const std::vector<CheckpointSnapshot>& snapshots);
-void release_snapshots(const std::string& place, const std::string& session_id, bool is_ours);
+void release_snapshots(const std::string& place, const std::vector<std::string>& session_ids,
+                       bool is_ours);
 
 }  // namespace brask

@@ -34,13 +34,16 @@ namespace {
 constexpr const char* kNote = ".json";
 fs::path note_of(const fs::path& kept) { return kept.native() + kNote; }
 
-// That change, and the digest of what it is to leave, if anybody knows.
+// That change, and the digest of what it is to leave, if anybody knows. An agent that tells of its
+// edit when it writes may have done so before the file was kept.
 struct ComingEdit : OperationRecord {
   std::optional<std::string> left = {};
+  bool is_kept_late = false;
 
   static void fields(auto& f, auto& it) {
     OperationRecord::fields(f, it);
     f("left", it.left);
+    f("kept_late", it.is_kept_late);
   }
 };
 
@@ -67,6 +70,7 @@ void take_up(OpenReview& review, const ComingEdit& coming, const fs::path& kept)
   FileState before = look(kept);
   if (before.exists != coming.before.existed) return;
   if (before.exists) before.stored_at = kept;
+  if (coming.is_kept_late) before = {.exists = true};  // nobody knows what the agent has found
   before.mode = coming.before.mode;
   FileState after = look(review.place_of(coming.file_path));
   const OperationRecord* const last = review.last_edit(coming.session_id, coming.file_path);
@@ -125,7 +129,11 @@ FileMutationPort::Kept keep_before(const ChangeRecording& recording, const TurnO
                        .tool_name = by.tool,
                        .before = {.existed = !is_new}},
                       left};
-    if (!is_new) coming.before.mode = status.st_mode & 07777;
+    if (!is_new) {
+      coming.before.mode = status.st_mode & 07777;
+      coming.is_kept_late =
+          by.begun_at_ms > 0 && change_time(status) + kClockTick >= by.begun_at_ms;
+    }
     write_json_file(note_of(name), coming, {.mode = kOwnerOnly, .may_be_lost = true});
   };
   if (is_new) {

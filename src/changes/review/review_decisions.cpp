@@ -389,8 +389,8 @@ void park_again(const OpenReview& review, const SessionEdits& session, const aut
   }
 }
 
-// Which of these files commands of the session may have changed since their edits, while tools of
-// others ran as well: nobody knows whose that is, so it stays.
+// Which of these files commands of the session may have changed since their edits, while others
+// were at work there as well: nobody knows whose that is, so it stays.
 std::vector<std::string> unclear_files(
     const TurnSteps& noted, const std::map<fs::path, std::vector<const OperationRecord*>>& edits) {
   std::vector<std::string> unclear;
@@ -402,7 +402,7 @@ std::vector<std::string> unclear_files(
     });
     if (is_unclear && is_there(place)) {
       unclear.push_back(fill_in(
-          "File '{}' is back, but for what was written while commands of several chats ran", real));
+          "File '{}' is back, but for what a command may have written there beside others", real));
     }
   }
   return unclear;

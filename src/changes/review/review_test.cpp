@@ -229,6 +229,9 @@ TEST_F(ReviewTest, PutsOnRecordWhatWasChangedRightBeforeTheDaemonDied) {
                              "made/new", "made/typed since", "never made"}) {
       kept.push_back(killed.recorder().keep({"s", "t", 1, "Write"}, name, "agent", {}));
     }
+    const std::uint64_t told = change_time_from_now();
+    std::ofstream(daemon.root / "kept late") << "agent";
+    kept.push_back(killed.recorder().keep({"s", "t", 1, "Write", told}, "kept late", "agent", {}));
     fs::create_directory(daemon.root / "made");
     for (const char* name :
          {"edited", "saved since", "typed since", "made/new", "made/typed since"})
@@ -253,6 +256,10 @@ TEST_F(ReviewTest, PutsOnRecordWhatWasChangedRightBeforeTheDaemonDied) {
     EXPECT_EQ(daemon.content(name), "user's own");
     daemon.call("accept_file", daemon.file(name));
   }
+  EXPECT_EQ(daemon.call("reject_file", daemon.file("kept late")),
+            "What file '" + root + "/kept late' held wasn't kept, or is damaged");
+  EXPECT_EQ(daemon.content("kept late"), "agent");
+  daemon.call("accept_file", daemon.file("kept late"));
   EXPECT_EQ(daemon.call("rollback_session"),
             "[\"" + root + "/deleted\",\"" + root + "/edited\",\"" + root + "/made/new\"]");
   EXPECT_EQ(daemon.content("edited") + daemon.content("deleted"), "useruser");
@@ -417,7 +424,8 @@ TEST_F(ReviewTest, SaysWhatIsDamagedAndWritesNoneOfIt) {
   {
     OpenReview review = daemon.reviews.open({.workspace_id = "w", .workspace_path = root});
     const std::string id(rejected["undoSnapshotId"].text().value());
-    EXPECT_EQ(undo(review, "s", id, daemon.events).left, std::vector<std::string>{"b"});
+    EXPECT_THAT(undo(review, "s", id, daemon.events).reasons,
+                testing::ElementsAre(testing::Pair("b", testing::HasSubstr("damaged"))));
   }
   EXPECT_EQ(daemon.content("b"), "b as it was");
 

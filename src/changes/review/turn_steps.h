@@ -32,8 +32,8 @@ struct TurnStep {
   std::string identity = {};  // which file was left there; see file_identity()
   // What stood there when an edit was taken back, without that. Somebody may have written since.
   std::string stood = {};
-  // What changed while such a tool ran and nobody knows whose doing it is: tools of others ran as
-  // well. Without links.
+  // What changed while such a tool ran and nobody knows whose doing it is: others were at work
+  // there as well. Without links.
   std::vector<std::string> unclear = {};
   // Whether nothing was kept right before a tool began that may have changed any file.
   bool is_unkept = false;

@@ -321,6 +321,10 @@ Undos::BroughtBack Undos::bring_back(const std::string& session_id, const std::s
     return to_utf8(
         (is_within(path, record.root) ? path.lexically_relative(record.root) : path).native());
   };
+  const auto leave = [&](const fs::path& path, std::string why) {
+    done.reasons.emplace(done.left.emplace_back(name(path)), std::move(why));
+  };
+  constexpr const char* kChanged = "Somebody has changed it since";
   const auto note_back = [&](const KeptFile& file) {
     done.back.insert(file.path);
     done.names.insert(file.path);
@@ -348,14 +352,13 @@ Undos::BroughtBack Undos::bring_back(const std::string& session_id, const std::s
       }
       const std::string digest = digest_of(present);
       if (digest != it.left) {
-        done.left.push_back(name(it.path));
+        leave(it.path, kChanged);
         continue;
       }
       undo->keep(it.path, present, digest_of(wanted), {it.names.begin(), it.names.end()});
       changes.emplace_back(&it, digest);
     } catch (const std::exception& failure) {
-      log_warning("changes", it.path.string() + " stays: " + failure.what());
-      done.left.push_back(name(it.path));
+      leave(it.path, failure.what());
     }
   }
   undo->save();
@@ -367,12 +370,12 @@ Undos::BroughtBack Undos::bring_back(const std::string& session_id, const std::s
           put(machine.get(), record.root, file->path, wanted, present)) {
         (wanted.exists ? done.restored : done.removed).push_back(name(file->path));
         note_back(*file);
-        continue;
+      } else {
+        leave(file->path, kChanged);
       }
     } catch (const std::exception& failure) {
-      log_warning("changes", file->path.string() + " stays: " + failure.what());
+      leave(file->path, failure.what());
     }
-    done.left.push_back(name(file->path));
   }
   for (const StagedFiles& it : record.staged) {
     try {

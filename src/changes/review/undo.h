@@ -9,6 +9,7 @@
 
 #include <cstddef>
 #include <filesystem>
+#include <map>
 #include <memory>
 #include <optional>
 #include <set>
@@ -75,6 +76,7 @@ class Undos {
   // replaces is kept as well.
   struct BroughtBack {
     std::vector<std::string> restored, removed, left;  // paths below the root, or absolute
+    std::map<std::string, std::string> reasons = {};   // why these are left
     std::string undo_id;
     std::set<std::filesystem::path> back = {};   // all that is as it was
     std::set<std::filesystem::path> names = {};  // these, and those that they had before

@@ -62,6 +62,20 @@ std::set<fs::path> brought_since(const fs::path& root, const std::string& head,
   return files;
 }
 
+// Whether these steps account for all that has become of a file since a tool began, when it had the
+// digest `first`: each has found there what was there then, or what another has left.
+bool is_all_theirs(const std::vector<TurnStep>& theirs, std::uint64_t since,
+                   const std::string& first, const FileState& present) {
+  const auto is_last = [&](const TurnStep& it) {
+    return present.changed_at_ms <= it.end() + kClockTick;
+  };
+  return std::ranges::any_of(theirs, is_last) &&
+         std::ranges::all_of(theirs, [&](const TurnStep& it) {
+           return it.begun_at_ms <= since + kClockTick || it.before == first ||
+                  std::ranges::count(theirs, it.before, &TurnStep::after) > 0;
+         });
+}
+
 // Whether a path has the real one, as seen from a directory that has one as well.
 bool is_below(const fs::path& path, const fs::path& real, const fs::path& root,
               const fs::path& real_root) {
@@ -456,13 +470,14 @@ Writing::Writer Writing::writer(const OpenReview& review, const fs::path& place,
   const std::uint64_t from = std::max(present.changed_at_ms, since);
   const std::uint64_t to = present.exists ? from : now_ms();
   Writer writer = Writer::this_tool;
+  std::vector<TurnStep> theirs;  // on the file
   const auto look_at = [&](const TurnSteps& session) {
     if (session.session_id == by_.session_id) return;
     for (const TurnStep& it : session.steps) {
       if (it.end() + kClockTick < since) continue;
       if (it.file_path) {
         const bool is_it = real == *it.file_path || review.is_same_file(*it.file_path, place);
-        if (is_it) writer = Writer::somebody_else;
+        if (is_it) theirs.push_back(it);
       } else if (writer == Writer::this_tool && it.begun_at_ms <= to + kClockTick &&
                  (!it.directory || is_within(real, *it.directory)) &&
                  (from <= it.end() + kClockTick ||
@@ -473,7 +488,11 @@ Writing::Writer Writing::writer(const OpenReview& review, const fs::path& place,
   };
   std::ranges::for_each(steps_since(review, since), look_at);
   look_at(recording_->store.user_writes().since(since));  // he may save at any moment
-  return writer;
+  if (theirs.empty()) return writer;
+  const auto found = found_.find(place);
+  const std::string& first = found == found_.end() ? theirs.front().before : found->second.digest;
+  const bool is_all = is_all_theirs(theirs, earliest(), first, present);
+  return is_all ? Writer::somebody_else : Writer::unclear;
 }
 
 // Whoever has a tool that still runs looks at his files when that ends. By then nobody sees that

@@ -276,6 +276,21 @@ TEST_F(WritingTest, TakesNobodyElsesWritingForTheCommands) {
   EXPECT_EQ(reject("f"), old + "user's\n");
   edit();
   {
+    const auto command = begin("ExecCommand");
+    save_as_user("f", edited + "user's\n");
+    sleep_for(std::chrono::milliseconds(3 * kClockTick));
+    write("f", edited + "user's\nthe command's\n");
+  }
+  EXPECT_EQ(reject("f"), old + "user's\nthe command's\nand says so");
+  edit();
+  {
+    const auto command = begin("ExecCommand");
+    leave("f", edited + "the command's\n");
+    save_as_user("f", edited + "the command's\nuser's\n");
+  }
+  EXPECT_EQ(reject("f"), old + "the command's\nuser's\nand says so");
+  edit();
+  {
     const auto command = begin("ExecCommand"), others = begin("ExecCommand", "other");
     write("f", edited + "somebody's\n");
   }

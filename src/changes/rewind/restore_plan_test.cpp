@@ -598,7 +598,7 @@ TEST_F(Restore, FindsCheckpointsWhereverTheDataDirectoryIs) {
                       checkpoints("new").list_in_turns("s").at(0).snapshot);
   apply(plan_restore(done));
   EXPECT_EQ(read_file(work / "f"), "mine");
-  checkpoints("new").forget("s");
+  checkpoints("new").forget({"s"});
   EXPECT_EQ(git_in(data / "new/checkpoint_repositories/sha1.git", {"for-each-ref"}), "");
 }
 

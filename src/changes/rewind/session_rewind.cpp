@@ -270,8 +270,7 @@ Json SessionRewind::undo(const RewindSessionToTurnRequest& request, const EventB
     exchange_parked(reviews_.undos().directory_of(id, undone),
                     reviews_.undos().directory_of(id, done.undo_id));
   } catch (const std::exception& failure) {
-    log_warning("changes", "The stash stays as it is: " + std::string(failure.what()));
-    left.push_back("git stash");
+    done.reasons.emplace(left.emplace_back("git stash"), failure.what());
   }
   std::vector<std::string> back = done.restored;
   back.insert(back.end(), removed.begin(), removed.end());
@@ -283,7 +282,7 @@ Json SessionRewind::undo(const RewindSessionToTurnRequest& request, const EventB
                  {"workspaceCheckpointTruncated", false},
                  {"undoSnapshotId", done.undo_id}};
   if (!removed.empty()) result.set("removedFiles", JsonArray(removed.begin(), removed.end()));
-  if (!left.empty()) result.set("unrestoredFiles", JsonArray(left.begin(), left.end()));
+  GoneBack{.left = {left.begin(), left.end()}, .reasons = done.reasons}.tell_left(result);
   return result;
 }
 

@@ -11,6 +11,7 @@
 #include "base/json/path_text.h"
 #include "base/log/log.h"
 #include "base/text/filled.h"
+#include "base/text/joined.h"
 #include "base/text/trim.h"
 #include "base/time/wall_clock.h"
 #include "sessions/records/session_id.h"
@@ -277,14 +278,18 @@ std::vector<std::shared_ptr<void>> SessionStore::close(const std::string& sessio
   return closed;
 }
 
-void SessionStore::forget(const std::string& session_id) const {
-  for (const ForgetSession& forget : forgetters_) {
-    try {
-      forget(session_id);
-    } catch (const std::exception& error) {  // that brings no chat back
-      log_warning("sessions", "Not all of " + session_id + " is forgotten: " + error.what());
+void SessionStore::forget(const std::vector<std::string>& session_ids) const {
+  const auto try_all = [](const auto& forgetters, const auto& gone, const std::string& name) {
+    for (const auto& forget : forgetters) {
+      try {
+        forget(gone);
+      } catch (const std::exception& error) {  // that brings no chat back
+        log_warning("sessions", "Not all of " + name + " is forgotten: " + error.what());
+      }
     }
-  }
+  };
+  try_all(all_forgetters_, session_ids, joined(session_ids, ", "));
+  for (const std::string& id : session_ids) try_all(forgetters_, id, id);
 }
 
 bool SessionStore::was_deleted(const std::string& session_id) const {
@@ -299,7 +304,7 @@ void SessionStore::delete_session(const std::string& session_id, const SessionSc
     // Else a new session of that id would go on with the old conversation.
     delete_engine_session(stored_->engine.of(session_id));
     stored_->deletions.add(session_id);
-    forget(session_id);
+    forget({session_id});
     return;
   }
   // Another window may be taking the session back, and would leave half of it here.
@@ -386,8 +391,8 @@ std::size_t SessionStore::delete_sessions(
     for (const std::string& id : gone) stored_->deletions.add(id);
   }
   bool is_done = true;
+  forget(gone);
   for (const std::string& id : gone) {
-    forget(id);
     try {
       delete_engine_session(stored_->engine.of(id));
     } catch (const fs::filesystem_error& error) {  // the next start goes on with it
@@ -407,7 +412,7 @@ void SessionStore::finish_deletions() {
     try {
       for (const std::string& id : stored_->metadata.removed(directory)) {
         if (stored_->directories.find(id, {})) continue;
-        forget(id);
+        forget({id});
         delete_engine_session(stored_->engine.of(id));
       }
       stored_->metadata.sweep(directory);

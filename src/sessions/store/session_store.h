@@ -106,9 +106,12 @@ class SessionStore {
   // it as long as the result exists. Who was added last may use the others, and closes first.
   using CloseSession = std::function<std::shared_ptr<void>(const std::string& session_id)>;
   void add_closer(CloseSession close) { closers_.push_back(std::move(close)); }
-  // Forgets what is kept of a session that is gone. Both are to be given before the store is used.
+  // Forgets what is kept of a session that is gone, or of all that go at once, which comes first.
+  // All these are to be given before the store is used.
   using ForgetSession = std::function<void(const std::string& session_id)>;
   void when_deleted(ForgetSession forget) { forgetters_.push_back(std::move(forget)); }
+  using ForgetSessions = std::function<void(const std::vector<std::string>& session_ids)>;
+  void when_all_deleted(ForgetSessions forget) { all_forgetters_.push_back(std::move(forget)); }
 
   // Whether a request that names a workspace can mean the session, as SessionHomes::fits() has it.
   bool belongs_to(const SessionMetadata& session, const SessionScope& scope) const;
@@ -140,7 +143,7 @@ class SessionStore {
 
  private:
   std::vector<std::shared_ptr<void>> close(const std::string& session_id) const;
-  void forget(const std::string& session_id) const;
+  void forget(const std::vector<std::string>& session_ids) const;
   // Nothing when the session is to stay, since another process is at work there.
   using KeepTurnsOut = std::function<std::optional<FileLock>(const EngineSession&)>;
   // With the agents that have helped there. Leaves out those that aren't `is_wanted` any more, and
@@ -153,6 +156,7 @@ class SessionStore {
   const std::unique_ptr<StoredSessions> stored_;
   std::vector<CloseSession> closers_;
   std::vector<ForgetSession> forgetters_;
+  std::vector<ForgetSessions> all_forgetters_;
 };
 
 }  // namespace brask

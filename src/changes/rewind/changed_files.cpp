@@ -69,6 +69,11 @@ class Finder {
     for (const auto& [path, moved] : moved_) {
       std::tie(files.at(path).moved_at, files.at(path).moved_from) = moved;
     }
+    for (auto& [path, file] : files) {
+      if (file.is_changed_unseen && !is_there_itself(work_.workspace, path)) {
+        file.now = follow(path);
+      }
+    }
     return files;
   }
 
@@ -237,13 +242,64 @@ class Finder {
     }
   }
 
+  bool is_unseen_doing(const std::string& path, std::size_t at) const {
+    const auto known = unseen_.find(path);
+    return known != unseen_.end() && std::ranges::count(known->second, std::pair(at, at + 1)) > 0;
+  }
+
+  // Whether an edit of the turns has left what the file was at that moment.
+  bool is_left_by_edit(const std::string& path, std::size_t moment) const {
+    const auto edits = work_.edits.find(path);
+    if (edits == work_.edits.end()) return false;
+    const auto held = work_.held_at(moment, path);
+    return held && std::ranges::count(edits->second, *held, &TurnStep::after) > 0;
+  }
+
+  // From moment to moment, since a command of the turns has first changed it. Nothing when they
+  // have removed it themselves.
+  std::optional<Whereabouts> follow(const std::string& path) {
+    if (work_.moments.empty() || work_.clock_went_back) return std::nullopt;
+    const auto unseen = unseen_.find(path);
+    const auto edits = work_.edits.find(path);
+    std::size_t first = last_;
+    if (unseen != unseen_.end()) first = unseen->second.front().first;
+    if (edits != work_.edits.end()) {
+      first = std::min(first, moments_.before(edits->second.front().begun_at_ms));
+    }
+    Whereabouts it{.path = path};
+    for (std::size_t at = first; at < last_; ++at) {
+      const Differences& all = moments_.differences(at, at + 1);
+      const auto change = all.find(it.path);
+      if (change == all.end()) continue;
+      const bool is_unseen = is_unseen_doing(it.path, at);
+      const bool is_own = is_unseen || is_left_by_edit(it.path, at + 1);
+      it.is_clear &= !(is_unseen && shared_.contains(it.path)) && !work_.edits.contains(it.path);
+      BetweenMoments::Moved now{.path = it.path};
+      if (change->second.is_gone) {
+        now = moments_.moved_to(it.path, at);
+        if (now.path.empty() && is_own) return std::nullopt;
+        it.is_removed_by_others = now.path.empty();
+        if (it.is_removed_by_others) break;
+        (is_own ? it.is_moved_by_turns : it.is_moved_by_others) = true;
+      }
+      if (is_own) {
+        it.doings.push_back({at, it.path, now.path});
+      } else {
+        it.is_changed_by_others |= !now.is_same;
+      }
+      it.path = now.path;
+    }
+    const bool is_known = it.is_removed_by_others || it.path != path;
+    const bool is_theirs = !it.doings.empty() || edits != work_.edits.end();
+    return is_known && is_theirs ? std::optional(std::move(it)) : std::nullopt;
+  }
+
   // Whether the file differs between these moments, and no unseen tool has done that.
   bool is_others_between(const std::string& path, std::size_t from, std::size_t to) {
-    const auto known = unseen_.find(path);
     for (std::size_t at = from; at < to; ++at) {
-      const bool is_known =
-          known != unseen_.end() && std::ranges::count(known->second, std::pair(at, at + 1)) > 0;
-      if (!is_known && moments_.differences(at, at + 1).contains(path)) return true;
+      if (!is_unseen_doing(path, at) && moments_.differences(at, at + 1).contains(path)) {
+        return true;
+      }
     }
     return false;
   }

@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "changes/rewind/retired_work.h"
+#include "changes/rewind/whereabouts.h"
 
 namespace brask {
 
@@ -34,6 +35,7 @@ struct RetiredFile {
   // them.
   std::vector<std::string> moved_from = {};
   std::size_t moved_at = 0;
+  std::optional<Whereabouts> now = {};  // if it isn't there any more, and they haven't removed it
 };
 
 // By their paths from the top of the workspace. The turns have changed a file if they have edited

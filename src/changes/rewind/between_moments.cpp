@@ -67,6 +67,7 @@ const Differences& BetweenMoments::differences(std::size_t at, std::size_t next)
     MomentChange change{.is_gone = it.mode == RawChange::kNone,
                         .is_new = it.old_mode == RawChange::kNone};
     change.content = change.is_new ? it.id : it.old_id;
+    if (!change.is_gone) change.left = it.id;
     for (const std::string_view mode : {it.old_mode, it.mode}) {
       if (mode != "100644" && mode != "100755" && mode != RawChange::kNone) {
         change.odd_mode = mode;

@@ -20,6 +20,7 @@ struct MomentChange {
   bool is_gone = false;
   bool is_new = false;
   std::string content;        // git's id of what there was, or is now if the file is new
+  std::string left;           // the same of what there is now
   std::string odd_mode = {};  // git's for a link or a submodule, if it was or is one
 };
 // By the paths of the files.

@@ -10,6 +10,7 @@
 #include "changes/checkpoints/snapshot_files.h"
 #include "changes/review/file_state.h"
 #include "changes/rewind/between_moments.h"
+#include "changes/rewind/parked_files.h"
 
 namespace brask {
 
@@ -63,6 +64,9 @@ class Finder {
     }
     for (const std::string& path : doubtful_)
       files.try_emplace(path, RetiredFile{.is_doubtful = true});
+    for (const std::string& path : put_aside_) {
+      files.try_emplace(path, RetiredFile{.is_doubtful = true, .is_parked = true});
+    }
     for (const std::string& path : unkept_) {
       if (const auto file = files.find(path); file != files.end()) file->second.is_unkept = true;
     }
@@ -185,6 +189,30 @@ class Finder {
     });
   }
 
+  // The files that somebody else has parked between these moments. What a command had done to them
+  // before is parked as well.
+  FilePaths find_parked(std::size_t at, std::size_t next) {
+    if (!parked_) parked_ = parked_by_others(work_);
+    FilePaths files;
+    for (const auto& [time_s, entry] : *parked_) {
+      if (time_s < moments_.time(at) / 1000 || time_s > moments_.time(next) / 1000) continue;
+      const Differences& all = moments_.differences(at, next);
+      for (const auto& [path, file] : entry) {
+        const auto change = all.find(path);
+        std::string before = file.committed;
+        if (change != all.end()) {
+          if (change->second.left != file.committed) continue;
+          before = change->second.is_new ? "" : change->second.content;
+        } else if (time_s * 1000 < moments_.time(at)) {
+          continue;  // it may have been parked before
+        }
+        files.insert(path);
+        if (before != file.parked) put_aside_.insert(path);
+      }
+    }
+    return files;
+  }
+
   // Finds the files that unseen tools have changed between these moments.
   void find_unseen(std::size_t at, std::size_t next) {
     const bool is_untold = this->is_untold(at, next);
@@ -196,7 +224,9 @@ class Finder {
         if (!change.is_new) before.emplace(change.content, path);
       }
     }
+    const FilePaths parked = find_parked(at, next);
     for (const auto& [path, change] : moments_.differences(at, next)) {
+      if (parked.contains(path)) continue;
       const auto changed = moments_.changed_at(path, next);
       const auto when = span_of(changed.value_or(0), at, next);
       const bool has_others =
@@ -550,15 +580,17 @@ class Finder {
 
   const RetiredWork& work_;
   BetweenMoments moments_;
+  std::optional<std::vector<ParkedFiles>> parked_;
   const std::size_t last_ = moments_.last();
   using Between = std::pair<std::size_t, std::size_t>;
   // Files that unseen tools have changed, with the moments around each change.
   std::map<std::string, std::vector<Between>> unseen_;
   // Where new ones of these may have come from, and the last moment without them.
   std::map<std::string, std::pair<std::size_t, std::vector<std::string>>> moved_;
-  std::set<std::string> shared_;    // those that others may have changed between the same moments
-  std::set<std::string> unkept_;    // those of them that nobody else is known to have changed
-  std::set<std::string> doubtful_;  // see RetiredFile::is_doubtful
+  std::set<std::string> shared_;     // those that others may have changed between the same moments
+  std::set<std::string> unkept_;     // those of them that nobody else is known to have changed
+  std::set<std::string> doubtful_;   // see RetiredFile::is_doubtful
+  std::set<std::string> put_aside_;  // see RetiredFile::is_parked
 };
 
 }  // namespace

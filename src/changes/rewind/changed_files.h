@@ -26,6 +26,8 @@ struct RetiredFile {
   // Whether somebody else has written it right after a command of the turns, before a checkpoint
   // was made: he may have written around what the command had done. Nothing else is known then.
   bool is_doubtful = false;
+  // Whether somebody else has parked it by "git stash" then, with what the command had done.
+  bool is_parked = false;
   // Whether nothing was kept right before a command has changed it: then others may have, too.
   bool is_unkept = false;
   // Whether a command may have changed it before the first edit, and nobody would know.

@@ -56,7 +56,9 @@ class Planner {
     FilePaths changed_since_commit;
     std::erase_if(files_, [&](const auto& it) {
       if (it.second.is_doubtful) {
-        plan_.leave({it.first}, "Somebody else may have saved it right after a command");
+        plan_.leave({it.first}, it.second.is_parked
+                                    ? "What a command had done to it may be in 'git stash'"
+                                    : "Somebody else may have saved it right after a command");
       }
       return it.second.is_doubtful;
     });

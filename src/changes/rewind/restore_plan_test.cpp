@@ -926,6 +926,29 @@ TEST_F(Restore, TakesBackAMoveWithTheEditsThatFollowed) {
   }
 }
 
+// The next checkpoint has nothing of it, and it isn't the command that has removed it.
+TEST_F(Restore, LeavesInTheStashWhatTheUserHasParkedRightAfterACommand) {
+  for (const char* name : {"changed", "his", "other"}) work.write(name, "1\n2\n3\n");
+  work.commit();
+  work.write("his", "1\n2\nhis\n");
+  work.write("new", "his\n");
+  const auto then = capture("then");
+  sleep_for(std::chrono::milliseconds(1000));  // git notes seconds
+  work.write("changed", "1\n2\ncommand\n");
+  const std::uint64_t end = change_time_from_now();
+  work.git({"stash", "-q", "-u"});
+  RetiredWork done{.workspace = work.path(),
+                   .moments = {then, capture("now")},
+                   .unseen = {{then.captured_at_ms, end}}};
+  const RestorePlan plan = plan_restore(done);
+  EXPECT_TRUE(plan.changes.empty());
+  EXPECT_EQ(plan.left, FilePaths{"changed"});
+  // Nobody else has parked it.
+  done.parked = parked_in(work.path());
+  done.unseen.front().end = done.moments.back().captured_at_ms;
+  EXPECT_THAT(plan_restore(done).restored, testing::ElementsAre("his", "new"));
+}
+
 // Else nobody would have the text any more that the user had there before.
 TEST_F(Restore, KeepsWhatWasMovedWhenItsPlaceIsTaken) {
   for (const char* name : {"free", "taken"}) work.write(name, std::string(name) + " before\n");

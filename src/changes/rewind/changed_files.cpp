@@ -285,8 +285,8 @@ class Finder {
     return held && std::ranges::count(edits->second, *held, &TurnStep::after) > 0;
   }
 
-  // From moment to moment, since a command of the turns has first changed it. Nothing when they
-  // have removed it themselves.
+  // From moment to moment, since the turns have first changed it. Nothing when they may have
+  // removed it themselves.
   std::optional<Whereabouts> follow(const std::string& path) {
     if (work_.moments.empty() || work_.clock_went_back) return std::nullopt;
     const auto unseen = unseen_.find(path);
@@ -307,7 +307,8 @@ class Finder {
       BetweenMoments::Moved now{.path = it.path};
       if (change->second.is_gone) {
         now = moments_.moved_to(it.path, at);
-        if (now.path.empty() && is_own) return std::nullopt;
+        const bool may_be_own = is_own || is_untold(at, at + 1) || doubtful_.contains(it.path);
+        if (now.path.empty() && may_be_own) return std::nullopt;
         it.is_removed_by_others = now.path.empty();
         if (it.is_removed_by_others) break;
         (is_own ? it.is_moved_by_turns : it.is_moved_by_others) = true;

@@ -363,10 +363,14 @@ class Planner {
       const Whereabouts& now = *file.now;
       if (now.is_as_left()) continue;
       followed_.insert(path);
+      // Nothing comes back where it was in between.
+      for (const auto& it : now.doings) {
+        if (!is_there_itself(work_.workspace, it.after)) followed_.insert(it.after);
+      }
       if (!now.is_removed_by_others) {
         followed_.insert(now.path);
         if (take_back(path, now)) continue;
-        plan_.leave({now.path}, "It was moved, and somebody else has changed it as well");
+        plan_.leave({now.path}, "It was moved, and somebody else has moved or changed it since");
       }
       plan_.refusals.emplace(path, fill_in(kChangedSince, path));
     }

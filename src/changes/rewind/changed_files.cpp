@@ -346,6 +346,14 @@ class Finder {
                : work_.ran_unseen(since, edit.begun_at_ms, only_unwatched);
   }
 
+  // Whether a command has moved the file to where its first edit has found it, and no checkpoint
+  // was made in between. Files don't tell that their folder was moved.
+  bool was_moved_there(const std::string& path, const TurnStep& first, std::size_t own) {
+    if (first.before.empty() || own >= last_ || !is_unseen_doing(path, own)) return false;
+    return moments_.differences(own, own + 1).find(path)->second.is_new &&
+           work_.ran_unseen(moments_.time(own), first.begun_at_ms);
+  }
+
   // Whether a command may have changed the file before its first edit, and somebody else around
   // that: it had changed since anybody last knew it.
   bool is_changed_by_both(const std::string& path, const TurnStep& first, std::size_t own) const {
@@ -530,7 +538,8 @@ class Finder {
         // Somebody else may have written right before the edit.
         file.is_others_between |= first.found_at_ms + kClockTick >= moments_.begin(own) &&
                                   !work_.ran_unseen(first.found_at_ms, first.found_at_ms);
-      } else if (may_be_unseen_doing(path, first, moments_.begin(own)) ||
+      } else if (was_moved_there(path, first, own) ||
+                 may_be_unseen_doing(path, first, moments_.begin(own)) ||
                  (has_hidden_doing(path, first, own) && is_hidden())) {
         file.found = nullptr;
         file.is_others_between |= was_found_beside(path, first, moments_.begin(own));

@@ -14,9 +14,6 @@ sys.path.insert(0, __file__.rsplit("/", 1)[0])
 from trial import *
 
 PATIENCE = 60
-# What isn't mended yet, and would hide all else:
-CHATS_POP_WHAT_THE_USER_HAS_PARKED = False  # where they have nothing to stash, in the project itself
-NAMES_MOVED_FILES_BY_THEIR_PLACE = False  # what a command has changed, and somebody else has moved since, is named by its old one
 SETTINGS = "git config --local --list | grep -v ^branch.brask/"
 BOTH_SIDES = "git diff --name-only --diff-filter=U | xargs -r sed -i '/^[<=>|]\\{7\\}/d'; git add -A"  # of a conflict
 WORD = re.compile(r"\bword\d+\b")
@@ -48,6 +45,7 @@ class Agent:
         self.rebases = None  # the branch to which its conflicts have to fit
         self.keeps_both = False  # whether it has settled some, with lines that others have removed
         self.turns = []  # (turn, the words that were written in it)
+        self.taken = {}  # by turn, what its commands have taken from the stash of the user
 
 
 class Day:
@@ -189,6 +187,9 @@ class Day:
             agent.request = None
         for agent in together:
             self.settle(agent)
+            if agent.place == self.project and (taken := [it for it in self.stash if it not in self.parked()]):
+                agent.taken[agent.turns[-1][0]] = agent.taken.get(agent.turns[-1][0], []) + taken
+                self.has_moved()
         return True
 
     def ends(self, agent):
@@ -226,10 +227,9 @@ class Day:
         agent.newest = None
         folder, word = self.random.choice(folders_in(agent.place) or ["."]), f"word{self.count + 1}"
         texts = [path.relative_to(agent.place) for path in files_in(agent.place / folder)]
-        has_some = agent.place != self.project or self.world.run("git status --porcelain -uno") or CHATS_POP_WHAT_THE_USER_HAS_PARKED
         lines = {
             "; ".join(f"echo word{self.count + 1 + at} >>{path}" for at, path in enumerate(texts)): 4,
-            "git stash; ls; git stash pop": 3 if self.is_alone and has_some else 0,
+            "git stash; ls; git stash pop": 3 if self.is_alone else 0,
             f"git mv {folder} {self.random.choice(['basket', 'store', 'texts', 'cart', 'shop'])}": 2,
             f"find . -name '*.txt' | xargs sed -i 's/ # .*//; s/$/ # {word}/'": 1,
             f"git add -A; git commit -qm {agent.task}": 2,
@@ -291,8 +291,11 @@ class Day:
             self.run(f"{BOTH_SIDES}; git reset -q; git stash drop -q")
         return self.has_moved()
 
+    def parked(self):
+        return self.world.run("git stash list --format=%H").split()
+
     def has_moved(self):
-        self.stash = self.world.run("git stash list --format=%H").split()
+        self.stash = self.parked()
         for word in words_in("".join(files_in(self.project).values())):
             if self.fates[word] == "refused":
                 self.fates[word] = "his"
@@ -405,11 +408,14 @@ class Day:
             return True
         assert answer["status"] == "completed", answer
         left = {agent.place / it for it in answer.get("unrestoredFiles", [])}
-        moved = set() if NAMES_MOVED_FILES_BY_THEIR_PLACE else {it.name for it in left}
         self.note("user", "goes back in", agent.name, "before", sorted(gone), "-> left", answer.get("unrestoredReasons"))
-        named = words_in("".join(text for path, text in files_in(agent.place).items() if path in left or path.name in moved))
+        named = words_in("".join(text for path, text in files_in(agent.place).items() if path in left))
         self.fates |= {it: "open" for it in gone & named if self.fates[it] == "refused"}
         self.refuse(gone - named)
+        again = [it for gone_turn, _ in agent.turns[at:] for it in agent.taken.pop(gone_turn, [])]
+        if again:
+            assert set(again) | set(self.stash) == set(self.parked()), f"{again} isn't parked again"
+            self.stash = self.parked()
         del agent.turns[at:]
         if agent.kind == "other":  # who is told again what was said before, and would do it all again
             self.agents[self.agents.index(agent)] = self.hire("other", 0)
@@ -419,7 +425,7 @@ class Day:
     def check(self):
         here = {path: words_in(text) for path, text in files_in(self.project).items()}
         branches = self.branches()
-        stash = self.world.run("git stash list --format=%H").split()
+        stash = self.parked()
         assert stash == self.stash, f"the stash of the user has {stash}, and had {self.stash}"
         trees = branches + [f"{it}{part}" for it in stash for part in ("", "^3")]
         kept = words_in(self.world.run(f"for it in {' '.join(trees)}; do git grep -h word $it 2>/dev/null; done; true")).union(*here.values())

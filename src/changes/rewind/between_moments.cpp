@@ -1,11 +1,17 @@
 #include "changes/rewind/between_moments.h"
 
+#include <algorithm>
+#include <filesystem>
+
 #include "base/files/change_time.h"
 #include "base/git/raw_change.h"
+#include "base/text/lines.h"
 #include "changes/checkpoints/on_disk.h"
 #include "changes/rewind/checkpoint_files.h"
 
 namespace brask {
+
+namespace fs = std::filesystem;
 
 BetweenMoments::BetweenMoments(const RetiredWork& work) : work_(work) {
   for (const CheckpointSnapshot& moment : work_.moments) {
@@ -61,6 +67,7 @@ const Differences& BetweenMoments::differences(std::size_t at, std::size_t next)
     MomentChange change{.is_gone = it.mode == RawChange::kNone,
                         .is_new = it.old_mode == RawChange::kNone};
     change.content = change.is_new ? it.id : it.old_id;
+    if (!change.is_gone) change.left = it.id;
     for (const std::string_view mode : {it.old_mode, it.mode}) {
       if (mode != "100644" && mode != "100755" && mode != RawChange::kNone) {
         change.odd_mode = mode;
@@ -72,6 +79,28 @@ const Differences& BetweenMoments::differences(std::size_t at, std::size_t next)
     known.insert_or_assign(path, std::move(change));
   }
   return known;
+}
+
+BetweenMoments::Moved BetweenMoments::moved_to(const std::string& path, std::size_t at) {
+  const auto [found, is_new] = moved_.try_emplace(at);
+  auto& known = found->second;
+  const Differences& all = differences(at, at + 1);
+  const auto is_made = [](const auto& it) { return it.second.is_new; };
+  if (is_new && std::ranges::any_of(all, is_made)) {
+    const std::string text =
+        trees_->git({"diff-tree", "-r", "-z", "--name-status", "--find-renames",
+                     "--no-rename-empty", "--diff-filter=R", "--no-ext-diff", "--end-of-options",
+                     trees_->ids()[at], trees_->ids()[at + 1], "--"});
+    for (std::string_view rest = text; !rest.empty();) {
+      const bool is_same = take_until('\0', rest) == "R100";
+      const fs::path from = take_until('\0', rest), to = take_until('\0', rest);
+      if (is_same || from.filename() == to.filename()) {
+        known.emplace(from, Moved{to, is_same});
+      }
+    }
+  }
+  const auto now = known.find(path);
+  return now == known.end() ? Moved() : now->second;
 }
 
 std::optional<std::uint64_t> BetweenMoments::changed_at(const std::string& path,

@@ -20,6 +20,7 @@ struct MomentChange {
   bool is_gone = false;
   bool is_new = false;
   std::string content;        // git's id of what there was, or is now if the file is new
+  std::string left;           // the same of what there is now
   std::string odd_mode = {};  // git's for a link or a submodule, if it was or is one
 };
 // By the paths of the files.
@@ -44,6 +45,15 @@ class BetweenMoments {
   // are moments in between, only files that the one after `at` has left out. Throws GitError.
   const Differences& differences(std::size_t at, std::size_t next);
 
+  // Where a file has gone that is there at that moment and not at the next: to one that has come
+  // with the same text, or with most of it and the same name. The path is empty if there is none.
+  // Throws GitError.
+  struct Moved {
+    std::string path;
+    bool is_same = false;
+  };
+  Moved moved_to(const std::string& path, std::size_t at);
+
   // What the checkpoint of that moment has of a file that wasn't as committed; else null.
   const CheckpointFileRecord* record(std::size_t moment, const std::string& path) const;
 
@@ -62,6 +72,7 @@ class BetweenMoments {
   };
   std::vector<Told> told_;  // by moment
   std::map<std::pair<std::size_t, std::size_t>, Differences> differences_;
+  std::map<std::size_t, std::map<std::string, Moved>> moved_;  // by the moment before
 };
 
 }  // namespace brask

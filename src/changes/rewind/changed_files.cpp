@@ -10,6 +10,7 @@
 #include "changes/checkpoints/snapshot_files.h"
 #include "changes/review/file_state.h"
 #include "changes/rewind/between_moments.h"
+#include "changes/rewind/parked_files.h"
 
 namespace brask {
 
@@ -63,11 +64,19 @@ class Finder {
     }
     for (const std::string& path : doubtful_)
       files.try_emplace(path, RetiredFile{.is_doubtful = true});
+    for (const std::string& path : put_aside_) {
+      files.try_emplace(path, RetiredFile{.is_doubtful = true, .is_parked = true});
+    }
     for (const std::string& path : unkept_) {
       if (const auto file = files.find(path); file != files.end()) file->second.is_unkept = true;
     }
     for (const auto& [path, moved] : moved_) {
       std::tie(files.at(path).moved_at, files.at(path).moved_from) = moved;
+    }
+    for (auto& [path, file] : files) {
+      if (file.is_changed_unseen && !is_there_itself(work_.workspace, path)) {
+        file.now = follow(path);
+      }
     }
     return files;
   }
@@ -180,6 +189,30 @@ class Finder {
     });
   }
 
+  // The files that somebody else has parked between these moments. What a command had done to them
+  // before is parked as well.
+  FilePaths find_parked(std::size_t at, std::size_t next) {
+    if (!parked_) parked_ = parked_by_others(work_);
+    FilePaths files;
+    for (const auto& [time_s, entry] : *parked_) {
+      if (time_s < moments_.time(at) / 1000 || time_s > moments_.time(next) / 1000) continue;
+      const Differences& all = moments_.differences(at, next);
+      for (const auto& [path, file] : entry) {
+        const auto change = all.find(path);
+        std::string before = file.committed;
+        if (change != all.end()) {
+          if (change->second.left != file.committed) continue;
+          before = change->second.is_new ? "" : change->second.content;
+        } else if (time_s * 1000 < moments_.time(at)) {
+          continue;  // it may have been parked before
+        }
+        files.insert(path);
+        if (before != file.parked) put_aside_.insert(path);
+      }
+    }
+    return files;
+  }
+
   // Finds the files that unseen tools have changed between these moments.
   void find_unseen(std::size_t at, std::size_t next) {
     const bool is_untold = this->is_untold(at, next);
@@ -191,7 +224,9 @@ class Finder {
         if (!change.is_new) before.emplace(change.content, path);
       }
     }
+    const FilePaths parked = find_parked(at, next);
     for (const auto& [path, change] : moments_.differences(at, next)) {
+      if (parked.contains(path)) continue;
       const auto changed = moments_.changed_at(path, next);
       const auto when = span_of(changed.value_or(0), at, next);
       const bool has_others =
@@ -237,13 +272,65 @@ class Finder {
     }
   }
 
+  bool is_unseen_doing(const std::string& path, std::size_t at) const {
+    const auto known = unseen_.find(path);
+    return known != unseen_.end() && std::ranges::count(known->second, std::pair(at, at + 1)) > 0;
+  }
+
+  // Whether an edit of the turns has left what the file was at that moment.
+  bool is_left_by_edit(const std::string& path, std::size_t moment) const {
+    const auto edits = work_.edits.find(path);
+    if (edits == work_.edits.end()) return false;
+    const auto held = work_.held_at(moment, path);
+    return held && std::ranges::count(edits->second, *held, &TurnStep::after) > 0;
+  }
+
+  // From moment to moment, since the turns have first changed it. Nothing when they may have
+  // removed it themselves.
+  std::optional<Whereabouts> follow(const std::string& path) {
+    if (work_.moments.empty() || work_.clock_went_back) return std::nullopt;
+    const auto unseen = unseen_.find(path);
+    const auto edits = work_.edits.find(path);
+    std::size_t first = last_;
+    if (unseen != unseen_.end()) first = unseen->second.front().first;
+    if (edits != work_.edits.end()) {
+      first = std::min(first, moments_.before(edits->second.front().begun_at_ms));
+    }
+    Whereabouts it{.path = path};
+    for (std::size_t at = first; at < last_; ++at) {
+      const Differences& all = moments_.differences(at, at + 1);
+      const auto change = all.find(it.path);
+      if (change == all.end()) continue;
+      const bool is_unseen = is_unseen_doing(it.path, at);
+      const bool is_own = is_unseen || is_left_by_edit(it.path, at + 1);
+      it.is_clear &= !(is_unseen && shared_.contains(it.path)) && !work_.edits.contains(it.path);
+      BetweenMoments::Moved now{.path = it.path};
+      if (change->second.is_gone) {
+        now = moments_.moved_to(it.path, at);
+        const bool may_be_own = is_own || is_untold(at, at + 1) || doubtful_.contains(it.path);
+        if (now.path.empty() && may_be_own) return std::nullopt;
+        it.is_removed_by_others = now.path.empty();
+        if (it.is_removed_by_others) break;
+        (is_own ? it.is_moved_by_turns : it.is_moved_by_others) = true;
+      }
+      if (is_own) {
+        it.doings.push_back({at, it.path, now.path});
+      } else {
+        it.is_changed_by_others |= !now.is_same;
+      }
+      it.path = now.path;
+    }
+    const bool is_known = it.is_removed_by_others || it.path != path;
+    const bool is_theirs = !it.doings.empty() || edits != work_.edits.end();
+    return is_known && is_theirs ? std::optional(std::move(it)) : std::nullopt;
+  }
+
   // Whether the file differs between these moments, and no unseen tool has done that.
   bool is_others_between(const std::string& path, std::size_t from, std::size_t to) {
-    const auto known = unseen_.find(path);
     for (std::size_t at = from; at < to; ++at) {
-      const bool is_known =
-          known != unseen_.end() && std::ranges::count(known->second, std::pair(at, at + 1)) > 0;
-      if (!is_known && moments_.differences(at, at + 1).contains(path)) return true;
+      if (!is_unseen_doing(path, at) && moments_.differences(at, at + 1).contains(path)) {
+        return true;
+      }
     }
     return false;
   }
@@ -257,6 +344,14 @@ class Finder {
                      ran_unseen(work_.when(edit.found_at_ms, since, edit.begun_at_ms),
                                 only_unwatched)
                : work_.ran_unseen(since, edit.begun_at_ms, only_unwatched);
+  }
+
+  // Whether a command has moved the file to where its first edit has found it, and no checkpoint
+  // was made in between. Files don't tell that their folder was moved.
+  bool was_moved_there(const std::string& path, const TurnStep& first, std::size_t own) {
+    if (first.before.empty() || own >= last_ || !is_unseen_doing(path, own)) return false;
+    return moments_.differences(own, own + 1).find(path)->second.is_new &&
+           work_.ran_unseen(moments_.time(own), first.begun_at_ms);
   }
 
   // Whether a command may have changed the file before its first edit, and somebody else around
@@ -443,7 +538,8 @@ class Finder {
         // Somebody else may have written right before the edit.
         file.is_others_between |= first.found_at_ms + kClockTick >= moments_.begin(own) &&
                                   !work_.ran_unseen(first.found_at_ms, first.found_at_ms);
-      } else if (may_be_unseen_doing(path, first, moments_.begin(own)) ||
+      } else if (was_moved_there(path, first, own) ||
+                 may_be_unseen_doing(path, first, moments_.begin(own)) ||
                  (has_hidden_doing(path, first, own) && is_hidden())) {
         file.found = nullptr;
         file.is_others_between |= was_found_beside(path, first, moments_.begin(own));
@@ -494,15 +590,17 @@ class Finder {
 
   const RetiredWork& work_;
   BetweenMoments moments_;
+  std::optional<std::vector<ParkedFiles>> parked_;
   const std::size_t last_ = moments_.last();
   using Between = std::pair<std::size_t, std::size_t>;
   // Files that unseen tools have changed, with the moments around each change.
   std::map<std::string, std::vector<Between>> unseen_;
   // Where new ones of these may have come from, and the last moment without them.
   std::map<std::string, std::pair<std::size_t, std::vector<std::string>>> moved_;
-  std::set<std::string> shared_;    // those that others may have changed between the same moments
-  std::set<std::string> unkept_;    // those of them that nobody else is known to have changed
-  std::set<std::string> doubtful_;  // see RetiredFile::is_doubtful
+  std::set<std::string> shared_;     // those that others may have changed between the same moments
+  std::set<std::string> unkept_;     // those of them that nobody else is known to have changed
+  std::set<std::string> doubtful_;   // see RetiredFile::is_doubtful
+  std::set<std::string> put_aside_;  // see RetiredFile::is_parked
 };
 
 }  // namespace

@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "changes/rewind/retired_work.h"
+#include "changes/rewind/whereabouts.h"
 
 namespace brask {
 
@@ -25,6 +26,8 @@ struct RetiredFile {
   // Whether somebody else has written it right after a command of the turns, before a checkpoint
   // was made: he may have written around what the command had done. Nothing else is known then.
   bool is_doubtful = false;
+  // Whether somebody else has parked it by "git stash" then, with what the command had done.
+  bool is_parked = false;
   // Whether nothing was kept right before a command has changed it: then others may have, too.
   bool is_unkept = false;
   // Whether a command may have changed it before the first edit, and nobody would know.
@@ -34,6 +37,7 @@ struct RetiredFile {
   // them.
   std::vector<std::string> moved_from = {};
   std::size_t moved_at = 0;
+  std::optional<Whereabouts> now = {};  // if it isn't there any more, and they haven't removed it
 };
 
 // By their paths from the top of the workspace. The turns have changed a file if they have edited

@@ -56,18 +56,22 @@ class Planner {
     FilePaths changed_since_commit;
     std::erase_if(files_, [&](const auto& it) {
       if (it.second.is_doubtful) {
-        plan_.leave({it.first}, "Somebody else may have saved it right after a command");
+        plan_.leave({it.first}, it.second.is_parked
+                                    ? "What a command had done to it may be in 'git stash'"
+                                    : "Somebody else may have saved it right after a command");
       }
       return it.second.is_doubtful;
     });
     plan_.renamed = find_renamed();
     const auto put_aside = find_put_aside();
+    follow_moved();
     for (const auto& [path, file] : files_) {
       const fs::path place = work_.workspace / path;
       if (const auto where = put_aside.find(place); where != put_aside.end()) {
         leave(path, fill_in("What was done to it isn't here but in '{}'", where->second));
         continue;
       }
+      if (followed_.contains(path)) continue;
       const bool is_here = is_there_itself(work_.workspace, path);
       if (const auto now = plan_.renamed.find(path); now != plan_.renamed.end()) {
         if (!file.is_changed_unseen && subtract_edits(path, now->second)) continue;
@@ -254,17 +258,24 @@ class Planner {
   // is back.
   std::map<fs::path, std::string> find_put_aside() const {
     std::map<fs::path, AbsentEdits> absent;
-    for (const auto& [path, edits] : work_.edits) {
+    const auto add = [&](const std::string& path, const auto& all, std::uint64_t since) {
       const fs::path place = work_.workspace / path;
-      if (plan_.renamed.contains(path) || digest_at(place) == edits.back().after) continue;
-      const auto all = edits_of(path);
-      if (!all || all->empty()) continue;
+      if (!all || all->empty()) return;
       const auto may_be_in = [all = *all](const FileState& state) {
         const auto rest = without(state, all);
         return state.exists && (!rest || !has_same_content(*rest, state));
       };
-      if (may_be_in(look(place))) continue;
-      absent.emplace(place, AbsentEdits{edits.front().begun_at_ms, may_be_in});
+      if (!may_be_in(look(place))) absent.emplace(place, AbsentEdits{since, may_be_in});
+    };
+    for (const auto& [path, edits] : work_.edits) {
+      if (plan_.renamed.contains(path)) continue;
+      if (digest_at(work_.workspace / path) == edits.back().after) continue;
+      add(path, edits_of(path), edits.front().begun_at_ms);
+    }
+    for (const auto& [path, file] : files_) {
+      if (!file.now || !file.now->is_removed_by_others || work_.edits.contains(path)) continue;
+      add(path, file.now->edits(work_),
+          work_.moments[file.now->doings.front().moment].captured_at_ms);
     }
     return other_branches_with(absent);
   }
@@ -310,18 +321,69 @@ class Planner {
             .status.success()) {
       return false;
     }
-    const fs::path place = work_.workspace / now;
-    const FileState present = look(place);
-    const auto rest = without(present, *all);
     // Who has only moved a file hasn't made it.
-    if (!rest || (rest->exists ? !rest->content : path == now)) return false;
-    if (is_same(*rest, present)) return true;
-    FileChange change{.path = place,
+    return take_out(*all, now, now, path != now);
+  }
+
+  // Gives the file that is called `now` its old place again, without these edits. False when lines
+  // collide, or when nothing would be left of a file that may not go.
+  bool take_out(const std::vector<FileMutation>& edits, const std::string& now,
+                const std::string& place, bool may_go) {
+    const FileState present = look(work_.workspace / now);
+    const auto rest = without(present, edits);
+    if (!rest || (rest->exists ? !rest->content : !may_go)) return false;
+    if (now == place && is_same(*rest, present)) return true;
+    FileChange change{.path = work_.workspace / now,
                       .is_expected = [known = digest_of(present)](const fs::path& old) {
                         return digest_at(old) == known;
                       }};
+    if (now != place) {
+      changes_.emplace(now, std::move(change));
+      if (!rest->exists) return true;
+      change = {.path = work_.workspace / place,
+                .executable = (rest->mode.value_or(0) & S_IXUSR) != 0,
+                .mode = rest->mode};
+    }
     if (rest->exists) change.content = [text = *rest->content] { return text; };
-    changes_.emplace(now, std::move(change));
+    changes_.emplace(place, std::move(change));
+    return true;
+  }
+
+  // Files that aren't where the turns have found them, and that somebody else has changed or moved
+  // since: there is one text, so no old one comes back beside it.
+  void follow_moved() {
+    std::set<std::string> moved_to;
+    for (const auto& [path, file] : files_) {
+      for (const auto& it : file.now ? file.now->doings : std::vector<Whereabouts::Doing>()) {
+        if (it.after != it.before) moved_to.insert(it.after);
+      }
+    }
+    for (const auto& [path, file] : files_) {
+      if (!file.now || plan_.renamed.contains(path) || moved_to.contains(path)) continue;
+      const Whereabouts& now = *file.now;
+      if (now.is_as_left()) continue;
+      followed_.insert(path);
+      // Nothing comes back where it was in between.
+      for (const auto& it : now.doings) {
+        if (!is_there_itself(work_.workspace, it.after)) followed_.insert(it.after);
+      }
+      if (!now.is_removed_by_others) {
+        followed_.insert(now.path);
+        if (take_back(path, now)) continue;
+        plan_.leave({now.path}, "It was moved, and somebody else has moved or changed it since");
+      }
+      plan_.refusals.emplace(path, fill_in(kChangedSince, path));
+    }
+  }
+
+  // Takes what commands have done out of a file that stands elsewhere by now. Where others have
+  // moved it, it stays. False when nobody can tell whose all of it is.
+  bool take_back(const std::string& path, const Whereabouts& now) {
+    if (!now.is_clear || (now.is_moved_by_turns && now.is_moved_by_others)) return false;
+    const auto all = now.edits(work_);
+    if (!all) return false;
+    if (!take_out(*all, now.path, now.is_moved_by_turns ? path : now.path, true)) return false;
+    if (now.is_moved_by_others) plan_.renamed.emplace(path, now.path);
     return true;
   }
 
@@ -579,6 +641,7 @@ class Planner {
 
   const RetiredWork& work_;
   std::map<std::string, RetiredFile> files_;
+  std::set<std::string> followed_;  // all is said of these
   std::map<std::string, FileChange> changes_;
   RestorePlan plan_;
 };

@@ -840,6 +840,115 @@ TEST_F(Restore, LeavesWhatCameWithTheCommitsOfOthers) {
   }
 }
 
+// There is one text, wherever others have it by now: what they have removed from it doesn't come
+// back, and neither does a second file.
+TEST_F(Restore, FollowsFilesThatOthersHaveMovedOrChangedSince) {
+  struct Case {
+    std::string command, meanwhile;
+    std::string after;  // files as "path=lines"
+    std::string left = {};
+  };
+  const auto in_shell = [&](const std::string& line) {
+    const Output output =
+        run({.program = "bash", .arguments = {"-ec", line}, .directory = work.path()});
+    ASSERT_TRUE(output.status.success()) << line << output.errors;
+    sleep_for(std::chrono::milliseconds(20));
+  };
+  const std::string others = "sed -i 's/1/1his/; /key/d' ";
+  for (const auto& it : std::vector<Case>{
+           {"echo x >> cart/a", "git mv cart basket", "basket/a=1,key,2,3,4"},
+           {"echo x >> cart/a", "mv cart basket; " + others + "basket/a", "basket/a=1his,2,3,4"},
+           {"sed -i s/2/x/ cart/a", "mv cart basket; sed -i s/x/xhis/ basket/a",
+            "basket/a=1,key,xhis,3,4", "basket/a"},
+           {"echo x >> cart/a", "git add .; git commit -qm 2; git rm -qr cart", ""},
+           {"echo x > cart/b", "git stash -qu", "cart/a=1,key,2,3,4", "cart/b"},
+           {"echo x > cart/b", "mv cart basket", "basket/a=1,key,2,3,4"},
+           {"git mv cart shop", others + "shop/a", "cart/a=1his,2,3,4"},
+           {"git mv cart shop", "git mv shop store", "store/a=1,key,2,3,4", "store/a"},
+           {"git mv cart shop", "rm shop/a", ""},
+           {"rm cart/a; echo x > cart/b", "echo his > cart/c", "cart/a=1,key,2,3,4 cart/c=his"},
+       }) {
+    in_shell(
+        "rm -rf * .git; git init -q; git config user.name A; git config user.email a@b; mkdir "
+        "cart; printf '1\nkey\n2\n3\n4\n' > cart/a; git add .; git commit -qm 1");
+    const auto then = capture("then");
+    in_shell(it.command);
+    const std::uint64_t end = change_time_from_now();
+    sleep_for(std::chrono::milliseconds(20));
+    const auto done = capture("done");
+    in_shell(it.meanwhile);
+    const RestorePlan plan = plan_restore({.workspace = work.path(),
+                                           .moments = {then, done, capture("now")},
+                                           .unseen = {{then.captured_at_ms, end}}});
+    apply(plan);
+    std::string files, left;
+    for (auto [path, text] : files_of(work.path())) {
+      if (path.starts_with(".git/")) continue;
+      std::ranges::replace(text, '\n', ',');
+      files += (files.empty() ? "" : " ") + path + "=" + text.substr(0, text.size() - 1);
+    }
+    for (const std::string& path : plan.left) left += (left.empty() ? "" : " ") + path;
+    const std::string what = it.command + "; " + it.meanwhile;
+    EXPECT_EQ(files, it.after) << what;
+    EXPECT_EQ(left, it.left) << what;
+  }
+}
+
+// The file is back where it was, unless somebody else has changed it as well.
+TEST_F(Restore, TakesBackAMoveWithTheEditsThatFollowed) {
+  for (const bool has_others : {false, true}) {
+    fs::remove_all(work / "shop");
+    work.write("cart/a", "1\n2\n3\n4\n5\n");
+    const auto then = capture("then");
+    const auto pause = [] { sleep_for(std::chrono::milliseconds(4 * kClockTick)); };
+    pause();
+    fs::rename(work / "cart", work / "shop");
+    const std::uint64_t end = change_time_from_now();
+    pause();
+    const auto moved = capture("moved");
+    TurnStep edit{.before = digest_at(work / "shop/a")};
+    pause();
+    work.write("shop/a", "1\n2\n3\n4\n5\nedit\n");
+    edit.begun_at_ms = edit.ended_at_ms = change_time(work / "shop/a");
+    edit.after = digest_at(work / "shop/a");
+    pause();
+    const auto edited = capture("edited");
+    pause();
+    if (has_others) work.write("shop/a", "his\n2\n3\n4\n5\nedit\n");
+    const RestorePlan plan = plan_restore({.workspace = work.path(),
+                                           .moments = {then, moved, edited, capture("now")},
+                                           .unseen = {{then.captured_at_ms, end}},
+                                           .edits = {{"shop/a", {edit}}}});
+    apply(plan);
+    EXPECT_EQ(fs::exists(work / "shop/a"), has_others);
+    EXPECT_EQ(read_file(work / "cart/a").value_or(""), has_others ? "" : "1\n2\n3\n4\n5\n");
+    EXPECT_EQ(plan.left, has_others ? FilePaths{"shop/a"} : FilePaths());
+  }
+}
+
+// The next checkpoint has nothing of it, and it isn't the command that has removed it.
+TEST_F(Restore, LeavesInTheStashWhatTheUserHasParkedRightAfterACommand) {
+  for (const char* name : {"changed", "his", "other"}) work.write(name, "1\n2\n3\n");
+  work.commit();
+  work.write("his", "1\n2\nhis\n");
+  work.write("new", "his\n");
+  const auto then = capture("then");
+  sleep_for(std::chrono::milliseconds(1000));  // git notes seconds
+  work.write("changed", "1\n2\ncommand\n");
+  const std::uint64_t end = change_time_from_now();
+  work.git({"stash", "-q", "-u"});
+  RetiredWork done{.workspace = work.path(),
+                   .moments = {then, capture("now")},
+                   .unseen = {{then.captured_at_ms, end}}};
+  const RestorePlan plan = plan_restore(done);
+  EXPECT_TRUE(plan.changes.empty());
+  EXPECT_EQ(plan.left, FilePaths{"changed"});
+  // Nobody else has parked it.
+  done.parked = parked_in(work.path());
+  done.unseen.front().end = done.moments.back().captured_at_ms;
+  EXPECT_THAT(plan_restore(done).restored, testing::ElementsAre("his", "new"));
+}
+
 // Else nobody would have the text any more that the user had there before.
 TEST_F(Restore, KeepsWhatWasMovedWhenItsPlaceIsTaken) {
   for (const char* name : {"free", "taken"}) work.write(name, std::string(name) + " before\n");

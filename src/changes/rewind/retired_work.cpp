@@ -120,6 +120,7 @@ void RetiredWork::add(const OpenReview& review, const std::string& session_id, c
     if (session == session_id) {
       const auto goes = [&](const TurnStep& it) { return cut.takes(it.turn_id, it.turn_index); };
       std::ranges::move(taken_from_stash(steps, goes), std::back_inserter(unparked));
+      for (const TurnStep& it : steps) std::ranges::copy(it.parked, std::back_inserter(parked));
     }
     for (const TurnStep& it : steps) {
       if (it.file_path) {

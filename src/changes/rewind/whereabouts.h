@@ -1,0 +1,38 @@
+// Whereabouts: what has become of a file that a command of the turns that go has changed or moved,
+// if it isn't at its old place any more.
+#pragma once
+
+#include <cstddef>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "agent/tool.h"
+#include "changes/rewind/retired_work.h"
+
+namespace brask {
+
+struct Whereabouts {
+  std::string path;  // where its text stands now, or has stood last
+  bool is_moved_by_turns = false;
+  bool is_moved_by_others = false;
+  bool is_changed_by_others = false;
+  bool is_removed_by_others = false;
+  // What commands of the turns have done to it: between a moment and the next, by its paths then.
+  struct Doing {
+    std::size_t moment;
+    std::string before, after;
+  };
+  std::vector<Doing> doings = {};
+  // Whether that is all, and nobody else's.
+  bool is_clear = true;
+
+  // Whether the turns are the last who have had a hand in it.
+  bool is_as_left() const {
+    return !is_moved_by_others && !is_changed_by_others && !is_removed_by_others;
+  }
+  // What these doings have made of the text. Nothing when no checkpoint tells.
+  std::optional<std::vector<FileMutation>> edits(const RetiredWork& work) const;
+};
+
+}  // namespace brask

@@ -13,10 +13,8 @@
 #include "agent/permission/shell_line.h"
 #include "base/async/cancel.h"
 #include "base/containers/add_once.h"
-#include "base/crypto/hash.h"
 #include "base/files/change_time.h"
 #include "base/files/is_within.h"
-#include "base/files/read_file.h"
 #include "base/git/run_git.h"
 #include "base/log/log.h"
 #include "base/text/fill_in.h"
@@ -49,8 +47,9 @@ using Changes = std::map<fs::path, std::set<std::pair<std::uint64_t, std::string
 
 void add_present(const fs::path& file, Changes& changes) {
   const std::uint64_t time = change_time(file);
-  const auto text = fs::is_regular_file(fs::symlink_status(file)) ? read_file(file) : std::nullopt;
-  if (text) changes[file].emplace(time, sha256_hex(*text));
+  if (!fs::is_regular_file(fs::symlink_status(file))) return;
+  const std::string digest = digest_at(file);
+  if (!digest.empty() && digest != "?") changes[file].emplace(time, digest);
 }
 
 // Adds what a session has seen beside its turns and tools.
@@ -365,35 +364,43 @@ void OwnWork::bring_back(const std::string& session, const Others& others, Doing
   for (const auto& [path, time] : others.files) {
     if (time == 0) missing.push_back(path);
   }
-  std::optional<std::string> head;
+  // Git looks at the whole tree for these, so that happens once for all commands, if at all.
+  std::optional<CheckpointSnapshot> now;
+  std::string lacking;  // what the project has committed and the tree doesn't have
   for (const Others::Command& command : others.commands) {  // the last come first
     const Kept& kept = load(command.session);
     const auto since = std::ranges::upper_bound(kept.in_tree, command.begin + kClockTick, {},
                                                 &TurnCheckpointRecord::captured_at_ms);
     if (since == kept.in_tree.begin()) continue;
     const TurnCheckpointRecord& before = *std::prev(since);
-    const auto deleted =
+    auto deleted =
         deleted_while(command.begin, command.end, missing, before.snapshot, all, kept.around);
+    const auto may_be_own = [&](const auto& it) {
+      return others.may_be_own(it.first, it.second.begin, it.second.end);
+    };
+    std::erase_if(deleted,
+                  [&](const auto& it) { return !it.second.is_gone_around && may_be_own(it); });
     if (deleted.empty()) continue;
+    if (!now) {
+      const std::string head(trim(git_bytes(project, {"rev-parse", "HEAD"})));
+      lacking =
+          git_bytes(tree, {"diff", kListChanged, "--no-renames", "--diff-filter=D", "-z", head});
+      now = checkpoints_.create_safety_snapshot(before, tree).snapshot;
+    }
     FilePaths names;
     for (const auto& [path, file] : deleted) names.insert(path);
-    const auto files = files_of_checkpoint(
-        tree, before.snapshot, checkpoints_.create_safety_snapshot(before, tree).snapshot, names);
-    if (!head) head = trim(git_bytes(project, {"rev-parse", "HEAD"}));
-    const std::string lacking =
-        git_bytes(tree, {"diff", kListChanged, "--no-renames", "--diff-filter=D", "-z", *head});
+    const auto files = files_of_checkpoint(tree, before.snapshot, *now, names);
     const auto lacks = split_changed(lacking);
     const bool goes_through =
         command.goes_through ||
         std::ranges::any_of(deleted, [](const auto& it) { return it.second.is_gone_around; });
-    for (const auto& [path, file] : deleted) {
+    for (const auto& it : deleted) {
+      const auto& [path, file] = it;
       const auto change = files.changes.find(path);
       if (change == files.changes.end()) continue;
       // To merge what the project has committed changes nothing.
       if (file.is_known && !contains(lacks, path)) continue;
-      const bool may_be_own = others.may_be_own(path, file.begin, file.end);
-      if (may_be_own && !file.is_gone_around) continue;
-      const bool is_sure = !may_be_own && (file.is_known ? file.is_gone_around : goes_through);
+      const bool is_sure = !may_be_own(it) && (file.is_known ? file.is_gone_around : goes_through);
       Doing& doing = is_sure && put_back(tree, change->second) ? back : left;
       doing.sessions.insert(command.session);
       doing.files.insert(path);

@@ -280,13 +280,12 @@ bool OwnWork::tells_all(const std::string& session) const {
 
 void OwnWork::take_back(Others& others) const {
   RetiredWork& work = others.work;
-  std::ranges::sort(work.unseen, {}, &RetiredWork::Span::begin);
+  const std::uint64_t begin = std::ranges::min(work.unseen, {}, &RetiredWork::Span::begin).begin;
   std::optional<TurnCheckpointRecord> first;  // what was kept right before
   for (const Others::Command& command : others.commands) {
     if (!command.goes_through) continue;
     for (TurnCheckpointRecord& it : checkpoints_.list_in_turns(command.session)) {
-      if (it.workspace_path == work.workspace &&
-          it.captured_at_ms <= work.unseen.front().begin + kClockTick &&
+      if (it.workspace_path == work.workspace && it.captured_at_ms <= begin + kClockTick &&
           (!first || first->captured_at_ms < it.captured_at_ms)) {
         first = std::move(it);
       }
@@ -295,13 +294,7 @@ void OwnWork::take_back(Others& others) const {
   if (!first) return;
   work.add({*first});
   work.add_moments_of_others(checkpoints_);
-  std::uint64_t last = 0;
-  for (RetiredWork::Span& it : work.unseen) {
-    it.is_unkept = std::ranges::none_of(work.moments, [&](const CheckpointSnapshot& moment) {
-      return last < moment.captured_at_ms && moment.captured_at_ms <= it.begin + kClockTick;
-    });
-    last = it.begin;
-  }
+  work.find_unkept();
   const CheckpointSnapshot now =
       checkpoints_.create_safety_snapshot(*first, work.workspace).snapshot;
   if (!now.checkpoint_commit || now.git_branch != first->snapshot.git_branch) return;

@@ -67,8 +67,9 @@ void add_changes(const CheckpointStore& checkpoints, const std::string& session,
   }
 }
 
-// Gives whether the file is as it was before. Else it is as somebody has left it.
-bool put_back(const fs::path& tree, const FileChange& it) {
+// Gives whether the file is as it was before. Else it is as somebody has left it. Never fails: the
+// user hears of the files that went back already.
+bool put_back(const fs::path& tree, const FileChange& it) try {
   const FileState now = look(it.path);
   if (now.exists ? now.link || (it.is_expected && !it.is_expected(it.path)) : is_there(it.path)) {
     return false;
@@ -78,6 +79,9 @@ bool put_back(const fs::path& tree, const FileChange& it) {
   // For whoever may read it.
   if (it.executable) mode = (mode & 0666) | (*it.executable ? (mode & 0444) >> 2 : 0);
   return put(nullptr, tree, it.path, {.exists = true, .mode = mode, .content = it.content()}, now);
+} catch (const std::exception& failure) {
+  log_warning("workers", fill_in("{} stays changed: {}", it.path.string(), failure.what()));
+  return false;
 }
 
 // The first word behind "git push" that is no option. Empty for what the settings say.
@@ -401,39 +405,42 @@ void OwnWork::bring_back(const std::string& session, const Others& others, Doing
   }
 }
 
-std::string OwnWork::name_of(const std::string& session) const {
+std::string OwnWork::name_of(const std::string& session) const try {
   const auto known = sessions_.find_metadata(session);
   return known ? fill_in("\"{}\"", known->session_name) : session;
+} catch (const std::exception&) {
+  return session;  // which names it as well
 }
 
 std::string OwnWork::take_out_others(const std::string& session, const fs::path& tree,
-                                     const std::string& from) const try {
+                                     const std::string& from) const {
   const CancelShield shield;
-  Others others = others_in(session, tree, from);
-  if (!others.work.unseen.empty()) take_back(others);
   Doing back, left;
-  for (const auto& [path, time] : others.files) {
-    const bool is_back = others.back.contains(path),
-               is_known = is_back || others.mixed.contains(path);
-    for (const Others::Command& it : others.commands) {
-      if (is_known ? !it.goes_through
-                   : !it.may_have_changed(time) || others.may_be_own(path, time)) {
-        continue;
+  try {
+    Others others = others_in(session, tree, from);
+    if (!others.work.unseen.empty()) take_back(others);
+    for (const auto& [path, time] : others.files) {
+      const bool is_back = others.back.contains(path),
+                 is_known = is_back || others.mixed.contains(path);
+      for (const Others::Command& it : others.commands) {
+        if (is_known ? !it.goes_through
+                     : !it.may_have_changed(time) || others.may_be_own(path, time)) {
+          continue;
+        }
+        Doing& doing = is_back ? back : left;
+        doing.sessions.insert(it.session);
+        doing.files.insert(path);
       }
-      Doing& doing = is_back ? back : left;
-      doing.sessions.insert(it.session);
-      doing.files.insert(path);
     }
+    bring_back(session, others, back, left);
+  } catch (const std::exception& failure) {
+    log_warning("workers",
+                fill_in("Nobody knows who else has changed {}: {}", tree.string(), failure.what()));
   }
-  bring_back(session, others, back, left);
   return back.tell(*this,
                    "\n[A command of {} has gone through the working tree as well. That isn't part "
                    "of this work, and was taken back there: {}]") +
          left.tell(*this, "\n[A command of {} may have changed these as well: {}]");
-} catch (const std::exception& failure) {
-  log_warning("workers",
-              fill_in("Nobody knows who else has changed {}: {}", tree.string(), failure.what()));
-  return "";
 }
 
 WorktreeDifferences OwnWork::changes_of(const std::string& session,

@@ -101,9 +101,9 @@ std::string push_target(const std::vector<ShellWord>& words) {
 
 // An address without its login, for the user to read.
 std::string shown_address(std::string address) {
-  const std::size_t scheme = address.find("://"), at = address.rfind('@');
-  if (scheme != address.npos && at != address.npos && at > scheme) {
-    address.erase(scheme + 3, at - scheme - 2);
+  if (const std::size_t scheme = address.find("://"); scheme != address.npos) {
+    const std::size_t host = scheme + 3, at = address.rfind('@', address.find('/', host));
+    if (at != address.npos && at >= host) address.erase(host, at + 1 - host);
   }
   return mask_secrets(address, {}, false);
 }

@@ -263,11 +263,13 @@ TEST_F(OwnWorkTest, TellsWhereCommandsHavePushedTo) {
   };
   run("git commit -qm Push && git -C .. push -o ci.skip ../bare HEAD:main; git push");
   run("git push --force https://me:secret-0123456789@host/x.git");
+  run("git push https://host/of@me/y.git");
   run("git push $(git remote get-url there) HEAD:main");
   run("git push ssh://refused/x", true);
   run("git push origin && false", true);
-  EXPECT_THAT(own.pushed_to(worker), testing::ElementsAre("../bare", "https://host/x.git",
-                                                          "$(git remote get-url there)", "origin"));
+  EXPECT_THAT(own.pushed_to(worker),
+              testing::ElementsAre("../bare", "https://host/x.git", "https://host/of@me/y.git",
+                                   "$(git remote get-url there)", "origin"));
 }
 
 }  // namespace

@@ -33,7 +33,12 @@ const std::string& LivingProcesses::mine() {
 std::set<std::string> LivingProcesses::all() const {
   std::set<std::string> living = {name_};
   std::error_code error;
-  for (const auto& entry : fs::directory_iterator(directory_, error)) {
+  const fs::directory_iterator entries(directory_, error);
+  // Without it nobody else has begun. Else nobody knows who lives.
+  if (error && error != std::errc::no_such_file_or_directory) {
+    throw std::system_error(error, "Can't read " + directory_.string());
+  }
+  for (const auto& entry : entries) {
     const std::string name = entry.path().filename();
     if (name == name_) continue;
     Descriptor file(::open(entry.path().c_str(), O_RDWR | O_CLOEXEC));

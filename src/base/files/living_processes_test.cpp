@@ -1,6 +1,9 @@
 #include "base/files/living_processes.h"
 
 #include <gmock/gmock.h>
+#include <sys/resource.h>
+
+#include <system_error>
 
 #include "base/async/task.h"
 #include "base/files/other_process.h"
@@ -30,6 +33,21 @@ TEST(LivingProcesses, AreThoseThatHaveNotEnded) {
   other.kill();
   EXPECT_THAT(here.all(), ElementsAre(here.name()));
   EXPECT_TRUE(std::filesystem::is_empty(place));
+}
+
+// Else the work of all others would be taken over while they do it.
+TEST(LivingProcesses, AreNotTakenForDeadWhereNobodyCanLook) {
+  const TemporaryDirectory directory;
+  const LivingProcesses here(directory.path());
+  LivingProcesses other(directory.path());
+  other.mine();
+  rlimit usual;
+  ::getrlimit(RLIMIT_NOFILE, &usual);
+  const rlimit none{.rlim_cur = 0, .rlim_max = usual.rlim_max};
+  ::setrlimit(RLIMIT_NOFILE, &none);
+  EXPECT_THROW(here.all(), std::system_error);
+  ::setrlimit(RLIMIT_NOFILE, &usual);
+  EXPECT_THAT(here.all(), Contains(other.name()));
 }
 
 // Who looks removes the files of the dead, and may find one that nobody has locked yet.

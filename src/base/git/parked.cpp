@@ -117,7 +117,9 @@ void spare_parked(const fs::path& directory, const std::string& reference) {
             {.changes = true, .foreign_filters = false, .may_fetch = true});
   std::string lines;
   for (const std::string& it : fresh) lines += it + "\n";
-  std::ofstream(log, std::ios::app) << lasting(lines);
+  fs::create_directories(log.parent_path());  // git makes one only together with the reference
+  std::ofstream file(log, std::ios::app);
+  if (!(file << lasting(lines) << std::flush)) throw Failure("Can't write " + log.string());
 }
 
 Parked park_again(const fs::path& directory, const Parked& entries) {

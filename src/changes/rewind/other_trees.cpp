@@ -17,18 +17,6 @@ namespace fs = std::filesystem;
 
 namespace {
 
-// Says of each tool whether the tree was kept between the tool before it and its own beginning.
-void note_unkept(RetiredWork& work) {
-  std::ranges::sort(work.unseen, {}, &RetiredWork::Span::begin);
-  std::uint64_t last = 0;
-  for (RetiredWork::Span& it : work.unseen) {
-    it.is_unkept = std::ranges::none_of(work.moments, [&](const CheckpointSnapshot& moment) {
-      return last < moment.captured_at_ms && moment.captured_at_ms <= it.begin + kClockTick;
-    });
-    last = it.begin;
-  }
-}
-
 // Nothing where nobody can say what the tree was like.
 std::optional<RestorePlan> plan_tree(const fs::path& tree, const TurnCheckpointRecord& target,
                                      const TurnCut& cut, std::vector<TurnCheckpointRecord> kept,
@@ -47,7 +35,7 @@ std::optional<RestorePlan> plan_tree(const fs::path& tree, const TurnCheckpointR
     work.add(reviews.open(scope), target.session_id, cut, first.snapshot.whole_until());
   }
   work.elsewhere.clear();  // the plan for the workspace has these
-  note_unkept(work);
+  work.find_unkept();
   work.add_moments_of_others(checkpoints);
   const CheckpointSnapshot now = checkpoints.create_safety_snapshot(first, tree).snapshot;
   if (!now.checkpoint_commit || now.git_branch != first.snapshot.git_branch) return std::nullopt;

@@ -204,6 +204,17 @@ void RetiredWork::add_moments_of_others(const CheckpointStore& checkpoints) {
   std::ranges::stable_sort(moments, {}, &CheckpointSnapshot::captured_at_ms);
 }
 
+void RetiredWork::find_unkept() {
+  std::ranges::sort(unseen, {}, &Span::begin);
+  std::uint64_t last = 0;
+  for (Span& it : unseen) {
+    it.is_unkept = std::ranges::none_of(moments, [&](const CheckpointSnapshot& moment) {
+      return last < moment.captured_at_ms && moment.captured_at_ms <= it.begin + kClockTick;
+    });
+    last = it.begin;
+  }
+}
+
 void RetiredWork::add_now(CheckpointSnapshot now) {
   moments.push_back(std::move(now));
   if ((rebased = find_rebased(*this))) {

@@ -100,6 +100,9 @@ struct RetiredWork {
   // Adds what a review has on record since that time, of the session and of all others.
   void add(const OpenReview& review, const std::string& session_id, const TurnCut& cut,
            std::uint64_t since);
+  // Finds out which unseen tools are unkept, for a tree in which these chats aren't at work: by
+  // whether there is a moment between the tool before and the beginning of each.
+  void find_unkept();
   // Whether an unseen tool ran between these times: any, or only one whose doing to edited files
   // isn't among the edits.
   bool ran_unseen(std::uint64_t begin, std::uint64_t end, bool only_unwatched = false) const;

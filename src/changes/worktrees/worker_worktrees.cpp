@@ -116,12 +116,17 @@ WorkerWorktree WorkerWorktrees::create(const WorkerWorktreeWish& wish, const Not
   made.root = canonical_text(git_for("Target directory is not a Git repository", wish.place,
                                      {"rev-parse", "--show-toplevel"}));
   const auto turn = lock(made.root);
+  const fs::path folder = folder_in(made.root);
   const std::string left = wish.left_branch.value_or("");
   const bool goes_on = !left.empty() && branch_exists(made.root, left);
   if (goes_on) {
     const std::string where =
         git(made.root, {"for-each-ref", "--format=%(worktreepath)", "refs/heads/" + left});
-    if (!where.empty()) {
+    // Git says so also of a worker's tree that the user has removed.
+    const bool is_gone = fs::path(where).parent_path() == folder &&
+                         !fs::exists(fs::symlink_status(where)) &&
+                         remove_worktree(made.root, where).status.success();
+    if (!where.empty() && !is_gone) {
       throw Failure(
           fill_in("The work is on {}, which is checked out in {}; switch to another "
                   "branch there first",
@@ -140,7 +145,6 @@ WorkerWorktree WorkerWorktrees::create(const WorkerWorktreeWish& wish, const Not
         {"rev-parse", "--verify", "--end-of-options", made.base_commit + ":" + inside.string()});
   }
   const std::string start = git(made.root, {"rev-parse", "--symbolic-full-name", base});
-  const fs::path folder = folder_in(made.root);
   made.id = free_name(worker_worktree_id(wish.worker_id), [&](const std::string& name) {
     return fs::exists(fs::symlink_status(folder / name));
   });

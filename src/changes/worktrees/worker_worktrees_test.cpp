@@ -628,6 +628,7 @@ TEST(WorkerWorktrees, LeaveStoppedWorkOnItsBranch) {
   EXPECT_THAT(failure_of([&] { it.worktrees.create(rest); }),
               HasSubstr("checked out in " + it.work.path().string() + "; switch"));
   it.work.git({"switch", "-q", "main"});
+  fs::remove_all(it.worktrees.create(rest).path);  // the user tidies up
   const auto again = it.worktrees.create(rest);
   EXPECT_EQ(again.branch, half.branch);
   const NotedWorktree more{it.work.path(), again.id, again.path, again.branch};

@@ -4,6 +4,7 @@
 #include <chrono>
 #include <set>
 #include <string>
+#include <system_error>
 #include <utility>
 
 #include "base/async/ticker.h"
@@ -34,11 +35,16 @@ void ChiefSupervisor::go_on_rounds() {
   look_after_the_dead();
   if (const auto synced = desk_.sync_profiles()) desk_.tell(Json{{"syncedProfiles", synced}});
   const ChiefStore& store = desk_.chief.store();
-  std::set<std::string> living = store.living_epochs();
+  std::set<std::string> living;
   const auto has_one_ended = [&] {
-    const auto before = std::exchange(living, store.living_epochs());
-    return !std::ranges::includes(living, before);
+    try {
+      const auto before = std::exchange(living, store.living_epochs());
+      return !std::ranges::includes(living, before);
+    } catch (const std::system_error&) {
+      return false;  // nobody can tell now, as without free descriptors; the next look will
+    }
   };
+  has_one_ended();  // notes who lives now
   for (Ticker ticker(std::chrono::minutes(5));;) {
     // One that was closed gives up the rounds first, and takes some seconds to end. So may what it
     // was doing with git.

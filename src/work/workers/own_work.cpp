@@ -13,10 +13,8 @@
 #include "agent/permission/shell_line.h"
 #include "base/async/cancel.h"
 #include "base/containers/add_once.h"
-#include "base/crypto/hash.h"
 #include "base/files/change_time.h"
 #include "base/files/is_within.h"
-#include "base/files/read_file.h"
 #include "base/git/run_git.h"
 #include "base/log/log.h"
 #include "base/text/fill_in.h"
@@ -49,8 +47,9 @@ using Changes = std::map<fs::path, std::set<std::pair<std::uint64_t, std::string
 
 void add_present(const fs::path& file, Changes& changes) {
   const std::uint64_t time = change_time(file);
-  const auto text = fs::is_regular_file(fs::symlink_status(file)) ? read_file(file) : std::nullopt;
-  if (text) changes[file].emplace(time, sha256_hex(*text));
+  if (!fs::is_regular_file(fs::symlink_status(file))) return;
+  const std::string digest = digest_at(file);
+  if (!digest.empty() && digest != "?") changes[file].emplace(time, digest);
 }
 
 // Adds what a session has seen beside its turns and tools.
@@ -68,8 +67,9 @@ void add_changes(const CheckpointStore& checkpoints, const std::string& session,
   }
 }
 
-// Gives whether the file is as it was before. Else it is as somebody has left it.
-bool put_back(const fs::path& tree, const FileChange& it) {
+// Gives whether the file is as it was before. Else it is as somebody has left it. Never fails: the
+// user hears of the files that went back already.
+bool put_back(const fs::path& tree, const FileChange& it) try {
   const FileState now = look(it.path);
   if (now.exists ? now.link || (it.is_expected && !it.is_expected(it.path)) : is_there(it.path)) {
     return false;
@@ -79,6 +79,9 @@ bool put_back(const fs::path& tree, const FileChange& it) {
   // For whoever may read it.
   if (it.executable) mode = (mode & 0666) | (*it.executable ? (mode & 0444) >> 2 : 0);
   return put(nullptr, tree, it.path, {.exists = true, .mode = mode, .content = it.content()}, now);
+} catch (const std::exception& failure) {
+  log_warning("workers", fill_in("{} stays changed: {}", it.path.string(), failure.what()));
+  return false;
 }
 
 // The first word behind "git push" that is no option. Empty for what the settings say.
@@ -98,9 +101,9 @@ std::string push_target(const std::vector<ShellWord>& words) {
 
 // An address without its login, for the user to read.
 std::string shown_address(std::string address) {
-  const std::size_t scheme = address.find("://"), at = address.rfind('@');
-  if (scheme != address.npos && at != address.npos && at > scheme) {
-    address.erase(scheme + 3, at - scheme - 2);
+  if (const std::size_t scheme = address.find("://"); scheme != address.npos) {
+    const std::size_t host = scheme + 3, at = address.rfind('@', address.find('/', host));
+    if (at != address.npos && at >= host) address.erase(host, at + 1 - host);
   }
   return mask_secrets(address, {}, false);
 }
@@ -281,13 +284,12 @@ bool OwnWork::tells_all(const std::string& session) const {
 
 void OwnWork::take_back(Others& others) const {
   RetiredWork& work = others.work;
-  std::ranges::sort(work.unseen, {}, &RetiredWork::Span::begin);
+  const std::uint64_t begin = std::ranges::min(work.unseen, {}, &RetiredWork::Span::begin).begin;
   std::optional<TurnCheckpointRecord> first;  // what was kept right before
   for (const Others::Command& command : others.commands) {
     if (!command.goes_through) continue;
     for (TurnCheckpointRecord& it : checkpoints_.list_in_turns(command.session)) {
-      if (it.workspace_path == work.workspace &&
-          it.captured_at_ms <= work.unseen.front().begin + kClockTick &&
+      if (it.workspace_path == work.workspace && it.captured_at_ms <= begin + kClockTick &&
           (!first || first->captured_at_ms < it.captured_at_ms)) {
         first = std::move(it);
       }
@@ -296,13 +298,7 @@ void OwnWork::take_back(Others& others) const {
   if (!first) return;
   work.add({*first});
   work.add_moments_of_others(checkpoints_);
-  std::uint64_t last = 0;
-  for (RetiredWork::Span& it : work.unseen) {
-    it.is_unkept = std::ranges::none_of(work.moments, [&](const CheckpointSnapshot& moment) {
-      return last < moment.captured_at_ms && moment.captured_at_ms <= it.begin + kClockTick;
-    });
-    last = it.begin;
-  }
+  work.find_unkept();
   const CheckpointSnapshot now =
       checkpoints_.create_safety_snapshot(*first, work.workspace).snapshot;
   if (!now.checkpoint_commit || now.git_branch != first->snapshot.git_branch) return;
@@ -365,35 +361,43 @@ void OwnWork::bring_back(const std::string& session, const Others& others, Doing
   for (const auto& [path, time] : others.files) {
     if (time == 0) missing.push_back(path);
   }
-  std::optional<std::string> head;
+  // Git looks at the whole tree for these, so that happens once for all commands, if at all.
+  std::optional<CheckpointSnapshot> now;
+  std::string lacking;  // what the project has committed and the tree doesn't have
   for (const Others::Command& command : others.commands) {  // the last come first
     const Kept& kept = load(command.session);
     const auto since = std::ranges::upper_bound(kept.in_tree, command.begin + kClockTick, {},
                                                 &TurnCheckpointRecord::captured_at_ms);
     if (since == kept.in_tree.begin()) continue;
     const TurnCheckpointRecord& before = *std::prev(since);
-    const auto deleted =
+    auto deleted =
         deleted_while(command.begin, command.end, missing, before.snapshot, all, kept.around);
+    const auto may_be_own = [&](const auto& it) {
+      return others.may_be_own(it.first, it.second.begin, it.second.end);
+    };
+    std::erase_if(deleted,
+                  [&](const auto& it) { return !it.second.is_gone_around && may_be_own(it); });
     if (deleted.empty()) continue;
+    if (!now) {
+      const std::string head(trim(git_bytes(project, {"rev-parse", "HEAD"})));
+      lacking =
+          git_bytes(tree, {"diff", kListChanged, "--no-renames", "--diff-filter=D", "-z", head});
+      now = checkpoints_.create_safety_snapshot(before, tree).snapshot;
+    }
     FilePaths names;
     for (const auto& [path, file] : deleted) names.insert(path);
-    const auto files = files_of_checkpoint(
-        tree, before.snapshot, checkpoints_.create_safety_snapshot(before, tree).snapshot, names);
-    if (!head) head = trim(git_bytes(project, {"rev-parse", "HEAD"}));
-    const std::string lacking =
-        git_bytes(tree, {"diff", kListChanged, "--no-renames", "--diff-filter=D", "-z", *head});
+    const auto files = files_of_checkpoint(tree, before.snapshot, *now, names);
     const auto lacks = split_changed(lacking);
     const bool goes_through =
         command.goes_through ||
         std::ranges::any_of(deleted, [](const auto& it) { return it.second.is_gone_around; });
-    for (const auto& [path, file] : deleted) {
+    for (const auto& it : deleted) {
+      const auto& [path, file] = it;
       const auto change = files.changes.find(path);
       if (change == files.changes.end()) continue;
       // To merge what the project has committed changes nothing.
       if (file.is_known && !contains(lacks, path)) continue;
-      const bool may_be_own = others.may_be_own(path, file.begin, file.end);
-      if (may_be_own && !file.is_gone_around) continue;
-      const bool is_sure = !may_be_own && (file.is_known ? file.is_gone_around : goes_through);
+      const bool is_sure = !may_be_own(it) && (file.is_known ? file.is_gone_around : goes_through);
       Doing& doing = is_sure && put_back(tree, change->second) ? back : left;
       doing.sessions.insert(command.session);
       doing.files.insert(path);
@@ -401,39 +405,42 @@ void OwnWork::bring_back(const std::string& session, const Others& others, Doing
   }
 }
 
-std::string OwnWork::name_of(const std::string& session) const {
+std::string OwnWork::name_of(const std::string& session) const try {
   const auto known = sessions_.find_metadata(session);
   return known ? fill_in("\"{}\"", known->session_name) : session;
+} catch (const std::exception&) {
+  return session;  // which names it as well
 }
 
 std::string OwnWork::take_out_others(const std::string& session, const fs::path& tree,
-                                     const std::string& from) const try {
+                                     const std::string& from) const {
   const CancelShield shield;
-  Others others = others_in(session, tree, from);
-  if (!others.work.unseen.empty()) take_back(others);
   Doing back, left;
-  for (const auto& [path, time] : others.files) {
-    const bool is_back = others.back.contains(path),
-               is_known = is_back || others.mixed.contains(path);
-    for (const Others::Command& it : others.commands) {
-      if (is_known ? !it.goes_through
-                   : !it.may_have_changed(time) || others.may_be_own(path, time)) {
-        continue;
+  try {
+    Others others = others_in(session, tree, from);
+    if (!others.work.unseen.empty()) take_back(others);
+    for (const auto& [path, time] : others.files) {
+      const bool is_back = others.back.contains(path),
+                 is_known = is_back || others.mixed.contains(path);
+      for (const Others::Command& it : others.commands) {
+        if (is_known ? !it.goes_through
+                     : !it.may_have_changed(time) || others.may_be_own(path, time)) {
+          continue;
+        }
+        Doing& doing = is_back ? back : left;
+        doing.sessions.insert(it.session);
+        doing.files.insert(path);
       }
-      Doing& doing = is_back ? back : left;
-      doing.sessions.insert(it.session);
-      doing.files.insert(path);
     }
+    bring_back(session, others, back, left);
+  } catch (const std::exception& failure) {
+    log_warning("workers",
+                fill_in("Nobody knows who else has changed {}: {}", tree.string(), failure.what()));
   }
-  bring_back(session, others, back, left);
   return back.tell(*this,
                    "\n[A command of {} has gone through the working tree as well. That isn't part "
                    "of this work, and was taken back there: {}]") +
          left.tell(*this, "\n[A command of {} may have changed these as well: {}]");
-} catch (const std::exception& failure) {
-  log_warning("workers",
-              fill_in("Nobody knows who else has changed {}: {}", tree.string(), failure.what()));
-  return "";
 }
 
 WorktreeDifferences OwnWork::changes_of(const std::string& session,

@@ -219,6 +219,24 @@ TEST_F(OwnWorkTest, ListsWhatASessionHasChangedWhereOthersWork) {
   EXPECT_NE(own.changes_of(worker, place).statistics, "");
 }
 
+TEST_F(OwnWorkTest, TellsWhatWentBackBeforeSomethingFailed) {
+  {
+    const auto command = run(chat, project.path());
+    write(project.path(), {"copy"}, "formatted");
+    write(tree, {"copy"}, "formatted");
+  }
+  const std::string other = begin_in(project.path(), "Clean");
+  {
+    const auto command = run(other, project.path());
+    fs::remove(project / "more");
+    fs::remove(tree / "more");
+  }
+  // So nothing can be kept for it.
+  std::ofstream(checkpoints.index_path(other).parent_path() / "rewind-safety") << "no folder";
+  EXPECT_EQ(take_out(), std::string(kGone) + "copy]");
+  EXPECT_EQ(now(), "1 worker's");
+}
+
 TEST_F(OwnWorkTest, TellsWhereCommandsHavePushedTo) {
   const fs::path history = sessions.engine_sessions().of(worker).history();
   fs::create_directories(history.parent_path());
@@ -245,11 +263,13 @@ TEST_F(OwnWorkTest, TellsWhereCommandsHavePushedTo) {
   };
   run("git commit -qm Push && git -C .. push -o ci.skip ../bare HEAD:main; git push");
   run("git push --force https://me:secret-0123456789@host/x.git");
+  run("git push https://host/of@me/y.git");
   run("git push $(git remote get-url there) HEAD:main");
   run("git push ssh://refused/x", true);
   run("git push origin && false", true);
-  EXPECT_THAT(own.pushed_to(worker), testing::ElementsAre("../bare", "https://host/x.git",
-                                                          "$(git remote get-url there)", "origin"));
+  EXPECT_THAT(own.pushed_to(worker),
+              testing::ElementsAre("../bare", "https://host/x.git", "https://host/of@me/y.git",
+                                   "$(git remote get-url there)", "origin"));
 }
 
 }  // namespace

@@ -422,7 +422,7 @@ void Workers::settle_left() const {
       events_.emit("brask://worker-updated", to_json(view));
       tell_item(items_, events_, view);
     }
-  } catch (const Failure& failure) {
+  } catch (const std::exception& failure) {
     log_warning("workers", failure.what());
   }
 }

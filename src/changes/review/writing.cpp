@@ -45,6 +45,16 @@ bool has_new_link(const fs::path& path, std::uint64_t since) {
   });
 }
 
+// When a file was last changed; of one that is gone, when that may have happened.
+std::uint64_t last_change(fs::path file) {
+  std::uint64_t changed = change_time(file);
+  while (changed == 0 && file.has_relative_path()) {
+    file = file.parent_path();
+    changed = change_time(file);
+  }
+  return changed;
+}
+
 // The files of commits that have come since that one and that nobody has made here, as by a pull.
 std::set<fs::path> brought_since(const fs::path& root, const std::string& head,
                                  std::uint64_t moment) {
@@ -509,9 +519,8 @@ void Writing::look_at_files_of_others(const OpenReview& review) {
     }
   }
   for (const fs::path& file : files) {
-    const std::uint64_t changed = change_time(file);  // 0 when it's gone
     std::error_code error;
-    if (changed == 0 || changed + kClockTick >= earliest()) {
+    if (last_change(file) + kClockTick >= earliest()) {
       unclear_.insert(fs::weakly_canonical(file, error));
     }
   }

@@ -363,6 +363,30 @@ TEST_F(WritingTest, KeepsWhatAnotherCommandHasWrittenDuringALongOne) {
   }
 }
 
+// What is gone for long wasn't removed by a command that has only just begun.
+TEST_F(WritingTest, TakesBackAFileThatACommandHasMadeOnceMore) {
+  {
+    const auto watch = begin("Edit");
+    watch->name("out/f");
+    fs::create_directory(root / "out");
+    write("out/f", "built\n");
+  }
+  {
+    const auto command = begin("ExecCommand");
+    fs::remove_all(root / "out");
+  }
+  const auto pause = [] { sleep_for(std::chrono::milliseconds(3 * kClockTick)); };
+  pause();
+  {
+    const auto command = begin("ExecCommand");
+    begin("ExecCommand", "other")->end();
+    pause();
+    fs::create_directory(root / "out");
+    write("out/f", "built again\n");
+  }
+  EXPECT_EQ(reject("out/f"), "none");
+}
+
 // It would be in the user's next commit.
 TEST_F(WritingTest, UnstagesWhatIsTakenBack) {
   const auto git = [&](std::vector<std::string> arguments) {

@@ -68,7 +68,7 @@ struct WritingTest : testing::Test {
     try {
       const Rejected rejected = reject_file(review, session, name);
       if (rejected.files.empty()) return "not on record";
-      return text(name) + (rejected.unclear.empty() ? "" : "and says so");
+      return text(name) + (rejected.remarks.empty() ? "" : "and says so");
     } catch (const Failure&) {
       return "refused";
     }

@@ -289,6 +289,17 @@ struct ParkedTest : RollbackTest {
     capture(0, TurnCheckpointBoundary::after_turn);
     save(0);
   }
+  void take_over_an_edit() {
+    work.write("part/file", "agent's");
+    record(0, {"part/file", {true, {}, "0"}, {true, {}, "agent's"}});
+    run_tools({"git checkout part/file; git stash pop"});
+    EXPECT_EQ(read_file(place / "part/file"), "3\n");
+  }
+  Rejected reject() {
+    OpenReview review =
+        reviews.open(reviews.scope_of({.workspace_id = "w", .workspace_path = place}));
+    return reject_session(review, id, false);
+  }
 };
 
 TEST_F(ParkedTest, ComesBackWhereCommandsHaveTakenIt) {
@@ -334,20 +345,16 @@ TEST_F(ParkedTest, ComesBackWhereNobodyHasHeardOfTheEndOfACommand) {
 
 TEST_F(ParkedTest, ComesBackWhenItsLinesAreRejected) {
   const auto before = parked();
-  work.write("part/file", "agent's");
-  record(0, {"part/file", {true, {}, "0"}, {true, {}, "agent's"}});
-  run_tools({"git checkout part/file; git stash pop"});
-  EXPECT_EQ(read_file(place / "part/file"), "3\n");
-  OpenReview review =
-      reviews.open(reviews.scope_of({.workspace_id = "w", .workspace_path = place}));
-  reject_session(review, id, false);
+  take_over_an_edit();
+  reject();
   EXPECT_EQ(parked(), before);
 }
 
 TEST_F(ParkedTest, IsNamedWhereItCantComeBack) {
   const std::string commit = work.git({"rev-parse", "stash"});
-  run_tools({"git stash drop"});
+  take_over_an_edit();
   work.write(".git/refs/stash.lock", "");
+  EXPECT_THAT(reject().remarks, testing::ElementsAre(testing::HasSubstr(commit)));
   EXPECT_THROW(roll_back("t0"), Failure);
   const Json done = rewind("t0", RewindWorkspaceScope::conversation_and_workspace);
   EXPECT_THAT(write_json(done["unrestoredReasons"]),

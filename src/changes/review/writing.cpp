@@ -508,20 +508,18 @@ Writing::Writer Writing::writer(const OpenReview& review, const fs::path& place,
 // Whoever has a tool that still runs looks at his files when that ends. By then nobody sees that
 // one has changed while this tool ran, too.
 void Writing::look_at_files_of_others(const OpenReview& review) {
-  std::set<fs::path> files;
   for (const TurnSteps& session : steps_since(review, earliest())) {
     if (session.session_id == by_.session_id ||
         std::ranges::none_of(session.steps, &TurnStep::is_running)) {
       continue;
     }
     for (const TurnStep& it : session.steps) {
-      if (it.file_path) files.insert(review.place_of(*it.file_path));
-    }
-  }
-  for (const fs::path& file : files) {
-    std::error_code error;
-    if (last_change(file) + kClockTick >= earliest()) {
-      unclear_.insert(fs::weakly_canonical(file, error));
+      if (!it.file_path) continue;
+      const fs::path file = review.place_of(*it.file_path);
+      std::error_code error;
+      if (last_change(file) + kClockTick >= earliest()) {
+        unclear_.insert(fs::weakly_canonical(file, error));
+      }
     }
   }
 }

@@ -134,8 +134,11 @@ Writing::Writing(std::shared_ptr<const ChangeRecording> recording, TurnOfTool by
   begun_at_ms_ = change_time_from_now();
   // What commands do on another machine nobody can see.
   if (recording_->scope.is_remote) return;
-  // An agent that tells of a tool when it runs may have begun right after the last one.
-  parked_ = by_.begun_at_ms > 0 ? between_->lock()->parked : parked_in(recording_->root);
+  parked_ = parked_in(recording_->root);
+  // An agent that tells of a tool when it runs may have changed that already.
+  if (by_.begun_at_ms > 0 && parked_at(recording_->root) + kClockTick >= by_.begun_at_ms) {
+    parked_ = between_->lock()->parked;
+  }
   ask_clock_of(recording_->root);
   const bool is_kept = recording_->beside_tool(by_, false);
   // Git takes a while, and others wait for the review. A session that has edited anything has

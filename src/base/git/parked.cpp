@@ -10,6 +10,7 @@
 
 #include "base/async/wait.h"
 #include "base/failure.h"
+#include "base/files/change_time.h"
 #include "base/files/read_file.h"
 #include "base/files/replace_file.h"
 #include "base/git/linked_tree.h"
@@ -96,6 +97,14 @@ Parked parked_in(const fs::path& directory) {
   std::erase_if(all, std::not_fn(is_parked));
   for (std::string& it : all) it = to_utf8(it);  // as records can have it
   return all;
+}
+
+std::uint64_t parked_at(const fs::path& directory) {
+  const auto at = references_of(directory);
+  if (!at) return 0;
+  // Git removes the log with the last entry.
+  const std::uint64_t changed = change_time(*at / "logs/refs/stash");
+  return changed > 0 ? changed : change_time(*at / "logs/refs");
 }
 
 Parked without_parked(Parked all, const Parked& others) {

@@ -2,6 +2,7 @@
 // tree: whoever lets one run looks before and after, and can park again what has gone.
 #pragma once
 
+#include <cstdint>
 #include <filesystem>
 #include <string>
 #include <vector>
@@ -14,6 +15,8 @@ using Parked = std::vector<std::string>;
 
 // Of the working tree around a directory. Runs no git. Never fails.
 Parked parked_in(const std::filesystem::path& directory);
+// The latest time at which that may have changed, as change_time() has it.
+std::uint64_t parked_at(const std::filesystem::path& directory);
 
 // Those of `all` whose commits the others don't have.
 Parked without_parked(Parked all, const Parked& others);

@@ -11,7 +11,7 @@ Json done(const char* message) { return {{"success", true}, {"message", message}
 // What was rejected comes back by "rewind_session_to_turn".
 Json done(const char* message, const Rejected& rejected) {
   std::vector<std::string> told = {message};
-  told.insert(told.end(), rejected.unclear.begin(), rejected.unclear.end());
+  told.insert(told.end(), rejected.remarks.begin(), rejected.remarks.end());
   return {{"success", true}, {"message", joined(told, "\n")}, {"undoSnapshotId", rejected.undo_id}};
 }
 JsonArray files_of(const Rejected& rejected) {
@@ -93,7 +93,7 @@ void add_decision_commands(Router& router, ReviewStore& reviews) {
       call.events().emit("session_rolled_back", std::move(event));
     }
     std::vector<std::string> stays = rejected.left;
-    stays.insert(stays.end(), rejected.unclear.begin(), rejected.unclear.end());
+    stays.insert(stays.end(), rejected.remarks.begin(), rejected.remarks.end());
     if (!stays.empty()) {
       const char* const others = rejected.files.empty() ? "" : "\nAll other files were taken back";
       throw Failure(joined(stays, "\n") + others);

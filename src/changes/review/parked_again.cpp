@@ -1,7 +1,12 @@
 #include "changes/review/parked_again.h"
 
+#include <string_view>
+
 #include "base/files/json_file.h"
 #include "base/json/record_code.h"
+#include "base/log/log.h"
+#include "base/text/fill_in.h"
+#include "base/text/lines.h"
 #include "changes/review/noted_path.h"
 
 namespace brask {
@@ -38,6 +43,27 @@ Parked taken_from_stash(const std::vector<TurnStep>& steps,
     own.insert(own.end(), it.parked.begin(), it.parked.end());
   }
   return taken;
+}
+
+std::map<std::string, std::string> park_again(const fs::path& workspace, const Parked& taken,
+                                              Parked& parked) {
+  if (taken.empty()) return {};
+  try {
+    parked = park_again(workspace, taken);
+  } catch (const std::exception& failure) {
+    log_warning("changes", "What was parked isn't so again: " + std::string(failure.what()));
+  }
+  std::map<std::string, std::string> reasons;
+  for (const std::string& it : without_parked(taken, parked_in(workspace))) {
+    std::string_view message = it;
+    const std::string_view facts = take_until('\t', message);
+    const std::string commit(facts.substr(facts.find(' ') + 1, facts.find(' ')));
+    reasons.emplace("git stash: " + std::string(message),
+                    fill_in("A command has taken it from the stash, and it can't be put back "
+                            "there. \"git stash apply {}\" brings its changes",
+                            commit));
+  }
+  return reasons;
 }
 
 void note_parked_again(const fs::path& undo, const fs::path& workspace, const Parked& entries) {

@@ -4,6 +4,7 @@
 
 #include <filesystem>
 #include <functional>
+#include <map>
 #include <optional>
 #include <string>
 #include <vector>
@@ -16,6 +17,11 @@ namespace brask {
 // What these turns have taken in all, but for what they had parked themselves.
 Parked taken_from_stash(const std::vector<TurnStep>& steps,
                         const std::function<bool(const TurnStep&)>& is_meant);
+
+// Parks again what was taken. Only that is in `parked` then; the result says of all else how the
+// user gets it. Never throws.
+std::map<std::string, std::string> park_again(const std::filesystem::path& workspace,
+                                              const Parked& taken, Parked& parked);
 
 // Keeps in the directory of an undo what was parked again with it. Throws Failure or
 // std::system_error, like the next.

@@ -370,22 +370,26 @@ void note_taken_back(const OpenReview& review, const SessionEdits& session,
 
 // Parks again what commands had taken from the stash whose edits were taken back.
 void park_again(const OpenReview& review, const SessionEdits& session, const auto& is_rejected,
-                const std::string& undo_id) {
+                Rejected& rejected) {
   if (review.index().connection_id) return;
   std::set<std::optional<std::string>> turns;
   for (const OperationRecord& it : session.operations) {
     if (may_change_unseen(effect_of(it.tool_name)) && is_rejected(it)) turns.insert(it.turn_id);
   }
   if (turns.empty()) return;
+  const auto noted = TurnSteps::read(review.directory(), session.session_id);
+  const Parked taken =
+      taken_from_stash(noted.steps, [&](const TurnStep& it) { return turns.contains(it.turn_id); });
+  const fs::path workspace = review.index().workspace_path;
+  Parked parked;
+  for (const auto& [entry, reason] : brask::park_again(workspace, taken, parked)) {
+    rejected.remarks.push_back(entry + ": " + reason);
+  }
   try {
-    const auto noted = TurnSteps::read(review.directory(), session.session_id);
-    const Parked taken = taken_from_stash(
-        noted.steps, [&](const TurnStep& it) { return turns.contains(it.turn_id); });
-    const fs::path workspace = review.index().workspace_path;
-    note_parked_again(review.undos().directory_of(session.session_id, undo_id), workspace,
-                      brask::park_again(workspace, taken));
-  } catch (const std::exception& failure) {
-    log_warning("changes", "What was parked isn't so again: " + std::string(failure.what()));
+    note_parked_again(review.undos().directory_of(session.session_id, rejected.undo_id), workspace,
+                      parked);
+  } catch (const std::exception& failure) {  // whoever takes this back finds it parked still
+    log_warning("changes", "Can't note what is parked again: " + std::string(failure.what()));
   }
 }
 
@@ -427,12 +431,12 @@ Rejected reject(OpenReview& review, SessionEdits& session, const auto& is_reject
   for (const auto& [place, all] : edits) taking_back.add(place, all);
   Rejected rejected = taking_back.apply(session.session_id);
   std::erase_if(edits, [&](const auto& it) { return taking_back.stays(it.first); });
-  rejected.unclear = unclear_files(TurnSteps::read(review.directory(), session.session_id), edits);
+  rejected.remarks = unclear_files(TurnSteps::read(review.directory(), session.session_id), edits);
   const auto is_back = [&](const OperationRecord& it) {
     return is_rejected(it) && !taking_back.stays(place_of(it));
   };
   note_taken_back(review, session, taking_back, is_back, place_of);
-  park_again(review, session, is_back, rejected.undo_id);
+  park_again(review, session, is_back, rejected);
   forget(review, session, is_back);
   review.save();
   return rejected;
@@ -562,7 +566,7 @@ Rejected reject_operation(OpenReview& review, const std::string& session_id,
   rewrite_steps(noted, review, operation, digests, taking_back, now);
   noted.save(review.directory());
   const auto is_this_one = [&](const auto& it) { return it.operation_id == operation_id; };
-  park_again(review, session, is_this_one, rejected.undo_id);
+  park_again(review, session, is_this_one, rejected);
   forget(review, session, is_this_one);
   review.save_and_clean();
   return rejected;

@@ -30,8 +30,9 @@ struct Rejected {
   std::vector<std::string> files = {};
   std::string undo_id = {};            // by which what they held comes back; see undo()
   std::vector<std::string> left = {};  // why others stay; only where all edits are rejected
-  // Of those that went back, which may still have what commands of the session have written.
-  std::vector<std::string> unclear = {};
+  // What else the user has to hear, such as of files that went back and may still have what
+  // commands of the session have written.
+  std::vector<std::string> remarks = {};
 };
 Rejected reject_session(OpenReview& review, const std::string& session_id, bool forget_session);
 Rejected reject_file(OpenReview& review, const std::string& session_id,

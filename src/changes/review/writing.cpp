@@ -45,6 +45,16 @@ bool has_new_link(const fs::path& path, std::uint64_t since) {
   });
 }
 
+// When a file was last changed; of one that is gone, when that may have happened.
+std::uint64_t last_change(fs::path file) {
+  std::uint64_t changed = change_time(file);
+  while (changed == 0 && file.has_relative_path()) {
+    file = file.parent_path();
+    changed = change_time(file);
+  }
+  return changed;
+}
+
 // The files of commits that have come since that one and that nobody has made here, as by a pull.
 std::set<fs::path> brought_since(const fs::path& root, const std::string& head,
                                  std::uint64_t moment) {
@@ -124,8 +134,11 @@ Writing::Writing(std::shared_ptr<const ChangeRecording> recording, TurnOfTool by
   begun_at_ms_ = change_time_from_now();
   // What commands do on another machine nobody can see.
   if (recording_->scope.is_remote) return;
-  // An agent that tells of a tool when it runs may have begun right after the last one.
-  parked_ = by_.begun_at_ms > 0 ? between_->lock()->parked : parked_in(recording_->root);
+  parked_ = parked_in(recording_->root);
+  // An agent that tells of a tool when it runs may have changed that already.
+  if (by_.begun_at_ms > 0 && parked_at(recording_->root) + kClockTick >= by_.begun_at_ms) {
+    parked_ = between_->lock()->parked;
+  }
   ask_clock_of(recording_->root);
   const bool is_kept = recording_->beside_tool(by_, false);
   // Git takes a while, and others wait for the review. A session that has edited anything has
@@ -498,21 +511,18 @@ Writing::Writer Writing::writer(const OpenReview& review, const fs::path& place,
 // Whoever has a tool that still runs looks at his files when that ends. By then nobody sees that
 // one has changed while this tool ran, too.
 void Writing::look_at_files_of_others(const OpenReview& review) {
-  std::set<fs::path> files;
   for (const TurnSteps& session : steps_since(review, earliest())) {
     if (session.session_id == by_.session_id ||
         std::ranges::none_of(session.steps, &TurnStep::is_running)) {
       continue;
     }
     for (const TurnStep& it : session.steps) {
-      if (it.file_path) files.insert(review.place_of(*it.file_path));
-    }
-  }
-  for (const fs::path& file : files) {
-    const std::uint64_t changed = change_time(file);  // 0 when it's gone
-    std::error_code error;
-    if (changed == 0 || changed + kClockTick >= earliest()) {
-      unclear_.insert(fs::weakly_canonical(file, error));
+      if (!it.file_path) continue;
+      const fs::path file = review.place_of(*it.file_path);
+      std::error_code error;
+      if (last_change(file) + kClockTick >= earliest()) {
+        unclear_.insert(fs::weakly_canonical(file, error));
+      }
     }
   }
 }

@@ -68,7 +68,7 @@ struct WritingTest : testing::Test {
     try {
       const Rejected rejected = reject_file(review, session, name);
       if (rejected.files.empty()) return "not on record";
-      return text(name) + (rejected.unclear.empty() ? "" : "and says so");
+      return text(name) + (rejected.remarks.empty() ? "" : "and says so");
     } catch (const Failure&) {
       return "refused";
     }
@@ -361,6 +361,30 @@ TEST_F(WritingTest, KeepsWhatAnotherCommandHasWrittenDuringALongOne) {
     }
     EXPECT_EQ(reject("f"), writes ? old + "somebody's\nthe command's\nand says so" : old);
   }
+}
+
+// What is gone for long wasn't removed by a command that has only just begun.
+TEST_F(WritingTest, TakesBackAFileThatACommandHasMadeOnceMore) {
+  {
+    const auto watch = begin("Edit");
+    watch->name("out/f");
+    fs::create_directory(root / "out");
+    write("out/f", "built\n");
+  }
+  {
+    const auto command = begin("ExecCommand");
+    fs::remove_all(root / "out");
+  }
+  const auto pause = [] { sleep_for(std::chrono::milliseconds(3 * kClockTick)); };
+  pause();
+  {
+    const auto command = begin("ExecCommand");
+    begin("ExecCommand", "other")->end();
+    pause();
+    fs::create_directory(root / "out");
+    write("out/f", "built again\n");
+  }
+  EXPECT_EQ(reject("out/f"), "none");
 }
 
 // It would be in the user's next commit.

@@ -10,7 +10,6 @@
 #include "base/git/linked_tree.h"
 #include "base/git/run_git.h"
 #include "base/log/log.h"
-#include "base/text/fill_in.h"
 #include "base/text/lines.h"
 #include "base/text/trim.h"
 #include "changes/checkpoints/on_disk.h"
@@ -125,26 +124,6 @@ std::optional<std::string> find_rebased(const RetiredWork& work) {
     return is_theirs ? std::optional(ref) : std::nullopt;
   }
   return std::nullopt;
-}
-
-Reasons park_again(const RetiredWork& work, Parked& parked) {
-  if (work.unparked.empty()) return {};
-  try {
-    parked = brask::park_again(work.workspace, work.unparked);
-  } catch (const std::exception& failure) {
-    log_warning("changes", "What was parked isn't so again: " + std::string(failure.what()));
-  }
-  Reasons reasons;
-  for (const std::string& it : without_parked(work.unparked, parked_in(work.workspace))) {
-    std::string_view message = it;
-    const std::string_view facts = take_until('\t', message);
-    const std::string commit(facts.substr(facts.find(' ') + 1, facts.find(' ')));
-    reasons.emplace("git stash: " + std::string(message),
-                    fill_in("A command has taken it from the stash, and it can't be put back "
-                            "there. \"git stash apply {}\" brings its changes",
-                            commit));
-  }
-  return reasons;
 }
 
 void tidy_index(const RetiredWork& work, const std::vector<std::string>& files,

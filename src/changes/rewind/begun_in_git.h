@@ -1,5 +1,4 @@
-// What the turns that go have begun in git and left there: a merge, a rebase, what is staged. And
-// what they have taken from the stash.
+// What the turns that go have begun in git and left there: a merge, a rebase, what is staged.
 #pragma once
 
 #include <map>
@@ -23,9 +22,5 @@ std::optional<std::string> find_rebased(const RetiredWork& work);
 // Never throws.
 void tidy_index(const RetiredWork& work, const std::vector<std::string>& files,
                 const std::map<std::string, std::string>& renamed = {});
-
-// Parks again what the turns have taken from the stash. Only that is in `parked` then; the result
-// says of all else how the user gets it. Never throws.
-Reasons park_again(const RetiredWork& work, Parked& parked);
 
 }  // namespace brask

@@ -442,7 +442,7 @@ GoneBack SessionRewind::go_back(const RewindSessionToTurnRequest& request, const
   Parked parked;
   try {
     // First, since the files may lose it.
-    for (const auto& [entry, reason] : park_again(files.work, parked)) {
+    for (const auto& [entry, reason] : park_again(workspace, files.work.unparked, parked)) {
       if (request.is_strict) throw Failure(reason);
       done.left.insert(entry);
       done.reasons.emplace(entry, reason);

@@ -5,6 +5,7 @@
 
 #include "agent/history/session_tree.h"
 #include "base/async/wait.h"
+#include "base/files/change_time.h"
 #include "base/files/read_file.h"
 #include "base/git/test_repository.h"
 #include "base/text/lines.h"
@@ -272,14 +273,14 @@ struct ParkedTest : RollbackTest {
     const auto lines = split_lines(told);
     return {lines.begin(), lines.end()};
   }
-  auto watch() {
+  ChangeRecorder recorder() {
     return ChangeRecorder(
-               {.store = reviews,
-                .scope = reviews.scope_of({.workspace_id = "w", .workspace_path = place}),
-                .root = place,
-                .events = events})
-        .watch({id, "t0", 1, "ExecCommand"});
+        {.store = reviews,
+         .scope = reviews.scope_of({.workspace_id = "w", .workspace_path = place}),
+         .root = place,
+         .events = events});
   }
+  auto watch() { return recorder().watch({id, "t0", 1, "ExecCommand"}); }
   void run_tools(const std::vector<std::string>& tools) {
     capture(0, TurnCheckpointBoundary::before_turn);
     for (const std::string& lines : tools) {
@@ -288,6 +289,17 @@ struct ParkedTest : RollbackTest {
     }
     capture(0, TurnCheckpointBoundary::after_turn);
     save(0);
+  }
+  void take_over_an_edit() {
+    work.write("part/file", "agent's");
+    record(0, {"part/file", {true, {}, "0"}, {true, {}, "agent's"}});
+    run_tools({"git checkout part/file; git stash pop"});
+    EXPECT_EQ(read_file(place / "part/file"), "3\n");
+  }
+  Rejected reject() {
+    OpenReview review =
+        reviews.open(reviews.scope_of({.workspace_id = "w", .workspace_path = place}));
+    return reject_session(review, id, false);
   }
 };
 
@@ -334,20 +346,33 @@ TEST_F(ParkedTest, ComesBackWhereNobodyHasHeardOfTheEndOfACommand) {
 
 TEST_F(ParkedTest, ComesBackWhenItsLinesAreRejected) {
   const auto before = parked();
-  work.write("part/file", "agent's");
-  record(0, {"part/file", {true, {}, "0"}, {true, {}, "agent's"}});
-  run_tools({"git checkout part/file; git stash pop"});
-  EXPECT_EQ(read_file(place / "part/file"), "3\n");
-  OpenReview review =
-      reviews.open(reviews.scope_of({.workspace_id = "w", .workspace_path = place}));
-  reject_session(review, id, false);
+  take_over_an_edit();
+  reject();
+  EXPECT_EQ(parked(), before);
+}
+
+// The agents of other programs tell of a tool when it may have begun already.
+TEST_F(ParkedTest, ComesBackWhereTheUserHasParkedItDuringTheTurn) {
+  ChangeRecorder changes = recorder();
+  capture(0, TurnCheckpointBoundary::before_turn);
+  shell("echo 4 > part/file; git stash push -m 4th");
+  const auto before = parked();
+  for (const char* line : {"true", "git stash pop"}) {
+    sleep_for(std::chrono::milliseconds(4 * kClockTick));
+    const auto command = changes.watch({id, "t0", 1, "ExecCommand", change_time_from_now()});
+    shell(line);
+  }
+  capture(0, TurnCheckpointBoundary::after_turn);
+  save(0);
+  rewind("t0", RewindWorkspaceScope::conversation_and_workspace);
   EXPECT_EQ(parked(), before);
 }
 
 TEST_F(ParkedTest, IsNamedWhereItCantComeBack) {
   const std::string commit = work.git({"rev-parse", "stash"});
-  run_tools({"git stash drop"});
+  take_over_an_edit();
   work.write(".git/refs/stash.lock", "");
+  EXPECT_THAT(reject().remarks, testing::ElementsAre(testing::HasSubstr(commit)));
   EXPECT_THROW(roll_back("t0"), Failure);
   const Json done = rewind("t0", RewindWorkspaceScope::conversation_and_workspace);
   EXPECT_THAT(write_json(done["unrestoredReasons"]),

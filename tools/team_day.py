@@ -289,6 +289,10 @@ class Day:
         self.run("git stash pop -q")
         if self.world.run("git ls-files -u"):  # he keeps both sides
             self.run(f"{BOTH_SIDES}; git reset -q; git stash drop -q")
+        # Git also brings back a file that was staged under one name and renamed before he parked it, beside the renamed one.
+        texts = [words_in(text) for text in files_in(self.project).values()]
+        copied = {word for word, fate in self.fates.items() if fate == "open" and sum(word in it for it in texts) > 1}
+        self.fates |= dict.fromkeys(copied, "his")
         return self.has_moved()
 
     def parked(self):

@@ -113,6 +113,30 @@ TEST(CaptureWorkspace, NamesWhatNoCheckpointWouldHave) {
   EXPECT_EQ(left_out(true), (Names{".env", "data", "large", "new"}));
 }
 
+// Git tells how long a text is in its repository, which its filters may change.
+TEST(CaptureWorkspace, TellsOfManyFilesAtOnceWhatEachHeldOnDisk) {
+  const TestRepository work;
+  const TemporaryDirectory data;
+  work.write(".gitattributes", "*.bat text eol=crlf\n");
+  work.write(".gitignore", "ignored\n");
+  const std::map<std::string, std::string> texts = {{"a.bat", "1\r\n2\r\n"},
+                                                    {"b c", "1\n2"},
+                                                    {"empty", ""},
+                                                    {"in/two\nlines.bat", "\r\n\r\n"},
+                                                    {"saved", "2\n"}};
+  for (const auto& [path, text] : texts) work.write(path, path == "saved" ? "1\n" : text);
+  work.commit();
+  work.write("saved", "2\n");
+  work.write("ignored", "1\n");
+  FilePaths paths = {"ignored", "missing"};
+  for (const auto& [path, text] : texts) paths.insert(path);
+  const auto snapshot = capture_workspace(work.path(), data.path(), "s", "1");
+  const FileStates states = states_in_snapshot(snapshot, paths);
+  for (const auto& [path, text] : texts) EXPECT_EQ(states.at(path).content, text) << path;
+  EXPECT_FALSE(states.at("missing").exists);
+  EXPECT_FALSE(states.contains("ignored"));
+}
+
 // Anybody may have set up a project that was unpacked, and left something out for git to fetch.
 TEST(CaptureWorkspace, StartsNoProgramOfTheProject) {
   const TestRepository work;

@@ -3,9 +3,13 @@
 #include <algorithm>
 #include <set>
 #include <system_error>
+#include <utility>
 
+#include "base/crypto/random.h"
 #include "base/files/is_within.h"
+#include "base/git/git_error.h"
 #include "base/git/run_git.h"
+#include "base/text/lines.h"
 #include "changes/checkpoints/checkpoint_trees.h"
 #include "changes/checkpoints/on_disk.h"
 #include "changes/checkpoints/own_repository.h"
@@ -17,54 +21,127 @@ namespace fs = std::filesystem;
 
 namespace {
 
-// As "ls-tree" tells it, of a file that isn't among those of the snapshot. Empty when there was
-// none.
-std::string committed_entry(const CheckpointSnapshot& snapshot, const std::string& path) {
+// As "ls-tree" tells it, of files that aren't among those of the snapshot. Nothing of those that
+// there weren't.
+std::string committed_entries(const CheckpointSnapshot& snapshot, const FilePaths& paths) {
   const auto& tree = snapshot.store ? snapshot.head_tree : snapshot.checkpoint_commit;
-  if (!tree) return "";
-  return git_bytes(snapshot.workspace_path,
-                   {"--literal-pathspecs", "ls-tree", "-z", *tree, "--", path});
+  std::string entries;
+  if (!tree) return entries;
+  constexpr std::ptrdiff_t kMostNames = 1000;  // for one command line
+  for (auto at = paths.begin(); at != paths.end();) {
+    std::vector<std::string> arguments = {"--literal-pathspecs", "ls-tree", "-z", *tree, "--"};
+    for (std::ptrdiff_t count = 0; count < kMostNames && at != paths.end(); ++count) {
+      arguments.push_back(*at++);
+    }
+    entries += git_bytes(snapshot.workspace_path, std::move(arguments));
+  }
+  return entries;
+}
+
+// Texts as git puts them into a working tree, by their ids and the paths of their files.
+std::vector<std::string> checked_out(
+    const std::string& workspace, const std::vector<std::pair<std::string, std::string>>& files) {
+  std::vector<std::string> texts;
+  if (files.empty()) return texts;
+  // Git tells how long each is before its filters, and not behind them. So it's asked after each
+  // for an object that there isn't, and the answer marks the end.
+  const std::string nothing = new_uuid();
+  std::string names;
+  for (auto [id, path] : files) {
+    std::ranges::replace(path, '\n', ' ');  // the filters go by folders and endings
+    names += id + " " + path + "\n" + nothing + "\n";
+  }
+  const std::string all =
+      git_bytes(workspace, {"cat-file", "--batch", "--filters"}, {.input = std::move(names)});
+  const std::string mark = "\n" + nothing + " missing\n";
+  std::string_view rest = all;
+  for (const auto& [id, path] : files) {
+    const bool is_there = !take_until('\n', rest).ends_with(" missing");
+    const std::size_t end = rest.find(mark);
+    if (!is_there || end == rest.npos) {
+      throw GitError(GitError::command_failed, "Git has lost what was committed of " + path);
+    }
+    texts.emplace_back(rest.substr(0, end));
+    rest.remove_prefix(end + mark.size());
+  }
+  return texts;
 }
 
 }  // namespace
 
 bool has_file(const CheckpointSnapshot& snapshot, const std::string& path) {
   const auto changed = std::ranges::find(snapshot.files, path, &CheckpointFileRecord::path);
-  return changed == snapshot.files.end() ? !committed_entry(snapshot, path).empty()
+  return changed == snapshot.files.end() ? !committed_entries(snapshot, {path}).empty()
                                          : !changed->deleted;
 }
 
 std::optional<FileState> file_in_snapshot(const CheckpointSnapshot& snapshot,
                                           const fs::path& file) {
   const fs::path& workspace = snapshot.workspace_path;
-  if (!snapshot.checkpoint_commit || file == workspace || !is_within(file, workspace)) {
-    return std::nullopt;
-  }
-  const std::string path = file.lexically_relative(workspace);
+  if (file == workspace || !is_within(file, workspace)) return std::nullopt;
+  const FileStates states = states_in_snapshot(snapshot, {file.lexically_relative(workspace)});
+  return states.empty() ? std::nullopt : std::optional(states.begin()->second);
+}
+
+FileStates states_in_snapshot(const CheckpointSnapshot& snapshot, FilePaths paths) {
+  FileStates states;
+  if (!snapshot.checkpoint_commit) return states;
   for (const CheckpointOmission& it : snapshot.omissions) {
-    if (it.path == path || path.starts_with(it.path + "/")) return std::nullopt;
+    paths.erase(it.path);
+    const std::string below = it.path + "/";
+    auto at = paths.lower_bound(below);
+    while (at != paths.end() && at->starts_with(below)) at = paths.erase(at);
   }
-  const auto changed = std::ranges::find(snapshot.files, path, &CheckpointFileRecord::path);
-  if (changed != snapshot.files.end()) {
-    if (changed->deleted) return FileState();
-    return FileState{
-        .exists = true,
-        .mode = changed->permissions,
-        .content = git_in(place_of(snapshot), {"cat-file", "blob", changed->blob_oid.value()})};
+  std::vector<const CheckpointFileRecord*> captured;
+  std::vector<std::string> ids;
+  for (const CheckpointFileRecord& it : snapshot.files) {
+    if (paths.erase(it.path) == 0) continue;
+    if (it.deleted) {
+      states.emplace(it.path, FileState());
+    } else {
+      captured.push_back(&it);
+      ids.push_back(it.blob_oid.value());
+    }
   }
-  const std::string entry = committed_entry(snapshot, path);
-  if (entry.starts_with("100")) {
+  const Blobs blobs(place_of(snapshot), ids);
+  for (std::size_t at = 0; at < captured.size(); ++at) {
+    const auto& text = blobs.texts()[at];
+    const std::string& path = captured[at]->path;
+    if (!text)
+      throw GitError(GitError::command_failed, "A checkpoint has lost its text of " + path);
+    states.emplace(path, FileState{.exists = true,
+                                   .mode = captured[at]->permissions,
+                                   .content = std::string(*text)});
+  }
+  std::vector<std::pair<std::string, std::string>> committed;
+  const std::string entries = committed_entries(snapshot, paths);
+  for (const std::string_view entry : split_records(entries)) {
     // "100644 blob {id}\t{path}"
-    const std::string id = entry.substr(12, entry.find('\t') - 12);
+    const std::size_t tab = entry.find('\t');
+    const std::string path(entry.substr(tab + 1));
+    if (paths.erase(path) == 0 || !entry.starts_with("100")) continue;
     const bool is_program = entry.starts_with("100755");
-    return FileState{
-        .exists = true,
-        .mode = snapshot.permissions ? snapshot.permissions->of(path, is_program) : std::nullopt,
-        .content = git_bytes(workspace, {"cat-file", "--filters", "--path=" + path, id})};
+    committed.emplace_back(entry.substr(12, tab - 12), path);
+    states.emplace(
+        path, FileState{.exists = true,
+                        .mode = snapshot.permissions ? snapshot.permissions->of(path, is_program)
+                                                     : std::nullopt});
   }
-  if (!entry.empty()) return std::nullopt;
-  const Output ignored = run_git(workspace, {"check-ignore", "-q", "--no-index", "--", path});
-  return ignored.status.code == 1 ? std::optional(FileState()) : std::nullopt;
+  const auto texts = checked_out(snapshot.workspace_path, committed);
+  for (std::size_t at = 0; at < texts.size(); ++at) {
+    states.at(committed[at].second).content = texts[at];
+  }
+  if (paths.empty()) return states;
+  std::string names;
+  for (const std::string& path : paths) names += path + '\0';
+  const Output ignored =
+      run_git(snapshot.workspace_path, {"check-ignore", "--no-index", "-z", "--stdin"},
+              {.input = std::move(names)});
+  constexpr int kNone = 1;
+  if (!ignored.status.success() && ignored.status.code != kNone) return states;
+  for (const std::string_view path : split_records(ignored.text)) paths.erase(std::string(path));
+  for (const std::string& path : paths) states.emplace(path, FileState());
+  return states;
 }
 
 std::vector<fs::path> files_in_snapshot(const CheckpointSnapshot& snapshot,

@@ -2,7 +2,10 @@
 #pragma once
 
 #include <filesystem>
+#include <functional>
+#include <map>
 #include <optional>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -11,10 +14,17 @@
 
 namespace brask {
 
+using FilePaths = std::set<std::string, std::less<>>;  // from the top of the workspace, with "/"
+
 // What a file held then, by its path without links. Nothing when the snapshot can't tell, as of a
 // file that git is to ignore. Throws Failure.
 std::optional<FileState> file_in_snapshot(const CheckpointSnapshot& snapshot,
                                           const std::filesystem::path& file);
+
+// The same of many files, by their paths from the top: git is asked for all at once. Has only those
+// of which the snapshot can tell.
+using FileStates = std::map<std::string, FileState>;
+FileStates states_in_snapshot(const CheckpointSnapshot& snapshot, FilePaths paths);
 
 // The files that a folder held then, by its path without links, as far as the snapshot knows.
 std::vector<std::filesystem::path> files_in_snapshot(const CheckpointSnapshot& snapshot,

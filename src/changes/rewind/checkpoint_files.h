@@ -8,11 +8,10 @@
 #include <string_view>
 
 #include "changes/checkpoints/checkpoint_records.h"
+#include "changes/checkpoints/snapshot_files.h"
 #include "changes/rewind/rollback_journal.h"
 
 namespace brask {
-
-using FilePaths = std::set<std::string, std::less<>>;  // from the top of the workspace, with "/"
 
 // Whether a file lies in one of these folders, however deep.
 bool is_in_any(std::string_view path, const FilePaths& folders);

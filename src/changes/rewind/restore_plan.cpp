@@ -63,6 +63,11 @@ class Planner {
       return it.second.is_doubtful;
     });
     plan_.renamed = find_renamed();
+    std::map<std::string, Whereabouts> elsewhere;
+    for (const auto& [path, file] : files_) {
+      if (file.now && !file.now->is_as_left()) elsewhere.emplace(path, *file.now);
+    }
+    done_elsewhere_ = edits_by_doings(elsewhere, work_);
     const auto put_aside = find_put_aside();
     follow_moved();
     for (const auto& [path, file] : files_) {
@@ -260,8 +265,8 @@ class Planner {
     std::map<fs::path, AbsentEdits> absent;
     const auto add = [&](const std::string& path, const auto& all, std::uint64_t since) {
       const fs::path place = work_.workspace / path;
-      if (!all || all->empty()) return;
-      const auto may_be_in = [all = *all](const FileState& state) {
+      if (all.empty()) return;
+      const auto may_be_in = [all](const FileState& state) {
         const auto rest = without(state, all);
         return state.exists && (!rest || !has_same_content(*rest, state));
       };
@@ -270,12 +275,12 @@ class Planner {
     for (const auto& [path, edits] : work_.edits) {
       if (plan_.renamed.contains(path)) continue;
       if (digest_at(work_.workspace / path) == edits.back().after) continue;
-      add(path, edits_of(path), edits.front().begun_at_ms);
+      add(path, edits_of(path).value_or(std::vector<FileMutation>()), edits.front().begun_at_ms);
     }
-    for (const auto& [path, file] : files_) {
-      if (!file.now || !file.now->is_removed_by_others || work_.edits.contains(path)) continue;
-      add(path, file.now->edits(work_),
-          work_.moments[file.now->doings.front().moment].captured_at_ms);
+    for (const auto& [path, all] : done_elsewhere_) {
+      const Whereabouts& now = *files_.at(path).now;
+      if (!now.is_removed_by_others || work_.edits.contains(path)) continue;
+      add(path, all, work_.moments[now.doings.front().moment].captured_at_ms);
     }
     return other_branches_with(absent);
   }
@@ -380,9 +385,10 @@ class Planner {
   // moved it, it stays. False when nobody can tell whose all of it is.
   bool take_back(const std::string& path, const Whereabouts& now) {
     if (!now.is_clear || (now.is_moved_by_turns && now.is_moved_by_others)) return false;
-    const auto all = now.edits(work_);
-    if (!all) return false;
-    if (!take_out(*all, now.path, now.is_moved_by_turns ? path : now.path, true)) return false;
+    const auto all = done_elsewhere_.find(path);
+    if (all == done_elsewhere_.end()) return false;
+    if (!take_out(all->second, now.path, now.is_moved_by_turns ? path : now.path, true))
+      return false;
     if (now.is_moved_by_others) plan_.renamed.emplace(path, now.path);
     return true;
   }
@@ -642,6 +648,8 @@ class Planner {
   const RetiredWork& work_;
   std::map<std::string, RetiredFile> files_;
   std::set<std::string> followed_;  // all is said of these
+  // What commands have done to files that others have moved, changed or removed since.
+  std::map<std::string, std::vector<FileMutation>> done_elsewhere_;
   std::map<std::string, FileChange> changes_;
   RestorePlan plan_;
 };

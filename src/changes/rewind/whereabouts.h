@@ -3,7 +3,7 @@
 #pragma once
 
 #include <cstddef>
-#include <optional>
+#include <map>
 #include <string>
 #include <vector>
 
@@ -31,8 +31,11 @@ struct Whereabouts {
   bool is_as_left() const {
     return !is_moved_by_others && !is_changed_by_others && !is_removed_by_others;
   }
-  // What these doings have made of the text. Nothing when no checkpoint tells.
-  std::optional<std::vector<FileMutation>> edits(const RetiredWork& work) const;
 };
+
+// What the doings have made of the texts, by the keys of the files. Has only those of which the
+// checkpoints can tell. Throws GitError.
+std::map<std::string, std::vector<FileMutation>> edits_by_doings(
+    const std::map<std::string, Whereabouts>& files, const RetiredWork& work);
 
 }  // namespace brask

@@ -324,6 +324,30 @@ TEST_P(BesideOthers, TakesBackNothingOfTheirs) {
   if (knows_all) EXPECT_EQ(done["unrestoredFiles"], JsonArray{"edited"});
 }
 
+// Two chats run commands at the same time, and both go back.
+TEST_F(RewindTest, LeavesWhatNobodyCanTellApartInWhicheverChatGoesBackFirst) {
+  const auto run = [&](const std::string& turn, const std::string& line) {
+    model.reply(tool_call(turn, "ExecCommand", {{"command", line}, {"description", "Work"}}),
+                "Do " + turn);
+    model.reply(text({"Done"}), "Do " + turn);
+  };
+  run("4", "until [ -e begun ]; do sleep 0.01; done; echo 4 > notes; touch written");
+  run("other", "touch begun; until [ -e written ]; do sleep 0.01; done");
+  const std::string other = create();
+  begin(session, "4");
+  begin(other, "other");
+  for (int turn = 0; turn < 2; ++turn) daemon->event("agentic://dialog-turn-completed");
+
+  for (const auto& [id, turn] : {std::pair(session, "4"), std::pair(other, "other")}) {
+    Json request = rewind_to_2();
+    request.set("sessionId", id);
+    request.set("targetTurnId", turn);
+    const Json done = daemon->result("rewind_session_to_turn", request);
+    EXPECT_THAT(write_json(done["unrestoredFiles"]), testing::HasSubstr("\"notes\"")) << turn;
+    EXPECT_EQ(read_file(work / "notes"), "4\n") << turn;
+  }
+}
+
 // A crash may leave half of the list.
 TEST_F(RewindTest, TakesBackAChatWhoseCheckpointsAreDamaged) {
   kill();

@@ -75,7 +75,7 @@ std::vector<OperationRecord> exchange_records(OpenReview& review, const std::str
   TurnSteps noted = TurnSteps::read(review.directory(), session_id);
   std::set<std::optional<std::string>> turns;
   for (TurnStep& it : noted.steps) {
-    turns.insert(it.turn_id);
+    if (!it.is_gone) turns.insert(it.turn_id);
     const auto known = then.find(key(it));
     if (known == then.end()) continue;
     it.before = known->second->before;

@@ -597,7 +597,16 @@ void forget_undone(OpenReview& review, const std::string& session_id, const IsGo
     const auto is_undone = [&](const TurnStep& it) {
       return it.begun_at_ms >= *files_since && is_gone(it.turn_id, it.turn_index);
     };
-    if (std::erase_if(noted.steps, is_undone) > 0) noted.save(review.directory());
+    if (std::ranges::any_of(noted.steps, is_undone)) {
+      std::erase_if(noted.steps, [&](const TurnStep& it) { return it.file_path && is_undone(it); });
+      // What a command has left isn't the doing of another chat that was at work.
+      for (TurnStep& it : noted.steps) {
+        if (!is_undone(it)) continue;
+        it.is_gone = true;
+        it.parked = it.unparked = {};
+      }
+      noted.save(review.directory());
+    }
   }
   SessionEdits* const session = find_session(review, session_id);
   if (!session) return;

@@ -40,6 +40,9 @@ struct TurnStep {
   // What a tool has parked by "git stash", and what it has taken from there; see base/git/parked.h.
   // Until it ends, that may be all.
   std::vector<std::string> parked = {}, unparked = {};
+  // Whether its turn is gone, and what it did was taken back. It still tells others who was at
+  // work.
+  bool is_gone = false;
   std::uint64_t lost_at_ms = 0;  // when another daemon began and hadn't heard of its end
   bool is_running = false;       // as it was read; it may be in another daemon
 
@@ -62,6 +65,7 @@ struct TurnStep {
     f("unkept", it.is_unkept, omit_if(!it.is_unkept));
     f("parked", it.parked, omit_if(it.parked.empty()));
     f("unparked", it.unparked, omit_if(it.unparked.empty()));
+    f("gone", it.is_gone, omit_if(!it.is_gone));
     f("lost_at_ms", it.lost_at_ms, omit_if(it.lost_at_ms == 0));
   }
 };

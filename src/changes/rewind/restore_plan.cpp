@@ -31,7 +31,7 @@ namespace {
 
 constexpr const char* kChangedSince = "File '{}' changed since its recorded snapshot";
 constexpr const char* kOthersToo =
-    "Somebody else has changed it as well, and nobody can tell these changes apart";
+    "Somebody else may have changed it as well, and nobody can tell these changes apart";
 constexpr const char* kUnkept =
     "Somebody else may have saved it before a command has changed it, and nothing was kept then";
 constexpr const char* kLinked = "A link that stays leads there";

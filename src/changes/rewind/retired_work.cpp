@@ -109,6 +109,7 @@ void RetiredWork::add(const OpenReview& review, const std::string& session_id, c
   };
   auto noted = review.steps_since(since);
   for (TurnSteps& of_session : noted) {
+    if (of_session.session_id == session_id) std::erase_if(of_session.steps, &TurnStep::is_gone);
     for (TurnStep& it : of_session.steps) {
       // An edit has the time of its file, and goes on record right after that.
       if (!it.file_path || it.ended_at_ms == 0) continue;

@@ -18,9 +18,8 @@
 #include "changes/checkpoints/on_disk.h"
 #include "changes/checkpoints/snapshot_files.h"
 #include "changes/review/file_state.h"
-#include "changes/review/moved_files.h"
-#include "changes/review/other_branches.h"
 #include "changes/rewind/changed_files.h"
+#include "changes/rewind/edits_of_turns.h"
 #include "changes/rewind/unkept_changes.h"
 
 namespace brask {
@@ -62,13 +61,13 @@ class Planner {
       }
       return it.second.is_doubtful;
     });
-    plan_.renamed = find_renamed();
+    plan_.renamed = find_renamed(work_, files_);
     std::map<std::string, Whereabouts> elsewhere;
     for (const auto& [path, file] : files_) {
       if (file.now && !file.now->is_as_left()) elsewhere.emplace(path, *file.now);
     }
     done_elsewhere_ = edits_by_doings(elsewhere, work_);
-    const auto put_aside = find_put_aside();
+    const auto put_aside = find_put_aside(work_, files_, plan_.renamed, done_elsewhere_);
     follow_moved();
     for (const auto& [path, file] : files_) {
       const fs::path place = work_.workspace / path;
@@ -193,132 +192,14 @@ class Planner {
 
   // Then nobody but others has done anything to the file.
   bool were_all_rejected(const std::string& path) const {
-    const auto edits = edits_of(path);
+    const auto edits = edits_of(work_, path);
     return edits && edits->empty();
-  }
-
-  // What the edits of the turns have done to a file. Nothing when nobody has the texts any more.
-  std::optional<std::vector<FileMutation>> edits_of(const std::string& path) const {
-    const auto edits = work_.edits.find(path);
-    if (edits == work_.edits.end()) return std::nullopt;
-    const auto kept = work_.kept.find(path);
-    std::vector<TurnStep> steps = edits->second;
-    // Nothing is left of what the user has rejected.
-    std::erase_if(steps, [](const TurnStep& it) { return it.before == it.after; });
-    std::vector<FileMutation> all;
-    for (const TurnStep& step : steps) {
-      if (kept == work_.kept.end()) break;
-      const auto edit = std::ranges::find_if(kept->second, [&](const KeptEdit& it) {
-        return it.before.digest == step.before && it.after.digest == step.after;
-      });
-      if (edit == kept->second.end()) break;
-      const auto before = edit->before.load(), after = edit->after.load();
-      if (!before || !after) break;
-      all.push_back({path, *before, *after});
-    }
-    return all.size() == steps.size() ? all : edits_in_checkpoints(path, steps);
-  }
-
-  // The same of edits that the user has accepted. Those that follow each other count as one, since
-  // there is no checkpoint between them.
-  std::optional<std::vector<FileMutation>> edits_in_checkpoints(
-      const std::string& path, const std::vector<TurnStep>& edits) const {
-    std::vector<std::pair<std::string, std::string>> digests;
-    for (const TurnStep& step : edits) {
-      if (!digests.empty() && digests.back().second == step.before) {
-        digests.back().second = step.after;
-      } else {
-        digests.emplace_back(step.before, step.after);
-      }
-    }
-    std::vector<FileMutation> all;
-    for (const auto& [old, made] : digests) {
-      const auto before = find_in_checkpoints(path, old), after = find_in_checkpoints(path, made);
-      if (!before || !after) return std::nullopt;
-      all.push_back({path, *before, *after});
-    }
-    return all;
-  }
-
-  std::optional<FileState> find_in_checkpoints(const std::string& path,
-                                               const std::string& digest) const {
-    if (digest.empty()) return FileState();
-    std::set<std::optional<std::string>> commits;  // that don't have it so
-    for (const CheckpointSnapshot& then : work_.moments) {
-      const auto file = std::ranges::find(then.files, path, &CheckpointFileRecord::path);
-      const bool is_committed = file == then.files.end();
-      if (is_committed ? !commits.insert(then.git_head).second : file->sha256 != digest) continue;
-      try {
-        auto state = file_in_snapshot(then, work_.workspace / path);
-        if (state && digest_of(*state) == digest) return state;
-      } catch (const Failure&) {
-        // Another one may have it.
-      }
-    }
-    return std::nullopt;
-  }
-
-  // Where the edits of the turns are, by files that have nothing of them since they were put aside
-  // by "git stash" or committed on another branch. "git stash pop" doesn't write over a file that
-  // is back.
-  std::map<fs::path, std::string> find_put_aside() const {
-    std::map<fs::path, AbsentEdits> absent;
-    const auto add = [&](const std::string& path, const auto& all, std::uint64_t since) {
-      const fs::path place = work_.workspace / path;
-      if (all.empty()) return;
-      const auto may_be_in = [all](const FileState& state) {
-        const auto rest = without(state, all);
-        return state.exists && (!rest || !has_same_content(*rest, state));
-      };
-      if (!may_be_in(look(place))) absent.emplace(place, AbsentEdits{since, may_be_in});
-    };
-    for (const auto& [path, edits] : work_.edits) {
-      if (plan_.renamed.contains(path)) continue;
-      if (digest_at(work_.workspace / path) == edits.back().after) continue;
-      add(path, edits_of(path).value_or(std::vector<FileMutation>()), edits.front().begun_at_ms);
-    }
-    for (const auto& [path, all] : done_elsewhere_) {
-      const Whereabouts& now = *files_.at(path).now;
-      if (!now.is_removed_by_others || work_.edits.contains(path)) continue;
-      add(path, all, work_.moments[now.doings.front().moment].captured_at_ms);
-    }
-    return other_branches_with(absent);
-  }
-
-  // What the turns themselves have moved goes back to its old place.
-  std::map<std::string, std::string> find_renamed() const {
-    std::map<fs::path, LostFile> lost;
-    std::set<fs::path> made;
-    for (const auto& [path, file] : files_) made.insert(work_.workspace / path);
-    for (const auto& [path, edits] : work_.others) {
-      const TurnStep& first = edits.front();
-      if (first.before.empty() && first.found_at_ms == 0) made.insert(work_.workspace / path);
-    }
-    for (const auto& [path, edits] : work_.edits) {
-      const TurnStep& last = edits.back();
-      if (is_there_itself(work_.workspace, path) || last.after.empty()) continue;
-      const auto all = edits_of(path);
-      const auto may_be_in = [all](const FileState& state) {
-        const auto rest = all ? without(state, *all) : std::nullopt;
-        return !rest || !has_same_content(*rest, state);
-      };
-      const FileState left = all && !all->empty() ? all->back().after : FileState();
-      lost.emplace(work_.workspace / path, LostFile{last, left, may_be_in});
-    }
-    std::map<std::string, std::string> renamed;
-    if (lost.empty()) return renamed;
-    for (const auto& [old, now] : find_moved(work_.workspace, std::move(lost), made)) {
-      if (made.contains(now)) continue;
-      renamed.emplace(old.lexically_relative(work_.workspace),
-                      now.lexically_relative(work_.workspace));
-    }
-    return renamed;
   }
 
   // Takes the edits of the turns out of a file that others have changed as well, or have moved to
   // `now`. False when nobody can.
   bool subtract_edits(const std::string& path, const std::string& now) {
-    const auto all = edits_of(path);
+    const auto all = edits_of(work_, path);
     if (!all) return false;
     // Nobody sees what commands do to files that git is to ignore.
     if (!work_.unseen.empty() && !work_.moments.empty() &&
@@ -649,7 +530,7 @@ class Planner {
   std::map<std::string, RetiredFile> files_;
   std::set<std::string> followed_;  // all is said of these
   // What commands have done to files that others have moved, changed or removed since.
-  std::map<std::string, std::vector<FileMutation>> done_elsewhere_;
+  DoneEdits done_elsewhere_;
   std::map<std::string, FileChange> changes_;
   RestorePlan plan_;
 };

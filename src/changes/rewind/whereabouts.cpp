@@ -8,8 +8,8 @@
 
 namespace brask {
 
-std::map<std::string, std::vector<FileMutation>> edits_by_doings(
-    const std::map<std::string, Whereabouts>& files, const RetiredWork& work) {
+DoneEdits edits_by_doings(const std::map<std::string, Whereabouts>& files,
+                          const RetiredWork& work) {
   std::map<std::size_t, FilePaths> asked;  // by moment
   for (const auto& [path, file] : files) {
     for (const auto& [moment, before, after] : file.doings) {
@@ -21,7 +21,7 @@ std::map<std::string, std::vector<FileMutation>> edits_by_doings(
   for (auto& [moment, paths] : asked) {
     states.emplace(moment, states_in_snapshot(work.moments[moment], std::move(paths)));
   }
-  std::map<std::string, std::vector<FileMutation>> all;
+  DoneEdits all;
   for (const auto& [path, file] : files) {
     std::vector<FileMutation> edits;
     const bool is_known = std::ranges::all_of(file.doings, [&](const Whereabouts::Doing& it) {

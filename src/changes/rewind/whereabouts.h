@@ -35,7 +35,7 @@ struct Whereabouts {
 
 // What the doings have made of the texts, by the keys of the files. Has only those of which the
 // checkpoints can tell. Throws GitError.
-std::map<std::string, std::vector<FileMutation>> edits_by_doings(
-    const std::map<std::string, Whereabouts>& files, const RetiredWork& work);
+using DoneEdits = std::map<std::string, std::vector<FileMutation>>;
+DoneEdits edits_by_doings(const std::map<std::string, Whereabouts>& files, const RetiredWork& work);
 
 }  // namespace brask

@@ -1,0 +1,33 @@
+// What the edits of the turns that go have done to files, and where the user has that by now: he
+// may have renamed these files, parked them or committed them on another branch.
+#pragma once
+
+#include <filesystem>
+#include <map>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "agent/tool.h"
+#include "changes/rewind/changed_files.h"
+#include "changes/rewind/retired_work.h"
+#include "changes/rewind/whereabouts.h"
+
+namespace brask {
+
+// Nothing when nobody has the texts any more.
+std::optional<std::vector<FileMutation>> edits_of(const RetiredWork& work, const std::string& path);
+
+// The edited files that others have renamed, with their paths of now. What the turns themselves
+// have moved isn't among them: it goes back to its old place.
+std::map<std::string, std::string> find_renamed(const RetiredWork& work,
+                                                const std::map<std::string, RetiredFile>& files);
+
+// Where the edits of the turns are, by files that have nothing of them since they were put aside by
+// "git stash" or committed on another branch. "git stash pop" doesn't write over a file that is
+// back. `elsewhere` is what commands have done to files that aren't in their places any more.
+std::map<std::filesystem::path, std::string> find_put_aside(
+    const RetiredWork& work, const std::map<std::string, RetiredFile>& files,
+    const std::map<std::string, std::string>& renamed, const DoneEdits& elsewhere);
+
+}  // namespace brask

@@ -22,8 +22,7 @@ const Json& first_of(const Json& answer) {
   return several && !several->empty() ? several->front() : answer;
 }
 
-std::optional<std::string> code_in(std::string_view message) {
-  const Json reply = json_or_null(trim(message));
+std::optional<std::string> code_in(const Json& reply) {
   const Json& first = first_of(reply);
   const auto code = error_code(first["error"]);
   return code ? code : error_code(first);
@@ -49,7 +48,7 @@ std::string readable_refusal(std::string_view text) {
                             ? trimmed_text(error)
                             : first_text(error, {"message", "detail", "error_description"});
   if (!sentence) return std::string(text);
-  const auto code = code_in(text);
+  const auto code = code_in(reply);
   const bool is_new = code && sentence->find(*code) == std::string::npos;
   return is_new ? *sentence + " (" + *code + ")" : *sentence;
 }
@@ -58,7 +57,7 @@ ModelError::ModelError(std::uint16_t status, const std::string& message,
                        std::optional<std::string> code)
     : Failure(sentence(status, message)),
       message(message),
-      code(code ? std::move(code) : code_in(message)),
+      code(code ? std::move(code) : code_in(json_or_null(trim(message)))),
       status(status) {}
 
 bool ModelError::is_context_overflow() const {

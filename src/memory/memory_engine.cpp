@@ -1,7 +1,6 @@
 #include "memory/memory_engine.h"
 
 #include <algorithm>
-#include <span>
 
 #include "base/crypto/hash.h"
 #include "base/files/replace_file.h"

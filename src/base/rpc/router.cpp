@@ -1,7 +1,6 @@
 #include "base/rpc/router.h"
 
 #include <algorithm>
-#include <optional>
 #include <stdexcept>
 #include <utility>
 

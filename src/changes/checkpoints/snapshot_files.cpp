@@ -8,6 +8,7 @@
 #include "base/crypto/random.h"
 #include "base/files/is_within.h"
 #include "base/git/git_error.h"
+#include "base/git/ignored.h"
 #include "base/git/run_git.h"
 #include "base/text/lines.h"
 #include "changes/checkpoints/checkpoint_trees.h"
@@ -131,16 +132,11 @@ FileStates states_in_snapshot(const CheckpointSnapshot& snapshot, FilePaths path
   for (std::size_t at = 0; at < texts.size(); ++at) {
     states.at(committed[at].second).content = texts[at];
   }
-  if (paths.empty()) return states;
-  std::string names;
-  for (const std::string& path : paths) names += path + '\0';
-  const Output ignored =
-      run_git(snapshot.workspace_path, {"check-ignore", "--no-index", "-z", "--stdin"},
-              {.input = std::move(names)});
-  constexpr int kNone = 1;
-  if (!ignored.status.success() && ignored.status.code != kNone) return states;
-  for (const std::string_view path : split_records(ignored.text)) paths.erase(std::string(path));
-  for (const std::string& path : paths) states.emplace(path, FileState());
+  const auto ignored = ignored_among(snapshot.workspace_path, paths);
+  if (!ignored) return states;
+  for (const std::string& path : paths) {
+    if (!ignored->contains(path)) states.emplace(path, FileState());
+  }
   return states;
 }
 

@@ -6,7 +6,6 @@
 #include <string>
 #include <vector>
 
-#include "changes/rewind/restore_plan.h"
 #include "changes/rewind/retired_work.h"
 
 namespace brask {

@@ -3,12 +3,14 @@
 #include <sys/stat.h>
 
 #include <algorithm>
+#include <optional>
 #include <set>
 #include <system_error>
 
 #include "base/crypto/hash.h"
 #include "base/files/is_within.h"
 #include "base/files/read_file.h"
+#include "base/git/ignored.h"
 #include "base/git/linked_tree.h"
 #include "base/git/run_git.h"
 #include "base/text/fill_in.h"
@@ -196,17 +198,27 @@ class Planner {
     return edits && edits->empty();
   }
 
+  // Of an edited file, by what it is called now.
+  bool is_ignored(const std::string& now) {
+    if (!ignored_) {
+      FilePaths there;
+      for (const auto& [path, edits] : work_.edits) {
+        const auto renamed = plan_.renamed.find(path);
+        const std::string& name = renamed == plan_.renamed.end() ? path : renamed->second;
+        if (is_there_itself(work_.workspace, name)) there.insert(name);
+      }
+      ignored_ = ignored_among(work_.workspace, there).value_or(FilePaths());
+    }
+    return ignored_->contains(now);
+  }
+
   // Takes the edits of the turns out of a file that others have changed as well, or have moved to
   // `now`. False when nobody can.
   bool subtract_edits(const std::string& path, const std::string& now) {
     const auto all = edits_of(work_, path);
     if (!all) return false;
     // Nobody sees what commands do to files that git is to ignore.
-    if (!work_.unseen.empty() && !work_.moments.empty() &&
-        run_git(work_.workspace, {"check-ignore", "-q", "--no-index", "--", now})
-            .status.success()) {
-      return false;
-    }
+    if (!work_.unseen.empty() && !work_.moments.empty() && is_ignored(now)) return false;
     // Who has only moved a file hasn't made it.
     return take_out(*all, now, now, path != now);
   }
@@ -528,7 +540,8 @@ class Planner {
 
   const RetiredWork& work_;
   std::map<std::string, RetiredFile> files_;
-  std::set<std::string> followed_;  // all is said of these
+  std::set<std::string> followed_;    // all is said of these
+  std::optional<FilePaths> ignored_;  // edited files that git is to ignore, once that was asked
   // What commands have done to files that others have moved, changed or removed since.
   DoneEdits done_elsewhere_;
   std::map<std::string, FileChange> changes_;

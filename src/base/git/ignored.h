@@ -1,0 +1,17 @@
+// ignored_among: which files git is to ignore.
+#pragma once
+
+#include <functional>
+#include <optional>
+#include <set>
+#include <string>
+
+namespace brask {
+
+// Those of the paths from the top of a working tree that git is to ignore, whether it has the files
+// or not. It's asked once for all. Nothing when it can't tell, as when one of them is behind a
+// link.
+std::optional<std::set<std::string, std::less<>>> ignored_among(
+    const std::string& tree, const std::set<std::string, std::less<>>& paths);
+
+}  // namespace brask

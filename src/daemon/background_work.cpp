@@ -112,7 +112,9 @@ BackgroundWork::BackgroundWork(Services& services)
   services.sessions.add_closer([this, &services](const auto& session) -> std::shared_ptr<void> {
     const auto connection = connection_of(services, session);
     if (!connection) return nullptr;
-    return {nullptr, [=, this, helpers = helpers_in(engine.of(session))](void*) {
+    return {nullptr, [=, this, &services, helpers = helpers_in(engine.of(session))](void*) {
+              // It may have stayed, since another window is at work there.
+              if (!services.sessions.was_deleted(session)) return;
               end_left_there(*connection, session, {}, helpers);
             }};
   });

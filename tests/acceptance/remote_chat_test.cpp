@@ -215,6 +215,39 @@ TEST_F(ChatTest, WorksOnAnotherMachineAndNeverHere) {
   EXPECT_EQ(shown_until("agentic://dialog-turn-completed"), "I'm back.");
 }
 
+TEST_F(ChatTest, EndsWhatADeletedChatHasLeftOnItsMachine) {
+  if (::geteuid() != 0) GTEST_SKIP() << "only root can make a machine with other files";
+  const auto theirs = files / "theirs";
+  std::filesystem::create_directory(theirs);
+  const TestMachine machine(theirs, workspace);
+  start();
+  connect(*daemon, machine);
+  Json chat = daemon->result("create_session", {{"workspacePath", workspace.string()},
+                                                {"remoteConnectionId", "c1"},
+                                                {"remoteSshHost", "127.0.0.1"}});
+  session = chat["sessionId"].text().value();
+  daemon->result("set_session_permission_mode", {{"sessionId", session}, {"mode", "full_access"}});
+  model.reply(tool_call(
+      "1", "ExecCommand",
+      {{"command", "sleep 1000 >/dev/null 2>&1 & echo $! >id"}, {"description", "Serve"}}));
+  model.reply(text({"It runs."}));
+  const Json place{{"sessionId", session},
+                   {"userInput", "Go"},
+                   {"workspacePath", workspace.string()},
+                   {"remoteConnectionId", "c1"}};
+  daemon->result("start_dialog_turn", place);
+  EXPECT_EQ(final_text(), "It runs.");
+  const pid_t server = std::stoi(read_file(theirs / "id").value());
+  const auto is_alive = [&] {
+    const auto status = read_file("/proc/" + std::to_string(server) + "/status");
+    return status && status->find("State:\tZ") == std::string::npos;
+  };
+  EXPECT_TRUE(is_alive());
+  daemon->result("delete_session", place);
+  for (int tries = 0; is_alive() && tries < 100; ++tries) sleep_for(std::chrono::milliseconds(100));
+  EXPECT_FALSE(is_alive());
+}
+
 TEST_F(ChatTest, LosesADeletedConnectionInAllWindows) {
   const TestMachine machine;
   start();  // it has to know the settings of the machine

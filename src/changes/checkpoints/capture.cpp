@@ -500,13 +500,15 @@ CheckpointSnapshot capture_workspace(const fs::path& path, const fs::path& repos
     });
     const fs::space_info disk = fs::space(store, error);
     Capture capture(workspace, limits, error ? UINT64_MAX : disk.available, known.join());
+    bool is_any_passing = false;
     for (const auto& change : status.changes) {
       if (is_for_checkpoints(change.path)) {
         capture.add(change);
-      } else if (is_passing(change.path)) {
-        remove_half_written();  // another window may have died
+      } else {
+        is_any_passing |= is_passing(change.path);
       }
     }
+    if (is_any_passing) remove_half_written();  // another window may have died
     for (const std::string& path : hidden) {
       const bool is_told =
           std::ranges::binary_search(status.changes, path, {}, &WorkingTreeStatus::Change::path);

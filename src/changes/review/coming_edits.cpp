@@ -111,14 +111,14 @@ FileMutationPort::Kept keep_before(const ChangeRecording& recording, const TurnO
     is_new = (is_removed ? ::lstat(place.c_str(), &status) : ::stat(place.c_str(), &status)) != 0;
     if (is_new ? is_removed : !S_ISREG(status.st_mode)) return nullptr;
   }
-  const fs::path name = folder / (recording.store.processes().mine() + "-" + new_hex_id());
+  LivingProcesses& processes = recording.store.processes();
+  const fs::path name = folder / (processes.name() + "-" + new_hex_id());
   // Of a new file there is only the note.
   const Kept kept(is_new ? nullptr : new fs::path(name), [name](const fs::path* file) {
     ::unlink(note_of(name).c_str());
     ::unlink(name.c_str());
     delete file;
   });
-  fs::create_directories(folder);
   const auto note = [&] {
     const RecordedPlace named = recorded_place(recording, path);
     ComingEdit coming{{.session_id = by.session_id,
@@ -138,12 +138,15 @@ FileMutationPort::Kept keep_before(const ChangeRecording& recording, const TurnO
   };
   if (is_new) {
     try {
+      processes.mine();
       note();
-    } catch (const std::system_error& failure) {  // there is nothing to lose
+    } catch (const std::exception& failure) {  // there is nothing to lose
       log_warning("changes", "Can't note that " + path + " is made: " + failure.what());
     }
     return kept;
   }
+  processes.mine();  // else another one takes over what this one keeps
+  fs::create_directories(folder);
   if (scope.is_remote) {
     replace_file(*kept, read(), {kOwnerOnly});
   } else {

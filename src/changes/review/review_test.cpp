@@ -267,6 +267,16 @@ TEST_F(ReviewTest, PutsOnRecordWhatWasChangedRightBeforeTheDaemonDied) {
   EXPECT_TRUE(fs::is_empty(coming));
 }
 
+TEST_F(ReviewTest, LetsOnlyNewFilesBeWrittenWhileNothingCanBeKept) {
+  const fs::path coming = ReviewFiles::coming_contents(
+      daemon.reviews.directory_of(daemon.reviews.scope_of({.workspace_id = "w"})));
+  fs::create_directories(coming.parent_path());
+  std::ofstream(coming) << "in the way";
+  std::ofstream(daemon.root / "old") << "user";
+  EXPECT_NO_THROW(daemon.recorder().keep({"s", "t", 1, "Write"}, "new", "agent", {}));
+  EXPECT_ANY_THROW(daemon.recorder().keep({"s", "t", 1, "Write"}, "old", "agent", {}));
+}
+
 // Whoever rejects all of a chat may delete it right after.
 TEST_F(ReviewTest, TakesBackWhatHasBegunToGoBackBeforeTheChatIsForgotten) {
   daemon.change("edited", "agent");

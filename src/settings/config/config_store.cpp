@@ -267,7 +267,10 @@ std::shared_ptr<const GlobalConfig> ConfigStore::config() const {
 }
 
 void ConfigStore::add_reader(Reader reader) {
-  for (const std::string& fault : reader(*document())) log_warning("config", fault);
+  for (const std::string& fault : reader(*document())) {
+    log_warning("config", fault);
+    typed_.lock()->faults_of_readers.push_back(fault);
+  }
   readers_.push_back(std::move(reader));
 }
 

@@ -18,6 +18,7 @@
 #include "work/jobs/job_tools.h"
 #include "work/schedules/automation_commands.h"
 #include "work/schedules/cron_commands.h"
+#include "work/workers/pushed_to.h"
 #include "work/workers/worker_commands.h"
 
 namespace brask {
@@ -101,7 +102,7 @@ BackgroundWork::BackgroundWork(Services& services)
               services.errands, services.workspaces, services.worker_worktrees, items,
               services.events) {
   services.worker_worktrees.without_others = std::bind_front(&OwnWork::take_out_others, &own_work);
-  services.worker_worktrees.pushed_to = std::bind_front(&OwnWork::pushed_to, &own_work);
+  services.worker_worktrees.pushed_to = std::bind_front(pushed_to, std::cref(services.sessions));
   services.session_parts.extensions.push_back([this, &sessions = services.sessions] {
     return job_tools(jobs, [&sessions = sessions](const std::filesystem::path& workspace,
                                                   const std::string& session) {

@@ -145,23 +145,26 @@ std::string make_commit(const std::string& project, const CommitFacts& it, bool 
   return std::string(trim(output.text));
 }
 
-// Who has written a commit, and when: a rebase or an amendment leaves that as it is.
-constexpr const char* kOrigin = "%an%x00%ae%x00%at%x00%s";
-std::string origin_of(const std::string& project, const std::string& commit) {
-  return git(project, {"-c", "log.showSignature=false", "log", "-1",
-                       std::string("--format=") + kOrigin, commit});
-}
-std::map<std::string, std::string> by_origin(const std::string& project,
-                                             const std::vector<std::string>& range) {
+struct Origin {
+  std::string commit;
+  std::string written;  // by whom, and when: a rebase or an amendment leaves that as it is
+};
+std::vector<Origin> origins_of(const std::string& project, const std::vector<std::string>& range) {
   std::vector<std::string> arguments = {"-c", "log.showSignature=false", "log", "--no-merges",
-                                        std::string("--format=%H%x00") + kOrigin};
+                                        "--format=%H%x00%an%x00%ae%x00%at%x00%s"};
   arguments.insert(arguments.end(), range.begin(), range.end());
-  std::map<std::string, std::string> commits;
+  std::vector<Origin> all;
   const std::string listed = git(project, std::move(arguments));
   for (std::string_view line : split_lines(listed)) {
     const std::string_view commit = take_until('\0', line);
-    commits.emplace(line, commit);
+    all.push_back({std::string(commit), std::string(line)});
   }
+  return all;
+}
+std::map<std::string, std::string> by_origin(const std::string& project,
+                                             const std::vector<std::string>& range) {
+  std::map<std::string, std::string> commits;
+  for (const Origin& it : origins_of(project, range)) commits.emplace(it.written, it.commit);
   return commits;
 }
 
@@ -254,10 +257,8 @@ std::string last_removed(const std::string& project, const std::string& source,
                          const std::string& start, const std::string& target) {
   if (has_commit(project, source, start)) return start;
   const auto removed = by_origin(project, {start, "--not", target});
-  const std::string own =
-      git(project, {"rev-list", "--topo-order", "--no-merges", source, "--not", target});
-  for (const std::string_view line : split_lines(own)) {
-    if (removed.contains(origin_of(project, std::string(line)))) return std::string(line);
+  for (const Origin& it : origins_of(project, {"--topo-order", source, "--not", target})) {
+    if (removed.contains(it.written)) return it.commit;
   }
   return "";
 }
@@ -285,14 +286,12 @@ MovedCommits move_merged(const std::string& project, const std::string& source,
 MovedCommits move_commits(const std::string& project, const std::string& source,
                           const std::string& start, const std::string& onto) {
   const auto removed = by_origin(project, {start, "--not", onto});
-  const std::string listed = git(project, {"rev-list", "--reverse", "--topo-order", "--no-merges",
-                                           source, "--not", start, onto});
   std::string tip = onto;
-  for (const std::string_view line : split_lines(listed)) {
-    const std::string commit(line);
+  for (const auto& [commit, written] :
+       origins_of(project, {"--reverse", "--topo-order", source, "--not", start, onto})) {
     CommitFacts facts = facts_of(project, commit);
     std::string before = tree_before(project, facts);
-    if (const auto found = removed.find(origin_of(project, commit)); found != removed.end()) {
+    if (const auto found = removed.find(written); found != removed.end()) {
       // All that differs from a mere copy is the worker's.
       const CommitFacts former = facts_of(project, found->second);
       const TreeMerge copy =

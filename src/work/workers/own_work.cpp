@@ -9,10 +9,7 @@
 #include <utility>
 #include <vector>
 
-#include "agent/permission/git_call.h"
-#include "agent/permission/shell_line.h"
 #include "base/async/cancel.h"
-#include "base/containers/add_once.h"
 #include "base/files/change_time.h"
 #include "base/files/is_within.h"
 #include "base/git/run_git.h"
@@ -29,8 +26,6 @@
 #include "changes/rewind/checkpoint_files.h"
 #include "changes/rewind/restore_plan.h"
 #include "changes/rewind/retired_work.h"
-#include "models/providers/mask_secrets.h"
-#include "sessions/store/engine_turns.h"
 #include "work/workers/deleted_files.h"
 
 namespace brask {
@@ -82,30 +77,6 @@ bool put_back(const fs::path& tree, const FileChange& it) try {
 } catch (const std::exception& failure) {
   log_warning("workers", fill_in("{} stays changed: {}", it.path.string(), failure.what()));
   return false;
-}
-
-// The first word behind "git push" that is no option. Empty for what the settings say.
-std::string push_target(const std::vector<ShellWord>& words) {
-  constexpr std::string_view kTakeNext[] = {"-o", "--push-option", "--receive-pack", "--exec"};
-  constexpr std::string_view kTarget = "--repo=";
-  for (std::size_t at = 2; at < words.size(); ++at) {
-    const std::string& text = words[at].text;
-    if (text.starts_with(kTarget)) return text.substr(kTarget.size());
-    if (contains(kTakeNext, text)) ++at;
-    if (text.starts_with('-')) continue;
-    // What another command says is told by that command.
-    return text == "$()" && !words[at].lines.empty() ? "$(" + words[at].lines[0] + ")" : text;
-  }
-  return "";
-}
-
-// An address without its login, for the user to read.
-std::string shown_address(std::string address) {
-  if (const std::size_t scheme = address.find("://"); scheme != address.npos) {
-    const std::size_t host = scheme + 3, at = address.rfind('@', address.find('/', host));
-    if (at != address.npos && at >= host) address.erase(host, at + 1 - host);
-  }
-  return mask_secrets(address, {}, false);
 }
 
 }  // namespace
@@ -396,7 +367,7 @@ void OwnWork::bring_back(const std::string& session, const Others& others, Doing
       const auto change = files.changes.find(path);
       if (change == files.changes.end()) continue;
       // To merge what the project has committed changes nothing.
-      if (file.is_known && !contains(lacks, path)) continue;
+      if (file.is_known && std::ranges::count(lacks, path) == 0) continue;
       const bool is_sure = !may_be_own(it) && (file.is_known ? file.is_gone_around : goes_through);
       Doing& doing = is_sure && put_back(tree, change->second) ? back : left;
       doing.sessions.insert(command.session);
@@ -491,35 +462,6 @@ WorktreeDifferences OwnWork::changes_of(const std::string& session,
     is_whole &= is_clear;
   }
   return tell(is_whole);
-}
-
-std::vector<std::string> OwnWork::pushed_to(const std::string& session) const {
-  std::vector<std::string> targets;
-  const auto read = [&](const ToolItemData& item) {
-    const Json& input = item.tool_call.input;
-    const auto line = input["cmd"].text() ? input["cmd"].text() : input["command"].text();
-    if (!line || !item.tool_result) return;
-    auto commands = commands_meant_by(*line);
-    // The last one decides how a line ends.
-    if (!item.tool_result->success && !commands.empty()) commands.pop_back();
-    for (ShellCommand& it : commands) {
-      const auto call = read_git_call(std::move(it), "/");
-      if (!call || call->subcommand() != "push") continue;
-      const std::string target = push_target(call->command.words);
-      if (!target.empty()) add_once(targets, shown_address(target));
-    }
-  };
-  try {
-    for (const EngineTurn& turn :
-         read_engine_turns(sessions_.engine_sessions().of(session), session)) {
-      for (const ModelRoundData& round : turn.model_rounds) {
-        std::ranges::for_each(round.tool_items, read);
-      }
-    }
-  } catch (const std::exception& failure) {
-    log_warning("workers", fill_in("Nobody knows what {} has pushed: {}", session, failure.what()));
-  }
-  return targets;
 }
 
 }  // namespace brask

@@ -43,10 +43,6 @@ class OwnWork {
   // commands, whatever the user has decided on it since. Says so where nobody knows all of it.
   WorktreeDifferences changes_of(const std::string& session, const std::string& directory) const;
 
-  // Where commands of a session have sent commits to, by the words behind "git push": the names of
-  // remotes and other addresses, without any password. Never fails.
-  std::vector<std::string> pushed_to(const std::string& session) const;
-
  private:
   struct Others;
   struct Doing;

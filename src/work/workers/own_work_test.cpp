@@ -2,7 +2,6 @@
 
 #include <gmock/gmock.h>
 
-#include "agent/history/session_tree.h"
 #include "base/async/wait.h"
 #include "base/files/read_file.h"
 #include "base/git/test_repository.h"
@@ -235,41 +234,6 @@ TEST_F(OwnWorkTest, TellsWhatWentBackBeforeSomethingFailed) {
   std::ofstream(checkpoints.index_path(other).parent_path() / "rewind-safety") << "no folder";
   EXPECT_EQ(take_out(), std::string(kGone) + "copy]");
   EXPECT_EQ(now(), "1 worker's");
-}
-
-TEST_F(OwnWorkTest, TellsWhereCommandsHavePushedTo) {
-  const fs::path history = sessions.engine_sessions().of(worker).history();
-  fs::create_directories(history.parent_path());
-  SessionTree all = SessionTree::open(history, {});
-  const auto add = [&](Json wire, bool failed = false) {
-    const std::string role(*wire["role"].text());
-    all.append(WireItem{.provider = ProviderKind::openai_chat,
-                        .wire = std::move(wire),
-                        .display_hint = DisplayHint{.role = role, .failed = failed}},
-               "turn");
-  };
-  add({{"role", "user"}, {"content", "Go"}});
-  int calls = 0;
-  const auto run = [&](const std::string& line, bool failed = false) {
-    const std::string id = "call_" + std::to_string(++calls);
-    const std::string arguments = write_json(Json{{"command", line}});
-    add({{"role", "assistant"},
-         {"content", ""},
-         {"tool_calls",
-          JsonArray{{{"id", id},
-                     {"type", "function"},
-                     {"function", {{"name", "ExecCommand"}, {"arguments", arguments}}}}}}});
-    add({{"role", "tool"}, {"tool_call_id", id}, {"content", ""}}, failed);
-  };
-  run("git commit -qm Push && git -C .. push -o ci.skip ../bare HEAD:main; git push");
-  run("git push --force https://me:secret-0123456789@host/x.git");
-  run("git push https://host/of@me/y.git");
-  run("git push $(git remote get-url there) HEAD:main");
-  run("git push ssh://refused/x", true);
-  run("git push origin && false", true);
-  EXPECT_THAT(own.pushed_to(worker),
-              testing::ElementsAre("../bare", "https://host/x.git", "https://host/of@me/y.git",
-                                   "$(git remote get-url there)", "origin"));
 }
 
 }  // namespace

@@ -291,8 +291,9 @@ TEST_F(TerminalsTest, ShowShellsOfOtherMachines) {
   // That there is such a directory here means nothing there.
   call("terminal_send_command", {{"sessionId", "far"}, {"command", "cd /"}});
   EXPECT_EQ(call("terminal_get", {{"id", "far"}})["cwd"], opened["cwd"]);
-  // The SSH client tells the new size by itself, and what is typed may overtake it.
-  type("far", "until [ \"$(stty size)\" = '30 100' ]; do sleep 0.1; done; exit 3\r");
+  // The SSH client tells the new size by itself, and what is typed may overtake it. A signal that
+  // comes just before it waits is looked at only when something passes, so the loop writes.
+  type("far", "until [ \"$(stty size)\" = '30 100' ]; do printf .; sleep 0.1; done; exit 3\r");
   EXPECT_EQ(event("far", "Exit")["exit_code"], Json(3));
   EXPECT_EQ(call("terminal_write", {{"sessionId", "far"}, {"data", "x"}}),
             Json("! SSH_PTY_CLOSED: The SSH terminal is no longer accepting requests"));

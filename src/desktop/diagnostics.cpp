@@ -10,6 +10,7 @@
 #include "base/crypto/random.h"
 #include "base/files/atomic_write_json.h"
 #include "base/json/elements.h"
+#include "base/text/address_logins.h"
 #include "base/text/os_error.h"
 #include "base/text/utf8.h"
 #include "base/time/rfc3339.h"
@@ -54,7 +55,10 @@ Json with_masks(const Json& value, const std::vector<std::string>& secrets) {
 // People send this to others. So it has no secrets either that are only a part of a setting, such
 // as the login of a proxy.
 Json settings_for_others(const Json& document) {
-  const Json settings = redact_config_value("", document);
+  Json settings = redact_config_value("", document);
+  if (const auto proxy = settings["ai"]["proxy"]["url"].text()) {
+    settings.member("ai").member("proxy").set("url", without_login(std::string(*proxy)));
+  }
   auto secrets = secrets_in({settings});
   std::erase(secrets, kRedacted);
   return with_masks(settings, secrets);

@@ -23,7 +23,7 @@ TEST(Diagnostics, HoldNoSecrets) {
              JsonArray{"run", "-e", "SERVICE_TOKEN=0123456789", "--env=A_KEY=abcdefghij",
                        "MODE=fast", "export MY_SECRET='x y z 1 2 3' && serve"},
              events);
-  config.set("ai.proxy.url", "http://me:hidden-for-ever@proxy:1", events);
+  config.set("ai.proxy.url", "http://me:hidden/for-ever@proxy:1", events);
   Router router;
   add_diagnostics_commands(router, files.path(), config, [] {
     return JsonObject{{"openedWorkspaceCount", 3}};
@@ -39,7 +39,7 @@ TEST(Diagnostics, HoldNoSecrets) {
   EXPECT_EQ(bundle["configSnapshot"]["acp_clients"]["x"]["args"],
             Json(JsonArray{"run", "-e", "SERVICE_TOKEN=••••", "--env=A_KEY=••••", "MODE=fast",
                            "export MY_SECRET='••••' && serve"}));
-  EXPECT_EQ(bundle["configSnapshot"]["ai"]["proxy"]["url"], Json("http://me:••••@proxy:1"));
+  EXPECT_EQ(bundle["configSnapshot"]["ai"]["proxy"]["url"], Json("http://proxy:1"));
 
   const auto append = [&](const char* params) {
     return answer_of(router, "append_flow_chat_diagnostics", params, events);

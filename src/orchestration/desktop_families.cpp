@@ -2,9 +2,9 @@
 #include <utility>
 
 #include "base/json/first_member.h"
+#include "base/text/address_logins.h"
 #include "base/text/ascii.h"
 #include "desktop/browsers/browser_commands.h"
-#include "desktop/browsers/launch_arguments.h"
 #include "orchestration/tool_families.h"
 
 namespace brask {

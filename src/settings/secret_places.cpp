@@ -10,6 +10,7 @@
 #include "base/files/directory_tree.h"
 #include "base/files/read_file.h"
 #include "base/git/linked_tree.h"
+#include "base/text/address_logins.h"
 #include "base/text/ascii.h"
 #include "base/text/without_slashes.h"
 #include "settings/storage_roots.h"
@@ -93,7 +94,7 @@ bool SecretPlaces::lie_below_real(std::string_view real) const {
 }
 
 bool are_git_settings_with_login(std::string_view file) {
-  constexpr std::size_t kLargest = 1 << 20, kShortestToken = 20;
+  constexpr std::size_t kLargest = 1 << 20;
   if (!file.ends_with("/config")) return false;  // nearly all
   std::error_code error;
   const std::filesystem::path settings = file;
@@ -104,19 +105,7 @@ bool are_git_settings_with_login(std::string_view file) {
   } catch (const std::system_error&) {
     return true;  // nobody knows
   }
-  if (to_lower(text).find("authorization:") != text.npos) return true;
-  for (std::size_t at = 0; (at = text.find("://", at)) != text.npos;) {
-    at += 3;
-    const std::string_view server = std::string_view(text).substr(
-        at, std::min(text.find_first_of("/?#\" \t\n", at), text.size()) - at);
-    const std::size_t end = server.rfind('@');
-    if (end == server.npos) continue;
-    // The name of a user alone is no secret, but a token may stand in its place.
-    const std::string_view login = server.substr(0, end);
-    const std::size_t colon = login.find(':');
-    if (colon < login.size() - 1 || login.size() >= kShortestToken) return true;
-  }
-  return false;
+  return to_lower(text).find("authorization:") != text.npos || !passwords_in(text).empty();
 }
 
 std::vector<std::filesystem::path> git_settings_with_logins(

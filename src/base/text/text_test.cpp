@@ -2,6 +2,7 @@
 
 #include <cstdint>
 
+#include "base/text/address_logins.h"
 #include "base/text/charset.h"
 #include "base/text/composed.h"
 #include "base/text/fill_in.h"
@@ -89,6 +90,19 @@ TEST(Numbers, TakeTheWholeTextOrNothing) {
   for (const char* text : {"", "+", "-", "+-1", "-1", "4294967296", " 1", "1 ", "0x1", "1.0"}) {
     EXPECT_EQ(parse_number<std::uint32_t>(text), std::nullopt) << text;
   }
+}
+
+TEST(PasswordsIn, AreThoseOfAllAddresses) {
+  const std::string token(40, 'a'), and_word = token + ":x-oauth-basic";
+  const std::pair<std::string, std::vector<std::string_view>> cases[] = {
+      {"see https://h/x or\nurl = \"http://me:w@r%64@[::1]:8/\",ssh://you:word@h",
+       {"w@r%64", "word"}},
+      {"https://" + token + "@h/x", {token}},
+      {"https://" + and_word + "@h", {and_word}},
+      {"https://:word@h", {"word"}},
+      {"ssh://git@h/x git@h:x/y https://h:80/@scope/x https://h?to=a:b@c http://h:80 jo:x@y", {}},
+      {"://:@ https://@h https://me:@h ://", {}}};
+  for (const auto& [text, passwords] : cases) EXPECT_EQ(passwords_in(text), passwords) << text;
 }
 
 TEST(FillIn, PutsValuesIntoTexts) {

@@ -6,6 +6,7 @@
 #include "base/failure.h"
 #include "base/json/json.h"
 #include "base/net/web_url.h"
+#include "base/text/address_logins.h"
 #include "base/text/ascii.h"
 #include "base/text/filled.h"
 #include "base/text/joined.h"
@@ -42,14 +43,6 @@ std::optional<std::string> platform_of(const BrowserProfile& profile) {
 }
 
 }  // namespace
-
-std::string without_login(const std::string& proxy) {
-  const std::size_t scheme = proxy.find("://");
-  const std::size_t begin = scheme == proxy.npos ? 0 : scheme + 3;
-  const std::size_t at = proxy.rfind('@');  // a password may have a "/" in it
-  if (at == proxy.npos || at < begin) return proxy;
-  return proxy.substr(0, begin) + proxy.substr(at + 1);
-}
 
 std::vector<std::string> sanitize_disable_spoofing(const std::vector<std::string>& names) {
   constexpr std::array<std::string_view, 5> kKnown = {"font", "audio", "canvas", "clientrects",

@@ -27,9 +27,6 @@ struct BrowserLaunchOptions {
   std::optional<std::string> url;  // checked already
 };
 
-// The address of a proxy without the name and password in it.
-std::string without_login(const std::string& proxy);
-
 std::vector<std::string> chromium_arguments(const BrowserProfile& profile,
                                             const BrowserLaunchOptions& options);
 

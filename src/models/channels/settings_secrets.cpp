@@ -18,18 +18,6 @@ bool names_a_secret(std::string_view name) {
          contains_any(lower, {"header"});
 }
 
-// "password" of "https://user:password@host", or "token" of "https://token@host".
-std::string_view login_in(std::string_view address) {
-  const std::size_t scheme = address.find("://");
-  if (scheme == address.npos) return "";
-  address.remove_prefix(scheme + 3);
-  address = address.substr(0, address.find_first_of("/?#"));
-  const std::size_t end = address.rfind('@');
-  if (end == address.npos) return "";
-  const std::string_view login = address.substr(0, end);
-  return login.substr(login.find(':') + 1);
-}
-
 class Secrets {
  public:
   // `name` is what the value is called.
@@ -53,7 +41,6 @@ class Secrets {
       const bool is_variable =
           contains_any(to_lower(name), {"env"}) && text->find_first_not_of(kCapitals) == text->npos;
       if (is_secret && !is_variable) add(*text);
-      add(login_in(*text));
       look_for_variables(*text);
     }
   }

@@ -3,6 +3,7 @@
 #include <re2/re2.h>
 
 #include "base/json/json.h"
+#include "base/text/address_logins.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
 
@@ -93,6 +94,19 @@ std::string mask_named(const std::string& text) {
   return masked.append(text, done);
 }
 
+std::string mask_passwords(const std::string& text) {
+  std::string masked;
+  std::size_t done = 0;
+  for (const std::string_view password : passwords_in(text)) {
+    if (is_masked(password)) continue;
+    const auto begin = static_cast<std::size_t>(password.data() - text.data());
+    masked.append(text, done, begin - done);
+    masked += kMask;
+    done = begin + password.size();
+  }
+  return masked.append(text, done);
+}
+
 }  // namespace
 
 std::string mask_secrets(std::string_view text, const std::vector<std::string>& secrets,
@@ -119,7 +133,7 @@ std::string mask_secrets(std::string_view text, const std::vector<std::string>& 
     const std::string quoted = write_json(secret);  // as other texts quote it
     replace_all(masked, std::string_view(quoted).substr(1, quoted.size() - 2), mask);
   }
-  masked = mask_named(masked);
+  masked = mask_passwords(mask_named(masked));
   for (const RE2* pattern : {&kQuery, &kBearer, &kKey, &kGitHubToken, &kQuotedKey, &kKeyLines}) {
     masked = mask_matches(masked, *pattern);
   }

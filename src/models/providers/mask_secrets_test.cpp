@@ -65,6 +65,7 @@ TEST(MaskSecrets, LeavesNoCredentialInTexts) {
       {"token: null\ntoken:\n", "token: null\ntoken:\n"},
       {"\"token\": {\n  \"max\": 5", "\"token\": {\n  \"max\": 5"},
       {"url: https://x.example/?api_key=k&n=1", "url: https://x.example/?api_key=••••&n=1"},
+      {"-a://me:k1@h/x +b://me:k2@h", "-a://me:••••@h/x +b://me:••••@h"},
       {"sent sk-abcdefgh to us, sk-short", "sent sk-•••• to us, sk-short"},
       {"task-management-of-ghp_1234567890123456", "task-management-of-ghp_••••"},
       {"", ""},

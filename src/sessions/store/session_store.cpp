@@ -301,10 +301,10 @@ void SessionStore::delete_session(const std::string& session_id, const SessionSc
   const auto directory = find_directory(session_id, scope);
   if (!directory) {
     const auto closed = close(session_id);
-    // Else a new session of that id would go on with the old conversation.
-    delete_engine_session(stored_->engine.of(session_id));
     stored_->deletions.add(session_id);
     forget({session_id});
+    // Else a new session of that id would go on with the old conversation.
+    delete_engine_session(stored_->engine.of(session_id));
     return;
   }
   // Another window may be taking the session back, and would leave half of it here.

@@ -197,6 +197,20 @@ TEST_F(SessionStoreTest, DeletesNoSessionWhoseLockFails) {
   EXPECT_FALSE(store.find_metadata(id));
 }
 
+// The daemon that began to delete it may have died. Who ends what helpers have left running finds
+// them with the engine.
+TEST_F(SessionStoreTest, ForgetsTheRestOfASessionBeforeTheEngineDoes) {
+  const std::string id = create(store, "Plan", scope).session_id;
+  const auto engine = store.engine_sessions().of(id);
+  fs::create_directories(engine.helpers());
+  fs::remove_all(directory / id);
+  bool was_there = false;
+  store.when_deleted([&](const std::string&) { was_there = fs::exists(engine.helpers()); });
+  store.delete_session(id, scope, events);
+  EXPECT_TRUE(was_there);
+  EXPECT_FALSE(fs::exists(engine.directory()));
+}
+
 TEST_F(SessionStoreTest, KeepsTheSessionsOfAWorktreeWithThoseOfItsProject) {
   const std::string project = open_workspace_path(workspaces, files / "project").id;
   fs::create_directory(files / "tree");

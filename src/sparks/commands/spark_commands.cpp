@@ -6,6 +6,7 @@
 #include "base/text/os_error.h"
 #include "base/text/trim.h"
 #include "sparks/bridges/spark_changes.h"
+#include "sparks/host_calls/shell_calls.h"
 #include "sparks/page/compile_page.h"
 #include "sparks/records/surfaces.h"
 #include "sparks/store/customization.h"
@@ -157,7 +158,8 @@ void add_spark_commands(Router& router, const SparkStore& store, SparkWorkers& w
              [&](Call& call) { return update(store, workers, call); });
   router.add("brask_spark_delete", kSavesSpark, [&, end_all = std::move(end_all)](Call& call) {
     const std::string id = call.deciding_text("sparkId", "spark_id", "id");
-    store.directory(id);
+    // First, since this may take a while, and an open page starts its worker again.
+    end_shell_calls(store.directory(id));
     workers.stop_with_drafts(id, "spark-deleted");
     {
       const auto turn = store.lock(id);

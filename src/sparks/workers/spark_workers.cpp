@@ -387,9 +387,9 @@ bool SparkWorkers::end_elsewhere(const std::string& id, std::string_view reason,
 }
 
 void SparkWorkers::stop(const std::string& id, std::string_view reason) {
-  end_shell_calls(store_.directory(id));
   if (end_elsewhere(id, reason, false)) return;
   if (const Running running = known_runtime()) running->pool.stop(id);
+  end_shell_calls(store_.directory(id));
   tell_stopped(id, reason);
 }
 

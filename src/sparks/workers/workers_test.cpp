@@ -265,6 +265,30 @@ TEST_F(Workers, AreLeftAloneWhenOnlyThePageHasChanged) {
   EXPECT_EQ(failure_of([&] { slow.join(); }), "Worker dropped response");
 }
 
+// A program of the Spark may take its time to end.
+TEST_F(Workers, LoseTheirRightsBeforeTheirProgramsHaveEnded) {
+  spec("a");
+  const SparkRecord before = store.load("a");
+  SparkRecord now = before;
+  now.permissions = {{"shell", {{"allow", JsonArray{"sh"}}}}};
+  const SparkWorkerSpec it = worker_spec(store, now, std::nullopt);
+  workers.call(it, "count", {});
+  const auto program = spawn([&] {
+    const char* line =
+        "trap 'touch asked; while [ ! -e go ]; do sleep 0.01; done; exit 1' TERM;"
+        "touch begun; while :; do sleep 0.01; done";
+    failure_of([&] { workers.call(it, "shell.exec", {{"args", JsonArray{"sh", "-c", line}}}); });
+  });
+  const auto wait_for_file = [&](const char* name) {
+    while (!fs::exists(it.host.directory / name)) sleep_for(std::chrono::milliseconds(5));
+  };
+  wait_for_file("begun");
+  const auto change = spawn([&] { workers.follow(now, before); });
+  wait_for_file("asked");
+  EXPECT_THAT(workers.running(), IsEmpty());
+  replace_file(it.host.directory / "go", "");
+}
+
 // Each keeps in memory what it has read from its files.
 TEST_F(Workers, AreThereOnceForAllWindows) {
   SparkWorkers others(store, events);

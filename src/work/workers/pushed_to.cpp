@@ -31,15 +31,6 @@ std::string push_target(const std::vector<ShellWord>& words) {
   return "";
 }
 
-// An address without its login, for the user to read.
-std::string shown_address(std::string address) {
-  if (const std::size_t scheme = address.find("://"); scheme != address.npos) {
-    const std::size_t host = scheme + 3, at = address.rfind('@', address.find('/', host));
-    if (at != address.npos && at >= host) address.erase(host, at + 1 - host);
-  }
-  return mask_secrets(address, {}, false);
-}
-
 }  // namespace
 
 std::vector<std::string> pushed_to(const SessionStore& sessions, const std::string& session) {
@@ -55,7 +46,7 @@ std::vector<std::string> pushed_to(const SessionStore& sessions, const std::stri
       const auto call = read_git_call(std::move(it), "/");
       if (!call || call->subcommand() != "push") continue;
       const std::string target = push_target(call->command.words);
-      if (!target.empty()) add_once(targets, shown_address(target));
+      if (!target.empty()) add_once(targets, mask_secrets(target, {}));
     }
   };
   try {

@@ -46,9 +46,10 @@ TEST(PushedTo, TellsWhereCommandsHavePushedTo) {
   run("git push $(git remote get-url there) HEAD:main");
   run("git push ssh://refused/x", true);
   run("git push origin && false", true);
-  EXPECT_THAT(pushed_to(sessions, worker),
-              testing::ElementsAre("../bare", "https://host/x.git", "https://host/of@me/y.git",
-                                   "$(git remote get-url there)", "origin"));
+  EXPECT_THAT(
+      pushed_to(sessions, worker),
+      testing::ElementsAre("../bare", "https://me:••••@host/x.git", "https://host/of@me/y.git",
+                           "$(git remote get-url there)", "origin"));
 }
 
 }  // namespace

@@ -43,11 +43,20 @@ JsonObject canonical_agent_profiles(const JsonObject& profiles) {
   return canonical;
 }
 
-void use_present_agent_ids(Json& document) {
-  const Json& profiles = std::as_const(document)["ai"]["agent_profiles"];
-  if (!profiles.object()) return;
-  Json canonical = canonical_agent_profiles(*profiles.object());
-  if (canonical != profiles) document.member("ai").set("agent_profiles", std::move(canonical));
+void use_present_names(Json& document) {
+  const Json& ai = std::as_const(document)["ai"];
+  if (const Json& profiles = ai["agent_profiles"]; profiles.object()) {
+    Json canonical = canonical_agent_profiles(*profiles.object());
+    if (canonical != profiles) document.member("ai").set("agent_profiles", std::move(canonical));
+  }
+  const Json* const models = ai.find("agent_model_defaults");
+  if (!models || ai.find("agent_model_selections")) return;
+  try {
+    document.member("ai").set(
+        "agent_model_selections",
+        to_json(AgentModelSelections::from_legacy(from_json<AgentModelDefaultsConfig>(*models))));
+  } catch (const JsonError&) {  // whoever reads the settings hears of it
+  }
 }
 
 AgentProfiles JsonForm<AgentProfiles>::read(JsonInput& in) {

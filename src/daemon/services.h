@@ -90,10 +90,15 @@ struct Services {
   TokenUsage usage{roots};
   ModelPools pools{config, models, roots};
   MemoryEngine memory{roots};
+  SessionMemoryModes memory_modes{roots.user_root / "chat_ai" / "session_memory_modes.json"};
   MemoryUpkeep memory_upkeep{
-      roots, memory, sessions, turns, digest_model(models), [this](const auto& model) {
-        return models.hearers_in_chat(model);
-      }};
+      roots,
+      memory,
+      sessions,
+      turns,
+      digest_model(models),
+      [this](const auto& model) { return models.hearers_in_chat(model); },
+      [this](const auto& session) { return may_remember(memory_modes, session); }};
   McpConfig mcp_config{config, roots.user_root / "config" / "mcp.json"};
   McpHub mcp{mcp_config, workspaces};
   ProjectPermissions project_permissions{project_permissions_path(roots)};
@@ -117,7 +122,6 @@ struct Services {
   RunningAnswers side_questions;
   RunningAnswers editor_texts;
   SessionGoals goals{roots.user_root / "chat_ai" / "session_goals.json"};
-  SessionMemoryModes memory_modes{roots.user_root / "chat_ai" / "session_memory_modes.json"};
   ControlConversation control_conversation{
       roots.user_root / "chat_ai" / "control_conversation.json", {kOwnerOnly}};
   Terminals terminals{workspaces, ssh, [this](const auto& folder, auto begin_ms, auto end_ms) {

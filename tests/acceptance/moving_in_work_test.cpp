@@ -21,9 +21,6 @@ struct Asked {
 };
 
 TEST_F(MovingInTest, GoesOnWithOldWorkWhenTheUserSaysSo) {
-  // It begins as soon as the daemon looks after what was left.
-  sleep_for(std::chrono::seconds(3));
-  EXPECT_EQ(model.requests(), 0U);
   const Asked interrupted[] = {
       {"brask_super_agent_list_missions",
        {},
@@ -33,8 +30,15 @@ TEST_F(MovingInTest, GoesOnWithOldWorkWhenTheUserSaysSo) {
       {"list_cron_jobs", {}, R"("lastRunStatus":"cancelled")"},
   };
   for (const Asked& it : interrupted) {
-    EXPECT_THAT(ask(it.command, it.params), HasSubstr(it.answer)) << it.command;
+    const auto answer = [&] { return ask(it.command, it.params); };
+    for (int again = 0; again < 300 && answer().find(it.answer) == std::string::npos; ++again) {
+      sleep_for(std::chrono::milliseconds(100));
+    }
+    EXPECT_THAT(answer(), HasSubstr(it.answer)) << it.command;
   }
+  // What could begin would do so as soon as the daemon has looked after what was left.
+  sleep_for(std::chrono::seconds(3));
+  EXPECT_EQ(model.requests(), 0U);
 
   const Asked goes_on[] = {
       {"brask_worker_send", {{"workerId", "k1"}, {"content", "Go on"}}, "Paint the fence"},

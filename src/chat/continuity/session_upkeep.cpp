@@ -19,7 +19,7 @@ Json set_memory_mode(Call& call, SessionStore& store, SessionMemoryModes& modes)
     throw Failure("Invalid session memory mode: '" + mode + "'");
   }
   modes.change([&](SessionMemoryModesFile& all) { all.modes[session] = mode; });
-  // Whoever gathers memories looks there.
+  // Copies of the session take it along.
   const SessionScope scope = SessionScope::of(call);
   const auto metadata = store.find_metadata(session, scope);
   if (metadata && !is_external_session(session, metadata)) {
@@ -29,6 +29,12 @@ Json set_memory_mode(Call& call, SessionStore& store, SessionMemoryModes& modes)
 }
 
 }  // namespace
+
+bool may_remember(const SessionMemoryModes& modes, const std::string& session_id) {
+  const auto all = modes.get();
+  const auto found = all->modes.find(session_id);
+  return found == all->modes.end() || found->second != "disabled";
+}
 
 void add_session_upkeep_commands(Router& router, SessionStore& store, SessionMemoryModes& modes,
                                  const std::filesystem::path& memories) {

@@ -20,6 +20,8 @@ struct SessionMemoryModesFile {
 };
 using SessionMemoryModes = SavedDocument<SessionMemoryModesFile>;
 
+bool may_remember(const SessionMemoryModes& modes, const std::string& session_id);
+
 // `memories` is where all that is remembered lies. The others have to outlive the router.
 void add_session_upkeep_commands(Router& router, SessionStore& store, SessionMemoryModes& modes,
                                  const std::filesystem::path& memories);

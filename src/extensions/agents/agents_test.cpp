@@ -144,6 +144,34 @@ TEST_F(AgentsTest, KeepWhatWasSwitchedOffUnderEitherName) {
   EXPECT_TRUE(settings_.config()->ai.agent_profiles.empty());
 }
 
+// Several agents of an earlier version are one by now, and each had tools of its own. The models of
+// helpers stood elsewhere.
+TEST_F(AgentsTest, DoAsTheyAreShownWhateverEarlierVersionsHaveWritten) {
+  replace_file(settings_.path(),
+               R"({"ai": {"agent_profiles": {"claw": {"enabled_tools": ["Read"]},
+                                             "ultra": {"enabled_tools": ["WebFetch"]}},
+                          "agent_model_defaults": {"subagents": {"builtin": {
+                              "Explore": {"kind": "fixed", "model_id": "slow"}}}}}})");
+  const Json shown = call("get_agent_profile_config", {{"agentId", "Standard"}});
+  EXPECT_THAT(write_json(shown["enabled_tools"]),
+              AllOf(HasSubstr("\"Read\""), Not(HasSubstr("WebFetch"))));
+  const auto off = [&] {
+    return switched_off_tools(settings_.config()->ai.agent_profiles)["standard"];
+  };
+  EXPECT_THAT(off(), AllOf(Contains("WebFetch"), Not(Contains("Read"))));
+  call("reset_agent_profile_config", {{"agentId", "Standard"}});
+  EXPECT_TRUE(off().empty());
+
+  const auto model = [&] {
+    return ChosenSettings(*settings_.document()).subagent_models["Explore"];
+  };
+  EXPECT_EQ(model(), "slow");
+  settings_.set("ai.agent_model_selections.mode", {{"kind", "model"}, {"model_ref", "m"}}, events_);
+  EXPECT_EQ(model(), "slow");
+  call("update_subagent_config", {{"subagentId", "Explore"}, {"clearModelOverride", true}});
+  EXPECT_EQ(model(), "");
+}
+
 // A project may bring a link to any file of its user.
 TEST_F(AgentsTest, LeaveTheFilesOfOthersAlone) {
   const fs::path directory = project_agents(project_), notes = home_ / "notes.md";

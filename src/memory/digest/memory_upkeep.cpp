@@ -102,12 +102,14 @@ struct MemoryUpkeep::Candidate {
 };
 
 MemoryUpkeep::MemoryUpkeep(const StorageRoots& roots, MemoryEngine& engine, SessionStore& sessions,
-                           SessionTurns& turns, Ask ask, FindHearers hearers)
+                           SessionTurns& turns, Ask ask, FindHearers hearers,
+                           MayRemember may_remember)
     : engine_(engine),
       sessions_(sessions),
       turns_(turns),
       ask_(std::move(ask)),
       hearers_(std::move(hearers)),
+      may_remember_(std::move(may_remember)),
       memories_(roots.product_home_dir / "memory"),
       lease_(memories_ / ".index/auto-digest.lock"),
       state_(memories_ / kReadSoFar) {}
@@ -172,7 +174,7 @@ std::vector<MemoryUpkeep::Candidate> MemoryUpkeep::candidates(const std::vector<
       const auto& turn = session.last_turn;
       const bool at_rest =
           activity > 0 && rest >= kRest && !(turn && turn->status == TurnStatus::inprogress);
-      if (!at_rest || wants_no_memory(session)) continue;
+      if (!at_rest || wants_no_memory(session) || !may_remember_(session.session_id)) continue;
       const auto read_out = read_out_.find(session.session_id);
       if (read_out != read_out_.end() && read_out->second == activity) continue;
       const auto known = state->sessions.find(session.session_id);

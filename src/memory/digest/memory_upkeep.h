@@ -25,11 +25,14 @@ class MemoryUpkeep {
                                 const std::optional<std::string>& model)>;
   // Who may hear what was said with that model.
   using FindHearers = std::function<Hearers(const std::optional<std::string>& model)>;
+  // Whether the user lets anybody remember what is said in that session. So may its metadata say.
+  using MayRemember = std::function<bool(const std::string& session_id)>;
 
   // Touches nothing yet. All have to outlive it.
   MemoryUpkeep(
       const StorageRoots& roots, MemoryEngine& engine, SessionStore& sessions, SessionTurns& turns,
-      Ask ask, FindHearers hearers = [](const auto&) { return Hearers::as_chosen(); });
+      Ask ask, FindHearers hearers = [](const auto&) { return Hearers::as_chosen(); },
+      MayRemember may_remember = [](const auto&) { return true; });
 
   // From then on it works beside everything else, until stop().
   void start(const EventBus& events);
@@ -99,6 +102,7 @@ class MemoryUpkeep {
   SessionTurns& turns_;
   const Ask ask_;
   const FindHearers hearers_;
+  const MayRemember may_remember_;
   const std::filesystem::path memories_;
   const std::filesystem::path lease_;  // whoever has it locked does the upkeep
   SavedDocument<State> state_;

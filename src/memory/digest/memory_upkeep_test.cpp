@@ -76,12 +76,15 @@ TEST(MemoryUpkeep, LearnsFromAConversationOnceItHasComeToRest) {
   MemoryEngine engine(roots);
   const auto memory = engine.view(engine.roots_for({.workspace = workspace}), Hearers::as_chosen());
   std::function<void()> while_it_reads = [] {};
-  MemoryUpkeep upkeep(roots, engine, sessions, turns,
-                      [&](const auto&, const std::string& transcript, const auto&) {
-                        asked.push_back(transcript);
-                        while_it_reads();
-                        return answer;
-                      });
+  bool is_wanted = false;
+  MemoryUpkeep upkeep(
+      roots, engine, sessions, turns,
+      [&](const auto&, const std::string& transcript, const auto&) {
+        asked.push_back(transcript);
+        while_it_reads();
+        return answer;
+      },
+      [](const auto&) { return Hearers::as_chosen(); }, [&](const auto&) { return is_wanted; });
   upkeep.run_once(events);
   EXPECT_TRUE(asked.empty());  // somebody may still be talking
 
@@ -92,6 +95,9 @@ TEST(MemoryUpkeep, LearnsFromAConversationOnceItHasComeToRest) {
     sessions.save_metadata(session, std::nullopt, scope, events);
   };
   rest();
+  upkeep.run_once(events);
+  EXPECT_TRUE(asked.empty());  // the user has said that nobody may remember it
+  is_wanted = true;
   upkeep.run_once(events);
   upkeep.run_once(events);
   ASSERT_EQ(asked.size(), 1U);

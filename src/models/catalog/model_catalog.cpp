@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "base/json/first_member.h"
 #include "base/log/log.h"
 #include "base/text/ascii.h"
 #include "base/text/trim.h"
@@ -165,12 +164,6 @@ std::optional<DaemonModelCatalog::Resolved> DaemonModelCatalog::usual_model() co
   if (!default_model_id()) return std::nullopt;
   std::optional<std::string> missing;
   const auto settings = settings_.config();
-  if (!settings->ai.agent_model_selections) {
-    // As it is written: where that model is gone, what was read of it has another.
-    const auto document = settings_.document();
-    const auto mode = trimmed_text((*document)["ai"]["agent_model_defaults"]["mode"]);
-    return resolve_model_with_fallback(mode.value_or("primary"));
-  }
   try {
     const ModelSelection chosen = settings->ai.effective_selections().mode;
     const auto* pool = chosen.as<PoolChoice>();

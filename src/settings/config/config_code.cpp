@@ -2,8 +2,6 @@
 
 #include <utility>
 
-#include "base/log/log.h"
-
 namespace brask {
 
 namespace {
@@ -27,33 +25,37 @@ struct Wire {
 
 JsonObject canonical_agent_profiles(const JsonObject& profiles) {
   JsonObject canonical;
-  // What stands under the present name came last, and holds where an old one contradicts it.
+  // What stands under the present name came last, and holds where an old one contradicts it. Of old
+  // ones the first does.
   for (const bool is_present : {true, false}) {
     for (const auto& [name, profile] : profiles) {
       const std::string id = canonical_agent_config_id(name);
       if ((id == std::string_view(name)) != is_present) continue;
       Json copy = profile;
       if (copy.find("profile_id")) copy.set("profile_id", id);
-      Json* known = canonical.find(id);
-      if (!known) {
+      if (Json* known = canonical.find(id)) {
+        merge_agent_profile(*known, copy);
+      } else {
         canonical.set(id, std::move(copy));
-      } else if (!merge_agent_profile(*known, copy) && !profiles.find(id)) {
-        throw Failure("Conflicting Agent profile aliases for '" + id + "' (including '" +
-                      std::string(name) + "'); original configuration was preserved");
       }
     }
   }
   return canonical;
 }
 
-void use_present_agent_ids(Json& document) {
-  const Json& profiles = std::as_const(document)["ai"]["agent_profiles"];
-  if (!profiles.object()) return;
-  try {
+void use_present_names(Json& document) {
+  const Json& ai = std::as_const(document)["ai"];
+  if (const Json& profiles = ai["agent_profiles"]; profiles.object()) {
     Json canonical = canonical_agent_profiles(*profiles.object());
     if (canonical != profiles) document.member("ai").set("agent_profiles", std::move(canonical));
-  } catch (const Failure& failure) {  // whoever reads the settings hears of it, too
-    log_warning("config", failure.what());
+  }
+  const Json* const models = ai.find("agent_model_defaults");
+  if (!models || ai.find("agent_model_selections")) return;
+  try {
+    document.member("ai").set(
+        "agent_model_selections",
+        to_json(AgentModelSelections::from_legacy(from_json<AgentModelDefaultsConfig>(*models))));
+  } catch (const JsonError&) {  // whoever reads the settings hears of it
   }
 }
 
@@ -62,13 +64,7 @@ AgentProfiles JsonForm<AgentProfiles>::read(JsonInput& in) {
   AgentProfiles profiles;
   if (value.is_null()) return profiles;
   if (!value.object()) fail_type(in, ValueInput(value).next(), "a map");
-  JsonObject canonical;
-  try {
-    canonical = canonical_agent_profiles(*value.object());
-  } catch (const Failure& failure) {
-    in.fail(failure.what());
-  }
-  for (const auto& [id, stored] : canonical) {
+  for (const auto& [id, stored] : canonical_agent_profiles(*value.object())) {
     if (stored.is_null()) continue;
     ValueInput profile(stored);
     auto& read = profiles[std::string(id)];

@@ -9,13 +9,12 @@
 
 namespace brask {
 
-// The profiles by the present ids of their agents. Throws Failure when two that
-// belong to one agent contradict each other.
+// The profiles by the present ids of their agents.
 JsonObject canonical_agent_profiles(const JsonObject& profiles);
 
-// The same for the profiles in a document, so that whoever looks for one finds it by its present
-// id. Those that contradict each other stay as they are.
-void use_present_agent_ids(Json& document);
+// Has a document name the agents, and the models chosen for them, as it is done now, so that
+// whoever looks for one finds it.
+void use_present_names(Json& document);
 
 template <>
 struct JsonForm<AgentProfiles> {

@@ -405,7 +405,7 @@ ConfigStore::File ConfigStore::read() const {
     }
     file.guard_sources = account_guard_sources(document);
     restore_account_models(document);
-    use_present_agent_ids(document);
+    use_present_names(document);
     file.document = std::move(document);
   } catch (const JsonError& error) {
     refuse("Failed to parse config file " + name + ": " + error.what() + kWayOut, "repaired");
@@ -471,7 +471,7 @@ Json ConfigStore::writable_document() {
 void ConfigStore::save(Json document) {
   if (const auto why = why_foreign(document)) throw Failure(*why);
   restore_account_models(document);  // a backup has them as the file does
-  use_present_agent_ids(document);
+  use_present_names(document);
   Json stored = document;
   protect_account_models(stored, *std::shared_ptr(current_.lock()->guard_sources));
   atomic_write_json(link_target(path_), stored, {.mode = kOwnerOnly});

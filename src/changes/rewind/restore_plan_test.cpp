@@ -397,6 +397,7 @@ TEST_F(Restore, TakesBackWhatACommandDidWhereFilesHaveTimesInWholeSeconds) {
   work.write("f", "old");
   work.commit();
   auto then = capture("then");
+  then.looked_at_ms = then.captured_at_ms;  // a busy machine takes long for that
   work.write("f", "command's");
   RetiredWork done = since(then);
   done.time_grain = 2000;

@@ -161,21 +161,6 @@ void stage_merged(const fs::path& top, std::vector<std::string>& paths) {
             {.changes = true, .input = std::move(merged)});
 }
 
-// Puts the texts back that were staged before, and takes their paths out.
-void stage_again(const fs::path& top, std::vector<std::string>& paths, const StagedBefore& before) {
-  std::string entries;
-  std::erase_if(paths, [&](const std::string& path) {
-    const auto known = before.find(path);
-    if (known == before.end()) return false;
-    const std::string& entry = known->second;
-    entries += (entry.starts_with("000000") ? "0" + entry.substr(6) : entry) + "\t" + path + '\0';
-    return true;
-  });
-  if (entries.empty()) return;
-  git_bytes(top, {"update-index", "-z", "--index-info"},
-            {.changes = true, .input = std::move(entries)});
-}
-
 // The same with what the current commit has. Git's own "reset" would look at each file of the tree.
 void stage_committed(const fs::path& top, const std::string& base,
                      const std::vector<std::string>& paths) {
@@ -203,7 +188,7 @@ void unstage(const fs::path& top, const std::string& base, const std::string& st
     const std::string id(it.mode == RawChange::kNone ? "" : it.id);
     if (known->second.contains(id)) paths.push_back(known->first);
   }
-  if (!paths.empty()) stage_again(top, paths, before);
+  paths = stage_again(top, std::move(paths), before);
   const auto git = git_directories(top);
   const auto begun = git ? git->under_way() : std::set<std::string_view>();
   if (!paths.empty() && !begun.empty()) reopen_conflicts(top, paths);
@@ -234,6 +219,23 @@ std::string staged_as_it_is(const fs::path& top, const fs::path& place) {
 std::optional<std::string> current_commit(const fs::path& directory) {
   const Output head = run_git(directory, {"rev-parse", "-q", "--verify", "HEAD"});
   return head.status.success() ? std::optional<std::string>(trim(head.text)) : std::nullopt;
+}
+
+std::vector<std::string> stage_again(const fs::path& top, std::vector<std::string> paths,
+                                     const StagedBefore& before) {
+  std::string entries;
+  std::erase_if(paths, [&](const std::string& path) {
+    const auto known = before.find(path);
+    if (known == before.end()) return false;
+    const std::string& entry = known->second;
+    entries += (entry.starts_with("000000") ? "0" + entry.substr(6) : entry) + "\t" + path + '\0';
+    return true;
+  });
+  if (!entries.empty()) {
+    git_bytes(top, {"update-index", "-z", "--index-info"},
+              {.changes = true, .input = std::move(entries)});
+  }
+  return paths;
 }
 
 void unstage(const fs::path& top, const RefusedTexts& refused, const StagedBefore& before) {

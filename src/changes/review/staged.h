@@ -6,6 +6,7 @@
 #include <optional>
 #include <set>
 #include <string>
+#include <vector>
 
 #include "agent/tool.h"
 
@@ -27,6 +28,10 @@ using RefusedTexts = std::map<std::string, std::set<std::string>, std::less<>>;
 
 // What was staged before, as a CheckpointFileRecord has it, by the file's path.
 using StagedBefore = std::map<std::string, std::string, std::less<>>;
+
+// Stages again what was staged of these files. Gives those of which nothing was. Throws Failure.
+std::vector<std::string> stage_again(const std::filesystem::path& top,
+                                     std::vector<std::string> paths, const StagedBefore& before);
 
 // Where one of them is staged, the index gets back what it had before; else what the current commit
 // has. During a merge, a rebase and the like it gets the conflict that was settled with it, or what

@@ -92,6 +92,21 @@ RefusedTexts staged_with_what_went(const RetiredWork& work, const std::vector<st
   return refused;
 }
 
+// Of files that have gone back: those of which something was staged, until the turns left nothing
+// but what is committed, as "git reset --hard" does.
+std::vector<std::string> staged_until_reset(const RetiredWork& work,
+                                            const std::vector<std::string>& files) {
+  const CheckpointSnapshot &then = work.moments.front(), &now = work.moments.back();
+  if (then.git_head != now.git_head) return {};
+  std::set<std::string_view> reset(files.begin(), files.end());
+  for (const CheckpointFileRecord& it : now.files) reset.erase(it.path);
+  std::vector<std::string> paths;
+  for (const CheckpointFileRecord& it : then.files) {
+    if (it.staged && !it.in_conflict && reset.contains(it.path)) paths.push_back(it.path);
+  }
+  return paths;
+}
+
 // Git's ids of what the current commit has of the files that are in conflict again: with that the
 // turns may have settled it.
 void add_committed(const RetiredWork& work, RefusedTexts& texts) {
@@ -151,6 +166,7 @@ void tidy_index(const RetiredWork& work, const std::vector<std::string>& files,
     quit_merging(work);
     give_back_staged(work.moments.front(), files);
     unstage(work.workspace, texts, before);
+    stage_again(work.workspace, staged_until_reset(work, files), before);
   } catch (const std::exception& failure) {
     log_warning("changes",
                 "What was taken back may still be staged: " + std::string(failure.what()));

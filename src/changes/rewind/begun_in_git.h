@@ -16,9 +16,9 @@ namespace brask {
 std::optional<std::string> find_rebased(const RetiredWork& work);
 
 // Gives the index back what it had of `files`, which have gone back, where the turns have staged
-// something else of them. Also ends a merge or a rebase that the turns have begun and nobody has
-// concluded. Files that others have `renamed` stay staged by their new names, as they are now.
-// Never throws.
+// something else of them, or nothing. Also ends a merge or a rebase that the turns have begun and
+// nobody has concluded. Files that others have `renamed` stay staged by their new names, as they
+// are now. Never throws.
 void tidy_index(const RetiredWork& work, const std::vector<std::string>& files,
                 const std::map<std::string, std::string>& renamed = {});
 

@@ -57,9 +57,8 @@ class Finder {
           .is_others_since = next < last_ && is_others_between(path, last_ - 1, last_),
           .is_changed_unseen = true,
           .odd_mode = moments_.differences(at, next).find(path)->second.odd_mode};
-      if (file.is_others_between && !is_there_itself(work_.workspace, path)) {
-        file.moment = spans.back().first;
-      }
+      // What others have added is in the last version that there was.
+      if (file.is_others_between) file.moment = spans.back().first;
       files.emplace(path, std::move(file));
     }
     for (const std::string& path : doubtful_)

@@ -43,6 +43,15 @@ std::optional<RestorePlan> plan_tree(const fs::path& tree, const TurnCheckpointR
   return plan_restore(work);
 }
 
+// Whether all that wasn't committed there is as it was. Git lists nothing that a command has taken
+// away, such as "git reset --hard".
+bool is_as_kept(const fs::path& tree, const CheckpointSnapshot& then) {
+  return std::ranges::all_of(then.files, [&](const CheckpointFileRecord& it) {
+    const fs::path place = tree / it.path;
+    return it.deleted ? !is_there(place) : change_time(place) == it.changed_at_ms;
+  });
+}
+
 }  // namespace
 
 void add_other_trees(const RetiredWork& work, const TurnCheckpointRecord& target,
@@ -56,7 +65,8 @@ void add_other_trees(const RetiredWork& work, const TurnCheckpointRecord& target
     const std::string folder = tree.lexically_relative(work.workspace).native() + "/";
     // What its agent has committed since counts as unchanged there.
     if (!is_folder(tree) ||
-        (!changed.contains(folder) && current_commit(tree) == records.front().git_head)) {
+        (!changed.contains(folder) && current_commit(tree) == records.front().git_head &&
+         is_as_kept(tree, records.front().snapshot))) {
       continue;
     }
     std::optional<RestorePlan> its;

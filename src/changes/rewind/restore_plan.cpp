@@ -109,7 +109,7 @@ class Planner {
         if (file.is_others_between || is_here || is_brought) {
           plan_.leave({path}, file.is_unkept ? kUnkept : kOthersToo);
         }
-        if (is_here || is_brought) continue;
+        if ((is_here && !is_committed_again(path, file)) || is_brought) continue;
       }
       if (file.found && take_from_records(path, *file.found)) continue;
       if (file.moment) {
@@ -181,6 +181,13 @@ class Planner {
   bool is_by_turns_alone(const std::string& path, const RetiredFile& file) const {
     return !file.is_others_between && !file.is_others_since && !work_.committed.contains(path) &&
            !differs_from_commit(path, work_.moments.front());
+  }
+  // Whether commands have only put it back to what was committed all the time, as "git checkout"
+  // does: then nothing stands there that nobody else has.
+  bool is_committed_again(const std::string& path, const RetiredFile& file) const {
+    const CheckpointSnapshot& now = work_.moments.back();
+    return file.is_unkept && !file.is_others_since && !differs_from_commit(path, now) &&
+           now.git_head == work_.moments.front().git_head;
   }
   // The workspace without anything that isn't committed.
   CheckpointSnapshot as_committed() const {

@@ -338,6 +338,30 @@ TEST_F(Restore, NamesWhatTheUserMayHaveSavedBeforeACommand) {
   EXPECT_EQ(plan.left, FilePaths{"f"});
 }
 
+// Then a "git checkout" has cost the user all that he had not committed, and nothing stands there
+// that git lacks.
+TEST_F(Restore, BringsBackWhatACommandHasTakenThoughTheUserMayHaveSavedMore) {
+  work.write("f", "committed");
+  work.commit();
+  work.write("f", "user's");
+  const auto then = capture("then");
+  work.git({"checkout", "f"});
+  const auto plan = [&] {
+    RetiredWork done = since(then);
+    done.unseen = {{then.captured_at_ms + 1, done.moments.back().captured_at_ms, true, true}};
+    return plan_restore(done);
+  };
+  const RestorePlan back = plan();
+  EXPECT_EQ(back.left, FilePaths{"f"});
+  apply(back);
+  EXPECT_EQ(read_file(work / "f"), "user's");
+
+  // What he had saved may be in a commit since.
+  work.git({"commit", "--allow-empty", "-m", "Later"});
+  work.git({"checkout", "f"});
+  EXPECT_TRUE(plan().changes.empty());
+}
+
 // Without the merge they would pass for text, and be committed.
 TEST_F(Restore, BringsNoConflictsBackWhoseMergeHasEnded) {
   work.write("f", "1\n");
@@ -373,6 +397,7 @@ TEST_F(Restore, TakesBackWhatACommandDidWhereFilesHaveTimesInWholeSeconds) {
   work.write("f", "old");
   work.commit();
   auto then = capture("then");
+  then.looked_at_ms = then.captured_at_ms;  // a busy machine takes long for that
   work.write("f", "command's");
   RetiredWork done = since(then);
   done.time_grain = 2000;
@@ -628,6 +653,8 @@ TEST_F(Restore, LeavesIndexLineEndsAndPermissionsAsTheyWere) {
            {"echo mine > b; echo mine > new; git rm -q --cached app/a; git add b new; "
             "echo later > b",
             "echo 2 > b; echo 2 > new; echo 2 > app/a; git add .; git gc -q --prune=now"},
+           {"echo mine | tee b > new; git add .; echo later > b; git rm -q app/a",
+            "git reset -q --hard; git gc -q --prune=now"},
            {"git sparse-checkout set app", "echo 2 > app/a; git add app/a"},
            // A commit that concludes a merge without its files would undo them for everybody.
            {theirs, "git merge -q side || :"},

@@ -381,10 +381,12 @@ TEST_F(ParkedTest, IsNamedWhereItCantComeBack) {
 
 // A formatter finds the files of workers, too. What these had written stays.
 TEST_F(RollbackTest, TakesBackWhatACommandHasDoneInTheWorkingTreesOfWorkers) {
-  const fs::path tree = work / "trees/one";
+  const fs::path tree = work / "trees/one", emptied = work / "trees/two";
   work.write(".git/info/exclude", "trees/\n");
-  work.git({"worktree", "add", "-q", "-b", "worker", tree});
-  work.write("trees/one/part/file", "worker's");
+  for (const fs::path& it : {tree, emptied}) {
+    work.git({"worktree", "add", "-q", "-b", it.filename(), it});
+    work.write(it.lexically_relative(work.path()) / "part/file", "worker's");
+  }
   capture(0, TurnCheckpointBoundary::before_turn);
   work.write("part/edited", "1");
   record(0, {"part/edited", {}, {true, {}, "1"}});
@@ -393,7 +395,9 @@ TEST_F(RollbackTest, TakesBackWhatACommandHasDoneInTheWorkingTreesOfWorkers) {
       const CheckpointMoment moment{
           .session_id = tool.session_id, .turn_id = tool.turn_id, .workspace_id = "w"};
       checkpoints.capture_in_turn(moment, place);
-      if (!has_ended) checkpoints.capture_in_turn(moment, tree, true);
+      for (const fs::path& it : {tree, emptied}) {
+        if (!has_ended) checkpoints.capture_in_turn(moment, it, true);
+      }
       return true;
     };
     const auto command =
@@ -406,12 +410,14 @@ TEST_F(RollbackTest, TakesBackWhatACommandHasDoneInTheWorkingTreesOfWorkers) {
     for (const char* name : {"part/file", "trees/one/part/file", "trees/one/new"}) {
       work.write(name, "formatted");
     }
+    work.git({"-C", emptied, "reset", "-q", "--hard"});
   }
   capture(0, TurnCheckpointBoundary::after_turn);
   save(0);
   const Json done = rewind("t0", RewindWorkspaceScope::conversation_and_workspace);
   EXPECT_EQ(read_file(tree / "part/file"), "worker's") << write_json(done);
   EXPECT_FALSE(fs::exists(tree / "new"));
+  EXPECT_EQ(read_file(emptied / "part/file"), "worker's");
   EXPECT_TRUE(done["unrestoredFiles"].is_null()) << write_json(done);
   reviews.undos().bring_back(id, std::string(*done["undoSnapshotId"].text()));
   EXPECT_EQ(read_file(tree / "part/file"), "formatted");

@@ -413,11 +413,12 @@ MergeOutcome WorkerWorktrees::merge(const NotedWorktree& noted,
     source = make_merge(project, merge.after, {commit_of(project, target), source}, message);
   }
   mark_merge(head, project, source, merge);
-  const Output output =
-      try_git(project,
-              with_identity(project, {"merge", "-m", message, "--ff", "--no-squash", "--commit",
-                                      "--quiet", "--no-stat", "--", source}),
-              {.changes = true});
+  // To park the user's changes meanwhile would cost him what he has staged.
+  const Output output = try_git(
+      project,
+      with_identity(project, {"-c", "merge.autoStash=false", "merge", "-m", message, "--ff",
+                              "--no-squash", "--commit", "--quiet", "--no-stat", "--", source}),
+      {.changes = true});
   if (output.status.success()) {
     fs::remove(mark_of(head));
     if (current_ref(project) != reviewed->target_ref) {

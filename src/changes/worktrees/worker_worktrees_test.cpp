@@ -464,7 +464,8 @@ TEST(WorkerMerges, WriteOverNothingOfTheUser) {
 
   // Neither is what he has staged, or a file that was only touched.
   const auto next = it.work_on("d", "mine\n"), last = it.work_on("a", "touched\n");
-  it.shell("git add b; touch -d yesterday a; git commit -qm Meanwhile --allow-empty -o");
+  it.shell("git config merge.autoStash true; git add b; touch -d yesterday a");
+  it.shell("git commit -qm Meanwhile --allow-empty -o");
   for (const NotedWorktree& each : {next, last}) {
     const MergeOutcome merged = it.merge(each);
     EXPECT_EQ(merged.kind, MergeOutcome::Kind::merged) << merged.message;

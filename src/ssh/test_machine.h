@@ -6,6 +6,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <array>
 #include <csignal>
 #include <fstream>
 #include <optional>
@@ -51,7 +52,10 @@ class TestMachine {
     Command command{.program = "/usr/sbin/sshd",
                     .arguments = {"-D", "-E", files / "log", "-f", files / "sshd", "-p",
                                   std::to_string(port), "-o", "ListenAddress=127.0.0.1"},
-                    .never_outlives_us = true};
+                    .never_outlives_us = true,
+                    // A session there stays for as long as the client of a killed daemon does. It
+                    // would hold our own errors open, and whoever reads these would wait for it.
+                    .pipe_errors = true};
     if (!path_.empty()) {
       constexpr const char* kMount =
           R"(mount --bind "$1" "$2" && mount --bind "$3" /etc/ssh && shift 3 && exec "$@")";
@@ -71,7 +75,11 @@ class TestMachine {
         return;
       } catch (const std::system_error&) {
         const auto won = wait_any(server->end(), at(after(std::chrono::milliseconds(5))));
-        if (won.index() == 0) throw std::runtime_error("The other machine doesn't start");
+        if (won.index() != 0) continue;
+        std::array<char, 1000> said;
+        const std::size_t size = read_some(server->errors.get(), said);
+        throw std::runtime_error("The other machine doesn't start: " +
+                                 std::string(said.data(), size));
       }
     }
   }

@@ -61,7 +61,8 @@ class Beginner {
       const Json event = daemon_.next_event();
       const Json &name = event["event"], &it = event["payload"];
       if (name == "agentic://dialog-turn-completed") return;
-      if (name == "agentic://model-round-attempt-superseded") {
+      // The next attempt may fail as well, before he has mended what it was.
+      if (name == "agentic://model-round-attempt-superseded" && has_read.empty()) {
         return read(it["diagnostic"]["rawError"]);
       }
       if (name == "agentic://dialog-turn-failed") return read(it["error"]);

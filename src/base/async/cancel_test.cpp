@@ -25,13 +25,14 @@ TEST(Cancel, ReachesEveryWait) {
   const auto held = mutex.lock();
   const auto pipe = make_pipe();
   std::array<char, 1> byte;
+  const std::string more_than_fits(1 << 20, 'x');  // it takes a while to make
   const std::vector<std::function<void()>> waits = {
       [&] { sleep_for(Duration::max()); },
       [&] { channel.take(); },
       [&] { wait_for(watched.until(true)); },
       [&] { (void)mutex.lock(); },
       [&] { read_some(pipe.read.get(), byte); },
-      [&] { write_all(pipe.write.get(), std::string(1 << 20, 'x')); },
+      [&] { write_all(pipe.write.get(), more_than_fits); },
       [&] { spawn([] { sleep_for(Duration::max()); }).join(); },
       [&] { within(10s, [] { sleep_for(Duration::max()); }); },
   };

@@ -221,17 +221,20 @@ TEST_F(WritingTest, KnowsWhatWasDoneLongBeforeItWasHeardOf) {
 TEST_F(WritingTest, GivesBackNoHalfOfAFile) {
   write("f", std::string(4 << 20, 'a'));
   std::optional<std::unique_ptr<FileMutationPort::Watch>> watch;
+  std::atomic<bool> is_seen = false;
   {
     std::ofstream file(root / "f");
     const auto agent = spawn([&] {
-      for (int i = 0; i < 60; ++i) {
-        file << std::string(1 << 16, 'b') << std::flush;
+      // However late the other task is, the agent is still at it.
+      for (int i = 0; i < 60; i += i < 30 || is_seen) {
+        file.seekp(i << 16) << std::string(1 << 16, 'b') << std::flush;
         sleep_for(std::chrono::milliseconds(2));
       }
     });
     while (fs::file_size(root / "f") < 1 << 20) sleep_for(std::chrono::milliseconds(1));
     watch = begin("Write");
     (*watch)->name("f");
+    is_seen = true;
     wait_for(agent.end());
   }
   (*watch)->end({});

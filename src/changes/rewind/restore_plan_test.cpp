@@ -396,20 +396,18 @@ TEST_F(Restore, NamesWhatACommandHasChangedInOtherWorkingTrees) {
 TEST_F(Restore, TakesBackWhatACommandDidWhereFilesHaveTimesInWholeSeconds) {
   work.write("f", "old");
   work.commit();
-  auto then = capture("then");
-  then.looked_at_ms = then.captured_at_ms;  // a busy machine takes long for that
+  const auto then = capture("then");
   work.write("f", "command's");
   RetiredWork done = since(then);
   done.time_grain = 2000;
-  for (CheckpointFileRecord& it : done.moments.back().files) {
-    it.changed_at_ms = then.captured_at_ms - 900;
-  }
-  const std::uint64_t now = done.moments.back().captured_at_ms;
-  done.unseen = {{then.captured_at_ms, now}};
+  // However long the checkpoints have taken.
+  const std::uint64_t now = done.moments.back().captured_at_ms, before = now - 1500;
+  done.moments.front().captured_at_ms = done.moments.front().looked_at_ms = before;
+  for (CheckpointFileRecord& it : done.moments.back().files) it.changed_at_ms = before - 900;
+  done.unseen = {{before, now}};
   EXPECT_EQ(plan_restore(done).restored, std::vector<std::string>{"f"});
   // The command was over long before that, and somebody may have saved the file since.
-  done.moments.front().captured_at_ms = done.moments.front().looked_at_ms = now - 1500;
-  done.unseen = {{now - 1500, now - 1000}};
+  done.unseen = {{before, before + 500}};
   const RestorePlan plan = plan_restore(done);
   EXPECT_TRUE(plan.changes.empty());
   EXPECT_EQ(plan.left, FilePaths{"f"});

@@ -149,7 +149,7 @@ TEST_F(RollbackTest, GoesByTheIdsOfTurnsAndNotByTheirNumbers) {
 TEST_F(RollbackTest, NamesWhatJobsHaveWritten) {
   const auto now = [] { return static_cast<std::uint64_t>(unix_milliseconds()); };
   last_words = [&] {
-    const std::uint64_t begin = now();
+    const std::uint64_t begin = change_time_from_now();
     work.write("log", "Bye");
     jobs.push_back({begin, now()});
   };
@@ -158,7 +158,7 @@ TEST_F(RollbackTest, NamesWhatJobsHaveWritten) {
   record(0, {"part/file", {true, false, "0"}, {true, false, "1"}});
   capture(0, TurnCheckpointBoundary::after_turn);
   save(0);
-  jobs = {{now(), 0}};
+  jobs = {{change_time_from_now(), 0}};
   work.write("built", "1");
   jobs[0].end_ms = now();
   sleep_for(std::chrono::milliseconds(50));

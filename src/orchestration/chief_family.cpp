@@ -1,5 +1,6 @@
 // What agents can ask of the Chief, and tell him.
 #include <algorithm>
+#include <map>
 
 #include "base/text/fill_in.h"
 #include "base/text/filled.h"
@@ -96,9 +97,13 @@ Json overview(const ChiefDesk& desk, const ToolCaller& caller, const Json& argum
   ChiefOverview all = desk.chief.overview(read<OverviewRequest>(arguments, "overview").mission_id,
                                           {.local = sees_local});
   if (sees_local) return to_json(all);
-  const auto leave_out = [&store = desk.chief.store()](auto& records, auto mission) {
-    std::erase_if(records,
-                  [&](const auto& it) { return is_for_here(store, std::invoke(mission, it)); });
+  std::map<std::string, bool> is_local;  // by mission, many of which have several records
+  const auto leave_out = [&](auto& records, auto mission) {
+    std::erase_if(records, [&](const auto& it) {
+      const auto [known, is_new] = is_local.try_emplace(std::invoke(mission, it));
+      if (is_new) known->second = is_for_here(desk.chief.store(), known->first);
+      return known->second;
+    });
   };
   leave_out(all.missions, &MissionRecord::id);
   leave_out(all.workers, &WorkerRunRecord::mission_id);

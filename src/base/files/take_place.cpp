@@ -38,6 +38,8 @@ bool copy_attributes(const path& from, const path& to) {
   if (!same_owner && ::fchown(file.get(), old.st_uid, old.st_gid) != 0) return false;
   if (::fchmod(file.get(), old.st_mode & 07777) != 0) return false;
 
+  // Most files have none, and many may be replaced at once.
+  if (::llistxattr(from.c_str(), nullptr, 0) == 0) return true;
   constexpr std::size_t kMost = 64 * 1024;  // of all names, and of each value
   std::string names(kMost, '\0'), value(kMost, '\0');
   const ssize_t length = ::llistxattr(from.c_str(), names.data(), names.size());

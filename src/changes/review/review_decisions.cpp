@@ -344,7 +344,7 @@ void rewrite_steps(TurnSteps& noted, const OpenReview& review, const OperationRe
   }
 }
 
-void note_taken_back(const OpenReview& review, const SessionEdits& session,
+void note_taken_back(TurnSteps& noted, const OpenReview& review, const SessionEdits& session,
                      const TakingBack& taking_back, const auto& is_rejected, const auto& place_of) {
   struct File {
     const OperationRecord* first = nullptr;
@@ -361,7 +361,6 @@ void note_taken_back(const OpenReview& review, const SessionEdits& session,
     known[digest_of(edit.after)] = earlier == known.end() ? before : earlier->second;
   }
   if (files.empty()) return;
-  auto noted = TurnSteps::read(review.directory(), session.session_id);
   for (const auto& [path, file] : files) {
     rewrite_steps(noted, review, *file.first, file.digests, taking_back, place_of(*file.first));
   }
@@ -369,15 +368,14 @@ void note_taken_back(const OpenReview& review, const SessionEdits& session,
 }
 
 // Parks again what commands had taken from the stash whose edits were taken back.
-void park_again(const OpenReview& review, const SessionEdits& session, const auto& is_rejected,
-                Rejected& rejected) {
+void park_again(const TurnSteps& noted, const OpenReview& review, const SessionEdits& session,
+                const auto& is_rejected, Rejected& rejected) {
   if (review.index().connection_id) return;
   std::set<std::optional<std::string>> turns;
   for (const OperationRecord& it : session.operations) {
     if (may_change_unseen(effect_of(it.tool_name)) && is_rejected(it)) turns.insert(it.turn_id);
   }
   if (turns.empty()) return;
-  const auto noted = TurnSteps::read(review.directory(), session.session_id);
   const Parked taken =
       taken_from_stash(noted.steps, [&](const TurnStep& it) { return turns.contains(it.turn_id); });
   const fs::path workspace = review.index().workspace_path;
@@ -431,12 +429,13 @@ Rejected reject(OpenReview& review, SessionEdits& session, const auto& is_reject
   for (const auto& [place, all] : edits) taking_back.add(place, all);
   Rejected rejected = taking_back.apply(session.session_id);
   std::erase_if(edits, [&](const auto& it) { return taking_back.stays(it.first); });
-  rejected.remarks = unclear_files(TurnSteps::read(review.directory(), session.session_id), edits);
+  auto noted = TurnSteps::read(review.directory(), session.session_id);
+  rejected.remarks = unclear_files(noted, edits);
   const auto is_back = [&](const OperationRecord& it) {
     return is_rejected(it) && !taking_back.stays(place_of(it));
   };
-  note_taken_back(review, session, taking_back, is_back, place_of);
-  park_again(review, session, is_back, rejected);
+  note_taken_back(noted, review, session, taking_back, is_back, place_of);
+  park_again(noted, review, session, is_back, rejected);
   forget(review, session, is_back);
   review.save();
   return rejected;
@@ -566,7 +565,7 @@ Rejected reject_operation(OpenReview& review, const std::string& session_id,
   rewrite_steps(noted, review, operation, digests, taking_back, now);
   noted.save(review.directory());
   const auto is_this_one = [&](const auto& it) { return it.operation_id == operation_id; };
-  park_again(review, session, is_this_one, rejected);
+  park_again(noted, review, session, is_this_one, rejected);
   forget(review, session, is_this_one);
   review.save_and_clean();
   return rejected;

@@ -57,8 +57,6 @@ std::optional<std::vector<FileMutation>> edits_in_checkpoints(const RetiredWork&
   return all;
 }
 
-}  // namespace
-
 std::optional<std::vector<FileMutation>> edits_of(const RetiredWork& work,
                                                   const std::string& path) {
   const auto edits = work.edits.find(path);
@@ -81,8 +79,17 @@ std::optional<std::vector<FileMutation>> edits_of(const RetiredWork& work,
   return all.size() == steps.size() ? all : edits_in_checkpoints(work, path, steps);
 }
 
+}  // namespace
+
+const std::optional<std::vector<FileMutation>>& EditsOfTurns::of(const std::string& path) {
+  const auto known = known_.find(path);
+  return known == known_.end() ? known_.emplace(path, edits_of(work_, path)).first->second
+                               : known->second;
+}
+
 std::map<std::string, std::string> find_renamed(const RetiredWork& work,
-                                                const std::map<std::string, RetiredFile>& files) {
+                                                const std::map<std::string, RetiredFile>& files,
+                                                EditsOfTurns& edits_of_turns) {
   std::map<fs::path, LostFile> lost;
   std::set<fs::path> made;
   for (const auto& [path, file] : files) made.insert(work.workspace / path);
@@ -93,7 +100,7 @@ std::map<std::string, std::string> find_renamed(const RetiredWork& work,
   for (const auto& [path, edits] : work.edits) {
     const TurnStep& last = edits.back();
     if (is_there_itself(work.workspace, path) || last.after.empty()) continue;
-    const auto all = edits_of(work, path);
+    const auto& all = edits_of_turns.of(path);
     const auto may_be_in = [all](const FileState& state) {
       const auto rest = all ? without(state, *all) : std::nullopt;
       return !rest || !has_same_content(*rest, state);
@@ -113,7 +120,8 @@ std::map<std::string, std::string> find_renamed(const RetiredWork& work,
 std::map<fs::path, std::string> find_put_aside(const RetiredWork& work,
                                                const std::map<std::string, RetiredFile>& files,
                                                const std::map<std::string, std::string>& renamed,
-                                               const DoneEdits& elsewhere) {
+                                               const DoneEdits& elsewhere,
+                                               EditsOfTurns& edits_of_turns) {
   std::map<fs::path, AbsentEdits> absent;
   const auto add = [&](const std::string& path, const auto& all, std::uint64_t since) {
     const fs::path place = work.workspace / path;
@@ -127,7 +135,7 @@ std::map<fs::path, std::string> find_put_aside(const RetiredWork& work,
   for (const auto& [path, edits] : work.edits) {
     if (renamed.contains(path)) continue;
     if (digest_at(work.workspace / path) == edits.back().after) continue;
-    add(path, edits_of(work, path).value_or(std::vector<FileMutation>()),
+    add(path, edits_of_turns.of(path).value_or(std::vector<FileMutation>()),
         edits.front().begun_at_ms);
   }
   for (const auto& [path, all] : elsewhere) {

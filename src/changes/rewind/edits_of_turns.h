@@ -15,19 +15,32 @@
 
 namespace brask {
 
-// Nothing when nobody has the texts any more.
-std::optional<std::vector<FileMutation>> edits_of(const RetiredWork& work, const std::string& path);
+// What the turns have done to each file. `work` stays as it is, and outlives this.
+class EditsOfTurns {
+ public:
+  explicit EditsOfTurns(const RetiredWork& work) : work_(work) {}
+
+  // Nothing when nobody has the texts any more. Git may have to be asked for these, so that happens
+  // once for each file.
+  const std::optional<std::vector<FileMutation>>& of(const std::string& path);
+
+ private:
+  const RetiredWork& work_;
+  std::map<std::string, std::optional<std::vector<FileMutation>>> known_;
+};
 
 // The edited files that others have renamed, with their paths of now. What the turns themselves
 // have moved isn't among them: it goes back to its old place.
 std::map<std::string, std::string> find_renamed(const RetiredWork& work,
-                                                const std::map<std::string, RetiredFile>& files);
+                                                const std::map<std::string, RetiredFile>& files,
+                                                EditsOfTurns& edits_of_turns);
 
 // Where the edits of the turns are, by files that have nothing of them since they were put aside by
 // "git stash" or committed on another branch. "git stash pop" doesn't write over a file that is
 // back. `elsewhere` is what commands have done to files that aren't in their places any more.
 std::map<std::filesystem::path, std::string> find_put_aside(
     const RetiredWork& work, const std::map<std::string, RetiredFile>& files,
-    const std::map<std::string, std::string>& renamed, const DoneEdits& elsewhere);
+    const std::map<std::string, std::string>& renamed, const DoneEdits& elsewhere,
+    EditsOfTurns& edits_of_turns);
 
 }  // namespace brask

@@ -63,13 +63,13 @@ class Planner {
       }
       return it.second.is_doubtful;
     });
-    plan_.renamed = find_renamed(work_, files_);
+    plan_.renamed = find_renamed(work_, files_, edits_);
     std::map<std::string, Whereabouts> elsewhere;
     for (const auto& [path, file] : files_) {
       if (file.now && !file.now->is_as_left()) elsewhere.emplace(path, *file.now);
     }
     done_elsewhere_ = edits_by_doings(elsewhere, work_);
-    const auto put_aside = find_put_aside(work_, files_, plan_.renamed, done_elsewhere_);
+    const auto put_aside = find_put_aside(work_, files_, plan_.renamed, done_elsewhere_, edits_);
     follow_moved();
     for (const auto& [path, file] : files_) {
       const fs::path place = work_.workspace / path;
@@ -200,8 +200,8 @@ class Planner {
   }
 
   // Then nobody but others has done anything to the file.
-  bool were_all_rejected(const std::string& path) const {
-    const auto edits = edits_of(work_, path);
+  bool were_all_rejected(const std::string& path) {
+    const auto& edits = edits_.of(path);
     return edits && edits->empty();
   }
 
@@ -222,7 +222,7 @@ class Planner {
   // Takes the edits of the turns out of a file that others have changed as well, or have moved to
   // `now`. False when nobody can.
   bool subtract_edits(const std::string& path, const std::string& now) {
-    const auto all = edits_of(work_, path);
+    const auto& all = edits_.of(path);
     if (!all) return false;
     // Nobody sees what commands do to files that git is to ignore.
     if (!work_.unseen.empty() && !work_.moments.empty() && is_ignored(now)) return false;
@@ -547,6 +547,7 @@ class Planner {
 
   const RetiredWork& work_;
   std::map<std::string, RetiredFile> files_;
+  EditsOfTurns edits_{work_};
   std::set<std::string> followed_;    // all is said of these
   std::optional<FilePaths> ignored_;  // edited files that git is to ignore, once that was asked
   // What commands have done to files that others have moved, changed or removed since.

@@ -1,6 +1,7 @@
 #include "work/workers/own_work.h"
 
 #include <algorithm>
+#include <atomic>
 #include <functional>
 #include <iterator>
 #include <map>
@@ -10,6 +11,8 @@
 #include <vector>
 
 #include "base/async/cancel.h"
+#include "base/async/guarded.h"
+#include "base/async/parallel.h"
 #include "base/files/change_time.h"
 #include "base/files/is_within.h"
 #include "base/git/run_git.h"
@@ -77,6 +80,33 @@ bool put_back(const fs::path& tree, const FileChange& it) try {
 } catch (const std::exception& failure) {
   log_warning("workers", fill_in("{} stays changed: {}", it.path.string(), failure.what()));
   return false;
+}
+
+// The same for many files; gives those that are as they were before. The disk takes its time to
+// keep a file, but keeps several at once. Only one is written in a folder at a time
+// (lock_directory).
+std::set<const FileChange*> put_all_back(const fs::path& tree,
+                                         const std::vector<const FileChange*>& changes) {
+  Guarded<std::set<const FileChange*>> back;
+  const auto put = [&](const FileChange* it) {
+    if (put_back(tree, *it)) back.lock()->insert(it);
+  };
+  std::map<fs::path, std::vector<const FileChange*>> by_folder;
+  for (const FileChange* it : changes) {
+    if (it->content) {
+      by_folder[it->path.parent_path()].push_back(it);
+    } else {
+      put(it);  // others may take the place
+    }
+  }
+  std::vector<std::vector<const FileChange*>> folders;
+  for (auto& [folder, files] : by_folder) folders.push_back(std::move(files));
+  constexpr std::size_t kMostAtOnce = 16;
+  std::atomic<std::size_t> next = 0;
+  in_parallel(std::min(folders.size(), kMostAtOnce), [&] {
+    for (std::size_t at; (at = next++) < folders.size();) std::ranges::for_each(folders[at], put);
+  });
+  return std::move(*back.lock());
 }
 
 }  // namespace
@@ -256,10 +286,13 @@ bool OwnWork::tells_all(const std::string& session) const {
 void OwnWork::take_back(Others& others) const {
   RetiredWork& work = others.work;
   const std::uint64_t begin = std::ranges::min(work.unseen, {}, &RetiredWork::Span::begin).begin;
+  std::set<std::string> sessions;
+  for (const Others::Command& it : others.commands) {
+    if (it.goes_through) sessions.insert(it.session);
+  }
   std::optional<TurnCheckpointRecord> first;  // what was kept right before
-  for (const Others::Command& command : others.commands) {
-    if (!command.goes_through) continue;
-    for (TurnCheckpointRecord& it : checkpoints_.list_in_turns(command.session)) {
+  for (const std::string& session : sessions) {
+    for (TurnCheckpointRecord& it : checkpoints_.list_in_turns(session)) {
       if (it.workspace_path == work.workspace && it.captured_at_ms <= begin + kClockTick &&
           (!first || first->captured_at_ms < it.captured_at_ms)) {
         first = std::move(it);
@@ -283,13 +316,20 @@ void OwnWork::take_back(Others& others) const {
   const std::set<std::string_view> unlike(names.begin(), names.end());
   const RestorePlan plan = plan_restore(work);
   others.mixed.insert(plan.left.begin(), plan.left.end());
+  std::vector<const FileChange*> sure;
   for (const FileChange& it : plan.changes) {
     const std::string path = it.path.lexically_relative(work.workspace);
     const auto file = others.files.find(path);
     if (file == others.files.end()) continue;
     const bool is_sure = !others.may_be_own(path, file->second) ||
                          (others.same.contains(path) && unlike.contains(path));
-    (is_sure && put_back(work.workspace, it) ? others.back : others.mixed).insert(path);
+    if (is_sure) sure.push_back(&it);
+    others.mixed.insert(path);
+  }
+  for (const FileChange* it : put_all_back(work.workspace, sure)) {
+    const std::string path = it->path.lexically_relative(work.workspace);
+    others.mixed.erase(path);
+    others.back.insert(path);
   }
 }
 

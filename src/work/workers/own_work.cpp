@@ -1,7 +1,6 @@
 #include "work/workers/own_work.h"
 
 #include <algorithm>
-#include <atomic>
 #include <functional>
 #include <iterator>
 #include <map>
@@ -11,8 +10,6 @@
 #include <vector>
 
 #include "base/async/cancel.h"
-#include "base/async/guarded.h"
-#include "base/async/parallel.h"
 #include "base/files/change_time.h"
 #include "base/files/is_within.h"
 #include "base/git/run_git.h"
@@ -80,33 +77,6 @@ bool put_back(const fs::path& tree, const FileChange& it) try {
 } catch (const std::exception& failure) {
   log_warning("workers", fill_in("{} stays changed: {}", it.path.string(), failure.what()));
   return false;
-}
-
-// The same for many files; gives those that are as they were before. The disk takes its time to
-// keep a file, but keeps several at once. Only one is written in a folder at a time
-// (lock_directory).
-std::set<const FileChange*> put_all_back(const fs::path& tree,
-                                         const std::vector<const FileChange*>& changes) {
-  Guarded<std::set<const FileChange*>> back;
-  const auto put = [&](const FileChange* it) {
-    if (put_back(tree, *it)) back.lock()->insert(it);
-  };
-  std::map<fs::path, std::vector<const FileChange*>> by_folder;
-  for (const FileChange* it : changes) {
-    if (it->content) {
-      by_folder[it->path.parent_path()].push_back(it);
-    } else {
-      put(it);  // others may take the place
-    }
-  }
-  std::vector<std::vector<const FileChange*>> folders;
-  for (auto& [folder, files] : by_folder) folders.push_back(std::move(files));
-  constexpr std::size_t kMostAtOnce = 16;
-  std::atomic<std::size_t> next = 0;
-  in_parallel(std::min(folders.size(), kMostAtOnce), [&] {
-    for (std::size_t at; (at = next++) < folders.size();) std::ranges::for_each(folders[at], put);
-  });
-  return std::move(*back.lock());
 }
 
 }  // namespace
@@ -316,20 +286,13 @@ void OwnWork::take_back(Others& others) const {
   const std::set<std::string_view> unlike(names.begin(), names.end());
   const RestorePlan plan = plan_restore(work);
   others.mixed.insert(plan.left.begin(), plan.left.end());
-  std::vector<const FileChange*> sure;
   for (const FileChange& it : plan.changes) {
     const std::string path = it.path.lexically_relative(work.workspace);
     const auto file = others.files.find(path);
     if (file == others.files.end()) continue;
     const bool is_sure = !others.may_be_own(path, file->second) ||
                          (others.same.contains(path) && unlike.contains(path));
-    if (is_sure) sure.push_back(&it);
-    others.mixed.insert(path);
-  }
-  for (const FileChange* it : put_all_back(work.workspace, sure)) {
-    const std::string path = it->path.lexically_relative(work.workspace);
-    others.mixed.erase(path);
-    others.back.insert(path);
+    (is_sure && put_back(work.workspace, it) ? others.back : others.mixed).insert(path);
   }
 }
 

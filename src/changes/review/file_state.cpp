@@ -5,6 +5,7 @@
 
 #include <cerrno>
 #include <system_error>
+#include <utility>
 #include <vector>
 
 #include "base/crypto/hash.h"
@@ -59,36 +60,43 @@ void remove_empty_folders(const fs::path& root, fs::path folder) {
   }
 }
 
-// Readers see the old content or the new.
-void write_stored(const fs::path& place, const FileState& wanted, const FileState& expected,
+// Readers see the old content or the new. What is expected there is looked for when the new one is
+// ready: that takes its time, and somebody may save the file meanwhile. Gives false then.
+bool write_stored(const fs::path& place, const FileState& wanted, const FileState& expected,
                   const fs::path& name) {
-  if (wanted.stored_at != place) {
-    const UnfinishedPath staged(name);
-    copy_file_to(wanted.stored_at, name);
-    if (expected.exists && !expected.link) {
-      take_place(name, place);
-    } else {
-      check(::rename(name.c_str(), place.c_str()));
-    }
+  const bool is_there = wanted.stored_at == place;
+  const UnfinishedPath staged(name);
+  if (!is_there) copy_file_to(wanted.stored_at, name);
+  if (!is_same(look(place), expected)) return false;
+  if (!is_there && expected.exists && !expected.link) {
+    take_place(name, place);
+  } else if (!is_there) {
+    check(::rename(name.c_str(), place.c_str()));
   }
   if (wanted.mode) check(::chmod(place.c_str(), *wanted.mode));
+  return true;
 }
 
-void write(const fs::path& place, const FileState& wanted, const FileState& expected) {
+bool write(const fs::path& place, const FileState& wanted, const FileState& expected) {
   const fs::path name = place.parent_path() / (".brask-write-" + new_hex_id() + ".tmp");
   if (!wanted.content) return write_stored(place, wanted, expected, name);
   const std::string& content = *wanted.content;
   if (expected.exists && !expected.link) {
-    if (wanted.content != expected.content) take_place(stage(name, content), place, content);
+    const bool is_new = wanted.content != expected.content;
+    auto staged = is_new ? stage(name, content) : nullptr;
+    if (!is_same(look(place), expected)) return false;
+    if (is_new) take_place(std::move(staged), place, content);
     if (wanted.mode && wanted.mode != expected.mode) check(::chmod(place.c_str(), *wanted.mode));
-    return;
+    return true;
   }
   // Nobody else reads it before it has its own permissions.
   FreshFile fresh(name, content, wanted.mode ? kOwnerOnly : 0666);
   if (wanted.mode) check(::chmod(fresh.path().c_str(), *wanted.mode));
+  if (!is_same(look(place), expected)) return false;
   if (const int error = fresh.replace(place)) {
     throw std::system_error(error, std::generic_category());
   }
+  return true;
 }
 
 bool put_there(const RemoteHost& machine, const fs::path& place, const FileState& wanted,
@@ -233,11 +241,8 @@ bool put(const RemoteHost* machine, const fs::path& root, const fs::path& place,
   }
   {
     const auto alone = lock_directory(place.parent_path());
+    if (wanted.exists && !wanted.link) return write(place, wanted, expected);
     if (!is_same(look(place), expected)) return false;
-    if (wanted.exists && !wanted.link) {
-      write(place, wanted, expected);
-      return true;
-    }
     if (expected.exists) check(::unlink(place.c_str()));
     if (wanted.link) fs::create_symlink(*wanted.link, place);
   }

@@ -41,11 +41,12 @@ namespace fs = std::filesystem;
 // While it is named ".pending" nothing has happened for good; ".done" says that all has. The
 // switch of the engine's history decides as well, since a crash may come right behind it.
 //
-// Each file that is changed first moves to a place beside it. Where there was none, an empty file
-// at that place tells that the new one is ours. So the places say how far it had come. New files
-// are written at a place of their own, where a crash leaves nothing that isn't found again. What
-// they hold is noted in ".written" first: a file that holds anything else when all is taken back is
-// the user's.
+// Each file that is changed first gets a second name beside it, and keeps its own until the new one
+// is ready: who adds a line meanwhile would begin another file. What can't have two names moves
+// there. Where there was none, an empty file at that place tells that the new one is ours. So the
+// places say how far it had come. New files are written at a place of their own, where a crash
+// leaves nothing that isn't found again. What they hold is noted in ".written" first: a file that
+// holds anything else when all is taken back is the user's.
 //
 // Where the disk is full of what is about to go, an old file moves on to the directory of the
 // journals, if that is on another disk, and a link at its place has the name that it has there: a
@@ -255,6 +256,14 @@ void give_back(const fs::path& aside, const fs::path& path) {
   }
 }
 
+// Whether the file is as it was at that look.
+bool is_untouched(const fs::path& path, const struct stat& then) {
+  const auto now = status_of(path);
+  return now && now->st_dev == then.st_dev && now->st_ino == then.st_ino &&
+         now->st_size == then.st_size && now->st_mtim.tv_sec == then.st_mtim.tv_sec &&
+         now->st_mtim.tv_nsec == then.st_mtim.tv_nsec;
+}
+
 // False when the file was passed over.
 bool make_change(const FileChange& change, const RollbackJournal& journal, std::size_t index,
                  const Descriptor& notes, Undo& undo) {
@@ -269,6 +278,20 @@ bool make_change(const FileChange& change, const RollbackJournal& journal, std::
   const auto here = status_of(change.path);
   const bool is_written_into =
       journal.files[index].existed && content && here && !can_belong_to(*here);
+  bool has_both_names = false;
+  // Whether somebody has saved the file just now, or made one where there was none.
+  const auto is_saved = [&] {
+    return has_both_names ? !is_untouched(change.path, *here) : is_there(change.path);
+  };
+  const auto pass_over = [&] {
+    if (!change.may_stay) throw changed(change.path);
+    if (journal.files[index].existed) {
+      give_back(aside, change.path);
+    } else {
+      remove_file(aside);
+    }
+    return false;
+  };
   if (!journal.files[index].existed) {
     if (here) {
       if (change.may_stay) return false;
@@ -285,7 +308,9 @@ bool make_change(const FileChange& change, const RollbackJournal& journal, std::
       keep(journal.fresh(index));
       rename_file(journal.fresh(index), aside, "stage", change.path);
     } else {
-      rename_file(change.path, aside, "stage", change.path);
+      has_both_names =
+          here && S_ISREG(here->st_mode) && ::link(change.path.c_str(), aside.c_str()) == 0;
+      if (!has_both_names) rename_file(change.path, aside, "stage", change.path);
     }
     try {
       if (change.is_expected && !change.is_expected(aside)) throw changed(change.path);
@@ -295,7 +320,11 @@ bool make_change(const FileChange& change, const RollbackJournal& journal, std::
       give_back(aside, change.path);
       return false;
     }
-    if (!content) return true;
+    if (!content) {
+      if (has_both_names && is_saved()) return pass_over();
+      if (has_both_names) remove_file(change.path);
+      return true;
+    }
   }
   note_written(notes, index, *content);
   if (is_written_into) {
@@ -309,10 +338,16 @@ bool make_change(const FileChange& change, const RollbackJournal& journal, std::
   for (bool is_written = false; !is_written;) {
     try {
       FreshFile fresh(journal.fresh(index), *content, is_private ? 0600 : 0666);
+      if (is_saved()) return pass_over();
       if (const int error = fresh.replace(change.path)) throw failure("write", change.path, error);
       is_written = true;
     } catch (const std::system_error& error) {
       const bool is_full = error.code() == std::errc::no_space_on_device;
+      // Its own room counts as well, once it has only one name.
+      if (is_full && has_both_names && !is_saved()) {
+        remove_file(change.path);
+        has_both_names = false;
+      }
       if (is_full && journal.make_room(index + 1)) continue;
       throw failure("write", change.path, error.code().value());
     }
@@ -455,6 +490,7 @@ void RollbackJournal::put_back(const std::map<std::size_t, std::string>& written
       continue;
     }
     rename_file(old, path, "restore", path);
+    remove_file(old);  // the second name of a file that is there still
   }
 }
 

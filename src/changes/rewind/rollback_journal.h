@@ -31,8 +31,9 @@ struct FileChange {
   // The permissions that the file had, if they are known. One that is there gets them only together
   // with `executable`.
   std::optional<std::uint32_t> mode = {};
-  // Whether `old` is what the change was made for. It gets the file that was there, where nobody
-  // else changes it any more. A file that has come since is never expected.
+  // Whether `old` is what the change was made for. It gets the file that was there, by another
+  // name. One that somebody saves after that isn't expected, and neither is one that has come
+  // since.
   std::function<bool(const std::filesystem::path& old)> is_expected = {};
   // A link, or a whole directory, may make room for the file. `is_expected` gets it then.
   bool replaces_others = false;

@@ -185,10 +185,23 @@ TEST_F(Rollback, PassesOverWhatIsSavedMeanwhile) {
                           write(work / "came/since", "by the user");
                           return "old";
                         }});
+  // He may also add a line to what was found to be as expected.
+  const auto add_line = [](const fs::path& path) {
+    return [path](const fs::path&) {
+      std::ofstream(path, std::ios::app) << ", and a line";
+      return true;
+    };
+  };
+  busy.files[0].is_expected = add_line(work / "made/by/agent");
+  write(work / "typed", "new");
+  busy.files.push_back(
+      {.path = work / "typed", .content = text("old"), .is_expected = add_line(work / "typed")});
   for (FileChange& it : busy.files) it.may_stay = true;
   EXPECT_EQ(journals.apply(busy),
-            (std::vector{work / "edited", work / "run.sh", work / "came/since"}));
+            (std::vector{work / "made/by/agent", work / "edited", work / "run.sh",
+                         work / "came/since", work / "typed"}));
   auto expected = after;
+  expected["made/by/agent"] = expected["typed"] = "new, and a line";
   expected["edited"] = "new";
   expected["run.sh"] = "saved again";
   expected["came/since"] = "by the user";

@@ -2,6 +2,9 @@
 
 #include <gtest/gtest.h>
 
+#include <mutex>
+#include <utility>
+
 #include "base/async/task.h"
 #include "base/async/wait.h"
 #include "base/files/temporary_directory.h"
@@ -99,8 +102,16 @@ TEST_F(DialogQueueTest, StopsOnlyTheTurnThatTheUserMeant) {
 TEST_F(DialogQueueTest, StartsWhatComesInTheMomentWhenATurnEnds) {
   struct EndingConversation : ScriptedConversation {
     std::function<void()> on_end;
+    mutable std::mutex alone;
+    void start(ConversationPrompt prompt) override {
+      const std::lock_guard turn(alone);
+      ScriptedConversation::start(std::move(prompt));
+    }
     std::optional<std::string> active_turn() const override {
-      const auto turn = active;
+      const auto turn = [&] {
+        const std::lock_guard now(alone);
+        return active;
+      }();
       if (turn == "first") on_end();
       return turn;
     }

@@ -263,6 +263,13 @@ void Undo::keep_moved(const fs::path& place, const fs::path& now, std::string le
   record_->files.push_back(std::move(file));
 }
 
+void Undo::drop(const fs::path& place) {
+  std::vector<KeptFile>& files = record_->files;
+  if (files.empty() || files.back().path != place) return;
+  if (!files.back().kept.empty()) fs::remove(directory_ / files.back().kept);
+  files.pop_back();
+}
+
 void Undo::save() {
   if (!record_->connection_id) {
     try {

@@ -51,6 +51,8 @@ class Undo {
   // The same of a file, a link or a whole folder that was moved to `now` and goes for good.
   void keep_moved(const std::filesystem::path& place, const std::filesystem::path& now,
                   std::string left);
+  // Forgets a place that stays as it is after all, if it is the last that was kept.
+  void drop(const std::filesystem::path& place);
   // Also notes what is staged of these files.
   void save();
   void forget();

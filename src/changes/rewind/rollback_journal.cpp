@@ -285,6 +285,7 @@ bool make_change(const FileChange& change, const RollbackJournal& journal, std::
   };
   const auto pass_over = [&] {
     if (!change.may_stay) throw changed(change.path);
+    undo.drop(change.path);
     if (journal.files[index].existed) {
       give_back(aside, change.path);
     } else {
@@ -317,8 +318,7 @@ bool make_change(const FileChange& change, const RollbackJournal& journal, std::
       keep_for_undo();
     } catch (const std::exception&) {
       if (!change.may_stay) throw;
-      give_back(aside, change.path);
-      return false;
+      return pass_over();
     }
     if (!content) {
       if (has_both_names && is_saved()) return pass_over();

@@ -207,6 +207,11 @@ TEST_F(Rollback, PassesOverWhatIsSavedMeanwhile) {
   expected["came/since"] = "by the user";
   EXPECT_EQ(files_of(work), expected);
   EXPECT_TRUE(fs::is_empty(roots.user_root / "rollback-transactions"));
+
+  // He goes on with it, and hears nothing of it when the others come back.
+  std::ofstream(work / "typed", std::ios::app) << ", and another";
+  EXPECT_THAT(Undos(roots).bring_back("s", busy.undo_id).left, testing::IsEmpty());
+  EXPECT_EQ(read_file(work / "typed"), "new, and a line, and another");
 }
 
 // As after "sudo chown -R me": the group is that of another program, which reads the files.

@@ -312,6 +312,7 @@ void ConfigStore::remove(std::string_view path, const EventBus& events) {
   const Turn turn = take_turn();
   Json document = writable_document();
   remove_at_path(document, path);
+  update_model_selections(document, trim(path), nullptr);
   save(std::move(document));
   events.emit(kChanged, {{"path", trim(path)}, {"reset", true}});
 }

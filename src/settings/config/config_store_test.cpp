@@ -179,6 +179,8 @@ TEST_F(ConfigStoreTest, GoesByTheModelThatWasChosenLast) {
   EXPECT_EQ(mode(), ModelSelection(ModelChoice{"b"}));
   store.set("ai.agent_model_defaults.mode", "c", events);
   EXPECT_EQ(mode(), ModelSelection(ModelChoice{"c"}));
+  store.remove("ai.agent_model_defaults", events);
+  EXPECT_EQ(mode(), ModelSelection(ModelChoice{"primary"}));
 }
 
 TEST_F(ConfigStoreTest, LimitsToolsInSeconds) {

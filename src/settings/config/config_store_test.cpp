@@ -181,6 +181,11 @@ TEST_F(ConfigStoreTest, GoesByTheModelThatWasChosenLast) {
   EXPECT_EQ(mode(), ModelSelection(ModelChoice{"c"}));
   store.remove("ai.agent_model_defaults", events);
   EXPECT_EQ(mode(), ModelSelection(ModelChoice{"primary"}));
+  // A choice that names no model costs none of the others.
+  write(R"({"ai": {"agent_model_defaults": {"mode": "d", "subagents": {
+      "fork": {"kind": "fixed", "model_id": ""},
+      "builtin": {"Explore": {"kind": "fixed", "model_id": " "}}}}}})");
+  EXPECT_EQ(mode(), ModelSelection(ModelChoice{"d"}));
 }
 
 TEST_F(ConfigStoreTest, LimitsToolsInSeconds) {

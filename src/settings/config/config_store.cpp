@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <map>
 #include <system_error>
+#include <utility>
 
 #include "base/files/atomic_write_json.h"
 #include "base/files/link_target.h"
@@ -61,21 +62,36 @@ void forget_address_of_former_service(const Json& before, Json& document) {
   set_at_path(document, "app.ai_experience.voice_input.cloud_base_url", "");
 }
 
-// Older applications know the agents' models by another name, and what was chosen last has to
-// count.
+// Older applications know the agents' models by the former name.
+constexpr std::string_view kFormerModels = "ai.agent_model_defaults",
+                           kAgentModels = "ai.agent_model_selections";
+
+// What was chosen last has to count.
 void update_model_selections(Json& document, std::string_view path, const Json& value) {
-  constexpr std::string_view kOld = "ai.agent_model_defaults", kNew = "ai.agent_model_selections";
-  if (!path.starts_with(kOld) || !find_at_path(document, kNew)) return;
-  const std::string rest(path.substr(kOld.size()));
+  if (!path.starts_with(kFormerModels) || !find_at_path(document, kAgentModels)) return;
+  const std::string rest(path.substr(kFormerModels.size()));
   if (!rest.empty() && !rest.starts_with('.')) return;
-  remove_at_path(document, std::string(kNew) + rest);
+  remove_at_path(document, std::string(kAgentModels) + rest);
   if (rest.empty() || value.is_null()) return;
   Json old = JsonObject();
   set_at_path(old, "it" + rest, value);
   const Json selections = {{"it", to_json(AgentModelSelections::from_legacy(
                                       from_json<AgentModelDefaultsConfig>(old["it"])))}};
   if (const Json* const now = find_at_path(selections, "it" + rest)) {
-    set_at_path(document, std::string(kNew) + rest, *now);
+    set_at_path(document, std::string(kAgentModels) + rest, *now);
+  }
+}
+
+// Else a model that stands under the other name would count again.
+void remove_under_both_names(Json& document, std::string_view path) {
+  remove_at_path(document, path);
+  for (const auto& [name, other] :
+       {std::pair(kFormerModels, kAgentModels), std::pair(kAgentModels, kFormerModels)}) {
+    if (!path.starts_with(name)) continue;
+    const std::string_view rest = path.substr(name.size());
+    if (rest.empty() || rest.starts_with('.')) {
+      remove_at_path(document, std::string(other).append(rest));
+    }
   }
 }
 
@@ -311,7 +327,7 @@ void ConfigStore::update(std::string_view path, const std::function<Json(const J
 void ConfigStore::remove(std::string_view path, const EventBus& events) {
   const Turn turn = take_turn();
   Json document = writable_document();
-  remove_at_path(document, path);
+  remove_under_both_names(document, trim(path));
   save(std::move(document));
   events.emit(kChanged, {{"path", trim(path)}, {"reset", true}});
 }

@@ -177,8 +177,17 @@ TEST_F(ConfigStoreTest, GoesByTheModelThatWasChosenLast) {
   EXPECT_EQ(mode(), ModelSelection(ModelChoice{"a"}));
   store.set("ai.agent_model_selections.mode", {{"kind", "model"}, {"model_ref", "b"}}, events);
   EXPECT_EQ(mode(), ModelSelection(ModelChoice{"b"}));
-  store.set("ai.agent_model_defaults.mode", "c", events);
-  EXPECT_EQ(mode(), ModelSelection(ModelChoice{"c"}));
+  for (const char* name : {"ai.agent_model_defaults", "ai.agent_model_selections.mode"}) {
+    store.set("ai.agent_model_defaults.mode", "c", events);
+    EXPECT_EQ(mode(), ModelSelection(ModelChoice{"c"}));
+    store.remove(name, events);
+    EXPECT_EQ(mode(), ModelSelection(ModelChoice{"primary"})) << name;
+  }
+  // A choice that names no model costs none of the others.
+  write(R"({"ai": {"agent_model_defaults": {"mode": "d", "subagents": {
+      "fork": {"kind": "fixed", "model_id": ""},
+      "builtin": {"Explore": {"kind": "fixed", "model_id": " "}}}}}})");
+  EXPECT_EQ(mode(), ModelSelection(ModelChoice{"d"}));
 }
 
 TEST_F(ConfigStoreTest, LimitsToolsInSeconds) {

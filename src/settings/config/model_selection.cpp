@@ -19,10 +19,12 @@ template struct RecordCode<ModelSelection>;
 
 namespace {
 
-AgentModelSelection from_legacy(const SubagentModelSelection& legacy) {
+// Nothing when it names no model.
+std::optional<AgentModelSelection> from_legacy(const SubagentModelSelection& legacy) {
   const auto* fixed = legacy.as<FixedModel>();
-  return fixed ? AgentModelSelection(ModelChoice{fixed->model_id})
-               : AgentModelSelection(InheritedModel());
+  if (!fixed) return InheritedModel();
+  if (is_blank(fixed->model_id)) return std::nullopt;
+  return ModelChoice{fixed->model_id};
 }
 
 // The model or pool that a selection names, if it names one.
@@ -35,14 +37,16 @@ std::optional<std::string_view> reference_of(const Selection& selection) {
 
 }  // namespace
 
+// What names no model there is as it is by default, so that it costs none of the other choices.
 AgentModelSelections AgentModelSelections::from_legacy(const AgentModelDefaultsConfig& legacy) {
   AgentModelSelections selections;
-  selections.mode = ModelChoice{legacy.mode};
-  selections.subagents.standard = brask::from_legacy(legacy.subagents.standard);
-  selections.subagents.fork = brask::from_legacy(legacy.subagents.fork);
-  selections.subagents.builtin.clear();
+  if (!is_blank(legacy.mode)) selections.mode = ModelChoice{legacy.mode};
+  auto& [standard, builtin, fork] = selections.subagents;
+  standard = brask::from_legacy(legacy.subagents.standard).value_or(standard);
+  fork = brask::from_legacy(legacy.subagents.fork).value_or(fork);
+  builtin.clear();
   for (const auto& [name, selection] : legacy.subagents.builtin) {
-    selections.subagents.builtin.emplace(name, brask::from_legacy(selection));
+    if (const auto chosen = brask::from_legacy(selection)) builtin.emplace(name, *chosen);
   }
   return selections;
 }

@@ -2,6 +2,7 @@
 
 #include "agent/modes/agent_modes.h"
 #include "base/async/wait.h"
+#include "base/crypto/random.h"
 #include "base/json/first_member.h"
 #include "base/json/path_text.h"
 #include "base/text/filled.h"
@@ -180,6 +181,19 @@ void require_open(const LiveSessions& sessions, const std::string& session) {
   if (!sessions.is_open(session)) throw Failure("This chat isn't open");
 }
 
+// For a turn of its own, behind the running one if there is any.
+std::string submit(Call& call, LiveSessions& sessions, TurnQueue& queue, std::string id) {
+  auto request = submit_request(call, sessions, queue);
+  require_open(sessions, request.session_id);
+  const OpenSessionRequest open{.session_id = request.session_id};
+  return noted(queue, open,
+               sessions.start_turn(open,
+                                   {.id = std::move(id),
+                                    .input = {request.text, std::move(request.images)},
+                                    .metadata = {.user_input = request.text}},
+                                   call.events()));
+}
+
 }  // namespace
 
 void add_dialog_commands(Router& router, LiveSessions& sessions, const FindConversation& find,
@@ -209,14 +223,7 @@ void add_dialog_commands(Router& router, LiveSessions& sessions, const FindConve
     return to_json(sessions.open_session(kernel_request(call), call.events()));
   });
   router.add("brask_kernel_submit_turn", kTellsChat, [&](Call& call) -> Json {
-    auto request = submit_request(call, sessions, queue);
-    require_open(sessions, request.session_id);
-    const OpenSessionRequest open{.session_id = request.session_id};
-    noted(queue, open,
-          sessions.start_turn(open,
-                              {.input = {request.text, std::move(request.images)},
-                               .metadata = {.user_input = request.text}},
-                              call.events()));
+    submit(call, sessions, queue, "");
     return nullptr;
   });
   router.add("brask_kernel_steer_turn", kTellsChat, [&](Call& call) -> Json {
@@ -225,12 +232,8 @@ void add_dialog_commands(Router& router, LiveSessions& sessions, const FindConve
                  sessions.steer(request.session_id, {request.text, std::move(request.images)},
                                 call.events()));
   });
-  router.add("brask_kernel_queue_follow_up", kTellsChat, [&](Call& call) -> Json {
-    auto request = submit_request(call, sessions, queue);
-    return noted(queue, {.session_id = request.session_id},
-                 sessions.queue_follow_up(
-                     request.session_id, {request.text, std::move(request.images)}, call.events()));
-  });
+  router.add("brask_kernel_queue_follow_up", kTellsChat,
+             [&](Call& call) -> Json { return submit(call, sessions, queue, new_hex_id()); });
   router.add("brask_kernel_cancel_turn", kStopsChat, [&](Call& call) -> Json {
     const auto request = call.read<KernelSessionIdRequest>();
     refuse_collab_session(request.session_id);

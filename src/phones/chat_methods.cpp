@@ -4,6 +4,7 @@
 #include "base/json/elements.h"
 #include "base/text/ascii.h"
 #include "base/text/filled.h"
+#include "base/text/letters.h"
 #include "base/text/lower_case.h"
 #include "base/text/utf8.h"
 #include "base/time/wall_clock.h"
@@ -159,18 +160,42 @@ void add_running(const RunningChats::Answer& running, std::vector<MobileChatTurn
   if (running.text.size() > entry->content.size()) entry->content = running.text;
 }
 
+// What has been said and no turn has read yet: whoever doesn't see it says it again.
+void add_waiting(const PhoneCall& call, const std::string& session,
+                 std::vector<MobileChatTurn>& entries) {
+  const Json waiting =
+      call.try_ask_with("brask_turn_queue_list", {{"sessionId", session}, {"unread", true}});
+  for (const Json& said : elements(waiting)) {
+    const std::string turn = text_of(said, {"id"}).value_or("");
+    if (std::ranges::find(entries, turn, &MobileChatTurn::turn_id) != entries.end()) continue;
+    const std::int64_t time = seconds_of(said, {"createdAt"}).value_or(unix_seconds());
+    entries.push_back({.turn_id = turn + ":user",
+                       .role = "user",
+                       .content = text_of(said, {"content"}).value_or(""),
+                       .state = "queued",
+                       .created_at = time});
+  }
+}
+
 // The turn whose agent has asked for what the user says; nothing when none has.
 OptionalText answer_question(const PhoneCall& call, const std::string& session,
                              const std::string& said) {
-  const auto question = call.host.hub.chats().take_question(session);
+  RunningChats& chats = call.host.hub.chats();
+  const auto question = chats.take_question(session);
   if (!question) return std::nullopt;
-  const Json answer =
-      call.try_ask("submit_user_answers", {{"toolId", question->id},
-                                           {"sessionId", session},
-                                           {"answers", answers_to(question->questions, said)}});
-  if (answer["resolved"] == true) return question->turn_id;
-  // Somebody was faster. "2" is no task for the agent.
-  if (is_choice(question->questions, said)) {
+  if (!question->is_over) {
+    if (Clock::now() < question->is_seen) {
+      throw JsonRpcError(PhoneCall::kRefused, "The agent has just asked something else");
+    }
+    const Json answer =
+        call.try_ask("submit_user_answers", {{"toolId", question->id},
+                                             {"sessionId", session},
+                                             {"answers", answers_to(question->questions, said)}});
+    if (answer["resolved"] == true) return question->turn_id;
+  }
+  // Somebody was faster. "2" is no task for the agent; "Yes" may be about its last words.
+  const bool is_number = is_digit(said.front());
+  if (is_choice(question->questions, said) && (is_number || chats.answer(session))) {
     throw JsonRpcError(PhoneCall::kRefused, "Somebody else has answered this question already");
   }
   return std::nullopt;
@@ -212,6 +237,7 @@ Json phone_session_history(const PhoneCall& call) {
   if (const auto running = call.host.hub.chats().answer(params.session_id)) {
     add_running(*running, entries);
   }
+  add_waiting(call, params.session_id, entries);
   auto end = entries.end();
   if (params.before_turn_id) {
     end = std::ranges::find(entries, *params.before_turn_id, &MobileChatTurn::turn_id);
@@ -263,8 +289,14 @@ Json send_phone_message(const PhoneCall& call) {
   return {{"sessionId", session}, {"turnId", turn}, {"queued", false}};
 }
 
+// As in a window, only the running turn stops, and what waits goes on.
 Json abort_phone_chat(const PhoneCall& call) {
   const auto params = call.read<MobileChatAbortParams>();
+  if (const auto running = call.host.hub.chats().answer(params.session_id)) {
+    const Json answer = call.ask_with("cancel_dialog_turn", {{"sessionId", params.session_id},
+                                                             {"dialogTurnId", running->turn_id}});
+    return {{"aborted", answer["status"] == "cancelled"}};
+  }
   const Json answer = call.ask_with("cancel_session", {{"sessionId", params.session_id}});
   return {{"aborted", first_member(answer, {"cancelled", "aborted"}).boolean().value_or(false)}};
 }

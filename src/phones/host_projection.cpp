@@ -65,7 +65,7 @@ void project_turn(MobileEventHub& hub, const Json& payload, std::string_view sta
   if (state == "running") {
     hub.chats().begin_turn(session_of(payload), turn_of(payload));
   } else {
-    hub.chats().end_turn(session_of(payload));
+    hub.chats().end_turn(session_of(payload), turn_of(payload));
   }
   event.set("state", state);
   if (const auto error = text_of(payload, {"error", "message", "reason"}))

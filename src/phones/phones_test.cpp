@@ -36,6 +36,7 @@ struct PhonesGateway : testing::Test {
                              "cancel_session",
                              "list_sessions",
                              "load_session_turns",
+                             "brask_turn_queue_list",
                              "confirm_tool_execution",
                              "reject_tool_execution",
                              "revoke_session_permission",
@@ -408,6 +409,8 @@ TEST_F(PhonesGateway, ShowsWhatIsBeingSaid) {
   };
   (*answers.lock())["load_session_turns"] =
       JsonArray{{{"turnId", "t"}, {"status", "inprogress"}, {"userMessage", {{"content", "Hi"}}}}};
+  (*answers.lock())["brask_turn_queue_list"] = JsonArray{{{"id", "w"}, {"content", "Not so"}}};
+  (*answers.lock())["cancel_dialog_turn"] = {{"status", "cancelled"}};
   (*answers.lock())["start_dialog_turn"] = nullptr;
   (*answers.lock())["submit_user_answers"] = {{"resolved", false}};
   pair("a");
@@ -420,7 +423,10 @@ TEST_F(PhonesGateway, ShowsWhatIsBeingSaid) {
   while (call("mobile.session.history", kHistory).find("Which?") == std::string::npos) continue;
   EXPECT_THAT(call("mobile.session.history", kHistory),
               AllOf(HasSubstr(R"("content":"Hi")"),
-                    HasSubstr(R"("content":"Well.\nWhich?\n1. Red\n2. Blue")")));
+                    HasSubstr(R"("content":"Well.\nWhich?\n1. Red\n2. Blue")"),
+                    HasSubstr(R"("content":"Not so")")));
+  // What waits outlives a stop.
+  EXPECT_THAT(call("mobile.chat.abort", kHistory), HasSubstr(R"("aborted":true)"));
 
   // Somebody has answered in a window, and the turn is over.
   tell("dialog-turn-completed", R"({"sessionId":"s","turnId":"t"})");
@@ -428,6 +434,13 @@ TEST_F(PhonesGateway, ShowsWhatIsBeingSaid) {
   const char* const kChoice = R"({"assistantId":"","sessionId":"s","content":"2"})";
   EXPECT_THAT(call("mobile.chat.send", kChoice), HasSubstr("answered this question already"));
   EXPECT_THAT(call("mobile.chat.send", kChoice), HasSubstr(R"("turnId":"mob_turn_)"));
+
+  // An answer that meets the next question was meant for the one before.
+  for (const char* const id : {"q1", "q2"}) {
+    tell("user-question-required", R"({"sessionId":"s","toolId":")" + std::string(id) +
+                                       R"(","questions":[{"question":"Which?","options":[]}]})");
+  }
+  while (call("mobile.chat.send", kChoice).find("something else") == std::string::npos) continue;
 }
 
 // What an agent has begun goes on; what a lost phone has left behind doesn't.

@@ -21,9 +21,12 @@ void RunningChats::begin_turn(const std::string& session, const std::string& tur
   chats_.lock()->put(session, {.turn_id = turn});
 }
 
-void RunningChats::end_turn(const std::string& session) {
+void RunningChats::end_turn(const std::string& session, const std::string& turn) {
   const auto chats = chats_.lock();
-  if (Chat* const known = chats->find(session)) *known = {.question = std::move(known->question)};
+  Chat* const known = chats->find(session);
+  if (!known || known->turn_id != turn) return;
+  *known = {.question = std::move(known->question)};
+  if (known->question) known->question->is_over = true;
 }
 
 std::string RunningChats::add(const std::string& session, const std::string& kind,
@@ -47,14 +50,22 @@ std::optional<RunningChats::Answer> RunningChats::answer(const std::string& sess
 ChatQuestion RunningChats::ask(const std::string& session, const std::string& id, Json questions) {
   const auto chats = chats_.lock();
   Chat& asking = chat(*chats, session);
-  asking.question = {id, asking.turn_id, std::move(questions)};
+  const auto unseen = std::chrono::seconds(asking.question ? 3 : 0);
+  asking.question = {id, asking.turn_id, std::move(questions), after(unseen)};
   return *asking.question;
 }
 
 std::optional<ChatQuestion> RunningChats::take_question(const std::string& session) {
   const auto chats = chats_.lock();
   Chat* const known = chats->find(session);
-  return known ? std::exchange(known->question, std::nullopt) : std::nullopt;
+  if (!known || !known->question) return std::nullopt;
+  const ChatQuestion now = *known->question;
+  if (now.is_over) {
+    known->question.reset();
+  } else {
+    known->question->is_over = now.is_seen <= Clock::now();
+  }
+  return now;
 }
 
 std::string shown_question(const Json& questions) {

@@ -5,6 +5,7 @@
 #include <optional>
 #include <string>
 
+#include "base/async/deadline.h"
 #include "base/async/guarded.h"
 #include "base/containers/bounded_lru_map.h"
 #include "base/json/json.h"
@@ -17,13 +18,16 @@ struct ChatQuestion {
   std::string id;
   std::string turn_id;
   Json questions;
+  // Who speaks earlier may not have seen it yet, and mean the one before.
+  Deadline is_seen = Clock::now();
+  bool is_over = false;  // a phone has answered it, or its turn has ended
 };
 
 // For any number of tasks. Everything is about one session.
 class RunningChats {
  public:
   void begin_turn(const std::string& session, const std::string& turn);
-  void end_turn(const std::string& session);
+  void end_turn(const std::string& session, const std::string& turn);
 
   // Gives the text as phones get it: on a line of its own when the one before belongs to another
   // round. `kind` keeps thoughts apart, which are no part of the answer.
@@ -38,7 +42,8 @@ class RunningChats {
 
   // Gives the question with its turn.
   ChatQuestion ask(const std::string& session, const std::string& id, Json questions);
-  // The open question, for the message that answers it. Nobody else gets it then.
+  // The question that the next message answers. Nobody else gets it as an open one then, and nobody
+  // at all once it's over.
   std::optional<ChatQuestion> take_question(const std::string& session);
 
  private:

@@ -30,7 +30,10 @@ std::vector<TurnInput> inputs_in(const std::string& text) {
       const auto words = said["text"].text();
       if (!words) continue;
       const JsonArray* images = said["images"].array();
-      inputs.push_back({std::string(*words), images ? *images : JsonArray(), turn});
+      inputs.push_back({.text = std::string(*words),
+                        .images = images ? *images : JsonArray(),
+                        .turn_id = turn,
+                        .steers = said["steers"] == true});
     } catch (const JsonError&) {  // a crash has cut it off, before anybody was told that it's kept
     }
   }
@@ -96,8 +99,10 @@ void AcceptedInputs::add(const TurnInput& input) {
     state->lock = std::move(lock);
     fs::permissions(file_, fs::perms::owner_read | fs::perms::owner_write, error);
   }
-  if (const auto error = append(
-          file_, {{"turn", input.turn_id}, {"text", input.text}, {"images", input.images}})) {
+  if (const auto error = append(file_, {{"turn", input.turn_id},
+                                        {"text", input.text},
+                                        {"images", input.images},
+                                        {"steers", input.steers}})) {
     throw Failure("What you said can't be stored in " + file_.string() + ": " + error.message());
   }
   state->turns.insert(input.turn_id);
@@ -112,6 +117,17 @@ void AcceptedInputs::remove(const std::string& turn_id) {
   } else {
     append(file_, {{"turn", turn_id}});
   }
+}
+
+std::vector<TurnInput> AcceptedInputs::turns(const fs::path& session) {
+  std::vector<TurnInput> turns;
+  std::error_code error;
+  for (const auto& file :
+       fs::directory_iterator(EngineSession(session).notes() / "accepted", error)) {
+    std::ranges::copy_if(inputs_in(read_file(file.path()).value_or("")), std::back_inserter(turns),
+                         [](const TurnInput& it) { return !it.steers; });
+  }
+  return turns;
 }
 
 bool AcceptedInputs::keeps(const fs::path& session, std::string_view turn_id) {

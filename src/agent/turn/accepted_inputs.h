@@ -7,6 +7,7 @@
 #include <optional>
 #include <set>
 #include <string>
+#include <vector>
 
 #include "agent/turn/input_queue.h"
 #include "base/async/guarded.h"
@@ -28,6 +29,9 @@ class AcceptedInputs {
   // Whether this process keeps the input of that turn.
   bool has(const std::string& turn_id) const { return state_.lock()->turns.contains(turn_id); }
 
+  // What processes keep for the session in that directory, each in its order, and is to begin
+  // turns.
+  static std::vector<TurnInput> turns(const std::filesystem::path& session);
   // Whether any process keeps the input of that turn for the session in that directory.
   static bool keeps(const std::filesystem::path& session, std::string_view turn_id);
   // Hands over the input of that turn, if a process has kept it that is gone, and forgets it when

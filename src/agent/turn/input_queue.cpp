@@ -1,18 +1,8 @@
 #include "agent/turn/input_queue.h"
 
-#include <algorithm>
-#include <iterator>
 #include <utility>
 
 namespace brask {
-
-namespace {
-
-DualInputQueue::Inputs all_of(std::deque<QueuedInput>& inputs) {
-  return {std::make_move_iterator(inputs.begin()), std::make_move_iterator(inputs.end())};
-}
-
-}  // namespace
 
 std::optional<std::string> DualInputQueue::try_push_steering(std::string text,
                                                              std::vector<Json> images,
@@ -20,7 +10,8 @@ std::optional<std::string> DualInputQueue::try_push_steering(std::string text,
   CancelToken waited;
   {
     const auto state = state_.lock();
-    if (!state->open) return std::nullopt;
+    // What is said after a stop isn't for what was stopped.
+    if (!state->open || state->token.cancelled()) return std::nullopt;
     state->steering.push_back({id, std::move(text), std::move(images)});
     waited = state->until_steering;
   }
@@ -28,48 +19,32 @@ std::optional<std::string> DualInputQueue::try_push_steering(std::string text,
   return id;
 }
 
-std::optional<std::string> DualInputQueue::try_push_follow_up(std::string text,
-                                                              std::vector<Json> images,
-                                                              std::string id) {
-  const auto state = state_.lock();
-  if (!state->open) return std::nullopt;
-  state->follow_ups.push_back({id, std::move(text), std::move(images)});
-  return id;
-}
-
-DualInputQueue::Inputs DualInputQueue::cancel() {
-  std::deque<QueuedInput> dropped, also_dropped;
+void DualInputQueue::cancel() {
   CancelToken token;
   {
     const auto state = state_.lock();
     ++state->epoch;
-    state->open = false;
-    dropped.swap(state->steering);
-    also_dropped.swap(state->follow_ups);
     token = state->token;
   }
   token.cancel();
-  std::ranges::move(also_dropped, std::back_inserter(dropped));
-  return all_of(dropped);
 }
 
 CancelToken DualInputQueue::begin_turn(std::uint64_t epoch) {
   const CancelToken token = CancelToken::current().child();
+  bool is_cancelled = false;
   {
     const auto state = state_.lock();
-    if (state->epoch == epoch) {
-      state->token = token;
-      return token;
-    }
+    state->token = token;
+    is_cancelled = state->epoch != epoch;
   }
-  token.cancel();
+  if (is_cancelled) token.cancel();
   return token;
 }
 
-DualInputQueue::Inputs DualInputQueue::drain_steering() {
-  std::deque<QueuedInput> taken;
-  state_.lock()->steering.swap(taken);
-  return all_of(taken);
+DualInputQueue::Inputs DualInputQueue::drain_steering(bool may_end) {
+  const auto state = state_.lock();
+  if (may_end && state->steering.empty()) state->open = false;
+  return std::exchange(state->steering, {});
 }
 
 CancelToken DualInputQueue::until_steering() {
@@ -84,28 +59,10 @@ CancelToken DualInputQueue::until_steering() {
   return token;
 }
 
-DualInputQueue::Inputs DualInputQueue::close_steering(bool keep) {
-  std::deque<QueuedInput> left;
+DualInputQueue::Inputs DualInputQueue::close_steering() {
   const auto state = state_.lock();
   state->open = false;
-  left.swap(state->steering);
-  if (!keep) return all_of(left);
-  state->follow_ups.insert(state->follow_ups.begin(), std::make_move_iterator(left.begin()),
-                           std::make_move_iterator(left.end()));
-  return {};
-}
-
-std::optional<QueuedInput> DualInputQueue::pop_follow_up(std::uint64_t epoch) {
-  const auto state = state_.lock();
-  if (state->epoch != epoch || state->follow_ups.empty()) return std::nullopt;
-  QueuedInput next = std::move(state->follow_ups.front());
-  state->follow_ups.pop_front();
-  return next;
-}
-
-bool DualInputQueue::has_input() const {
-  const auto state = state_.lock();
-  return !state->steering.empty() || !state->follow_ups.empty();
+  return std::exchange(state->steering, {});
 }
 
 }  // namespace brask

@@ -2,7 +2,6 @@
 #pragma once
 
 #include <cstdint>
-#include <deque>
 #include <optional>
 #include <string>
 #include <vector>
@@ -18,10 +17,10 @@ namespace brask {
 struct TurnInput {
   std::string text;
   std::vector<Json> images = {};
-  std::string turn_id = {};   // made up when blank
-  bool is_follow_up = false;  // it has waited behind another turn
-  bool is_news = false;       // these two are as BeforeTurnCtx has them
+  std::string turn_id = {};  // made up when blank
+  bool is_news = false;      // these two are as BeforeTurnCtx has them
   bool is_awaited = false;
+  bool steers = false;  // the running turn, and begins none
 };
 
 struct QueuedInput {
@@ -30,21 +29,18 @@ struct QueuedInput {
   std::vector<Json> images = {};
 };
 
-// Steering goes into the running turn, a follow-up becomes a turn of its own. For any
-// thread. A cancel empties both, and also stops turns that were accepted before it and
-// haven't begun: they bring the epoch of their acceptance along.
+// What goes into the running turn belongs to that, however it ends. For any thread. A cancel also
+// stops turns that were accepted before it and haven't begun: they bring the epoch of their
+// acceptance along.
 class DualInputQueue {
  public:
   using Inputs = std::vector<QueuedInput>;
 
-  // Both give the id of the new input, or nothing when no turn is running that would take it.
+  // Gives the id of the new input, or nothing when no turn is running that would take it.
   std::optional<std::string> try_push_steering(std::string text, std::vector<Json> images = {},
                                                std::string id = new_hex_id());
-  std::optional<std::string> try_push_follow_up(std::string text, std::vector<Json> images = {},
-                                                std::string id = new_hex_id());
 
-  // Gives what it has dropped.
-  Inputs cancel();
+  void cancel();
   std::uint64_t cancel_epoch() const { return state_.lock()->epoch; }
 
   // The token of a turn that begins: a child of the current one, and cancelled already if
@@ -52,21 +48,16 @@ class DualInputQueue {
   CancelToken begin_turn(std::uint64_t epoch);
 
   void open_steering() { state_.lock()->open = true; }
-  Inputs drain_steering();
+  // When there is none, a turn that `may_end` takes no more.
+  Inputs drain_steering(bool may_end = false);
   // A child of the current token, which is cancelled as soon as there is steering.
   CancelToken until_steering();
-  // The turn is over. What it didn't get to becomes the next follow-ups, if it may, or is dropped
-  // and given back.
-  Inputs close_steering(bool keep);
-  // The next follow-up, unless there was a cancel since that epoch.
-  std::optional<QueuedInput> pop_follow_up(std::uint64_t epoch);
-
-  bool has_input() const;
+  // The turn is over. Gives what it didn't get to.
+  Inputs close_steering();
 
  private:
   struct State {
-    std::deque<QueuedInput> steering;
-    std::deque<QueuedInput> follow_ups;
+    Inputs steering;
     bool open = false;
     std::uint64_t epoch = 0;
     CancelToken token;

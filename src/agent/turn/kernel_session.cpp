@@ -80,16 +80,7 @@ void KernelSession::set_mode(AgentMode mode) {
 }
 
 TurnOutcome KernelSession::run(TurnInput input, std::uint64_t epoch) {
-  for (;;) {
-    TurnOutcome outcome = Turn(core_, std::move(input)).run(epoch);
-    if (outcome.status != TerminalStatus::completed) return outcome;
-    auto next = core_.queue->pop_follow_up(epoch);
-    if (!next) return outcome;
-    input = {.text = std::move(next->text),
-             .images = std::move(next->images),
-             .turn_id = std::move(next->id),
-             .is_follow_up = true};
-  }
+  return Turn(core_, std::move(input)).run(epoch);
 }
 
 TurnOutcome KernelSession::compact(const std::string& turn_id, std::uint64_t epoch) {

@@ -23,10 +23,9 @@ class KernelSession {
                 const ExtensionRuntime::Extensions& extensions = {});
   ~KernelSession();
 
-  // Runs a turn and, as long as each completes, those that were queued behind it. Gives
-  // the outcome of the last. `epoch` is the queue's at the moment when the input was
-  // accepted. Whatever happens is told by the events; only a cancel of the calling task
-  // passes, and only after the turn has ended in good order.
+  // Runs a turn. `epoch` is the queue's at the moment when the input was accepted. Whatever
+  // happens is told by the events; only a cancel of the calling task passes, and only after the
+  // turn has ended in good order.
   TurnOutcome run(TurnInput input, std::uint64_t epoch);
 
   // Has the model sum up the older part of the conversation, as a turn of its own. The outcome

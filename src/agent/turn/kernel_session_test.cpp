@@ -299,25 +299,32 @@ TEST_F(KernelSessionTest, TakesInputWhileItWorks) {
   auto session = open();
   answers.lock()->push_back([&](const Json&) {
     session.queue()->try_push_steering("also");
-    session.queue()->try_push_follow_up("then");
     return says("first");
   });
   EXPECT_EQ(run(session, "go").text, "done");
-  EXPECT_THAT(conversation(), ElementsAre("system prompt", "user go", "assistant first",
-                                          "user also", "assistant done", "user then"));
-  EXPECT_THAT(*events->seen.lock(), ElementsAre("steered also", "completed", "completed"));
+  EXPECT_THAT(conversation(),
+              ElementsAre("system prompt", "user go", "assistant first", "user also"));
+  EXPECT_THAT(*events->seen.lock(), ElementsAre("steered also", "completed"));
 }
 
-TEST_F(KernelSessionTest, KeepsWhatWasSaidToATurnThatFails) {
-  auto session = open();
-  answers.lock()->push_back([&](const Json&) -> Json {
-    session.queue()->try_push_steering("also");
-    return {{"error", {{"message", "no such model"}}}};
-  });
-  run(session, "go");
-  run(session, "again");
-  EXPECT_THAT(conversation(), ElementsAre("system prompt", "user go", "user also", "user again"));
-  EXPECT_THAT(*events->seen.lock(), ElementsAre("steered also", "error", "completed"));
+TEST_F(KernelSessionTest, KeepsWhatWasSaidToATurnThatFailsOrIsStopped) {
+  for (const bool fails : {true, false}) {
+    auto session = open();
+    events->seen.lock()->clear();
+    answers.lock()->push_back([&](const Json&) -> Json {
+      session.queue()->try_push_steering("also");
+      if (!fails) session.queue()->cancel();
+      return {{"error", {{"message", "no such model"}}}};
+    });
+    run(session, "go");
+    run(session, "again");
+    const auto said = conversation();
+    ASSERT_GE(said.size(), 3u);
+    EXPECT_THAT(std::vector(said.end() - 3, said.end()),
+                ElementsAre("user go", "user also", "user again"));
+    EXPECT_THAT(*events->seen.lock(),
+                ElementsAre("steered also", fails ? "error" : "cancelled", "completed"));
+  }
 }
 
 TEST_F(KernelSessionTest, TellsAModelThatRepeatsItself) {

@@ -90,7 +90,7 @@ void Turn::begin() {
   std::filesystem::remove(TurnReceipt::path(session_.directory, log_.id));
   session_.note_choices();
   note_left_inputs();
-  kernel::TurnStarted started{log_.id, 0, is_compaction_, input_.is_follow_up ? input_.text : ""};
+  kernel::TurnStarted started{log_.id, 0, is_compaction_};
   session_.extensions.restore(session_.tree);
   SessionMeta& meta = session_.meta;
   const auto& turns = session_.ports.turns;
@@ -292,7 +292,7 @@ Turn::End Turn::settle(std::string answer) {
   if (inject_steering()) return std::nullopt;
   auto decision = ask_extensions(answer);
   throw_if_cancelled();  // what extensions run ends then as well, and they may object to that
-  if (inject_steering()) return std::nullopt;
+  if (inject_steering(decision.kind == SettlementDecision::Kind::accept)) return std::nullopt;
   switch (decision.kind) {
     case SettlementDecision::Kind::accept:
       if (!decision.text.empty()) model_.add_to_answer(answer, decision.text);
@@ -324,8 +324,8 @@ SettlementDecision Turn::ask_extensions(const std::string& answer) {
 }
 
 // Whether there was any.
-bool Turn::inject_steering() {
-  const auto inputs = session_.queue->drain_steering();
+bool Turn::inject_steering(bool may_end) {
+  const auto inputs = session_.queue->drain_steering(may_end);
   for (const QueuedInput& input : inputs) steer(input);
   if (inputs.empty()) return false;
   tracker_ = {};
@@ -340,19 +340,6 @@ void Turn::steer(const QueuedInput& input) {
   session_.emit(kernel::SteeringInjected{input.id, input.text});
 }
 
-// What the turn didn't get to runs next. After a failure the next turn sees it, and only whoever
-// cancels a turn takes that back as well.
-void Turn::close_steering(TerminalStatus status) {
-  const bool completed = status == TerminalStatus::completed;
-  for (const QueuedInput& input : session_.queue->close_steering(completed)) {
-    if (status == TerminalStatus::cancelled) {
-      session_.accepted.remove(input.id);
-    } else {
-      session_.attempt("persist steering", [&] { steer(input); });
-    }
-  }
-}
-
 // What extensions have to know again.
 void Turn::keep_states() {
   const CancelShield shield;
@@ -365,7 +352,10 @@ void Turn::finish(const TurnOutcome& outcome, bool has_begun) {
   const bool is_there = std::filesystem::exists(EngineSession(session_.directory).history());
   const bool is_kept = is_there && has_begun;
   if (has_begun) {
-    if (!is_compaction_) close_steering(is_there ? outcome.status : TerminalStatus::cancelled);
+    // What a turn that was stopped or has failed didn't get to, the next one sees.
+    for (const QueuedInput& input : session_.queue->close_steering()) {
+      if (is_there) session_.attempt("persist steering", [&] { steer(input); });
+    }
     SessionMeta& meta = session_.meta;
     meta.status = to_word(outcome.status);
     meta.finish_summary = outcome.text;

@@ -49,9 +49,8 @@ class Turn {
   End settle(std::string answer);
   SettlementDecision ask_extensions(const std::string& answer);
 
-  bool inject_steering();
+  bool inject_steering(bool may_end = false);
   void steer(const QueuedInput& input);
-  void close_steering(TerminalStatus status);
 
   SessionCore& session_;
   const TurnInput input_;

@@ -49,9 +49,7 @@ TurnMetadata SessionProjection::metadata_of(const kernel::TurnStarted& event) co
     return {.user_input = "/compact",
             .user_message_metadata = Json({{"kind", "manual_compaction"}})};
   }
-  TurnMetadata metadata = expected_.turn_id == event.turn_id ? expected_.metadata : TurnMetadata();
-  if (!event.follow_up.empty()) metadata.user_input = event.follow_up;
-  return metadata;
+  return expected_.turn_id == event.turn_id ? expected_.metadata : TurnMetadata();
 }
 
 std::vector<HostEvent> SessionProjection::on(const kernel::TurnStarted& event) {

@@ -78,6 +78,7 @@ void LiveSession::keep_to(const AgentMode& mode) {
 }
 
 void LiveSession::end() {
+  queue_->close_steering();
   queue_->cancel();
   std::deque<Waiting> dropped;
   state_.lock()->waiting.swap(dropped);
@@ -227,9 +228,9 @@ bool LiveSession::is_at_work() const {
 
 bool LiveSession::owns_turn(const std::string& turn_id) const {
   const auto state = state_.lock();
-  return state->running == turn_id || bridge_->active_turn() == turn_id ||
-         std::ranges::any_of(state->waiting,
-                             [&](const Waiting& it) { return it.turn_id == turn_id; });
+  return state->running == turn_id || std::ranges::any_of(state->waiting, [&](const Waiting& it) {
+           return it.turn_id == turn_id;
+         });
 }
 
 bool LiveSession::is_waiting(const std::string& id) const {
@@ -245,9 +246,6 @@ void LiveSession::tell_dropped(const std::deque<Waiting>& dropped) const {
 // it, and leaves his words in the history. A turn that only waits for the worker is as good as
 // begun.
 DialogCancelStatus LiveSession::cancel_turn(const std::string& turn_id) {
-  // What was queued behind a turn runs as turns of its own, under names that only the
-  // application hears of.
-  const std::string follow_up = bridge_->active_turn();
   std::deque<Waiting> dropped;
   CancelToken token;
   {
@@ -261,7 +259,7 @@ DialogCancelStatus LiveSession::cancel_turn(const std::string& turn_id) {
       if (std::exchange(found->is_stopped, true)) return DialogCancelStatus::already_settled;
     } else if (!state->running) {
       return DialogCancelStatus::already_settled;
-    } else if (state->running != turn_id && follow_up != turn_id) {
+    } else if (state->running != turn_id) {
       return DialogCancelStatus::stale_turn;
     } else {
       token = state->running_token;
@@ -276,11 +274,9 @@ DialogCancelStatus LiveSession::cancel_turn(const std::string& turn_id) {
 
 void LiveSession::cancel() {
   std::deque<Waiting> dropped;
-  DualInputQueue::Inputs inputs;
   {
     const auto state = state_.lock();
     if (state->running) accepted_.remove(*state->running);
-    accepted_.remove(bridge_->active_turn());
     for (const Waiting& it : state->waiting) accepted_.remove(it.turn_id);
     dropped.swap(state->waiting);
     if (!runs_turn(*state) && !dropped.empty()) {
@@ -288,18 +284,15 @@ void LiveSession::cancel() {
       state->waiting.front().is_stopped = true;
       dropped.pop_front();
     }
-    inputs = queue_->cancel();
+    queue_->cancel();
   }
-  for (const QueuedInput& input : inputs) accepted_.remove(input.id);
   tell_dropped(dropped);
 }
 
-std::optional<std::string> LiveSession::say(UserInput input, When when) {
+std::optional<std::string> LiveSession::steer(UserInput input) {
   const std::string id = input.id.empty() ? new_hex_id() : input.id;
-  accepted_.add({input.text, input.images, id});
-  auto taken = when == When::after_turn
-                   ? queue_->try_push_follow_up(std::move(input.text), std::move(input.images), id)
-                   : queue_->try_push_steering(std::move(input.text), std::move(input.images), id);
+  accepted_.add({.text = input.text, .images = input.images, .turn_id = id, .steers = true});
+  auto taken = queue_->try_push_steering(std::move(input.text), std::move(input.images), id);
   if (!taken) accepted_.remove(id);
   return taken;
 }

@@ -46,10 +46,9 @@ class LiveSession {
   // else.
   bool compact(const std::string& turn_id, CompactionConfig settings);
 
-  // What else the user says. It's on disk when this returns, and stays there until the history has
-  // it. Gives its id, or nothing when no turn is running that would take it.
-  enum class When { in_running_turn, after_turn };
-  std::optional<std::string> say(UserInput input, When when);
+  // What else the user says, for the running turn. It's on disk when this returns, and stays there
+  // until the history has it. Gives its id, or nothing when no turn takes it any more.
+  std::optional<std::string> steer(UserInput input);
 
   // Lets `work` have the session itself between two turns. False, and nothing done, while the
   // session does anything.
@@ -76,7 +75,7 @@ class LiveSession {
   void end();
 
   // Whether it could be closed and nobody would notice.
-  bool is_idle() const { return !active_turn() && !queue_->has_input(); }
+  bool is_idle() const { return !active_turn(); }
 
   // As it was after the last turn.
   KernelSessionSummary summary() const { return *summary_.lock(); }

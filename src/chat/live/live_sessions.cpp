@@ -198,15 +198,8 @@ std::optional<std::string> LiveSessions::cancel_session(const std::string& sessi
 
 std::string LiveSessions::steer(const std::string& session_id, UserInput input,
                                 const EventBus& events) {
-  return say(session_id, std::move(input), false, events);
-}
-
-std::string LiveSessions::say(const std::string& session_id, UserInput input, bool is_follow_up,
-                              const EventBus& events) {
-  using When = LiveSession::When;
   if (const auto session = find(session_id)) {
-    const auto taken = session->say(input, is_follow_up ? When::after_turn : When::in_running_turn);
-    if (taken) return *taken;
+    if (const auto taken = session->steer(input)) return *taken;
   } else if (!store_.find_metadata(session_id)) {
     throw Failure("This chat doesn't exist any more");
   }
@@ -219,12 +212,7 @@ std::string LiveSessions::say(const std::string& session_id, UserInput input, bo
 std::optional<std::string> LiveSessions::try_steer(const std::string& session_id, UserInput input) {
   const auto session = find(session_id);
   if (!session) return std::nullopt;
-  return session->say(std::move(input), LiveSession::When::in_running_turn);
-}
-
-std::string LiveSessions::queue_follow_up(const std::string& session_id, UserInput input,
-                                          const EventBus& events) {
-  return say(session_id, std::move(input), true, events);
+  return session->steer(std::move(input));
 }
 
 bool LiveSessions::is_open(const std::string& session_id) const {

@@ -135,9 +135,6 @@ class LiveSessions {
   std::string steer(const std::string& session_id, UserInput input, const EventBus& events);
   // The same for a running turn only; nothing when there is none.
   std::optional<std::string> try_steer(const std::string& session_id, UserInput input);
-  // For a turn of its own, behind the running one if there is any.
-  std::string queue_follow_up(const std::string& session_id, UserInput input,
-                              const EventBus& events);
 
   // How the agent of a session works from now on: a mode's id. It's kept with the session, and
   // holds where a turn doesn't name another. Throws UnknownMode when there is no such mode.
@@ -208,8 +205,6 @@ class LiveSessions {
 
   std::filesystem::path scratch_of(const std::string& session_id) const;
   WorkingDirectory place_of(const std::string& session_id, const SessionScope& scope);
-  std::string say(const std::string& session_id, UserInput input, bool is_follow_up,
-                  const EventBus& events);
   std::shared_ptr<LiveSession> find(const std::string& session_id) const;
   std::shared_ptr<LiveSession> find_open(const std::string& session_id) const;
   Entry ensure_open(const OpenSessionRequest& request, const Setup& setup, const EventBus& events);

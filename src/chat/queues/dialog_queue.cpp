@@ -6,7 +6,7 @@ namespace brask {
 
 Json DialogQueue::submit(BraskTurnQueuePrompt message) {
   const std::string session = message.session_id, id = message.id;
-  turns_.submit(std::move(message));
+  turns_.enqueue(std::move(message));
   return get(session, id);
 }
 

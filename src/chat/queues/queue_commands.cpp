@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cctype>
 
+#include "agent/turn/accepted_inputs.h"
 #include "base/crypto/random.h"
 #include "base/json/first_member.h"
 #include "base/json/path_text.h"
@@ -183,6 +184,20 @@ BraskTurnQueuePrompt read_prompt(const Call& call, SessionStore& sessions) {
   return prompt;
 }
 
+// All that the user has said there and no turn has read yet.
+std::vector<BraskTurnQueuePrompt> unread(const std::string& session, const TurnQueue& turns,
+                                         const SessionStore& sessions) {
+  std::vector<BraskTurnQueuePrompt> all;
+  for (TurnInput& it : AcceptedInputs::turns(sessions.engine_sessions().of(session))) {
+    all.push_back({.id = std::move(it.turn_id),
+                   .session_id = session,
+                   .content = std::move(it.text),
+                   .mode = "queue"});
+  }
+  std::ranges::move(turns.waiting(session), std::back_inserter(all));
+  return all;
+}
+
 }  // namespace
 
 constexpr Taking kSavesPrompt = saves("prompt", {"messageId", "message_id"});
@@ -194,7 +209,9 @@ void add_queue_commands(Router& router, DialogQueue& dialogs, TurnQueue& turns,
   router.add("brask_turn_enqueue_or_steer", kTellsChat,
              [&](Call& call) { return to_json(turns.enqueue(read_prompt(call, sessions))); });
   router.add("brask_turn_queue_list", [&](Call& call) {
-    return to_json(turns.list(call.deciding_text("sessionId", "session_id")));
+    const std::string session = call.deciding_text("sessionId", "session_id");
+    const bool is_for_phones = first_boolean(call.params(), {"unread"}).value_or(false);
+    return to_json(is_for_phones ? unread(session, turns, sessions) : turns.list(session));
   });
   router.add("brask_turn_queue_cancel", urgent(), [&](Call& call) -> Json {
     return turns.cancel(call.deciding_text("messageId", "message_id"));

@@ -264,16 +264,21 @@ BraskTurnQueuePrompt TurnQueue::enqueue(BraskTurnQueuePrompt prompt) {
   const std::string session = prompt.session_id;
   if (!prompt.is_delivery()) go_on_with_left(session);  // those aren't from the user
   const auto conversation = find_(session);
-  bool steers = false, starts = false;
+  std::string id = prompt.id;
   {
     const auto alone = starting_.lock(session);
+    const auto queue = file_.get();
+    if (prompt.item && queue->find(id)) return prompt;
+    if (prompt.item && queue->items(session).size() >= kMostSorted) {
+      throw Failure("Dialog queue is at capacity");
+    }
     const bool running = conversation->active_turn().has_value();
+    bool starts = false;
     if (prompt.is_delivery()) {
       // It goes by way of the queue, which notes what becomes of it.
     } else if (running && prompt.mode == "steer") {
-      steers = conversation->steer(input_of(prompt), prompt.scope()).has_value();
-      if (steers) prompt.settle("dispatched");
-    } else if (!running && !has_active(*file_.get(), session)) {
+      if (conversation->steer(input_of(prompt), prompt.scope())) prompt.settle("dispatched");
+    } else if (!running && !has_active(*queue, session)) {
       try {
         start(*conversation, prompt);
         prompt.settle("dispatched");
@@ -281,60 +286,25 @@ BraskTurnQueuePrompt TurnQueue::enqueue(BraskTurnQueuePrompt prompt) {
       } catch (const ConversationBusy&) {  // so it waits
       }
     }
-  }
-  std::string id = prompt.id;
-  try {
-    id = change(session, [&](BraskTurnQueueFile& queue) {
-      if (starts) let_go(queue, session);
-      prompt.kept_by = keeper();
-      return queue.insert(prompt);
-    });
-  } catch (const std::exception& failure) {
-    // Who heard of that would send it again.
-    if (prompt.is_active()) throw;
-    log_warning("chat",
-                "A prompt that runs is missing in the queue: " + std::string(failure.what()));
+    try {
+      id = change(
+          session,
+          [&](BraskTurnQueueFile& now) {
+            if (starts) let_go(now, session);
+            prompt.kept_by = keeper();
+            return now.insert(prompt);
+          },
+          prompt.item ? prompt.id : "");
+    } catch (const std::exception& failure) {
+      // Who heard of that would send it again.
+      if (prompt.is_active()) throw;
+      log_warning("chat",
+                  "A prompt that runs is missing in the queue: " + std::string(failure.what()));
+    }
   }
   // The turn may have ended before the prompt was stored.
   if (!prompt.is_active() || conversation->active_turn()) return prompt.public_view();
   return start_waiting(std::move(prompt), id);
-}
-
-void TurnQueue::submit(BraskTurnQueuePrompt message) {
-  const std::string session = message.session_id;
-  go_on_with_left(session);
-  const auto conversation = find_(session);
-  {
-    const auto alone = starting_.lock(session);
-    if (has(message.id)) return;
-    const auto queue = file_.get();
-    if (queue->items(session).size() >= kMostSorted) throw Failure("Dialog queue is at capacity");
-    if (!conversation->active_turn() && !has_active(*queue, session)) {
-      try {
-        start(*conversation, message);
-        message.settle("dispatched");
-      } catch (const ConversationBusy&) {  // so it waits
-      }
-    }
-    const bool starts = !message.is_active();
-    try {
-      change(
-          session,
-          [&](BraskTurnQueueFile& queue) {
-            if (starts) let_go(queue, session);
-            message.kept_by = keeper();
-            return queue.insert(message);
-          },
-          message.id);
-    } catch (const std::exception& failure) {
-      if (!starts) throw;
-      log_warning("chat",
-                  "A message that runs is missing in the queue: " + std::string(failure.what()));
-    }
-  }
-  // The turn may have ended before the message was stored, and those before it may have waited for
-  // their machine.
-  if (message.is_active() && !conversation->active_turn()) drain(session);
 }
 
 void TurnQueue::reorder(const std::string& session_id, const std::string& turn_id,
@@ -466,6 +436,17 @@ std::vector<BraskTurnQueuePrompt> TurnQueue::list(std::string_view session_id) c
   auto prompts = file_.get()->shown(session_id);
   std::ranges::stable_sort(prompts, {}, &BraskTurnQueuePrompt::created_at);
   return prompts;
+}
+
+std::vector<BraskTurnQueuePrompt> TurnQueue::waiting(std::string_view session_id) const {
+  std::vector<BraskTurnQueuePrompt> waiting;
+  const auto queue = file_.get();
+  for (const BraskTurnQueuePrompt& it : queue->prompts) {
+    if (it.session_id == session_id && it.is_active() && !it.origin) {
+      waiting.push_back(it.public_view());
+    }
+  }
+  return waiting;
 }
 
 bool TurnQueue::has_waiting(const std::string& session_id) {

@@ -44,7 +44,8 @@ class TurnQueue {
   std::set<std::string> take_over();
 
   // Starts the prompt at once, has it steer the running turn, or lets it wait. Gives what became
-  // of it. Throws Failure when it can't be started; then it doesn't wait either.
+  // of it. Throws Failure when it can't be started; then it doesn't wait either. A message that the
+  // user may sort changes nothing when it's known.
   BraskTurnQueuePrompt enqueue(BraskTurnQueuePrompt prompt);
   // Lets the prompt wait: drain() starts it.
   void add(BraskTurnQueuePrompt prompt) {
@@ -83,6 +84,8 @@ class TurnQueue {
   void cancel_prompts_of(std::string_view errand);
 
   std::vector<BraskTurnQueuePrompt> list(std::string_view session_id) const;
+  // Only what the user has said and still waits, his sorted messages included.
+  std::vector<BraskTurnQueuePrompt> waiting(std::string_view session_id) const;
   // Whether the queue knows a prompt of that id, whatever has become of it.
   bool has(std::string_view id) const { return file_.get()->find(id); }
   // Whether a prompt waits in the session. While one is being started, it isn't known yet whether
@@ -94,8 +97,6 @@ class TurnQueue {
   // Whether that turn still waits here. A window may have stored it by now.
   bool holds(std::string_view id) const;
 
-  // Starts a message that the user may sort, or lets it wait. One that is known changes nothing.
-  void submit(BraskTurnQueuePrompt message);
   // Puts one before another, or at the end, if the user has seen that revision of the queue.
   void reorder(const std::string& session_id, const std::string& turn_id,
                const std::optional<std::string>& before, std::optional<std::uint64_t> revision);

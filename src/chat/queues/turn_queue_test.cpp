@@ -149,11 +149,11 @@ TEST_F(TurnQueueTest, BringsToLifeWhatABusySessionHadAccepted) {
   first->note_accepted("t", "first");  // which has begun
   first->note_accepted("t", "later", {}, {.model = "large"});
   EXPECT_THAT(first->list("t"), IsEmpty());
-  first->submit({.id = "sorted",
-                 .session_id = "t",
-                 .content = "sorted",
-                 .mode = "queue",
-                 .item = DialogQueueItem()});
+  first->enqueue({.id = "sorted",
+                  .session_id = "t",
+                  .content = "sorted",
+                  .mode = "queue",
+                  .item = DialogQueueItem()});
   BraskTurnQueuePrompt awaited{.id = "lost", .session_id = "t", .content = "lost", .mode = "queue"};
   awaited.set_errand({.id = "e", .is_awaited = true});  // by a process that will be gone
   first->add(awaited);
@@ -183,7 +183,7 @@ TEST_F(TurnQueueTest, GoesOnWithWhatIsLeftBeforeAnythingNew) {
   BraskTurnQueuePrompt sorted = next;
   sorted.item = DialogQueueItem();
   const std::function<void(TurnQueue&)> ways[] = {[&](TurnQueue& it) { it.enqueue(next); },
-                                                  [&](TurnQueue& it) { it.submit(sorted); }};
+                                                  [&](TurnQueue& it) { it.enqueue(sorted); }};
   for (const auto& say : ways) {
     auto first = another(), second = another();
     chat->active = "busy";

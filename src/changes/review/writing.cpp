@@ -430,7 +430,10 @@ std::optional<FileState> Writing::before(const OpenReview& review, const fs::pat
     auto state = recorded();
     // The user may have decided on it, so that nobody has the content any more.
     if (!state) state = FileState{.exists = !last->after.empty()};
-    if (is_last) state->mode = found.state.mode;
+    if (is_last) {
+      state->mode = found.state.mode;
+      state->changed_at_ms = found.state.changed_at_ms;
+    }
     return state;
   }
 

@@ -233,6 +233,19 @@ const std::vector<Case>& cases() {
              it.other_chat({edit("d/a", "5\n", "B\n"), run("mv d e"), edit("e/a", "3\n", "C\n"),
                             run("sed -i 's/$/;/' e/a")});
            }},
+      {.about = "he works on an edited file whose folder then goes, and on one of the same name",
+       .before = {{"cart/a", kFive}, {"pay/a", kFive}},
+       .turn = {edit("cart/a", "1\n", "A\n")},
+       .endings = {{"reject all",
+                    Files{{"cart/a", kFive + "his\n"}, {"pay/a", "A\n2\n3\n4\n5\n"}},
+                    {},
+                    here}},
+       .since =
+           [](Others& it) {
+             it.save("cart/a", "A\n2\n3\n4\n5\nhis\n");
+             it.save("pay/a", "A\n2\n3\n4\n5\n");
+             it.next_turn({run("rm -r cart")});
+           }},
       {.about = "a formatter goes over an edited file",
        .before = {{"a", "a=1\nb=2\nc=3\nd=4\n"}},
        .turn = {edit("a", "a=1", "a=7"), run("sed -i '/d/s/=/ = /' a")},

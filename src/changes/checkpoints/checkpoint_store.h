@@ -3,6 +3,7 @@
 
 #include <filesystem>
 #include <functional>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -56,6 +57,11 @@ class CheckpointStore {
   // What the workspace was like right before a turn, with its files. Nothing when nobody knows.
   std::optional<CheckpointSnapshot> before_turn(const std::string& session_id,
                                                 const std::string& turn_id) const;
+
+  // What was kept for these sessions since that time, in order, and the last moment before, with
+  // the files. Doesn't wait for what is on its way.
+  std::vector<CheckpointSnapshot> moments_since(const std::set<std::string>& session_ids,
+                                                std::uint64_t time) const;
 
   // Removes the checkpoints of a turn and of all later ones, and gives them.
   std::vector<TurnCheckpointRecord> truncate(const std::string& session_id,

@@ -1,6 +1,7 @@
 #include "changes/checkpoints/snapshot_files.h"
 
 #include <algorithm>
+#include <memory>
 #include <set>
 #include <system_error>
 #include <utility>
@@ -10,6 +11,7 @@
 #include "base/git/git_error.h"
 #include "base/git/ignored.h"
 #include "base/git/run_git.h"
+#include "base/log/log.h"
 #include "base/text/lines.h"
 #include "changes/checkpoints/checkpoint_trees.h"
 #include "changes/checkpoints/on_disk.h"
@@ -162,6 +164,46 @@ std::vector<fs::path> files_in_snapshot(const CheckpointSnapshot& snapshot,
     if (!changed.contains(path)) files.push_back(workspace / path);
   }
   return files;
+}
+
+std::map<fs::path, LastSeen> last_seen(const fs::path& workspace,
+                                       const std::vector<CheckpointSnapshot>& moments,
+                                       std::set<fs::path> files) {
+  std::map<fs::path, LastSeen> seen;
+  std::map<std::string, std::shared_ptr<const FilePaths>> trees;  // most moments have the same
+  for (auto then = moments.rbegin(); then != moments.rend() && !files.empty(); ++then) {
+    try {
+      const std::string tree =
+          (then->store ? then->head_tree : then->checkpoint_commit).value_or("");
+      auto& committed = trees[tree];
+      if (!committed) {
+        const std::string names =
+            tree.empty() ? "" : git_bytes(workspace, {"ls-tree", "-r", "-z", "--name-only", tree});
+        const auto all = split_records(names);
+        committed = std::make_shared<const FilePaths>(all.begin(), all.end());
+      }
+      const auto changed = std::make_shared<std::map<std::string, bool>>();
+      for (const CheckpointFileRecord& it : then->files) changed->emplace(it.path, !it.deleted);
+      const auto had = [workspace, committed, changed](const fs::path& file) {
+        const std::string path = file.lexically_relative(workspace);
+        const auto known = changed->find(path);
+        return known == changed->end() ? committed->contains(path) : known->second;
+      };
+      FilePaths here;
+      for (const fs::path& it : files) {
+        if (had(it)) here.insert(it.lexically_relative(workspace));
+      }
+      FileStates states = states_in_snapshot(*then, here);
+      for (const std::string& path : here) {
+        files.erase(workspace / path);
+        seen.emplace(workspace / path,
+                     LastSeen{then->captured_at_ms, std::move(states[path]), had});
+      }
+    } catch (const Failure& failure) {
+      log_warning("changes", "A checkpoint can't be read: " + std::string(failure.what()));
+    }
+  }
+  return seen;
 }
 
 std::vector<std::string> hidden_since(const CheckpointSnapshot& then,

@@ -1,6 +1,7 @@
 // What a checkpoint knows of single files.
 #pragma once
 
+#include <cstdint>
 #include <filesystem>
 #include <functional>
 #include <map>
@@ -32,6 +33,19 @@ std::vector<std::filesystem::path> files_in_snapshot(const CheckpointSnapshot& s
 
 // Whether there was a file, by its path from the top, if the snapshot hasn't left it out.
 bool has_file(const CheckpointSnapshot& snapshot, const std::string& path);
+
+// A file that is gone, at the last moment when it was there.
+struct LastSeen {
+  std::uint64_t moment = 0;
+  FileState state = {};  // if that could be read
+  // Whether another file was there as well. Then that isn't this one, whatever it holds by now.
+  std::function<bool(const std::filesystem::path&)> had;
+};
+// By their places in the workspace. The snapshots of it are in order; one that is damaged is passed
+// over.
+std::map<std::filesystem::path, LastSeen> last_seen(const std::filesystem::path& workspace,
+                                                    const std::vector<CheckpointSnapshot>& moments,
+                                                    std::set<std::filesystem::path> files);
 
 // The files that one snapshot has and a later one of the same workspace hasn't, though they are
 // there: git was told to ignore them meanwhile.

@@ -4,12 +4,18 @@
 #include <sys/stat.h>
 
 #include <algorithm>
+#include <functional>
 #include <limits>
+#include <optional>
 #include <system_error>
 #include <vector>
 
+#include "base/git/ignored.h"
 #include "base/text/letters.h"
+#include "changes/checkpoints/checkpoint_store.h"
+#include "changes/checkpoints/snapshot_files.h"
 #include "changes/review/file_state.h"
+#include "changes/review/staged.h"
 
 namespace brask {
 
@@ -39,41 +45,72 @@ Identity look_at(const fs::path& place) {
           static_cast<std::uint64_t>(born.tv_sec) * 1000 + born.tv_nsec / 1'000'000, file.stx_size};
 }
 
-struct NewFile {
-  fs::path place;
-  std::uint64_t born_ms;
-  std::uint64_t size;
-};
-
-std::set<std::string_view> words_of(std::string_view text) {
+std::set<std::size_t> words_of(std::string_view text) {
   const auto is_in_word = [](char c) {
     return is_letter_or_digit(c) || c == '_' || (c & 0x80) != 0;
   };
-  std::set<std::string_view> words;
+  std::set<std::size_t> words;
   for (auto at = text.begin(); at != text.end();) {
     const auto begin = std::find_if(at, text.end(), is_in_word);
     at = std::find_if_not(begin, text.end(), is_in_word);
-    if (begin != at) words.emplace(begin, at);
+    if (begin != at) words.insert(std::hash<std::string_view>()({begin, at}));
   }
   return words;
 }
 
-// Many files may have the same name, such as "index.js". Whoever goes on with one may add a lot,
-// and a formatter leaves no line as it was.
-bool has_most_words(const std::string& now, const std::string& old) {
-  const auto words = words_of(old), present = words_of(now);
-  const auto shared = std::ranges::count_if(
-      words, [&](const std::string_view word) { return present.contains(word); });
-  return 2 * static_cast<std::size_t>(shared) > words.size();
+struct NewFile {
+  fs::path place;
+  std::uint64_t born_ms;
+  std::uint64_t size;
+  std::optional<FileState> now = {};  // once somebody has looked
+  std::set<std::size_t> words = {};
+};
+
+// How much of a lost file is in a new one, by words: a formatter leaves no line as it was. Whoever
+// goes on with a file may add a lot; only its name tells that from another one. 0 when it's too
+// little.
+double likeness(const fs::path& place, const FileState& left, const std::set<std::size_t>& words,
+                NewFile& it, bool by_words) {
+  const bool has_name = it.place.filename() == place.filename();
+  const std::uint64_t size = left.content ? left.content->size() : it.size;
+  if (!by_words && it.size != size) return 0;
+  if (!has_name && (it.size > 2 * size || size > 2 * it.size)) return 0;
+  if (!it.now) {
+    it.now = look(it.place);
+    it.words = words_of(it.now->content.value_or(""));
+  }
+  if (!by_words) return !has_same_content(*it.now, left) ? 0 : has_name ? 2 : 1;
+  if (words.empty()) return 0;
+  const auto shared = static_cast<double>(
+      std::ranges::count_if(words, [&](std::size_t word) { return it.words.contains(word); }));
+  const double share =
+      shared /
+      static_cast<double>(has_name ? words.size() : std::max(words.size(), it.words.size()));
+  return share > (has_name ? 0.5 : 0.75) ? share : 0;
+}
+
+// Those of a working tree. The oldest is what is committed now.
+std::vector<CheckpointSnapshot> moments_of(const fs::path& top,
+                                           std::vector<CheckpointSnapshot> moments) {
+  std::erase_if(moments, [&](const CheckpointSnapshot& it) {
+    return !same_workspace_path(it.workspace_path, top);
+  });
+  try {
+    const auto head = current_commit(top);
+    if (head) moments.insert(moments.begin(), {.checkpoint_commit = head, .captured_at_ms = 0});
+  } catch (const std::system_error&) {
+    // There is no git.
+  }
+  return moments;
 }
 
 }  // namespace
 
 std::string file_identity(const fs::path& place) { return look_at(place).text; }
 
-std::map<fs::path, fs::path> find_moved(const fs::path& root, std::map<fs::path, LostFile> lost,
-                                        const std::set<fs::path>& made) {
-  std::map<fs::path, fs::path> moved;
+FoundFiles find_lost(const fs::path& root, std::map<fs::path, LostFile> lost,
+                     const std::set<fs::path>& made, std::vector<CheckpointSnapshot> moments) {
+  FoundFiles all;
   std::map<std::string, fs::path> known;
   std::uint64_t earliest = std::numeric_limits<std::uint64_t>::max();
   for (const auto& [place, file] : lost) {
@@ -94,33 +131,55 @@ std::map<fs::path, fs::path> find_moved(const fs::path& root, std::map<fs::path,
     }
     const Identity file = look_at(it->path());
     if (const auto same = known.find(file.text); same != known.end()) {
-      moved.emplace(same->second, it->path());
+      all.moved.emplace(same->second, it->path());
       lost.erase(same->second);
     } else if (file.born_ms + kClockTick >= earliest && file.size > 0 &&
                !made.contains(it->path())) {
       since.push_back({it->path(), file.born_ms, file.size});
     }
   }
+  if (lost.empty()) return all;
+  std::set<std::string, std::less<>> names;
+  for (const NewFile& it : since) names.insert(it.place.lexically_relative(root));
+  const auto ignored = ignored_among(root, names);  // such as what a program has made of the file
+  std::erase_if(since, [&](const NewFile& it) {
+    return ignored && ignored->contains(it.place.lexically_relative(root).native());
+  });
+  std::set<fs::path> places;
+  for (const auto& [place, file] : lost) places.insert(place);
+  const auto seen = last_seen(root, moments_of(root, std::move(moments)), std::move(places));
   for (const auto& [place, file] : lost) {
-    const auto is_it = [&](const NewFile& it) {
-      if (it.born_ms + kClockTick < file.last.ended_at_ms) return false;
-      const bool has_name = it.place.filename() == place.filename();
-      const auto& left = file.left.content;
-      const bool may_be_same =
-          it.place.extension() == place.extension() && (!left || left->size() == it.size);
-      if (!has_name && !may_be_same) return false;
-      const FileState now = look(it.place);
-      const bool is_same = has_same_content(now, file.left);
-      return (is_same ||
-              (has_name && left && now.content && has_most_words(*now.content, *left))) &&
-             file.may_have_edits(now);
+    const auto last = seen.find(place);
+    const bool is_seen = last != seen.end();
+    FileState left;
+    if (file.edits && !file.edits->empty()) left = file.edits->back().after;
+    if (is_seen && last->second.moment > file.last.ended_at_ms) {
+      left = all.last[place] = last->second.state;
+    }
+    const auto may_have_edits = [&](const FileState& state) {
+      const auto rest = file.edits ? without(state, *file.edits) : std::nullopt;
+      return !rest || !has_same_content(*rest, state);
     };
-    const auto found = std::ranges::find_if(since, is_it);
+    const auto words = words_of(left.content.value_or(""));
+    auto found = since.end();
+    double most = 0;
+    const auto look_for = [&](bool by_words) {
+      for (auto it = since.begin(); it != since.end(); ++it) {
+        if (it->born_ms + kClockTick < file.last.ended_at_ms) continue;
+        if (is_seen && last->second.had(it->place)) continue;
+        const double like = likeness(place, left, words, *it, by_words);
+        if (like <= most || !may_have_edits(*it->now)) continue;
+        most = like;
+        found = it;
+      }
+    };
+    look_for(false);  // the very same text, which takes less time
+    if (found == since.end()) look_for(true);
     if (found == since.end()) continue;
-    moved.emplace(place, found->place);
+    all.moved.emplace(place, found->place);
     since.erase(found);
   }
-  return moved;
+  return all;
 }
 
 }  // namespace brask

@@ -3,12 +3,14 @@
 #pragma once
 
 #include <filesystem>
-#include <functional>
 #include <map>
+#include <optional>
 #include <set>
 #include <string>
+#include <vector>
 
 #include "agent/tool.h"
+#include "changes/checkpoints/checkpoint_records.h"
 #include "changes/review/turn_steps.h"
 
 namespace brask {
@@ -17,18 +19,24 @@ namespace brask {
 std::string file_identity(const std::filesystem::path& place);
 
 struct LostFile {
-  TurnStep last;   // the last edit, which has left a file there
-  FileState left;  // what that file held
-  // False for a file that would be the same without the edits.
-  std::function<bool(const FileState&)> may_have_edits;
+  TurnStep last;  // the last edit, which has left a file there
+  // What the edits have done to the file, but for its deletion, if anybody knows that.
+  std::optional<std::vector<FileMutation>> edits = {};
 };
 
-// By the places where they were. Looks at all files below `root` but for those of other
-// repositories and working trees. It is the same file, or one that has come since with the same
-// text; where it kept its name, most of its words are enough. Those in `made` were there in their
-// own right.
-std::map<std::filesystem::path, std::filesystem::path> find_moved(
-    const std::filesystem::path& root, std::map<std::filesystem::path, LostFile> lost,
-    const std::set<std::filesystem::path>& made);
+// By the places where they were.
+struct FoundFiles {
+  std::map<std::filesystem::path, std::filesystem::path> moved;  // where they stand now
+  std::map<std::filesystem::path, FileState> last;               // what others held after the edits
+};
+
+// Looks at all files below `root` but for those of other repositories and working trees. It is the
+// same file, or the one most like it that has come since: what was there already while the lost one
+// was is another one, as the moments tell, which are in order. So are those in `made`, and those
+// that git is to ignore.
+FoundFiles find_lost(const std::filesystem::path& root,
+                     std::map<std::filesystem::path, LostFile> lost,
+                     const std::set<std::filesystem::path>& made,
+                     std::vector<CheckpointSnapshot> moments);
 
 }  // namespace brask

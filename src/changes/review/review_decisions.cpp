@@ -52,74 +52,74 @@ bool has_edits(const FileState& state, const std::vector<FileMutation>& edits) {
   return rest && !has_same_content(*rest, state);
 }
 
-// Where files stand that somebody has renamed or moved since the session has edited them, by the
-// places that are on record.
-using Moved = std::map<fs::path, fs::path>;
-Moved moved_files(const OpenReview& review, const std::vector<const OperationRecord*>& edits) {
-  if (review.index().connection_id) return {};
-  std::map<fs::path, std::vector<FileMutation>> gone;
+// What has become of files that aren't in the places any more that are on record.
+FoundFiles files_gone(const OpenReview& review, const std::vector<const OperationRecord*>& edits) {
+  FoundFiles gone;
+  if (review.index().connection_id) return gone;
+  std::map<fs::path, std::map<fs::path, LostFile>> lost;  // by the trees that they were in
+  std::map<fs::path, std::vector<FileMutation>> known;
   std::uint64_t since = std::numeric_limits<std::uint64_t>::max();
   for (const OperationRecord* it : edits) {
     const fs::path place = review.place_of(it->file_path).lexically_normal();
     if (is_there(place)) continue;
-    gone[place].push_back(mutation_of(review, *it));
+    known[place].push_back(mutation_of(review, *it));
     since = std::min(since, it->time_ms());
   }
   // A command that has moved a file has deleted it, as far as the session has that on record. Who
   // rejects nothing but that has the file back where it was.
-  for (auto& [place, all] : gone) {
+  for (auto& [place, all] : known) {
     while (!all.empty() && !all.back().after.exists) all.pop_back();
   }
-  std::erase_if(gone, [](const auto& it) { return it.second.empty(); });
-  if (gone.empty()) return {};
-  std::map<fs::path, std::map<fs::path, LostFile>> lost;  // by the trees that they were in
-  std::map<fs::path, const TurnStep*> found;  // the first that agents have done at each place
+  std::erase_if(known, [](const auto& it) { return it.second.empty(); });
+  if (known.empty()) return gone;
+  std::map<fs::path, const TurnStep*> found;  // the first that others have done at each place
   std::uint64_t last_ms = 0;
+  std::set<std::string> texts;  // that the lost files have had
   const std::string& session = edits.front()->session_id;
   const auto steps = review.steps_since(since - std::min(since, kClockTick));
   for (const TurnSteps& all : steps) {
     for (const TurnStep& it : all.steps) {
       if (!it.file_path) continue;
       const fs::path place = review.place_of(*it.file_path).lexically_normal();
-      if (!all.session_id.empty()) {
+      // What the user has only staged may have come from elsewhere.
+      if (!all.session_id.empty() || it.before != it.after) {
         const TurnStep*& first = found.try_emplace(place, &it).first->second;
         if (it.begun_at_ms < first->begun_at_ms) first = &it;
       }
-      const auto known = gone.find(place);
-      if (all.session_id != session || known == gone.end() || it.after.empty()) continue;
+      const auto its = known.find(place);
+      if (all.session_id != session || its == known.end() || it.after.empty()) continue;
       fs::path top = top_of(place.parent_path());
       if (top.empty()) top = review.index().workspace_path;
-      const auto may_be_in = [&its = known->second](const auto& state) {
-        const auto rest = without(state, its);
-        return !rest || !has_same_content(*rest, state);
-      };
-      lost[top].insert_or_assign(place, LostFile{it, known->second.back().after, may_be_in});
+      lost[top].insert_or_assign(place, LostFile{it});
       last_ms = std::max(last_ms, it.ended_at_ms);
+      texts.insert({it.after, it.stood});
     }
   }
-  // A file is in its own right where it is if agents have made it there, or have found another text
+  // A file is in its own right where it is if somebody has made it there, or has found another text
   // that is older than the last of the edits.
-  std::set<std::string> texts;
-  for (const auto& [top, files] : lost) {
-    for (const auto& [place, file] : files) texts.insert(file.last.after);
-  }
   std::set<fs::path> made;
   for (const auto& [place, first] : found) {
     if (first->found_at_ms <= last_ms && !texts.contains(first->before)) made.insert(place);
   }
-  Moved moved;
+  const auto moments = review.moments_since(steps, since);
   for (auto& [top, files] : lost) {
-    moved.merge(find_moved(top, std::move(files), made));
+    for (auto& [place, file] : files) file.edits = std::move(known[place]);
+    FoundFiles found = find_lost(top, std::move(files), made, moments);
+    gone.moved.merge(found.moved);
+    gone.last.merge(found.last);
   }
-  return moved;
+  return gone;
 }
 
 // Files on their way back to what they were without some edits. Where somebody's work would go with
 // them the file stays.
 class TakingBack {
  public:
-  explicit TakingBack(const OpenReview& review)
-      : review_(review), machine_(review.machine()), root_(review.index().workspace_path) {}
+  TakingBack(const OpenReview& review, std::map<fs::path, FileState> last)
+      : review_(review),
+        machine_(review.machine()),
+        root_(review.index().workspace_path),
+        last_(std::move(last)) {}
 
   std::uint64_t begun_at_ms() const { return begun_at_ms_; }
 
@@ -148,8 +148,12 @@ class TakingBack {
     } catch (const Failure& failure) {
       throw Failure(fill_in("Failed to read file '{}': {}", place.string(), failure.what()));
     }
-    // One that somebody has deleted since comes back as it was: nothing is lost by that.
-    const auto wanted = present.exists ? without(present, mutations) : std::optional(first);
+    auto wanted = without(present, mutations);
+    if (!present.exists && mutations.back().after.exists) {
+      // Somebody has deleted it since: it comes back as it was last seen.
+      const auto last = last_.find(place);
+      wanted = last == last_.end() ? first : without(last->second, mutations);
+    }
     if (!wanted) return stay(changed(path));
     for (const FileMutation& it : mutations) refused_.emplace(place, it.after);
     refused_.emplace(place, present);
@@ -267,6 +271,7 @@ class TakingBack {
   const OpenReview& review_;
   const std::unique_ptr<const RemoteHost> machine_;
   const std::string root_;
+  const std::map<fs::path, FileState> last_;  // what files held that others have deleted
   const std::uint64_t begun_at_ms_ = now_ms();
   const std::string undo_id_ = new_undo_id();
   // What has gone back is noted, whoever stops waiting: this lasts until the review is saved.
@@ -416,16 +421,16 @@ Rejected reject(OpenReview& review, SessionEdits& session, const auto& is_reject
   for (const OperationRecord& it : session.operations) {
     if (is_rejected(it)) rejected_edits.push_back(&it);
   }
-  const Moved moved = moved_files(review, rejected_edits);
+  FoundFiles gone = files_gone(review, rejected_edits);
   const auto place_of = [&](const OperationRecord& it) {
     const fs::path place = review.place_of(it.file_path).lexically_normal();
-    const auto now = moved.find(place);
-    return now == moved.end() ? place : now->second;
+    const auto now = gone.moved.find(place);
+    return now == gone.moved.end() ? place : now->second;
   };
   // A file may stand there by two paths.
   std::map<fs::path, std::vector<const OperationRecord*>> edits;
   for (const OperationRecord* it : rejected_edits) edits[place_of(*it)].push_back(it);
-  TakingBack taking_back(review);
+  TakingBack taking_back(review, std::move(gone.last));
   for (const auto& [place, all] : edits) taking_back.add(place, all);
   Rejected rejected = taking_back.apply(session.session_id);
   std::erase_if(edits, [&](const auto& it) { return taking_back.stays(it.first); });
@@ -543,10 +548,10 @@ Rejected reject_operation(OpenReview& review, const std::string& session_id,
       later.emplace_back(&it, FileMutation{it.file_path, *before, *after});
     }
   }
-  TakingBack taking_back(review);
   const fs::path place = review.place_of(operation.file_path).lexically_normal();
-  const Moved moved = moved_files(review, {&operation});
-  const fs::path now = moved.empty() ? place : moved.begin()->second;
+  FoundFiles gone = files_gone(review, {&operation});
+  const fs::path now = gone.moved.empty() ? place : gone.moved.begin()->second;
+  TakingBack taking_back(review, std::move(gone.last));
   taking_back.add(now, {&operation});
   Rejected rejected = taking_back.apply(session_id);
   if (!rejected.left.empty()) throw Failure(rejected.left.front());

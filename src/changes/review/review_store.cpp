@@ -485,6 +485,15 @@ std::map<fs::path, std::string> OpenReview::staged_before(const std::string& ses
   return staged;
 }
 
+std::vector<CheckpointSnapshot> OpenReview::moments_since(const std::vector<TurnSteps>& sessions,
+                                                          std::uint64_t moment) const {
+  std::set<std::string> ids;
+  for (const TurnSteps& it : sessions) ids.insert(it.session_id);
+  ids.erase("");  // the user
+  if (!store_.checkpoints_ || scope_.is_remote) return {};
+  return store_.checkpoints_->moments_since(ids, moment);
+}
+
 std::vector<TurnSteps> OpenReview::steps_since(std::uint64_t moment) const {
   auto all = TurnSteps::read_since(directory_, moment);
   all.push_back(store_.user_writes_.since(moment));

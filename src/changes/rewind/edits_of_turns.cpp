@@ -87,30 +87,36 @@ const std::optional<std::vector<FileMutation>>& EditsOfTurns::of(const std::stri
                                : known->second;
 }
 
+std::optional<std::vector<FileMutation>> edits_where_moved(
+    std::optional<std::vector<FileMutation>> edits) {
+  if (edits) std::erase_if(*edits, [](const FileMutation& it) { return !it.after.exists; });
+  return edits;
+}
+
 std::map<std::string, std::string> find_renamed(const RetiredWork& work,
                                                 const std::map<std::string, RetiredFile>& files,
                                                 EditsOfTurns& edits_of_turns) {
   std::map<fs::path, LostFile> lost;
   std::set<fs::path> made;
-  for (const auto& [path, file] : files) made.insert(work.workspace / path);
+  for (const auto& [path, file] : files) {
+    if (!file.is_others_since) made.insert(work.workspace / path);
+  }
   for (const auto& [path, edits] : work.others) {
     const TurnStep& first = edits.front();
     if (first.before.empty() && first.found_at_ms == 0) made.insert(work.workspace / path);
   }
   for (const auto& [path, edits] : work.edits) {
-    const TurnStep& last = edits.back();
-    if (is_there_itself(work.workspace, path) || last.after.empty()) continue;
-    const auto& all = edits_of_turns.of(path);
-    const auto may_be_in = [all](const FileState& state) {
-      const auto rest = all ? without(state, *all) : std::nullopt;
-      return !rest || !has_same_content(*rest, state);
-    };
-    const FileState left = all && !all->empty() ? all->back().after : FileState();
-    lost.emplace(work.workspace / path, LostFile{last, left, may_be_in});
+    // A command that has moved a file has deleted it, as far as the edits tell.
+    const auto last = std::ranges::find_if(edits.rbegin(), edits.rend(),
+                                           [](const TurnStep& it) { return !it.after.empty(); });
+    if (is_there_itself(work.workspace, path) || last == edits.rend()) continue;
+    lost.emplace(work.workspace / path,
+                 LostFile{*last, edits_where_moved(edits_of_turns.of(path))});
   }
   std::map<std::string, std::string> renamed;
   if (lost.empty()) return renamed;
-  for (const auto& [old, now] : find_moved(work.workspace, std::move(lost), made)) {
+  for (const auto& [old, now] :
+       find_lost(work.workspace, std::move(lost), made, work.moments).moved) {
     if (made.contains(now)) continue;
     renamed.emplace(old.lexically_relative(work.workspace), now.lexically_relative(work.workspace));
   }

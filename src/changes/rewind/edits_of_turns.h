@@ -29,8 +29,12 @@ class EditsOfTurns {
   std::map<std::string, std::optional<std::vector<FileMutation>>> known_;
 };
 
-// The edited files that others have renamed, with their paths of now. What the turns themselves
-// have moved isn't among them: it goes back to its old place.
+// Those that are left of them in a file that has moved, which is on record as its deletion.
+std::optional<std::vector<FileMutation>> edits_where_moved(
+    std::optional<std::vector<FileMutation>> edits);
+
+// The edited files that others have renamed, or changed where the turns have moved them, with their
+// paths of now. What only the turns have moved isn't among them: it goes back to its old place.
 std::map<std::string, std::string> find_renamed(const RetiredWork& work,
                                                 const std::map<std::string, RetiredFile>& files,
                                                 EditsOfTurns& edits_of_turns);

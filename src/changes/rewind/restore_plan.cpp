@@ -70,6 +70,7 @@ class Planner {
     }
     done_elsewhere_ = edits_by_doings(elsewhere, work_);
     const auto put_aside = find_put_aside(work_, files_, plan_.renamed, done_elsewhere_, edits_);
+    for (const auto& [path, now] : plan_.renamed) followed_.insert(now);
     follow_moved();
     for (const auto& [path, file] : files_) {
       const fs::path place = work_.workspace / path;
@@ -80,7 +81,8 @@ class Planner {
       if (followed_.contains(path)) continue;
       const bool is_here = is_there_itself(work_.workspace, path);
       if (const auto now = plan_.renamed.find(path); now != plan_.renamed.end()) {
-        if (!file.is_changed_unseen && subtract_edits(path, now->second)) continue;
+        const bool is_on_record = !file.is_changed_unseen || is_moved_by_turns(path);
+        if (is_on_record && subtract_edits(path, now->second)) continue;
         plan_.refusals.emplace(path, fill_in(kChangedSince, now->second));
         plan_.leave({now->second}, "It has changed since it was renamed");
         continue;
@@ -219,15 +221,21 @@ class Planner {
     return ignored_->contains(now);
   }
 
+  // Whether an edited file is gone by what the turns have done.
+  bool is_moved_by_turns(const std::string& path) const {
+    const auto edits = work_.edits.find(path);
+    return edits != work_.edits.end() && edits->second.back().after.empty();
+  }
+
   // Takes the edits of the turns out of a file that others have changed as well, or have moved to
   // `now`. False when nobody can.
   bool subtract_edits(const std::string& path, const std::string& now) {
-    const auto& all = edits_.of(path);
+    const auto all = path == now ? edits_.of(path) : edits_where_moved(edits_.of(path));
     if (!all) return false;
     // Nobody sees what commands do to files that git is to ignore.
     if (!work_.unseen.empty() && !work_.moments.empty() && is_ignored(now)) return false;
-    // Who has only moved a file hasn't made it.
-    return take_out(*all, now, now, path != now);
+    // Who has only moved a file hasn't made it. What the turns have moved goes back.
+    return take_out(*all, now, is_moved_by_turns(path) ? path : now, path != now);
   }
 
   // Gives the file that is called `now` its old place again, without these edits. False when lines

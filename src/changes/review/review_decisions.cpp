@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <filesystem>
+#include <iterator>
 #include <limits>
 #include <map>
 #include <system_error>
@@ -155,8 +156,10 @@ class TakingBack {
       wanted = last == last_.end() ? first : without(last->second, mutations);
     }
     if (!wanted) return stay(changed(path));
-    for (const FileMutation& it : mutations) refused_.emplace(place, it.after);
-    refused_.emplace(place, present);
+    TakenBack& refused = refused_[place];
+    for (const FileMutation& it : mutations) refused.held.push_back(it.after);
+    refused.held.push_back(present);
+    refused.edits = mutations;
     const FileState& last = mutations.back().after;
     if (!machine_ && !has_same_content(first, last) && !has_same_content(present, last) &&
         (!present.exists || has_same_content(present, *wanted))) {
@@ -180,6 +183,7 @@ class TakingBack {
     for (const File& it : files_) rejected.files.push_back(it.path);
     std::ranges::sort(rejected.files);
     for (const auto& [place, why] : left_) rejected.left.push_back(why);
+    rejected.remarks = std::move(remarks_);
     return rejected;
   }
 
@@ -253,7 +257,10 @@ class TakingBack {
     } catch (const std::exception& failure) {
       log_warning("changes", "What was staged before isn't known: " + std::string(failure.what()));
     }
-    unstage(refused_, staged);
+    for (const fs::path& it : unstage(refused_, staged)) {
+      remarks_.push_back(fill_in(
+          "File '{}' is back, but what is staged of it may still have the changes", it.string()));
+    }
   }
 
   bool put(const File& file) const {
@@ -277,9 +284,10 @@ class TakingBack {
   // What has gone back is noted, whoever stops waiting: this lasts until the review is saved.
   std::optional<CancelShield> shield_;
   std::vector<File> files_;
-  std::map<fs::path, std::string> left_;                      // why these stay
-  std::map<fs::path, AbsentEdits> absent_;                    // which their files don't have
-  std::multimap<fs::path, FileState> refused_;                // what they held since the edits
+  std::vector<std::string> remarks_;        // see Rejected
+  std::map<fs::path, std::string> left_;    // why these stay
+  std::map<fs::path, AbsentEdits> absent_;  // which their files don't have
+  std::map<fs::path, TakenBack> refused_;
   std::map<std::string, std::vector<fs::path>> first_turns_;  // that have edited these files
 };
 
@@ -435,7 +443,7 @@ Rejected reject(OpenReview& review, SessionEdits& session, const auto& is_reject
   Rejected rejected = taking_back.apply(session.session_id);
   std::erase_if(edits, [&](const auto& it) { return taking_back.stays(it.first); });
   auto noted = TurnSteps::read(review.directory(), session.session_id);
-  rejected.remarks = unclear_files(noted, edits);
+  std::ranges::move(unclear_files(noted, edits), std::back_inserter(rejected.remarks));
   const auto is_back = [&](const OperationRecord& it) {
     return is_rejected(it) && !taking_back.stays(place_of(it));
   };

@@ -243,41 +243,59 @@ void unstage(const fs::path& top, const RefusedTexts& refused, const StagedBefor
   unstage(top, base, staged_changes(top, base), refused, before);
 }
 
-void unstage(const std::multimap<fs::path, FileState>& refused,
-             const std::map<fs::path, std::string>& before) {
-  std::map<fs::path, std::vector<std::pair<std::string, const FileState*>>> by_top;
-  for (const auto& [place, state] : refused) {
+std::vector<fs::path> unstage(const std::map<fs::path, TakenBack>& files,
+                              const std::map<fs::path, std::string>& before) {
+  std::vector<fs::path> unclear;
+  std::map<fs::path, std::map<std::string, const TakenBack*, std::less<>>> by_top;
+  for (const auto& [place, file] : files) {
     const fs::path top = top_of(place.parent_path());
-    if (!top.empty()) by_top[top].emplace_back(place.lexically_relative(top), &state);
+    if (!top.empty()) by_top[top].emplace(place.lexically_relative(top), &file);
   }
-  for (const auto& [top, files] : by_top) {
+  for (const auto& [top, taken] : by_top) {
     try {
       const std::string base = base_of(top), changes = staged_changes(top, base);
-      std::set<std::string_view> names;
-      for (const RawChange& it : raw_changes(changes)) names.insert(it.path);
-      RefusedTexts texts;
-      std::vector<const std::string*> contents;
-      const auto has_id = [&](const std::string& path, const FileState& state) {
-        return state.content && names.contains(path);
-      };
-      for (const auto& [path, state] : files) {
-        std::set<std::string>& ids = texts[path];
-        if (has_id(path, *state)) contents.push_back(&*state->content);
-        if (!state->exists) ids.insert("");
-      }
-      const auto ids = ids_of(top, contents);
-      std::size_t at = 0;
-      for (const auto& [path, state] : files) {
-        if (has_id(path, *state)) texts[path].insert(ids.at(at++));
-      }
       StagedBefore staged;
       for (const auto& [place, entry] : before) staged[place.lexically_relative(top)] = entry;
+      RefusedTexts texts;
+      for (const auto& [path, file] : taken) texts[path];  // git may have to leave them out
+      std::vector<const std::string*> contents;
+      std::vector<std::string> paths;  // of these
+      for (const RawChange& it : raw_changes(changes)) {
+        const auto known = taken.find(it.path);
+        if (known == taken.end()) continue;
+        for (const FileState& state : known->second->held) {
+          if (!state.exists) texts[known->first].insert("");
+          if (!state.content) continue;
+          contents.push_back(&*state.content);
+          paths.push_back(known->first);
+        }
+      }
+      const auto ids = ids_of(top, contents);
+      for (std::size_t at = 0; at < ids.size(); ++at) texts[paths[at]].insert(ids[at]);
+      for (const RawChange& it : raw_changes(changes)) {
+        const auto known = taken.find(it.path);
+        if (known == taken.end() || it.mode == RawChange::kNone) continue;
+        const auto& [path, file] = *known;
+        if (texts[path].contains(std::string(it.id))) continue;
+        const FileState now{.exists = true,
+                            .content = git_bytes(top, {"cat-file", "blob", std::string(it.id)})};
+        const auto rest = without(now, file->edits);
+        if (!rest || !rest->content) {
+          unclear.push_back(top / path);
+        } else if (rest->content != now.content) {
+          texts[path].emplace(it.id);
+          const std::string id = git_bytes(top, {"hash-object", "-w", "--stdin"},
+                                           {.changes = true, .input = *rest->content});
+          staged[path] = std::string(it.mode) + " " + std::string(trim(id));
+        }
+      }
       unstage(top, base, changes, texts, staged);
     } catch (const std::exception& failure) {
       log_warning("changes",
                   "What was taken back may still be staged: " + std::string(failure.what()));
     }
   }
+  return unclear;
 }
 
 }  // namespace brask

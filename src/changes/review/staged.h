@@ -41,8 +41,14 @@ void unstage(const std::filesystem::path& top, const RefusedTexts& refused,
              const StagedBefore& before = {});
 
 // The same for files by their places, wherever their repositories are, and so is what was staged
-// before. Never throws: the files are as they should be by then.
-void unstage(const std::multimap<std::filesystem::path, FileState>& refused,
-             const std::map<std::filesystem::path, std::string>& before = {});
+// before. Of what else is staged the edits are taken out. Gives the files where nobody can do that.
+// Never throws: the files are as they should be by then.
+struct TakenBack {
+  std::vector<FileMutation> edits = {};
+  std::vector<FileState> held = {};  // by the file since then
+};
+std::vector<std::filesystem::path> unstage(
+    const std::map<std::filesystem::path, TakenBack>& files,
+    const std::map<std::filesystem::path, std::string>& before = {});
 
 }  // namespace brask

@@ -3,8 +3,6 @@
 #include <algorithm>
 #include <functional>
 #include <iterator>
-#include <map>
-#include <tuple>
 
 #include "base/files/copy_file.h"
 #include "base/files/json_file.h"
@@ -65,25 +63,14 @@ std::vector<OperationRecord> exchange_records(OpenReview& review, const std::str
   if (!edits || !steps) return {};
   keep_records(review, session_id, files, other);
   const auto is_back = is_among(review, files);
-  const auto key = [](const TurnStep& it) {
-    return std::tuple(it.file_path, it.begun_at_ms, it.ended_at_ms);
-  };
-  std::map<decltype(key({})), const TurnStep*> then;
-  for (const TurnStep& it : steps->steps) {
-    if (is_back(*it.file_path)) then.emplace(key(it), &it);
-  }
+  // What has come since is the taking back alone.
   TurnSteps noted = TurnSteps::read(review.directory(), session_id);
-  std::set<std::optional<std::string>> turns;
-  for (TurnStep& it : noted.steps) {
-    if (!it.is_gone) turns.insert(it.turn_id);
-    const auto known = then.find(key(it));
-    if (known == then.end()) continue;
-    it.before = known->second->before;
-    it.after = known->second->after;
-  }
-  std::erase_if(edits->operations, [&](const OperationRecord& it) {
-    return !turns.contains(it.turn_id) || !is_back(it.file_path);
-  });
+  std::erase_if(noted.steps,
+                [&](const TurnStep& it) { return it.file_path && is_back(*it.file_path); });
+  std::ranges::copy_if(steps->steps, std::back_inserter(noted.steps),
+                       [&](const TurnStep& it) { return is_back(*it.file_path); });
+  std::erase_if(edits->operations,
+                [&](const OperationRecord& it) { return !is_back(it.file_path); });
   for (const OperationRecord& it : edits->operations) {
     keep_contents(
         it, [&](const RecordedState& state) { return kept / *state.blob_id; },

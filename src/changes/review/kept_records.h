@@ -17,8 +17,7 @@ void keep_records(const OpenReview& review, const std::string& session_id,
                   const std::filesystem::path& directory);
 
 // Gives back what one undo has kept, and keeps for another what is on record of these files now.
-// The result has the edits that are up for review again; those of turns that are gone don't come
-// back. Does nothing where nothing was kept.
+// The result has the edits that are up for review again. Does nothing where nothing was kept.
 std::vector<OperationRecord> exchange_records(OpenReview& review, const std::string& session_id,
                                               const std::set<std::filesystem::path>& files,
                                               const std::filesystem::path& kept,

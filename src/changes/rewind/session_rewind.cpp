@@ -22,6 +22,7 @@
 #include "changes/checkpoints/checkpoint_place.h"
 #include "changes/checkpoints/file_lists.h"
 #include "changes/checkpoints/snapshot_names.h"
+#include "changes/review/kept_records.h"
 #include "changes/review/parked_again.h"
 #include "changes/review/review_decisions.h"
 #include "changes/rewind/begun_in_git.h"
@@ -488,6 +489,15 @@ GoneBack SessionRewind::go_back(const RewindSessionToTurnRequest& request, const
   for (const std::string& path : gone_back) back.insert(files.work.workspace / path);
   for (const auto& [old, now] : files.plan.renamed) {
     if (!done.left.contains(now)) back.insert(files.work.workspace / old);
+  }
+  if (!gone_back.empty()) {
+    const fs::path undo = reviews_.undos().directory_of(id, plan.undo_id);
+    for (const auto& place : reviews_.scopes_of(scope.workspace_id, *scope.workspace_path)) {
+      tidy_up([&] {
+        const OpenReview review = reviews_.open(place);
+        if (review.index().sessions.contains(id)) keep_records(review, id, back, undo);
+      });
+    }
   }
   std::optional<std::uint64_t> files_since;
   if (takes_files(request)) files_since = checkpoint ? checkpoint->snapshot.whole_until() : 0;

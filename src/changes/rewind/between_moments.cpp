@@ -92,10 +92,10 @@ BetweenMoments::Moved BetweenMoments::moved_to(const std::string& path, std::siz
                      "--no-rename-empty", "--diff-filter=R", "--no-ext-diff", "--end-of-options",
                      trees_->ids()[at], trees_->ids()[at + 1], "--"});
     for (std::string_view rest = text; !rest.empty();) {
-      const bool is_same = take_until('\0', rest) == "R100";
+      const std::string_view likeness = take_until('\0', rest);
       const fs::path from = take_until('\0', rest), to = take_until('\0', rest);
-      if (is_same || from.filename() == to.filename()) {
-        known.emplace(from, Moved{to, is_same});
+      if (likeness >= "R075" || from.filename() == to.filename()) {
+        known.emplace(from, Moved{to, likeness == "R100"});
       }
     }
   }

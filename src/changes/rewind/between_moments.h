@@ -46,8 +46,8 @@ class BetweenMoments {
   const Differences& differences(std::size_t at, std::size_t next);
 
   // Where a file has gone that is there at that moment and not at the next: to one that has come
-  // with the same text, or with most of it and the same name. The path is empty if there is none.
-  // Throws GitError.
+  // with three quarters of the text, or with half of it and the same name. The path is empty if
+  // there is none. Throws GitError.
   struct Moved {
     std::string path;
     bool is_same = false;

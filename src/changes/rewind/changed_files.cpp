@@ -73,9 +73,7 @@ class Finder {
       std::tie(files.at(path).moved_at, files.at(path).moved_from) = moved;
     }
     for (auto& [path, file] : files) {
-      if (file.is_changed_unseen && !is_there_itself(work_.workspace, path)) {
-        file.now = follow(path);
-      }
+      if (file.is_changed_unseen) file.now = follow(path);
     }
     return files;
   }
@@ -319,7 +317,10 @@ class Finder {
       }
       it.path = now.path;
     }
-    const bool is_known = it.is_removed_by_others || it.path != path;
+    // Another file may have taken its place since.
+    const bool is_known = is_there_itself(work_.workspace, path)
+                              ? it.path == path && !it.is_removed_by_others
+                              : it.path != path || it.is_removed_by_others;
     const bool is_theirs = !it.doings.empty() || edits != work_.edits.end();
     return is_known && is_theirs ? std::optional(std::move(it)) : std::nullopt;
   }

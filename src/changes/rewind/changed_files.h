@@ -37,7 +37,8 @@ struct RetiredFile {
   // them.
   std::vector<std::string> moved_from = {};
   std::size_t moved_at = 0;
-  std::optional<Whereabouts> now = {};  // if it isn't there any more, and they haven't removed it
+  // If it has moved, or others have changed it since a command of theirs; not if they removed it.
+  std::optional<Whereabouts> now = {};
 };
 
 // By their paths from the top of the workspace. The turns have changed a file if they have edited

@@ -262,8 +262,8 @@ class Planner {
     return true;
   }
 
-  // Files that aren't where the turns have found them, and that somebody else has changed or moved
-  // since: there is one text, so no old one comes back beside it.
+  // Files that somebody else has changed or moved since commands of the turns did: there is one
+  // text, so no old one comes back beside it.
   void follow_moved() {
     std::set<std::string> moved_to;
     for (const auto& [path, file] : files_) {
@@ -275,6 +275,10 @@ class Planner {
       if (!file.now || plan_.renamed.contains(path) || moved_to.contains(path)) continue;
       const Whereabouts& now = *file.now;
       if (now.is_as_left()) continue;
+      if (is_there_itself(work_.workspace, path)) {
+        if (!followed_.contains(path) && take_back(path, now)) followed_.insert(path);
+        continue;
+      }
       followed_.insert(path);
       // Nothing comes back where it was in between.
       for (const auto& it : now.doings) {
@@ -289,15 +293,15 @@ class Planner {
     }
   }
 
-  // Takes what commands have done out of a file that stands elsewhere by now. Where others have
-  // moved it, it stays. False when nobody can tell whose all of it is.
+  // Takes what commands have done out of a file that others have changed or moved since. Where they
+  // have moved it, it stays. False when nobody can tell whose all of it is.
   bool take_back(const std::string& path, const Whereabouts& now) {
     if (!now.is_clear || (now.is_moved_by_turns && now.is_moved_by_others)) return false;
     const auto all = done_elsewhere_.find(path);
     if (all == done_elsewhere_.end()) return false;
-    if (!take_out(all->second, now.path, now.is_moved_by_turns ? path : now.path, true))
+    if (!take_out(all->second, now.path, now.is_moved_by_turns ? path : now.path, path != now.path))
       return false;
-    if (now.is_moved_by_others) plan_.renamed.emplace(path, now.path);
+    if (now.is_moved_by_others && now.path != path) plan_.renamed.emplace(path, now.path);
     return true;
   }
 

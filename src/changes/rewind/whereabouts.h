@@ -1,5 +1,4 @@
-// Whereabouts: what has become of a file that a command of the turns that go has changed or moved,
-// if it isn't at its old place any more.
+// Whereabouts: what has become of a file that a command of the turns that go has changed or moved.
 #pragma once
 
 #include <cstddef>

@@ -142,10 +142,8 @@ class SurroundingsHere : public Surroundings {
 
   std::optional<std::string> git(const path& directory, std::vector<std::string> arguments,
                                  const std::string& input, const std::string&) const override {
-    const GitOptions options{.foreign_filters = false,
-                             .input = input,
-                             .shell_path = false,
-                             .time = std::chrono::seconds(10)};
+    const GitOptions options{
+        .may_fetch = false, .input = input, .shell_path = false, .time = std::chrono::seconds(10)};
     Output output;
     if (Cage::exists()) {
       Command command = git_command(directory, std::move(arguments), options);

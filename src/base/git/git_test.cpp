@@ -108,7 +108,7 @@ TEST(RunGit, WaitsForNoPipe) {
 }
 
 // Anybody may have written a repository that was unpacked.
-TEST(RunGit, StartsNoProgramOfTheRepositoryToLook) {
+TEST(RunGit, StartsNoProgramOfTheRepositoryUnasked) {
   for (const auto& [setting, attribute, scope] :
        std::vector<std::tuple<std::string, std::string, std::string>>{
            {"core.fsmonitor", "", "--local"},
@@ -128,16 +128,16 @@ TEST(RunGit, StartsNoProgramOfTheRepositoryToLook) {
     std::filesystem::copy_file(program, repository / ".git/hooks/post-index-change",
                                std::filesystem::copy_options::overwrite_existing);
     if (scope != "--local") share_settings(repository / ".git");
-    const auto look = [&](bool changes) {
+    const auto look = [&](const GitOptions& how) {
       // Git has to compare what is in it.
       std::filesystem::last_write_time(repository / "file", std::filesystem::file_time_type());
-      if (!changes) git_text(repository.path(), {"diff"}, {.foreign_filters = false});
-      const std::string told = git_text(repository.path(), {"status", "--porcelain"},
-                                        {.changes = changes, .foreign_filters = changes});
+      git_text(repository.path(), {"diff"}, how);
+      const std::string told = git_text(repository.path(), {"status", "--porcelain"}, how);
       return std::filesystem::exists(ran) ? "ran" : told;
     };
-    EXPECT_EQ(look(false), "") << setting;
-    EXPECT_EQ(look(true), "ran") << setting;
+    EXPECT_EQ(look({}), "") << setting;
+    EXPECT_EQ(look({.changes = true}), "") << setting;
+    EXPECT_EQ(look({.changes = true, .runs = ItsPrograms::all}), "ran") << setting;
   }
 }
 
@@ -175,11 +175,9 @@ TEST(RunGit, StartsNoProgramOfASubmoduleToLook) {
       repository.git({"config", "core.worktree", repository / tree});
     }
     std::filesystem::last_write_time(inner + "/file", std::filesystem::file_time_type());
-    EXPECT_EQ(git_text(repository.path(), {"status", "--porcelain", "--untracked-files=no"},
-                       {.foreign_filters = false}),
-              "");
+    EXPECT_EQ(git_text(repository.path(), {"status", "--porcelain", "--untracked-files=no"}), "");
     EXPECT_FALSE(std::filesystem::exists(ran)) << form << levels << tree;
-    git_text(repository.path(), {"status"}, {.changes = true});
+    git_text(repository.path(), {"status"}, {.changes = true, .runs = ItsPrograms::all});
     EXPECT_TRUE(std::filesystem::exists(ran));
   }
 }
@@ -205,14 +203,13 @@ TEST(RunGit, FetchesNothingToLook) {
   repository.write("new", "a\nb\nc\nd\n");
   repository.git({"add", "new"});
   std::filesystem::remove(repository / ".git/objects" / lacking.substr(0, 2) / lacking.substr(2));
-  EXPECT_EQ(git_text(repository.path(), {"status", "--porcelain"}, {.foreign_filters = false}),
+  EXPECT_EQ(git_text(repository.path(), {"status", "--porcelain"}, {.may_fetch = false}),
             "A  new\nD  old\n");
-  const GitOptions shows{.foreign_filters = false, .may_fetch = true};
-  for (const GitOptions& looks : {shows, GitOptions()}) {
-    run_git(repository.path(), {"diff", "HEAD"}, looks);
+  for (const ItsPrograms runs : {ItsPrograms::none, ItsPrograms::filters}) {
+    run_git(repository.path(), {"diff", "HEAD"}, {.runs = runs});
     EXPECT_FALSE(std::filesystem::exists(ran));
   }
-  run_git(repository.path(), {"diff", "HEAD"}, {.changes = true});
+  run_git(repository.path(), {"diff", "HEAD"}, {.changes = true, .runs = ItsPrograms::filters});
   EXPECT_TRUE(std::filesystem::exists(ran));
 
   // The user's own way to the server. Settings for each working tree, as a sparse one has, don't
@@ -221,11 +218,11 @@ TEST(RunGit, FetchesNothingToLook) {
   repository.git({"config", "--unset", "core.sshCommand"});
   repository.git({"config", "extensions.worktreeConfig", "true"});
   repository.git({"config", "--worktree", "core.sshCommand", program});
-  run_git(repository.path(), {"diff", "HEAD"}, shows);
+  run_git(repository.path(), {"diff", "HEAD"});
   EXPECT_FALSE(std::filesystem::exists(ran));
   repository.git({"config", "--worktree", "--unset", "core.sshCommand"});
   ::setenv("GIT_SSH_COMMAND", program.c_str(), 1);
-  run_git(repository.path(), {"diff", "HEAD"}, shows);
+  run_git(repository.path(), {"diff", "HEAD"});
   ::unsetenv("GIT_SSH_COMMAND");
   EXPECT_TRUE(std::filesystem::exists(ran));
 }
@@ -249,20 +246,20 @@ TEST(RunGit, StartsNoProgramOfAHiddenRepositoryToLook) {
   repository.git({"-C", bare, "add", "file"});
   repository.git({"-C", bare, "config", "filter.y.clean", "touch '" + ran + "'; cat"});
 
-  const auto look = [&](const std::string& directory, bool foreign_filters) {
+  const auto look = [&](const std::string& directory, ItsPrograms runs) {
     std::filesystem::remove(ran);
     for (const char* file : {"inner/file", "bare/file"}) {
       std::filesystem::last_write_time(repository / file, std::filesystem::file_time_type());
     }
-    run_git(directory, {"status"}, {.foreign_filters = foreign_filters});
+    run_git(directory, {"status"}, {.runs = runs});
     return std::filesystem::exists(ran);
   };
   const auto check = [&](const std::string& directory) {
-    EXPECT_FALSE(look(directory, false)) << directory;
-    EXPECT_TRUE(look(directory, true)) << directory;
+    EXPECT_FALSE(look(directory, ItsPrograms::none)) << directory;
+    EXPECT_TRUE(look(directory, ItsPrograms::filters)) << directory;
   };
   check(elsewhere / "link");
-  EXPECT_FALSE(look(bare, true));
+  EXPECT_FALSE(look(bare, ItsPrograms::filters));
   std::filesystem::create_directory(repository / "inner/.git");
   check(repository / "inner");
 

@@ -123,7 +123,7 @@ void spare_parked(const fs::path& directory, const std::string& reference) {
   if (fresh.empty()) return;
   // Git keeps what is in the log of a reference, and shows nobody one that leads to no commit.
   git_bytes(directory, {"update-ref", "--create-reflog", reference, "HEAD^{tree}"},
-            {.changes = true, .foreign_filters = false, .may_fetch = true});
+            {.changes = true});
   std::string lines;
   for (const std::string& it : fresh) lines += it + "\n";
   fs::create_directories(log.parent_path());  // git makes one only together with the reference

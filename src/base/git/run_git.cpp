@@ -15,6 +15,7 @@
 #include "base/files/read_file.h"
 #include "base/git/git_error.h"
 #include "base/git/linked_tree.h"
+#include "base/git/worktree_list.h"
 #include "base/process/tools.h"
 #include "base/text/ascii.h"
 #include "base/text/contains_any.h"
@@ -46,11 +47,8 @@ Environment environment_of(const GitOptions& options) {
   environment["GIT_TERMINAL_PROMPT"] = "0";
   environment["GCM_INTERACTIVE"] = "never";
   if (!options.changes) environment["GIT_OPTIONAL_LOCKS"] = "0";
-  if (!options.foreign_filters && !options.may_fetch) environment["GIT_NO_LAZY_FETCH"] = "1";
-  if (!options.index_file.empty()) {
-    environment["GIT_INDEX_FILE"] = options.index_file;
-    add_settings(environment, {{"core.hooksPath", "/dev/null"}});
-  }
+  if (!options.may_fetch) environment["GIT_NO_LAZY_FETCH"] = "1";
+  if (!options.index_file.empty()) environment["GIT_INDEX_FILE"] = options.index_file;
   if (!options.objects.empty()) environment["GIT_OBJECT_DIRECTORY"] = options.objects;
   // We read git's messages. Hooks and filters still have to know how text is encoded.
   if (const auto all = environment.extract("LC_ALL"); all && !all.mapped().empty()) {
@@ -162,15 +160,16 @@ void take_filters(const std::filesystem::path& directory, GitSettings& settings,
     settings.emplace_back("status.renames", "false");
   }
   if (settings_say(git->own, {"[filter"})) {
-    const std::string named =
-        ask({"config", "-z", "--show-scope", "--get-regexp", R"(^filter\..*\.(clean|process)$)"});
+    const std::string named = ask({"config", "-z", "--show-scope", "--get-regexp",
+                                   R"(^filter\..*\.(clean|smudge|process)$)"});
     const auto records = split_records(named);
     for (std::size_t i = 0; i + 1 < records.size(); i += 2) {
       const std::size_t end = std::min(records[i + 1].find('\n'), records[i + 1].size());
       const std::string name(records[i + 1].substr(0, end));
       const std::string_view value = records[i + 1].substr(end);
       const bool is_own = records[i] == "local" || records[i] == "worktree";
-      if (!is_own || value == "\ngit-lfs clean -- %f" || value == "\ngit-lfs filter-process") {
+      if (!is_own || value == "\ngit-lfs clean -- %f" || value == "\ngit-lfs smudge -- %f" ||
+          value == "\ngit-lfs filter-process") {
         continue;
       }
       settings.emplace_back(name, "");
@@ -188,6 +187,22 @@ void take_filters(const std::filesystem::path& directory, GitSettings& settings,
         std::filesystem::path(top.substr(0, top.rfind('\n'))) / file.substr(file.find('\t') + 1);
     if (std::filesystem::exists(submodule / ".git", error)) take_filters(submodule, settings, seen);
   }
+}
+
+// Whether git looks at no file of a working tree. Most questions are of that kind, and get their
+// answers sooner.
+bool passes_over_files(const std::vector<std::string>& arguments) {
+  constexpr std::array kKnown = {"branch",      "cat-file",     "config",     "diff-tree",
+                                 "fast-import", "for-each-ref", "log",        "ls-tree",
+                                 "merge-base",  "remote",       "rev-list",   "rev-parse",
+                                 "show-ref",    "symbolic-ref", "update-ref", "var"};
+  const auto is_setting = [](const std::string& it) {
+    return it.starts_with('-') || it.find('=') != it.npos;
+  };
+  const auto command = std::ranges::find_if_not(arguments, is_setting);
+  return arguments == kListWorktrees ||
+         (command != arguments.end() && std::ranges::find(kKnown, *command) != kKnown.end() &&
+          std::ranges::find(arguments, "--filters") == arguments.end());
 }
 
 // The same for whatever git may take for the repository that a directory is in.
@@ -225,7 +240,7 @@ Command git_command(std::string directory, std::vector<std::string> arguments,
                     const GitOptions& options) {
   std::vector<std::string> all;
   for (const char* setting : kPlainAnswers) all.insert(all.end(), {"-c", setting});
-  if (!options.changes) {
+  if (options.runs != ItsPrograms::all) {
     for (const auto& [name, value] : kOnlyLooking) {
       all.insert(all.end(), {"-c", name + "=" + value});
     }
@@ -264,12 +279,9 @@ Output run_git(std::string directory, std::vector<std::string> arguments,
   const auto place = std::filesystem::canonical(directory, error);
   if (!error) {
     refuse_pipes(place);
-    if (!options.foreign_filters) settings = without_filters(place);
-    // Who only looks starts no program that a repository names for fetching what it lacks.
-    if (!options.foreign_filters || !options.changes) {
-      may_fetch =
-          (options.foreign_filters || options.may_fetch) && !may_name_fetching_programs(place);
-    }
+    const bool runs_none = options.runs == ItsPrograms::none;
+    if (runs_none && !passes_over_files(arguments)) settings = without_filters(place);
+    if (runs_none || !options.changes) may_fetch = !may_name_fetching_programs(place);
   }
   Command command = git_command(std::move(directory), std::move(arguments), options);
   if (!may_fetch) command.environment["GIT_NO_LAZY_FETCH"] = "1";

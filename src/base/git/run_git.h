@@ -13,23 +13,31 @@
 
 namespace brask {
 
+// Which of the programs run that a repository names. Anybody may have written one that was
+// unpacked, so whoever wants them has to say so.
+enum class ItsPrograms {
+  // Not even filters, but for those of Git LFS. A file that was only touched may count as changed.
+  none,
+  // For files of the user that go into the repository, or come out of it.
+  filters,
+  // Hooks, file monitors and what signs, too: for a command of git that the user has asked for.
+  all,
+};
+
 struct GitOptions {
   // For commands that change the repository or talk to others. The rest only look: they take
-  // no lock that somebody's commit could meet, and start neither the file monitor that a
-  // repository's settings may name, nor the programs by which it would fetch what it lacks.
+  // no lock that somebody's commit could meet.
   bool changes = false;
+  ItsPrograms runs = ItsPrograms::none;
   // Whether git is let finish, also when nobody waits for it any more and when we end. For what
   // would leave half of a change in the user's own files.
   bool to_its_end = false;
   // What git then keeps locked as long as it runs.
   LockedFiles locked = {};
-  // Whether git runs filters that the repository's own settings name. Anybody may have written one
-  // that was unpacked, so who asks unbidden which files have changed does without. Then a file that
-  // was only touched may count as changed, and what a partial clone lacks isn't fetched.
-  bool foreign_filters = true;
-  // Whether that is fetched all the same, since somebody wants to see it. Never by a program that
-  // the repository's own settings name.
-  bool may_fetch = false;
+  // Whether git fetches what a partial clone lacks. Who looks unbidden does without. Only who
+  // changes something for the user has it done by a program that the repository's own settings
+  // name.
+  bool may_fetch = true;
   // What the command is about, put behind "--". Each means that file or directory alone,
   // whatever characters are in it. For commands that take pathspecs.
   std::vector<std::string> paths = {};
@@ -63,7 +71,7 @@ Command git_command(std::string directory, std::vector<std::string> arguments,
 using GitSettings = std::vector<std::pair<std::string, std::string>>;
 void add_settings(Environment& environment, const GitSettings& settings);
 
-// With these no program runs that a repository names for whoever comes along. For who only looks.
+// With these no program runs that a repository names for whoever comes along, but for filters.
 inline const GitSettings kOnlyLooking = {{"core.fsmonitor", "false"},
                                          {"core.hooksPath", "/dev/null"},
                                          // Changes in submodules would be shown by their programs.

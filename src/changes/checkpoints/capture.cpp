@@ -394,8 +394,7 @@ class Capture {
       }
     }
     try {
-      const Blobs staged(workspace_, missing,
-                         {.foreign_filters = false, .output = limits_.all_files});
+      const Blobs staged(workspace_, missing, {.may_fetch = false, .output = limits_.all_files});
       for (std::size_t at = 0; at < missing.size(); ++at) {
         const auto& text = staged.texts()[at];
         if (text && !staged_.contains(missing[at])) staged_.emplace(missing[at], add_text(*text));
@@ -468,7 +467,7 @@ CheckpointSnapshot capture_workspace(const fs::path& path, const fs::path& repos
   auto committer = spawn([&] { return keeps_last ? own_committer() : committer_in(workspace); });
   auto changes = spawn([&] {
     return working_tree_status(workspace, limits.all_since ? kMostFiles : limits.files,
-                               {.foreign_filters = false});
+                               {.may_fetch = false});
   });
   auto tracked = spawn([&] {
     return limits.permissions ? std::optional(look_at_tracked_files(workspace)) : std::nullopt;
@@ -563,8 +562,8 @@ void note_branch(CheckpointSnapshot& snapshot) {
 LeftOut left_out_of_checkpoints(const fs::path& top, bool is_whole,
                                 const std::vector<std::string>& hidden) {
   const CaptureLimits limits;
-  const WorkingTreeStatus status = working_tree_status(
-      top, limits.files, {.foreign_filters = false, .time = std::chrono::seconds(5)});
+  const WorkingTreeStatus status =
+      working_tree_status(top, limits.files, {.may_fetch = false, .time = std::chrono::seconds(5)});
   LeftOut left_out;
   Capture capture(top, limits, UINT64_MAX, {});
   for (const auto& change : status.changes) {

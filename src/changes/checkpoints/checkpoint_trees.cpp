@@ -81,9 +81,8 @@ void CheckpointTrees::make_trees(const std::vector<const CheckpointSnapshot*>& s
     // The project gets no reference: the last word on this one is that there is none.
     stream += "reset " + ref + "\nfrom " + std::string(missing.front().size(), '0') + "\n";
     stream += "\ndone\n";
-    const std::string told = git(
-        {"-c", "core.hooksPath=/dev/null", "fast-import", "--quiet", "--force", "--done"},
-        {.changes = true, .foreign_filters = false, .may_fetch = true, .input = std::move(stream)});
+    const std::string told = git({"fast-import", "--quiet", "--force", "--done"},
+                                 {.changes = true, .input = std::move(stream)});
     const auto trees = split_lines(told);
     if (trees.size() != missing.size()) throw Failure("git operation failed: no answer");
     const auto made = made_->ids_.lock();

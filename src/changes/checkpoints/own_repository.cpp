@@ -211,7 +211,7 @@ fs::path object_file(const fs::path& repository, const std::string& id) {
 
 std::string git_in(const std::string& place, std::vector<std::string> arguments,
                    const GitOptions& options) {
-  std::vector<std::string> all = {"-c", "core.hooksPath=/dev/null"};
+  std::vector<std::string> all;
   // Git may be set to take no directory for a repository that isn't named as one.
   std::error_code error;
   if (!fs::exists(fs::path(place) / ".git", error)) {

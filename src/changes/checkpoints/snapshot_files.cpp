@@ -54,8 +54,8 @@ std::vector<std::string> checked_out(
     std::ranges::replace(path, '\n', ' ');  // the filters go by folders and endings
     names += id + " " + path + "\n" + nothing + "\n";
   }
-  const std::string all =
-      git_bytes(workspace, {"cat-file", "--batch", "--filters"}, {.input = std::move(names)});
+  const std::string all = git_bytes(workspace, {"cat-file", "--batch", "--filters"},
+                                    {.runs = ItsPrograms::filters, .input = std::move(names)});
   const std::string mark = "\n" + nothing + " missing\n";
   std::string_view rest = all;
   for (const auto& [id, path] : files) {

@@ -60,7 +60,7 @@ bool add_ref(const std::string& ref, const CheckpointSnapshot& snapshot) {
 
 std::string keep_tree(const fs::path& workspace, const std::string& session_id,
                       const std::string& head) {
-  const GitOptions options{.changes = true, .foreign_filters = false, .may_fetch = true};
+  const GitOptions options{.changes = true};
   const std::string tree(trim(git_in(workspace, {"rev-parse", head + "^{tree}"}, options)));
   git_in(workspace, {"update-ref", checkpoint_names_of(session_id) + head, tree}, options);
   return tree;

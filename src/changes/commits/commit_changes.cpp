@@ -13,7 +13,6 @@
 #include "base/text/numbers.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
-#include "changes/git/panel_git.h"
 #include "models/providers/mask_secrets.h"
 #include "settings/secret_places.h"
 
@@ -40,7 +39,7 @@ std::string diff(const std::string& repository, bool staged, std::vector<std::st
                  const std::vector<std::string>& form, std::vector<std::string> paths = {}) {
   arguments.insert(arguments.end(), form.begin(), form.end());
   if (staged) arguments.emplace_back("--cached");
-  GitOptions options = to_look();
+  GitOptions options;
   options.paths = std::move(paths);
   try {
     const Output output = run_git(repository, std::move(arguments), options);
@@ -90,7 +89,7 @@ std::string new_files(const std::string& repository, std::size_t most,
     for (const std::string& name : shown) {
       std::vector<std::string> arguments = short_diff();
       arguments.insert(arguments.end(), {"--no-index", "--", "/dev/null", name});
-      text += run_git(repository, std::move(arguments), to_look()).text;
+      text += run_git(repository, std::move(arguments)).text;
       if (text.size() > most) break;
     }
   } catch (const std::exception&) {
@@ -128,7 +127,7 @@ FileChangeType change_type(std::string_view letters) {
 std::string status_of(const std::string& repository) {
   Output output;
   try {
-    output = run_git(repository, {"status", "--porcelain", "-z"}, to_look());
+    output = run_git(repository, {"status", "--porcelain", "-z"});
   } catch (const std::system_error& error) {
     throw Failure(std::string("Failed to invoke git status: ") + error.what());
   }
@@ -169,8 +168,7 @@ std::vector<StagedChange> commit_changes(const std::string& repository) {
 
 std::string diff_for_commit(const std::string& repository, const PermissionPort::FileTest& kept) {
   constexpr std::size_t kMostBytes = 20'000;
-  const std::string top(
-      trim(run_git(repository, {"rev-parse", "--show-toplevel"}, to_look()).text));
+  const std::string top(trim(run_git(repository, {"rev-parse", "--show-toplevel"}).text));
   if (top.empty()) return "";
   std::string text = to_utf8(shared_diff(top, true, kept));
   if (is_blank(text)) text = to_utf8(shared_diff(top, false, kept));

@@ -113,7 +113,7 @@ std::vector<GitCommit> list_commits(const PanelGit& git, const CommitFilter& fil
     // one, for minutes.
     arguments.insert(arguments.begin(), "--shortstat");
     try {
-      records = read({.foreign_filters = false});
+      records = read({.may_fetch = false});
     } catch (const Failure&) {
       arguments.erase(arguments.begin());
       records = read();

@@ -10,12 +10,6 @@
 
 namespace brask {
 
-GitOptions to_look(GitOptions options) {
-  options.foreign_filters = false;
-  options.may_fetch = true;
-  return options;
-}
-
 Output PanelGit::run(std::vector<std::string> arguments, GitOptions options,
                      const GitTimeLimit& limit) const {
   // Half of a change would be worse than any wait. A hook that hangs ends all the same.
@@ -23,7 +17,7 @@ Output PanelGit::run(std::vector<std::string> arguments, GitOptions options,
   options.to_its_end = options.changes;
   if (options.changes) options.locked = locked_;
   options.time = options.changes ? std::max<Duration>(limit.time, kLongestChange) : limit.time;
-  if (!options.changes && options.foreign_filters) options = to_look(std::move(options));
+  if (options.changes) options.runs = ItsPrograms::all;  // as in the user's own shell
   try {
     // Git prints most paths from the top of the working tree.
     std::string directory = directory_;

@@ -15,10 +15,6 @@
 
 namespace brask {
 
-// For whoever looks at a repository that a user wants to see: starts nothing that it names, but
-// misses nothing that is in it.
-GitOptions to_look(GitOptions options = {});
-
 // For whoever only looks. What changes a repository, or speaks with a server, goes on until git
 // ends, also when the daemon does; only after an hour it is ended.
 struct GitTimeLimit {

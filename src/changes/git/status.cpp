@@ -20,7 +20,7 @@ template struct RecordCode<GitStatus>;
 namespace {
 
 // The application asks for these by itself, whatever repository somebody opens.
-const GitOptions kUnbidden{.foreign_filters = false};
+const GitOptions kUnbidden{.may_fetch = false};
 
 // Reads "main...origin/main [ahead 2, behind 1]" and the like.
 void read_header(std::string_view header, GitStatus& status) {

@@ -107,7 +107,8 @@ class Planner {
     arguments.insert(arguments.begin(),
                      {"--git-dir=" + repository.string(), "--work-tree=" + tree.string()});
     return run_git(tree, std::move(arguments),
-                   {.input = std::move(input),
+                   {.runs = ItsPrograms::filters,
+                    .input = std::move(input),
                     .index_file = *scratch_ / "index",
                     .objects = trees_.objects()});
   }

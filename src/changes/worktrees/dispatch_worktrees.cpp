@@ -201,7 +201,7 @@ class UnfinishedWorktree {
 
   void begin_branch(const std::string& name) {
     const CancelShield shield;  // it is known whether there is one
-    if (const Output made = move_head(path_, {"switch", "--no-track", "-c", name});
+    if (const Output made = project_git(path_, {"switch", "--no-track", "-c", name}, true);
         !made.status.success()) {
       throw Failure(fill_in("Failed to create branch '{}': {}", name, git_complaint(made)));
     }

@@ -237,7 +237,7 @@ WorktreeSummary ManagedWorktrees::create_branch(const std::string& root, const s
   if (branch_exists(root, branch)) {
     throw worktree_failure("branch_exists", "Branch already exists: " + branch);
   }
-  if (const Output made = move_head(entry.path, {"checkout", "-b", branch, "--"});
+  if (const Output made = project_git(entry.path, {"checkout", "-b", branch, "--"}, true);
       !made.status.success()) {
     throw worktree_failure(
         "git_failed", fill_in("Failed to create branch '{}': {}", branch, git_complaint(made)));
@@ -351,7 +351,7 @@ std::string ManagedWorktrees::follow_base(RegisteredWorktree& entry, const std::
     return stays("it is at work");
   }
   const CancelShield shield;
-  if (const Output moved = move_head(entry.path, {"reset", "--quiet", "--keep", now});
+  if (const Output moved = project_git(entry.path, {"reset", "--quiet", "--keep", now}, true);
       !moved.status.success()) {
     return stays(git_complaint(moved));
   }

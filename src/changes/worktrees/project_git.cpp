@@ -19,7 +19,8 @@ Failure worktree_failure(const char* code, const std::string& message) {
 }
 
 Output project_git(const std::string& directory, std::vector<std::string> arguments, bool changes) {
-  return project_git(directory, std::move(arguments), GitOptions{.changes = changes});
+  return project_git(directory, std::move(arguments),
+                     GitOptions{.changes = changes, .runs = kOfUser.runs});
 }
 
 Output project_git(const std::string& directory, std::vector<std::string> arguments,
@@ -56,18 +57,13 @@ bool is_own_branch(std::string_view name) {
   return name.starts_with("brask/") || name.starts_with("brask-work/");
 }
 
-namespace {
-
-// Where the project's hooks are. Its settings may name a folder of the working tree, and in a new
-// one that is whatever the branch brings, which may be a stranger's.
 std::string own_hooks(const std::string& root) {
   const Output found =
-      project_git(root, {"rev-parse", "--path-format=absolute", "--git-path", "hooks"}, true);
+      project_git(root, {"rev-parse", "--path-format=absolute", "--git-path", "hooks"},
+                  {.runs = ItsPrograms::all});
   const std::string_view path = std::string_view(found.text).substr(0, found.text.find('\n'));
-  return "core.hooksPath=" + (path.starts_with('/') ? std::string(path) : "/dev/null");
+  return path.starts_with('/') ? std::string(path) : "/dev/null";
 }
-
-}  // namespace
 
 void keep_apart(const std::string& worktree) {
   if (is_missing(worktree)) return;
@@ -85,10 +81,12 @@ std::optional<std::string> add_worktree(const std::string& root, const std::stri
                                         const std::optional<std::string>& new_branch) {
   const bool was_there = !is_missing(path);
   const bool had_branch = new_branch && branch_exists(root, *new_branch);
-  std::vector<std::string> arguments = {"-c", own_hooks(root), "worktree", "add"};
+  std::vector<std::string> arguments = {"-c", "core.hooksPath=" + own_hooks(root), "worktree",
+                                        "add"};
   if (new_branch) arguments.insert(arguments.end(), {"-b", *new_branch});
   arguments.insert(arguments.end(), {"--", path, revision});
-  const Output added = project_git(root, std::move(arguments), true);
+  const Output added =
+      project_git(root, std::move(arguments), {.changes = true, .runs = ItsPrograms::all});
   if (added.status.success()) {
     keep_apart(path);
     return std::nullopt;
@@ -113,17 +111,12 @@ std::optional<std::string> add_worktree(const std::string& root, const std::stri
 }
 
 Output remove_worktree(const std::string& root, const std::string& path, Force force) {
-  std::vector<std::string> arguments = {"-c", "core.hooksPath=/dev/null", "worktree", "remove"};
+  std::vector<std::string> arguments = {"worktree", "remove"};
   arguments.insert(arguments.end(), static_cast<std::size_t>(force), "--force");
   arguments.insert(arguments.end(), {"--", path});
   Output removed = project_git(root, std::move(arguments), true);
   forget_apart_trees(root);
   return removed;
-}
-
-Output move_head(const std::string& worktree, std::vector<std::string> arguments) {
-  arguments.insert(arguments.begin(), {"-c", "core.hooksPath=/dev/null"});
-  return project_git(worktree, std::move(arguments), true);
 }
 
 }  // namespace brask

@@ -14,6 +14,10 @@ namespace brask {
 // A failure whose text is JSON: the code is for the application, the message for people.
 Failure worktree_failure(const char* code, const std::string& message);
 
+// How git looks at the files of trees in which the user has work done. Hooks have no say there,
+// unless they are asked.
+inline const GitOptions kOfUser{.runs = ItsPrograms::filters};
+
 // What git wrote and how it ended, well or not.
 Output project_git(const std::string& directory, std::vector<std::string> arguments,
                    const GitOptions& options);
@@ -30,6 +34,10 @@ bool branch_exists(const std::string& root, const std::string& branch);
 std::string free_branch(const std::string& root, std::string name);
 // Whether we have given a branch that name.
 bool is_own_branch(std::string_view name);
+
+// The folder of the project's hooks. Its settings may name one of the working tree, and in a new
+// one that is whatever the branch brings, which may be a stranger's.
+std::string own_hooks(const std::string& root);
 
 // Makes a working tree of a branch or a commit, on a new branch if one is named, and sets it apart
 // (base/git/apart_tree). Only hooks of the project itself run. One that complains afterwards
@@ -48,9 +56,6 @@ void keep_apart(const std::string& worktree);
 // None of its hooks runs: where the settings name a folder of the tree, they are its branch's.
 enum class Force { no, yes, also_locked };
 Output remove_worktree(const std::string& root, const std::string& path, Force force = Force::yes);
-
-// For a command that moves a working tree to another branch or commit: no hook has a say in that.
-Output move_head(const std::string& worktree, std::vector<std::string> arguments);
 
 // The name, or else with the first number from 2 on with which it isn't taken.
 std::string free_name(const std::string& name, const auto& is_taken) {

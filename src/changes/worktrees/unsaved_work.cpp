@@ -23,7 +23,7 @@ namespace fs = std::filesystem;
 
 // Git was told to take these files for unchanged, or to leave them out of the working tree. Many
 // keep their local settings in such files. Gives whether any has another content than the index.
-bool has_changed_behind_a_mark(const std::string& worktree, const GitOptions& how = {}) {
+bool has_changed_behind_a_mark(const std::string& worktree, const GitOptions& how = kOfUser) {
   constexpr std::size_t kMost = 1000;  // what one command line takes
   const Output listed = project_git(worktree, {"ls-files", "-v", "--stage", "-z"}, how);
   if (!listed.status.success()) return true;
@@ -109,14 +109,13 @@ std::vector<std::string> submodules_of(const std::string& worktree) {
 }
 
 bool has_loose_commits(const std::string& worktree) {
-  const Output loose = project_git(
-      worktree, {"rev-list", "--max-count=1", "HEAD", "--not", "--branches", "--tags", "--remotes"},
-      to_look());
+  const Output loose = project_git(worktree, {"rev-list", "--max-count=1", "HEAD", "--not",
+                                              "--branches", "--tags", "--remotes"});
   return !loose.status.success() || !is_blank(loose.text);
 }
 
 bool has_changes(const std::string& worktree, bool filters) {
-  const GitOptions how{.foreign_filters = filters};
+  const GitOptions how = filters ? kOfUser : GitOptions{.may_fetch = false};
   const Output status =
       project_git(worktree, {"status", "--porcelain", "--ignore-submodules=none"}, how);
   return !status.status.success() || !status.text.empty() ||

@@ -59,11 +59,6 @@ void remove_empty_links(const std::string& worktree) {
   if (!links.empty()) git(worktree, std::move(arguments), true);
 }
 
-fs::path git_path(const std::string& directory, const std::string& name) {
-  // Only who changes something has the user's own place for hooks.
-  return git(directory, {"rev-parse", "--path-format=absolute", "--git-path", name}, true);
-}
-
 bool is_rebasing(const std::string& worktree) {
   const auto git = git_directories(worktree);
   return git && git->under_way().contains("rebase");
@@ -74,9 +69,9 @@ void finish_rebase(const std::string& worktree) {
   if (!is_rebasing(worktree)) return;
   const Output output =
       try_git(worktree,
-              with_identity(worktree, {"-c", "core.editor=true", "-c", "core.hooksPath=/dev/null",
-                                       "-c", "commit.gpgSign=false", "rebase", "--continue"}),
-              {.changes = true});
+              with_identity(worktree, {"-c", "core.editor=true", "-c", "commit.gpgSign=false",
+                                       "rebase", "--continue"}),
+              {.changes = true, .runs = ItsPrograms::filters});
   if (!is_rebasing(worktree)) return;
   refuse_open_conflicts(worktree);  // those of the next commit
   throw Failure(git_failure("rebase", output));
@@ -87,15 +82,16 @@ bool wants_signatures(const std::string& project) {
 }
 
 bool has_message_hook(const std::string& project) {
-  return ::access(git_path(project, "hooks/commit-msg").c_str(), X_OK) == 0;
+  return ::access((own_hooks(project) + "/commit-msg").c_str(), X_OK) == 0;
 }
 
 // The message as the project's hook leaves it.
 std::string checked_message(const std::string& project, const std::string& message) {
-  const fs::path file = git_path(project, "BRASK_EDITMSG");
+  const fs::path file =
+      git(project, {"rev-parse", "--path-format=absolute", "--git-path", "BRASK_EDITMSG"});
   replace_file(file, message + "\n");
-  const Output output =
-      try_git(project, {"hook", "run", "commit-msg", "--", file}, {.changes = true});
+  const Output output = try_git(project, {"hook", "run", "commit-msg", "--", file},
+                                {.changes = true, .runs = ItsPrograms::all});
   const std::string checked = read_file(file).value_or(message);
   fs::remove(file);
   if (!output.status.success()) {
@@ -134,7 +130,9 @@ std::string make_commit(const std::string& project, const CommitFacts& it, bool 
   }
   if (is_signed) arguments.emplace_back("-S");
   Command command = git_command(project, with_identity(project, std::move(arguments)),
-                                {.changes = true, .input = it.message + "\n"});
+                                {.changes = true,
+                                 .runs = is_signed ? ItsPrograms::all : ItsPrograms::none,
+                                 .input = it.message + "\n"});
   if (!it.author.empty()) {
     command.environment["GIT_AUTHOR_NAME"] = it.author;
     command.environment["GIT_AUTHOR_EMAIL"] = it.email;
@@ -243,7 +241,7 @@ bool WorkerWorktrees::commit_all(const std::string& worktree, const std::string&
       with_identity(path, {"commit", "--no-verify", "--no-gpg-sign", "-m",
                            is_blank(message) ? kOwnCommit + std::string("commit worktree changes")
                                              : std::string(trim(message))}),
-      {.changes = true});
+      {.changes = true, .runs = ItsPrograms::filters});
   if (!output.status.success()) throw Failure(git_failure("commit", output));
   return true;
 }

@@ -25,7 +25,8 @@ std::string git_failure(const std::string& command, const Output& output) {
 
 std::string git(const std::string& directory, std::vector<std::string> arguments, bool changes) {
   const std::string command = arguments.front();
-  Output output = try_git(directory, std::move(arguments), {.changes = changes});
+  Output output =
+      try_git(directory, std::move(arguments), {.changes = changes, .runs = kOfUser.runs});
   if (!output.status.success()) throw Failure(git_failure(command, output));
   output.text.erase(output.text.find_last_not_of("\r\n") + 1);
   return std::move(output.text);

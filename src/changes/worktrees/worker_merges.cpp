@@ -140,7 +140,7 @@ void take_submodules(const fs::path& from, const fs::path& to, const std::string
                            try_git(theirs,
                                    {"fetch", "--quiet", "--no-tags", "--no-recurse-submodules",
                                     "--", mine, "HEAD:refs/heads/" + branch},
-                                   {.changes = true})
+                                   {.changes = true, .runs = ItsPrograms::filters})
                                .status.success());
     if (!is_taken) left.push_back(fill_in("commits in {}", to_utf8(path)));
     take_submodules(mine, theirs, branch, left);
@@ -190,7 +190,7 @@ void take_home(const NotedWorktree& noted, WorkerWorktree& tree) {
   const std::string branch = filled(noted.branch).value_or("");
   if (tree.branch == branch || !is_for_worker(noted, tree)) return;
   if (branch_exists(tree.root, branch) && !is_merged(tree.path, branch, "HEAD")) return;
-  if (const Output moved = move_head(tree.path, {"switch", "--quiet", "-C", branch});
+  if (const Output moved = project_git(tree.path, {"switch", "--quiet", "-C", branch}, true);
       !moved.status.success()) {
     throw Failure(git_failure("switch", moved));
   }
@@ -400,7 +400,7 @@ MergeOutcome WorkerWorktrees::merge(const NotedWorktree& noted,
   source = sign_off(project, source, target, words.note);
   if (tree && !start.empty()) {
     // His files change as well.
-    const Output moved = move_head(tree->path, {"switch", "--quiet", "-C", branch, source});
+    const Output moved = project_git(tree->path, {"switch", "--quiet", "-C", branch, source}, true);
     if (!moved.status.success()) return {Kind::blocked, git_failure("switch", moved)};
   } else if (branch_exists(project, branch)) {
     git(project, {"update-ref", ref, source}, true);
@@ -418,7 +418,7 @@ MergeOutcome WorkerWorktrees::merge(const NotedWorktree& noted,
       project,
       with_identity(project, {"-c", "merge.autoStash=false", "merge", "-m", message, "--ff",
                               "--no-squash", "--commit", "--quiet", "--no-stat", "--", source}),
-      {.changes = true});
+      {.changes = true, .runs = ItsPrograms::all});
   if (output.status.success()) {
     fs::remove(mark_of(head));
     if (current_ref(project) != reviewed->target_ref) {
@@ -581,7 +581,7 @@ void WorkerWorktrees::forget_unused(const std::string& project, const std::strin
     if (has_changes(it.path)) continue;
     // The tree goes last: it alone remembers which branch it was on, also for whoever comes next
     // when we die here.
-    move_head(it.path, {"switch", "--quiet", "--detach"});
+    project_git(it.path, {"switch", "--quiet", "--detach"}, true);
     const Output before = try_git(it.path, {"rev-parse", "--symbolic-full-name", "@{-1}"});
     const std::string branch = branch_name(trim(before.text));
     if (is_own_branch(branch) && !has_work(root, branch)) {

@@ -170,7 +170,7 @@ WorkerWorktree WorkerWorktrees::create(const WorkerWorktreeWish& wish, const Not
     std::vector<std::string> to_branch = {"switch", "--quiet"};
     if (!goes_on) to_branch.push_back("-c");
     to_branch.push_back(made.branch);
-    const Output moved = move_head(made.path, std::move(to_branch));
+    const Output moved = project_git(made.path, std::move(to_branch), true);
     if (!moved.status.success()) {
       throw Failure(std::string(kFailed) + ": " + git_complaint(moved));
     }

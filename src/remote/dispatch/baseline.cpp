@@ -82,14 +82,14 @@ std::string DispatchBaseline::repository_key() const {
 
 DispatchBaseline make_baseline(const DispatchWorktree& worktree, bool with_changes) {
   const auto git = [&](std::vector<std::string> arguments, bool changes = false) {
-    return std::string(trim(git_text(worktree.path, std::move(arguments), {.changes = changes})));
+    return std::string(trim(git_text(worktree.path, std::move(arguments),
+                                     {.changes = changes, .runs = ItsPrograms::filters})));
   };
   if (with_changes) {
     git({"add", "-A"}, true);
     if (!git({"diff", "--cached", "--name-only"}).empty()) {
-      git({"-c", "core.hooksPath=/dev/null", "-c", "commit.gpgsign=false", "-c",
-           "user.name=Brask Dispatch", "-c", "user.email=dispatch@brask.invalid", "commit",
-           "--no-verify", "-m", "Dispatch baseline"},
+      git({"-c", "commit.gpgsign=false", "-c", "user.name=Brask Dispatch", "-c",
+           "user.email=dispatch@brask.invalid", "commit", "--no-verify", "-m", "Dispatch baseline"},
           true);
     }
   }

@@ -13,6 +13,7 @@
 
 #include "base/async/descriptor.h"
 #include "base/failure.h"
+#include "base/files/own_place.h"
 #include "base/files/read_file.h"
 #include "base/files/replace_file.h"
 #include "base/git/linked_tree.h"
@@ -60,6 +61,21 @@ struct Places {
   fs::path stash_log = logs / "stash";
 };
 
+// The settings of one that was unpacked may say that it is set apart, and links there lead
+// anywhere.
+Places places_of(const GitDirectories& git) {
+  const Places at{fs::canonical(git.own), fs::canonical(git.shared)};
+  const fs::path name = at.own.filename();
+  if (at.own != own_place(at.shared, "worktrees" / name)) {
+    throw Failure("Git has linked it in another way: " + git.top.string());
+  }
+  for (const fs::path& folder : {kApart / name / "refs", fs::path("refs"), fs::path("logs/refs")}) {
+    own_place(at.shared, folder);
+  }
+  own_place(at.own, "logs/refs/worktree");
+  return at;
+}
+
 std::string first_line(const fs::path& file) {
   const auto text = read_file(file, kLargest);
   return text ? std::string(trim(*text)) : "";
@@ -100,7 +116,8 @@ void replace_copies(const Places& at) {
   const fs::path objects = at.apart / "objects";
   if (!fs::is_directory(fs::symlink_status(objects))) return;
   for (const auto& entry : fs::recursive_directory_iterator(objects)) {
-    const fs::path kept = at.shared / "objects" / entry.path().lexically_relative(objects);
+    const fs::path kept =
+        own_place(at.shared, "objects" / entry.path().lexically_relative(objects));
     if (entry.is_directory()) {
       fs::create_directories(kept);
     } else if (!fs::exists(kept)) {
@@ -269,7 +286,7 @@ bool is_apart(const GitDirectories& git) {
 void set_apart(const fs::path& top) {
   const auto git = git_directories(top);
   if (!git || git->top != top || git->is_first()) throw Failure("No linked tree: " + top.string());
-  const Places at{fs::canonical(git->own), fs::canonical(git->shared)};
+  const Places at = places_of(*git);
   if (is_apart(*git)) return look_after(at, top);
   const fs::path common = at.own / "commondir";
   if (read_file(common) != kCommon)
@@ -290,17 +307,20 @@ void set_apart(const fs::path& top) {
   }
 }
 
-void forget_apart_trees(const fs::path& inside) {
+void forget_apart_trees(const fs::path& inside) try {
   std::error_code error;
   const auto git = git_directories(fs::canonical(inside, error));
   if (error || !git) return;
-  for (fs::directory_iterator at(git->shared / kApart, error), end; !error && at != end;
+  for (fs::directory_iterator at(own_place(git->shared, kApart), error), end; !error && at != end;
        at.increment(error)) {
     std::error_code ignored;
     if (!fs::exists(git->shared / "worktrees" / at->path().filename(), ignored) && !ignored) {
       fs::remove_all(at->path(), ignored);
     }
   }
+} catch (const Failure& failure) {
+  log_warning("git",
+              "Working trees that are gone leave something behind: " + std::string(failure.what()));
 }
 
 std::size_t count_parked(const fs::path& top) {
@@ -318,7 +338,7 @@ void look_after_apart_tree(const fs::path& inside) try {
   std::error_code error;
   const auto git = git_directories(fs::canonical(inside, error));
   if (error || !git || !is_apart(*git)) return;
-  look_after({fs::canonical(git->own), fs::canonical(git->shared)}, git->top);
+  look_after(places_of(*git), git->top);
 } catch (const std::exception& failure) {
   log_warning("git", "Can't look after the working tree around " + inside.string() + ": " +
                          std::string(failure.what()));

@@ -41,6 +41,34 @@ struct ApartTree : testing::Test {
   }
 };
 
+// An unpacked one may have links in its ".git", and pass for a tree that is set apart.
+TEST(UnpackedRepository, HasNothingChangedWhereItsLinksLead) {
+  const TestRepository project;
+  project.write("a", "1\n");
+  project.commit();
+  const fs::path outside = project.path().parent_path() / "outside", common = project / ".g";
+  fs::create_directories(outside / "letters");
+  fs::create_directory_symlink(outside, project / ".git" / kApart);
+  forget_apart_trees(project.path());
+  EXPECT_TRUE(fs::exists(outside / "letters"));
+
+  fs::remove(project / ".git" / kApart);
+  fs::rename(project / ".git", common);
+  project.write(".git", "gitdir: .g/worktrees/toy\n");
+  project.write(".g/worktrees/toy/commondir", "../../brask-apart/toy\n");
+  fs::copy_file(common / "HEAD", common / "worktrees/toy/HEAD");
+  project.write(".g/brask-apart/toy/objects/x/planted", "");
+  fs::rename(common / "objects", common / "others");
+  fs::create_directory_symlink(outside, common / "objects");
+  look_after_apart_tree(project.path());
+  fs::remove_all(common / "brask-apart/toy");
+  fs::create_directory(outside / "objects");
+  fs::create_directory_symlink(outside, common / "brask-apart/toy");
+  look_after_apart_tree(project.path());
+  EXPECT_TRUE(fs::exists(outside / "letters"));
+  EXPECT_FALSE(fs::exists(outside / "x"));
+}
+
 TEST_F(ApartTree, LeavesTheStashAndTheSettingsOfOthersAlone) {
   const std::string settings = project.git({"config", "--local", "--list"});
   const auto commit = project.git({"rev-parse", "stash"});

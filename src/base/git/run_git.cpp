@@ -12,6 +12,7 @@
 #include <utility>
 
 #include "base/files/directory_tree.h"
+#include "base/files/is_within.h"
 #include "base/files/read_file.h"
 #include "base/git/git_error.h"
 #include "base/git/linked_tree.h"
@@ -75,6 +76,17 @@ void refuse_pipe(const std::filesystem::path& file, bool follows_links) {
   throw Failure(file.string() + " is a named pipe, and git would wait for it");
 }
 
+// Git has a linked tree inside of the repository that it belongs to. One that was unpacked may say
+// that it belongs to any other, and would get its references and objects there.
+void refuse_foreign_repository(const GitDirectories& git) {
+  std::error_code error;
+  const auto own = std::filesystem::weakly_canonical(git.own, error);
+  const auto shared =
+      shared_by_all(std::filesystem::weakly_canonical(settings_directory(git.own), error));
+  if (is_within(own, shared) || is_within(shared, own)) return;
+  throw Failure(git.top.string() + " is no working tree of the repository that it names");
+}
+
 // Git opens these whatever it is asked, and waits until somebody writes into a pipe. An unpacked
 // archive may have some.
 void refuse_pipes(const std::filesystem::path& directory) {
@@ -86,6 +98,7 @@ void refuse_pipes(const std::filesystem::path& directory) {
     if (std::filesystem::exists(at / ".git", error)) {
       const auto git = git_directories(at);
       if (!git) return;
+      refuse_foreign_repository(*git);
       // Only a linked working tree has more than one directory.
       for (const auto& place :
            std::set<std::filesystem::path>{git->own, git->shared, settings_directory(git->own)}) {

@@ -46,6 +46,29 @@ void refuse_tracked_links(const fs::path& root, const fs::path& storage) {
                 ", so anybody may have chosen where the index would lie: choose a --storage-root");
 }
 
+// An index has none. What lies behind one of an unpacked repository would be written and removed.
+void refuse_links_in(const fs::path& folder) {
+  std::error_code error;
+  for (fs::directory_iterator at(folder, error), end; !error && at != end; at.increment(error)) {
+    std::error_code unknown;
+    const fs::file_type type = at->symlink_status(unknown).type();
+    if (type == fs::file_type::directory) refuse_links_in(at->path());
+    if (type != fs::file_type::symlink) continue;
+    throw Failure("protocol error: the index would lead to another place by the link " +
+                  at->path().string() + ": remove it, or choose a --storage-root");
+  }
+}
+
+// Git doesn't tell what it tracks there.
+void refuse_submodules(const fs::path& root, fs::path folder) {
+  std::error_code error;
+  for (; folder != root; folder = folder.parent_path()) {
+    if (!fs::exists(folder / ".git", error)) continue;
+    throw Failure("protocol error: the index would lie in another repository, " + folder.string() +
+                  ": choose a --storage-root");
+  }
+}
+
 }  // namespace
 
 GitWorkspace GitWorkspace::discover(const fs::path& path) {
@@ -74,7 +97,12 @@ GitWorkspace GitWorkspace::discover(const fs::path& path) {
 fs::path GitWorkspace::storage_root(const std::optional<fs::path>& given) const {
   const fs::path storage = given.value_or(repo_root / search::kIndexDirectory);
   refuse_tracked_links(repo_root, storage);
-  return search::normalize_path(storage);
+  const std::string place = search::normalize_path(storage);
+  if (!path_within(repo_root.native(), place).value_or("").empty()) {
+    refuse_submodules(repo_root, place);
+    refuse_links_in(place);
+  }
+  return place;
 }
 
 std::string GitWorkspace::repo_id() const { return to_utf8(repo_root.string()); }

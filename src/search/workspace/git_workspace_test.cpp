@@ -53,6 +53,17 @@ TEST(GitWorkspace, WritesNothingWhereALinkOfTheRepositoryLeads) {
     EXPECT_THAT(failure_of([&] { workspace.storage_root(storage); }), HasSubstr("tracks the link"));
   }
   EXPECT_EQ(workspace.storage_root(repository / "other"), repository / "other");
+
+  // What old parts of an index were would be removed behind it.
+  fs::create_directories(repository / "other/base-snapshot");
+  fs::create_directory_symlink(elsewhere.path(), repository / "other/base-snapshot/segments");
+  EXPECT_THAT(failure_of([&] { workspace.storage_root(repository / "other"); }),
+              HasSubstr("would lead to another place"));
+  const TestRepository part;
+  part.commit();
+  repository.add_submodule(part, "part");
+  EXPECT_THAT(failure_of([&] { workspace.storage_root(repository / "part/index"); }),
+              HasSubstr("in another repository"));
 }
 
 TEST(GitWorkspace, NeedsAWorkingTreeWithACommit) {

@@ -8,6 +8,7 @@
 #include <utility>
 
 #include "base/async/task.h"
+#include "base/files/own_place.h"
 #include "base/git/ignore_line.h"
 #include "base/log/log.h"
 #include "base/process/find_program.h"
@@ -59,18 +60,8 @@ fs::path normalized_root(const fs::path& root) {
   return canonical;
 }
 
-// Throws Failure when a link leads elsewhere, which anybody may have put into the project.
 fs::path index_directory(const fs::path& root) {
-  fs::path directory = root;
-  for (const char* name : {".brask", "search", "quarrix-index"}) {
-    directory /= name;
-    std::error_code error;
-    if (fs::is_symlink(directory, error)) {
-      throw Failure("The search index can't lie in " + directory.string() +
-                    ": it is a link to another place");
-    }
-  }
-  return directory;
+  return own_place(root, ".brask/search/quarrix-index");
 }
 
 search::protocol::OpenRepoParams params_for(const ConfigStore& settings, const fs::path& root) {

@@ -471,8 +471,17 @@ TEST_F(MemoryTest, PeopleKeepTheirOwnFileElsewhere) {
 // What a project brings along is anybody's work.
 TEST_F(MemoryTest, AProjectNamesNoOtherFilesAndNoPrograms) {
   const auto root = workspace / ".brask/memory", other = directory.path() / "other";
-  std::filesystem::create_directories(root / "topics");
   std::filesystem::create_directory(other);
+  memory.remember({.text = "The till opens at noon"});
+  std::filesystem::rename(workspace / ".brask", other / ".brask");
+  std::filesystem::create_directory_symlink("../other/.brask", workspace / ".brask");
+  EXPECT_THAT(find("till"), IsEmpty());
+  EXPECT_THAT(failure_of([&] { memory.remember({.text = "We like tea"}); }),
+              HasSubstr("it is a link to another place"));
+  std::filesystem::remove(workspace / ".brask");
+  std::filesystem::remove_all(other / ".brask");
+
+  std::filesystem::create_directories(root / "topics");
   std::ofstream(directory.path() / "keys") << "secret";
   std::filesystem::create_symlink("../../../keys", root / "MEMORY.md");
   std::filesystem::create_symlink("../../../../keys", root / "topics/tea.md");

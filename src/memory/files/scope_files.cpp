@@ -10,12 +10,14 @@
 #include "base/async/descriptor.h"
 #include "base/async/wait.h"
 #include "base/crypto/hash.h"
+#include "base/files/is_within.h"
 #include "base/files/read_file.h"
 #include "base/files/replace_file.h"
 #include "base/log/log.h"
 #include "base/text/utf8.h"
 #include "base/time/rfc3339.h"
 #include "memory/files/fact_line.h"
+#include "memory/files/scope_bounds.h"
 #include "memory/records/memory_failure.h"
 
 namespace brask {
@@ -185,9 +187,11 @@ std::shared_ptr<const ScopeFiles> ScopeReader::read(MemoryScope scope,
     return all->put(key, std::make_shared<FairGuarded<Known>>());
   }();
   const auto known = directory->lock();
+  const auto bounds = scope_bounds(scope, given);
   ParsedFiles parsed;
   bool changed = !known->files;
   for (const std::string& file : candidates(root)) {
+    if (!lies_in(root / file, bounds)) continue;
     // Somebody may write the file meanwhile: then it is read again.
     for (int tries = 5;; --tries) {
       const auto version = version_of(root / file);

@@ -4,8 +4,10 @@
 #include <system_error>
 
 #include "base/async/cancel.h"
+#include "base/files/is_within.h"
 #include "base/files/link_target.h"
 #include "memory/files/joint_change.h"
+#include "memory/files/scope_bounds.h"
 #include "memory/files/scope_files.h"
 #include "memory/records/memory_failure.h"
 
@@ -52,16 +54,18 @@ void keep_out_of_commits(MemoryScope scope, const std::filesystem::path& root) {
                     "imports.json\n*.tmp\n*.sqlite3\n*.sqlite3-*\nconfig.json\n");
 }
 
-// Projects and assistants may bring links along. People may keep all their ".brask" elsewhere, but
-// nothing is written anywhere else.
+// Projects and assistants may bring links along. A project may have its ".brask" elsewhere in
+// itself, but nothing is written anywhere else.
 void check_place(MemoryScope scope, const std::filesystem::path& root) {
   std::error_code error;
   const std::filesystem::path place = scope == MemoryScope::project
                                           ? "/.brask/memory"
                                           : std::filesystem::weakly_canonical(root, error);
+  const auto bounds = std::filesystem::weakly_canonical(scope_bounds(scope, root), error);
   for (const std::string folder : {".index", "topics"}) {
     const auto real = std::filesystem::weakly_canonical(root / folder, error);
-    if (!error && real.native().ends_with((place / folder).native())) continue;
+    const bool is_its_own = real.native().ends_with((place / folder).native());
+    if (!error && is_its_own && is_within(real, bounds)) continue;
     throw memory_file_failed("write", root / folder, "it is a link to another place");
   }
 }

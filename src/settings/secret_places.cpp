@@ -95,7 +95,8 @@ bool SecretPlaces::lie_below_real(std::string_view real) const {
 
 bool are_git_settings_with_login(std::string_view file) {
   constexpr std::size_t kLargest = 1 << 20;
-  if (!file.ends_with("/config")) return false;  // nearly all
+  // Nearly all have other names. A working tree that is set apart has two such files.
+  if (!file.ends_with("/config") && !file.ends_with("/config.shared")) return false;
   std::error_code error;
   const std::filesystem::path settings = file;
   if (!std::filesystem::exists(settings.parent_path() / "HEAD", error)) return false;

@@ -422,9 +422,9 @@ bool has_users_keys_below(const std::string& directory, RealPaths& paths) {
   const std::string taken = as_taken(directory, paths.root());
   const auto& places = paths.key_places(whole_path(taken, paths.root()));
   const path real = without_links(taken, paths).file;
-  return path_below(real, paths.of("~")) || std::ranges::any_of(places, [&](const path& place) {
-           return path_below(real, place).has_value();
-         });
+  const auto is_below = [&](const path& place) { return path_below(real, place).has_value(); };
+  return is_below(paths.of("~")) || std::ranges::any_of(places, is_below) ||
+         (paths.root().here() && std::ranges::any_of(git_settings_with_logins(real), is_below));
 }
 
 bool means_all(std::string_view pattern) { return is_blank(pattern) || trim(pattern) == "*"; }

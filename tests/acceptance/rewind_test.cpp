@@ -244,6 +244,29 @@ TEST_F(RewindTest, LosesNothingThatNoTurnHasMade) {
   EXPECT_EQ(work.git({ours, "show", kept + ":files/new/1"}), "agent's");
 }
 
+// The turn after the first going back has the same number as the one that went.
+TEST_F(RewindTest, LeavesWhatAnUndoHasBroughtBack) {
+  fs::remove_all(work / ".git");  // which would tell when an edit was made
+  session = create();
+  const auto edit = [&](const std::string& turn) {
+    model.reply(tool_call(
+        turn, "Edit", {{"file_path", "notes"}, {"old_string", "3"}, {"new_string", "3" + turn}}));
+    model.reply(text({"Done"}));
+    ask(turn);
+  };
+  const auto go_back = [&](const Json& turn) {
+    Json request = rewind_to_2();
+    request.set("targetTurnId", turn);
+    return daemon->result("rewind_session_to_turn", request)["undoSnapshotId"];
+  };
+  edit("a");
+  go_back(go_back("a"));
+  edit("b");
+  EXPECT_EQ(read_file(work / "notes"), "3ba");
+  go_back("b");
+  EXPECT_EQ(read_file(work / "notes"), "3a");
+}
+
 TEST_F(RewindTest, RollsBackWhatAgentsHaveDoneAndNothingElse) {
   const auto roll_back = [&] {
     return daemon->answer(daemon->call("rollback_session_to_turn", rewind_to_2()));

@@ -174,12 +174,22 @@ Target find_target(const RewindSessionToTurnRequest& request,
   return target;
 }
 
-TurnCut cut_at(const Target& target, const TurnCheckpointRecord* checkpoint, const Turns& turns) {
+// `history` may be null, as for the agents of other programs.
+TurnCut cut_at(const Target& target, const TurnCheckpointRecord* checkpoint, const Turns& turns,
+               const SessionTree* history) {
   TurnCut cut{.gone = {target.retired.begin(), target.retired.end()},
               .stored_index = target.index,
               .engine_index = checkpoint ? checkpoint->turn_index : target.index};
   for (const DialogTurnData& it : turns.shown) {
     if (!cut.gone.contains(it.turn_id)) cut.kept.insert(it.turn_id);
+  }
+  if (!history) return cut;
+  // The chat may have gone back before, so that a turn that goes now has the number of another.
+  // What that had done may be there again, by an undo.
+  for (const auto& entry : history->entries()) {
+    if (!entry->turn_id) continue;
+    if (cut.gone.contains(*entry->turn_id)) break;
+    cut.kept.insert(*entry->turn_id);
   }
   return cut;
 }
@@ -369,7 +379,9 @@ GoneBack SessionRewind::go_back(const RewindSessionToTurnRequest& request, const
   const Turns turns =
       metadata ? read_turns(plan.session_dir, engine, request, *metadata, workspace_id) : Turns();
   const Target target = find_target(request, checkpoint, checkpoints, turns);
-  const TurnCut cut = cut_at(target, checkpoint, turns);
+  std::optional<SessionTree> history;
+  if (fs::exists(engine.history())) history = SessionTree::open(engine.history(), {});
+  const TurnCut cut = cut_at(target, checkpoint, turns, history ? &*history : nullptr);
 
   auto in_turns = checkpoints_.list_in_turns(id);
   std::erase_if(in_turns, [&](const TurnCheckpointRecord& it) {
@@ -426,8 +438,7 @@ GoneBack SessionRewind::go_back(const RewindSessionToTurnRequest& request, const
   if (auto change = cut_checkpoints(checkpoint_index, cut, forgotten)) {
     plan.files.push_back(*std::move(change));
   }
-  const fs::path history = engine.history();
-  if (fs::exists(history)) plan.leaf = leaf_before(SessionTree::open(history, {}), cut.gone);
+  if (history) plan.leaf = leaf_before(*history, cut.gone);
 
   GoneBack done{.index = target.index,
                 .retired = target.retired,

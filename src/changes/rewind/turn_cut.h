@@ -14,7 +14,7 @@ using TurnIds = std::set<std::string, std::less<>>;
 // part as soon as one of them has a turn that the other lacks; so the ids of turns decide.
 struct TurnCut {
   TurnIds gone;
-  TurnIds kept;
+  TurnIds kept;  // also those that had begun before, and left the conversation since
   // Of the first turn that goes, as it is stored and as the engine counts. They decide on what
   // nobody knows the turn of, and on turns that were never stored.
   std::uint64_t stored_index = 0;

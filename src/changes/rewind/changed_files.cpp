@@ -33,6 +33,10 @@ class Finder {
     std::map<std::string, RetiredFile> files;
     for (const auto& [path, edits] : work_.edits) {
       RetiredFile file = edited(path, edits);
+      const bool has_others = file.is_others_between || file.is_others_since;
+      if ((has_others || file.is_changed_unseen) && are_all(path, edits)) {
+        file = {.moment = 0, .found = &edits.front()};
+      }
       // What others have added is in the last version that there was.
       if (file.is_others_between && !is_there_itself(work_.workspace, path)) {
         for (const TurnStep& it : edits) {
@@ -456,6 +460,21 @@ class Finder {
                       it.begun_at_ms <= moments_.time(span.second) + kClockTick;
              });
            });
+  }
+
+  // Whether the edits tell all that has become of the file since the first moment: each has found
+  // what the one before had left. Then it doesn't matter who else was at work.
+  bool are_all(const std::string& path, const std::vector<TurnStep>& edits) const {
+    if (work_.moments.empty() || work_.clock_went_back || have_others_doing(path, edits)) {
+      return false;
+    }
+    std::string held = edits.front().before;
+    for (const TurnStep& it : edits) {
+      if (held != (it.stood.empty() ? it.before : it.stood)) return false;
+      held = it.after;
+    }
+    return digest_at(work_.workspace / path) == held &&
+           work_.held_at(0, path) == edits.front().before;
   }
 
   // Whether one of the edits is what a command had left when it was over, and somebody else's tool

@@ -24,7 +24,8 @@ using Boundary = CheckpointPort::Boundary;
 
 // A user, two chats and a colleague write into the same files, and commands run for a while. Each
 // line says whose it is: "A3.17" is of the third turn of all, by chat A; "U.5" is the user's, and
-// "C.6" came with a commit of the colleague's.
+// "C.6" came with a commit of the colleague's. Below "own" nobody but one chat writes: there all
+// has to go back, and naming a file is no excuse.
 class BesideOthers : public SessionHold {
  public:
   struct Chat {
@@ -35,6 +36,7 @@ class BesideOthers : public SessionHold {
     std::vector<int> turns;
     bool is_at_work = false;
     std::unique_ptr<FileMutationPort::Watch> command;  // while one runs
+    std::string output;                                // the file that nobody else writes
     std::vector<ModelRoundData> rounds;                // of the turn, with its commands
   };
   struct Deletion {
@@ -57,7 +59,10 @@ class BesideOthers : public SessionHold {
                           .root = work,
                           .events = events,
                           .beside_tool = [&](const TurnOfTool& tool, bool) {
-                            if (pick(4) == 0) return false;  // it would take too long
+                            if (pick(4) == 0) {  // it would take too long
+                              shared.insert(chat_of(tool.session_id).output);
+                              return false;
+                            }
                             checkpoints.capture_in_turn(
                                 {.session_id = tool.session_id,
                                  .turn_id = tool.turn_id,
@@ -81,6 +86,7 @@ class BesideOthers : public SessionHold {
       } else if (chat.command) {
         if (what < 6) {
           chat.command.reset();
+          pause();  // as long as a model thinks at the least
           tell("the command of " + turn_id(chat, chat.turns.back()) + " ends");
         } else {
           work_on(chat);
@@ -94,15 +100,17 @@ class BesideOthers : public SessionHold {
       } else if (what < 9) {
         edit(chat);
       } else {
-        chat.command = chat.changes->watch(by(chat, "ExecCommand"));
-        chat.rounds.push_back({.tool_items = {{.tool_name = "ExecCommand"}}});
-        tell("a command of " + turn_id(chat, chat.turns.back()) + " begins");
-        work_on(chat);
+        run_command(chat);
       }
     }
     is_evening = true;
     for (Chat& chat : chats) {
-      if (!chat.is_at_work && !chat.turns.empty() && faults.empty()) go_back(chat);
+      chat.command.reset();
+      pause();
+      if (chat.is_at_work) end(chat);
+    }
+    for (Chat& chat : chats) {
+      if (!chat.turns.empty() && faults.empty()) go_back(chat);
     }
   }
 
@@ -142,6 +150,7 @@ class BesideOthers : public SessionHold {
     constexpr const char* kNames[] = {"t0", "t1", "d/t2", "u0", "e/u1", "i0", "n0", "f/n1"};
     return kNames[pick(std::size(kNames))];
   }
+  Chat& chat_of(const std::string& id) { return *std::ranges::find(chats, id, &Chat::id); }
   void tell(const std::string& what) { story += what + "\n"; }
   bool runs_any() const {
     return std::ranges::any_of(chats, [](const Chat& it) { return it.command != nullptr; });
@@ -265,7 +274,7 @@ class BesideOthers : public SessionHold {
     tell("turn " + id + " ends");
   }
   void edit(Chat& chat) {
-    const std::string path = pick_file();
+    const std::string path = pick(3) == 0 ? std::string("own/") + chat.name : pick_file();
     const FileState before = look(work / path);
     if (before.exists && pick(8) == 0) {
       noting_losses(chat, [&] { fs::remove(work / path); });
@@ -276,6 +285,18 @@ class BesideOthers : public SessionHold {
       tell("edit adds " + line.substr(0, line.size() - 1) + " to " + path);
     }
     chat.changes->record(by(chat, "Edit"), {path, before, look(work / path)});
+  }
+  void run_command(Chat& chat) {
+    const std::string turn = turn_id(chat, chat.turns.back());
+    chat.output = "own/" + turn + "." + std::to_string(++count);
+    if (runs_any()) {
+      for (const Chat& it : chats) shared.insert(it.output);
+    }
+    chat.command = chat.changes->watch(by(chat, "ExecCommand"));
+    chat.rounds.push_back({.tool_items = {{.tool_name = "ExecCommand"}}});
+    tell("a command of " + turn + " begins, and writes " + chat.output);
+    write(chat.output, tag(chat));
+    work_on(chat);
   }
   // What a command does next.
   void work_on(Chat& chat) {
@@ -328,6 +349,10 @@ class BesideOthers : public SessionHold {
     return line.front() == chat.name && std::ranges::count(of, std::stoi(line.substr(1))) > 0;
   }
 
+  // Whether nothing may keep the file from going back.
+  bool is_own(const std::string& path) const {
+    return path.starts_with("own/") && !shared.contains(path);
+  }
   // Nothing tells of an ignored file that a command has made.
   bool is_new_to_all(const std::string& path) const {
     return path == "i0" && story.find("removes i0") != story.npos;
@@ -408,7 +433,7 @@ class BesideOthers : public SessionHold {
 
   void go_back(Chat& chat) {
     const std::size_t target = pick(static_cast<int>(chat.turns.size()));
-    const bool is_strict = pick(3) == 0;
+    const bool is_strict = !is_evening && pick(3) == 0;
     const std::string id = turn_id(chat, chat.turns[target]);
     const auto gone = std::span(chat.turns).subspan(target);
     const Files before = read(), staged_before = staged();
@@ -434,6 +459,7 @@ class BesideOthers : public SessionHold {
     } catch (const Failure& failure) {
       tell(std::string("  refused: ") + failure.what());
       if (read() != before) faults.push_back("A refusal has changed files");
+      if (!is_strict) faults.push_back("Nothing goes back");
       return;
     }
     const Files after = read();
@@ -443,7 +469,7 @@ class BesideOthers : public SessionHold {
         const bool is_there = has(after, path, line);
         if (!is_of(line, chat, gone)) {
           if (!is_there && !retired.contains(line)) faults.push_back(path + " has lost " + line);
-        } else if (is_there && !left.contains(path) && !is_new_to_all(path)) {
+        } else if (is_there && (!left.contains(path) || is_own(path)) && !is_new_to_all(path)) {
           faults.push_back(path + " still has " + line);
         }
       }
@@ -496,6 +522,7 @@ class BesideOthers : public SessionHold {
   ReviewStore reviews{sessions};
   const RollbackJournals journals{roots};
   std::set<std::string> unkept;  // lines of commands since the last checkpoint
+  std::set<std::string> shared;  // outputs of commands beside which anybody may have written
   std::vector<Chat> chats;
   std::vector<Deletion> deletions;
   std::set<std::string> retired;  // lines of turns that have gone

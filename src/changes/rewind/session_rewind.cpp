@@ -16,6 +16,7 @@
 #include "base/git/run_git.h"
 #include "base/json/record_code.h"
 #include "base/log/log.h"
+#include "base/process/open_files.h"
 #include "base/text/fill_in.h"
 #include "base/text/trim.h"
 #include "changes/checkpoints/capture.h"
@@ -194,15 +195,20 @@ TurnCut cut_at(const Target& target, const TurnCheckpointRecord* checkpoint, con
   return cut;
 }
 
-// Whether `edits`, which the user may still decide on, have all that a turn has done to files. Only
-// checkpoints know what commands do.
+// Whether the tool may change files without a word, as commands do: only checkpoints know that.
+bool is_unseen(const ToolItemData& tool) {
+  const ToolEffect effect = effect_of(tool.tool_name);
+  return effect != ToolEffect::edits && !changes_no_files(effect);
+}
+
+// Whether `edits`, which the user may still decide on, have all that a turn has done to files.
 bool is_on_record(const DialogTurnData& turn, const std::vector<OperationRecord>& edits) {
   std::ptrdiff_t done = 0;
   for (const ModelRoundData& round : turn.model_rounds) {
     for (const ToolItemData& item : round.tool_items) {
-      const ToolEffect effect = effect_of(item.tool_name);
-      if (effect != ToolEffect::edits && !changes_no_files(effect)) return false;
-      if (effect == ToolEffect::edits && item.tool_result && item.tool_result->success) ++done;
+      if (is_unseen(item)) return false;
+      const bool is_edit = effect_of(item.tool_name) == ToolEffect::edits;
+      if (is_edit && item.tool_result && item.tool_result->success) ++done;
     }
   }
   return done <= std::ranges::count_if(edits, [&](const OperationRecord& it) {
@@ -261,6 +267,27 @@ FilePaths changed_during(const std::vector<SessionHold::Span>& spans, const Reti
   return names;
 }
 
+// Which of the files have changed only while commands ran that don't name them. Whoever saves one
+// in another program at that moment leaves no trace.
+FilePaths changed_beside(const std::vector<std::string>& files, const RetiredWork& work,
+                         std::span<const StoredTurn> turns, const TurnIds& gone) {
+  std::string said;
+  for (const StoredTurn& it : turns) {
+    if (!gone.contains(it.turn.turn_id)) continue;
+    for (const ModelRoundData& round : it.turn.model_rounds) {
+      for (const ToolItemData& tool : round.tool_items) {
+        if (is_unseen(tool)) said += write_json(tool.tool_call.input);
+      }
+    }
+  }
+  FilePaths names;
+  for (const std::string& path : files) {
+    const bool is_named = said.find(fs::path(path).filename().native()) != said.npos;
+    if (!is_named && !work.edits.contains(path)) names.insert(path);
+  }
+  return names;
+}
+
 }  // namespace
 
 struct SessionRewind::Files {
@@ -293,7 +320,7 @@ Json SessionRewind::undo(const RewindSessionToTurnRequest& request, const EventB
                  {"workspaceCheckpointTruncated", false},
                  {"undoSnapshotId", done.undo_id}};
   if (!removed.empty()) result.set("removedFiles", JsonArray(removed.begin(), removed.end()));
-  GoneBack{.left = {left.begin(), left.end()}, .reasons = done.reasons}.tell_left(result);
+  GoneBack{.left = {left.begin(), left.end()}, .reasons = done.reasons}.tell_doubts(result);
   return result;
 }
 
@@ -303,7 +330,10 @@ std::vector<std::string> GoneBack::files() const {
   return all;
 }
 
-void GoneBack::tell_left(Json& result) const {
+void GoneBack::tell_doubts(Json& result) const {
+  if (!doubtful.empty()) {
+    result.set("perhapsYours", JsonArray(doubtful.begin(), doubtful.end()));
+  }
   if (left.empty()) return;
   result.set("unrestoredFiles", JsonArray(left.begin(), left.end()));
   Json why = JsonObject();
@@ -336,7 +366,7 @@ Json SessionRewind::rewind(const RewindSessionToTurnRequest& request, const Even
   if (done.head_then) result.set("gitHeadThen", *done.head_then);
   const auto& removed = done.removed;
   if (!removed.empty()) result.set("removedFiles", JsonArray(removed.begin(), removed.end()));
-  done.tell_left(result);
+  done.tell_doubts(result);
   return result;
 }
 
@@ -423,10 +453,15 @@ GoneBack SessionRewind::go_back(const RewindSessionToTurnRequest& request, const
     files.plan.leave_rest(changed_during(left_running, files.work),
                           "A background job wrote it to its end");
   }
+  std::set<fs::path> being_written;
   if (takes_files(request)) {
     plan.workspace = files.work.workspace;
     plan.files = std::move(files.plan.changes);
-    for (FileChange& it : plan.files) it.may_stay &= !request.is_strict;
+    being_written = files_being_written(plan.workspace);
+    for (FileChange& it : plan.files) {
+      it.may_stay &= !request.is_strict;
+      if (being_written.contains(it.path)) it.is_expected = [](const fs::path&) { return false; };
+    }
     plan.undo_id = files.undo.value();
   }
   if (metadata) {
@@ -466,8 +501,10 @@ GoneBack SessionRewind::go_back(const RewindSessionToTurnRequest& request, const
       std::erase(done.replaced, path);
       std::erase(done.removed, path);
       done.left.insert(path);
-      done.reasons.emplace(path, "Somebody has just saved it");
+      done.reasons.emplace(path, being_written.contains(file) ? "Another program is writing it"
+                                                              : "Somebody has just saved it");
     }
+    done.doubtful = changed_beside(done.files(), files.work, turns.stored, cut.gone);
   } catch (const RecoveryRequired& stuck) {
     done.stuck = stuck;
     return done;

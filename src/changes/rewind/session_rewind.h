@@ -62,6 +62,8 @@ struct GoneBack {
   std::vector<std::string> retired;         // it and all later ones
   std::optional<std::string> message = {};  // what the user had said in it
   std::vector<std::string> replaced = {}, removed = {};
+  // Files of these that the user may have written as well: only commands have, or he meanwhile.
+  FilePaths doubtful = {};
   FilePaths left = {};  // files that may have changed, and stay
   Reasons reasons = {};
   std::optional<std::string> undo = {};
@@ -69,7 +71,8 @@ struct GoneBack {
   std::optional<RecoveryRequired> stuck = {};
 
   std::vector<std::string> files() const;  // that have gone back
-  void tell_left(Json& result) const;      // adds the files that stay, and why
+  // Adds the files that stay, and why, and as "perhapsYours" the doubtful ones.
+  void tell_doubts(Json& result) const;
 };
 
 class SessionRewind {

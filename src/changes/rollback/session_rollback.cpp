@@ -100,7 +100,7 @@ Json SessionRollback::roll_back(const RollbackRequest& request, SessionScope sco
               {"reloadRequired", true}};
   if (done.undo) result.set("undoSnapshotId", *done.undo);
   if (done.head_then) result.set("gitHeadThen", *done.head_then);
-  done.tell_left(result);
+  done.tell_doubts(result);
   return result;
 }
 

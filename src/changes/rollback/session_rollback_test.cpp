@@ -8,6 +8,7 @@
 #include "base/files/change_time.h"
 #include "base/files/read_file.h"
 #include "base/git/test_repository.h"
+#include "base/process/child.h"
 #include "base/text/lines.h"
 #include "base/time/wall_clock.h"
 #include "changes/checkpoints/own_repository.h"
@@ -166,6 +167,36 @@ TEST_F(RollbackTest, NamesWhatJobsHaveWritten) {
   const Json done = roll_back("t0");
   EXPECT_EQ(done["restoredFiles"], JsonArray{"part/file"});
   EXPECT_EQ(done["unrestoredFiles"], (JsonArray{"built", "log"}));
+}
+
+// The user saves his notes in another editor while a command runs, and his program keeps a log
+// open.
+TEST_F(RollbackTest, NamesWhatTheUserMayHaveWrittenBesideACommand) {
+  capture(0, TurnCheckpointBoundary::before_turn);
+  Command command{.program = "sh", .arguments = {"-c", "exec 3>>log; echo 1 >&3; sleep 100"}};
+  command.directory = work.path();
+  std::optional<Child> program;
+  {
+    const auto tool =
+        ChangeRecorder({.store = reviews,
+                        .scope = reviews.scope_of({.workspace_id = "w", .workspace_path = place}),
+                        .root = place,
+                        .events = events,
+                        .beside_tool = [](const TurnOfTool&, bool) { return true; }})
+            .watch({id, "t0", 1, "ExecCommand"});
+    program.emplace(command);
+    while (read_file(work / "log").value_or("").empty()) sleep_for(std::chrono::milliseconds(5));
+    work.write("built", "1");
+    work.write("notes", "1");
+  }
+  capture(0, TurnCheckpointBoundary::after_turn);
+  const Json line = {{"command", "make built"}};
+  save(0, {{.tool_items = {{.tool_name = "ExecCommand", .tool_call = {.input = line}}}}});
+  const Json done = rewind("t0", RewindWorkspaceScope::conversation_and_workspace);
+  EXPECT_EQ(done["removedFiles"], (JsonArray{"built", "notes"}));
+  EXPECT_EQ(done["perhapsYours"], JsonArray{"notes"});
+  EXPECT_EQ(done["unrestoredFiles"], JsonArray{"log"});
+  EXPECT_EQ(read_file(work / "log"), "1\n");
 }
 
 TEST_F(RollbackTest, LeavesItToTheUserWhoMayRunAFile) {

@@ -3,6 +3,7 @@
 
 #include "base/async/task.h"
 #include "base/rpc/other_daemons.h"
+#include "changes/review/committed_edits.h"
 #include "changes/review/review_store.h"
 #include "changes/rewind/session_rewind.h"
 #include "changes/rollback/session_rollback.h"
@@ -77,7 +78,10 @@ struct Services {
       workspace_ext_state,
       &ssh_hosts,
       [this](const auto& places) { return reviews.user_writes().begin(places); },
-      [this](const auto& files) { reviews.user_writes().take(files); },
+      [this](const auto& files) {
+        reviews.user_writes().take(files);
+        accept_committed(reviews, files, events);
+      },
       [this](const auto& from, const auto& to) { reviews.follow_file(from, to); }};
   const ProjectRoots projects{workspaces, workspace_ext_state, file_routing};
   const UserPlaces places{roots};

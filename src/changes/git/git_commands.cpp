@@ -87,6 +87,8 @@ class Brought {
  public:
   explicit Brought(const PanelGit& git) : git_(git), head_(git.head()) { add({"--cached"}); }
 
+  std::vector<std::filesystem::path> staged() const { return {files_.begin(), files_.end()}; }
+
   FilePlaces files() {
     add({"--cached"});
     if (head_ && git_.head() != head_) add({*head_, "HEAD"});
@@ -163,12 +165,15 @@ void add_git_commands(Router& router, const FileRouting& routing) {
                         std::string(": another branch was checked out meanwhile"));
         }
       }
-      const auto writing =
-          command.writes == GitWrites::files ? routing.note_writing({git.directory()}) : nullptr;
       std::optional<Brought> brought;
       if (command.writes == GitWrites::brought) brought.emplace(git);
+      // A hook may change what is committed.
+      auto writing = brought                              ? routing.note_writing(brought->staged())
+                     : command.writes == GitWrites::files ? routing.note_writing({git.directory()})
+                                                          : nullptr;
       const auto note_brought = [&] {
         if (!brought) return;
+        writing.reset();
         try {
           const FilePlaces files = brought->files();
           routing.note_taking({files.begin(), files.end()});

@@ -12,6 +12,8 @@
 #include "base/files/temporary_directory.h"
 #include "base/git/run_git.h"
 #include "base/git/tree_lock.h"
+#include "changes/review/committed_edits.h"
+#include "changes/review/file_state.h"
 #include "changes/review/folder_files.h"
 #include "changes/review/remembered_folder.h"
 #include "changes/review/review_decisions.h"
@@ -416,6 +418,29 @@ TEST_F(WritingTest, UnstagesWhatIsTakenBack) {
 }
 
 // Git has looked already which files it may replace.
+// "Reject" would take back what others may have by now.
+TEST_F(WritingTest, AcceptsWhatTheUserCommitsAsItWasLeft) {
+  const ReviewScope here = reviews.scopes_of(std::nullopt, root).front();
+  ChangeRecorder agent({.store = reviews, .scope = here, .root = root, .events = events});
+  const std::vector<fs::path> all = {root / "left", root / "formatted", root / "edited",
+                                     root / "open"};
+  for (const fs::path& file : all) {
+    write(file.filename(), "agent");
+    agent.record({"s", "t", 1, "Write"}, {file.filename(), {}, look(file)});
+  }
+  write("edited", "his");
+  save_as_user("formatted", "Agent");  // by a hook of his commit
+  in_shell(
+      "git init -q; git add left formatted edited; "
+      "git -c user.name=A -c user.email=a@b commit -qm Some; git add open");
+  accept_committed(reviews, all, events);
+  std::set<std::string> undecided;
+  for (const auto& it : reviews.open(here).index().sessions.at("s").operations) {
+    undecided.insert(fs::path(it.file_path).filename());
+  }
+  EXPECT_EQ(undecided, (std::set<std::string>{"edited", "open"}));
+}
+
 TEST_F(WritingTest, TakesNothingBackWhileAnotherWindowChecksOut) {
   git_bytes(root, {"init", "-q"}, {.changes = true});
   leave("f", "old");

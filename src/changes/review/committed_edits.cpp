@@ -1,0 +1,91 @@
+#include "changes/review/committed_edits.h"
+
+#include <algorithm>
+#include <map>
+#include <set>
+#include <string>
+
+#include "base/git/linked_tree.h"
+#include "base/git/run_git.h"
+#include "base/log/log.h"
+#include "base/text/lines.h"
+#include "changes/review/file_state.h"
+#include "changes/review/review_decisions.h"
+
+namespace brask {
+
+namespace fs = std::filesystem;
+
+namespace {
+
+std::set<fs::path> as_committed(const std::vector<fs::path>& files) {
+  std::set<fs::path> all(files.begin(), files.end());
+  const auto git = git_directories(files.front().parent_path());
+  if (!git) return {};
+  const std::string differ =
+      git_bytes(git->top, {"diff", "--name-only", "--no-renames", "-z", "HEAD", "--"});
+  for (const std::string_view name : split_records(differ)) all.erase(git->top / name);
+  return all;
+}
+
+// Of all workspaces around the files.
+std::map<fs::path, ReviewScope> scopes_around(const ReviewStore& reviews,
+                                              const std::set<fs::path>& files) {
+  std::set<fs::path> folders;
+  for (const fs::path& file : files) {
+    for (fs::path at = file.parent_path(); at.has_relative_path(); at = at.parent_path()) {
+      if (!folders.insert(at).second) break;
+    }
+  }
+  std::map<fs::path, ReviewScope> scopes;
+  for (const fs::path& folder : folders) {
+    for (const ReviewScope& it : reviews.scopes_of(std::nullopt, folder)) {
+      const fs::path records = reviews.directory_of(it);
+      if (fs::exists(records)) scopes.emplace(records, it);
+    }
+  }
+  return scopes;
+}
+
+}  // namespace
+
+void accept_committed(ReviewStore& reviews, const std::vector<fs::path>& files,
+                      const EventBus& events) {
+  if (files.empty()) return;
+  try {
+    const auto committed = as_committed(files);
+    if (committed.empty()) return;
+    const TurnSteps by_user = reviews.user_writes().since(0);
+    for (const auto& [records, scope] : scopes_around(reviews, committed)) {
+      OpenReview review = reviews.open(scope);
+      std::map<fs::path, OperationRecord> last;  // by whichever session
+      std::set<std::pair<std::string, std::string>> edited;
+      for (const auto& [session, edits] : review.index().sessions) {
+        for (const OperationRecord& it : edits.operations) {
+          const fs::path place = review.place_of(it.file_path).lexically_normal();
+          if (!committed.contains(place)) continue;
+          edited.emplace(session, it.file_path);
+          const auto [known, is_first] = last.try_emplace(place, it);
+          if (!is_first && known->second.time() <= it.time()) known->second = it;
+        }
+      }
+      std::erase_if(edited, [&](const auto& it) {
+        const fs::path place = review.place_of(it.second).lexically_normal();
+        const std::string left = digest_of(review.state(last.at(place).after));
+        const std::string now = digest_at(place);
+        return left != now && std::ranges::none_of(by_user.steps, [&](const TurnStep& his) {
+                 return his.file_path == place && his.before == left && his.after == now;
+               });
+      });
+      for (const auto& [session, file] : edited) {
+        accept_file(review, session, file);
+        events.emit("file_accepted", {{"session_id", session}, {"file_path", file}});
+      }
+    }
+  } catch (const std::exception& failure) {
+    log_warning("changes",
+                std::string("What was committed stays up for review: ") + failure.what());
+  }
+}
+
+}  // namespace brask

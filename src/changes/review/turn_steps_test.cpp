@@ -7,6 +7,7 @@
 #include "base/async/wait.h"
 #include "base/files/change_time.h"
 #include "base/files/temporary_directory.h"
+#include "base/git/test_repository.h"
 #include "base/time/wall_clock.h"
 #include "changes/review/user_writes.h"
 
@@ -68,6 +69,14 @@ TEST(UserWrites, CountSavesOfOneFileAsOneUnlessSomebodyElseHasWritten) {
   write("command");
   save("4");
   EXPECT_EQ(writes.since(0).steps.size(), 2);
+}
+
+TEST(UserWrites, ByCommandsMayBeAnywhereInTheWorkingTree) {
+  const TestRepository project;
+  project.write("part/file", "1");
+  UserWrites writes(project / "writes.json");
+  writes.add_command(project / "part", 1, 2);
+  EXPECT_EQ(writes.since(0).steps.at(0).directory, project.path());
 }
 
 }  // namespace

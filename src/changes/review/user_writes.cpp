@@ -7,6 +7,7 @@
 #include "base/async/cancel.h"
 #include "base/files/change_time.h"
 #include "base/files/is_within.h"
+#include "base/git/linked_tree.h"
 #include "base/log/log.h"
 #include "base/time/wall_clock.h"
 #include "changes/checkpoints/on_disk.h"
@@ -163,8 +164,10 @@ void UserWrites::take(const std::vector<fs::path>& files) {
 void UserWrites::add_command(const fs::path& folder, std::uint64_t begin_ms, std::uint64_t end_ms) {
   const CancelShield shield;
   try {
-    const TurnStep step{
-        .begun_at_ms = begin_ms, .ended_at_ms = end_ms, .directory = real_places(folder).back()};
+    const auto git = git_directories(folder);
+    const TurnStep step{.begun_at_ms = begin_ms,
+                        .ended_at_ms = end_ms,
+                        .directory = real_places(git ? git->top : folder).back()};
     // Who types for hours has one step, or his files wouldn't find room.
     saved_.change([&](TurnSteps& all) {
       const auto same = std::ranges::find_if(all.steps, [&](const TurnStep& it) {

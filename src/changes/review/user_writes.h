@@ -26,7 +26,8 @@ class UserWrites {
   // These files are his as they are, or gone, whoever has written them. Never throws.
   void take(const std::vector<std::filesystem::path>& files);
 
-  // He may have written anything in the folder meanwhile. Never throws.
+  // He may have written anything meanwhile in the working tree around the folder, or in the folder
+  // where there is none. Never throws.
   void add_command(const std::filesystem::path& folder, std::uint64_t begin_ms,
                    std::uint64_t end_ms);
 

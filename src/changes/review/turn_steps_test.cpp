@@ -53,7 +53,7 @@ TEST(TurnSteps, AreKnownAsLongAsTheirToolRunsAndAfterTheirChat) {
 }
 
 // Else the many saves of one file would take the place of those of others.
-TEST(UserWrites, CountSavesOfOneFileAsOneUnlessSomebodyElseHasWritten) {
+TEST(UserWrites, CountEarlierSavesOfOneFileAsOneUnlessSomebodyElseHasWritten) {
   const TemporaryDirectory files;
   UserWrites writes(files / "writes.json");
   const auto write = [&](const char* text) { std::ofstream(files / "f") << text; };
@@ -62,13 +62,14 @@ TEST(UserWrites, CountSavesOfOneFileAsOneUnlessSomebodyElseHasWritten) {
     write(text);
   };
   for (const char* text : {"1", "2", "3"}) save(text);
-  ASSERT_EQ(writes.since(0).steps.size(), 1);
+  ASSERT_EQ(writes.since(0).steps.size(), 2);
   const TurnStep joined = writes.since(0).steps[0];
   EXPECT_EQ(joined.before, "");
   EXPECT_GT(joined.ended_at_ms, 0);
   write("command");
   save("4");
-  EXPECT_EQ(writes.since(0).steps.size(), 2);
+  save("5");
+  EXPECT_EQ(writes.since(0).steps.size(), 3);
 }
 
 TEST(UserWrites, ByCommandsMayBeAnywhereInTheWorkingTree) {

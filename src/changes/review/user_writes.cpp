@@ -81,7 +81,7 @@ struct UserWrites::Writing {
           });
           if (known == all.steps.end()) continue;
           if (end(*known)) {
-            join_with_last(all.steps, known);
+            join_earlier(all.steps, known);
           } else {
             all.steps.erase(known);
           }
@@ -107,18 +107,21 @@ struct UserWrites::Writing {
     return step.after != step.before || left.changed_at_ms != step.found_at_ms;
   }
 
-  // Saves of one file count as one where nobody else has written it in between. So what he saved
-  // once isn't forgotten for all that he saves later.
-  static void join_with_last(std::vector<TurnStep>& all, std::vector<TurnStep>::iterator step) {
+  // Earlier saves of one file count as one where nobody else has written it in between. So what he
+  // saved once isn't forgotten for all that he saves later. The last one stays apart: a command may
+  // bring back what stood right before it.
+  static void join_earlier(std::vector<TurnStep>& all, std::vector<TurnStep>::iterator step) {
     if (!step->file_path) return;
-    const auto last =
-        std::find_if(std::reverse_iterator(step), all.rend(),
-                     [&](const TurnStep& it) { return it.file_path == step->file_path; });
-    if (last == all.rend() || last->ended_at_ms == 0 || last->after != step->before) return;
-    step->begun_at_ms = last->begun_at_ms;
-    step->found_at_ms = last->found_at_ms;
-    step->before = last->before;
-    all.erase(std::next(last).base());
+    const auto is_same = [&](const TurnStep& it) { return it.file_path == step->file_path; };
+    const auto last = std::find_if(std::reverse_iterator(step), all.rend(), is_same);
+    if (last == all.rend() || last->ended_at_ms == 0) return;
+    const auto earlier = std::find_if(std::next(last), all.rend(), is_same);
+    if (earlier == all.rend() || earlier->ended_at_ms == 0 || earlier->after != last->before)
+      return;
+    last->begun_at_ms = earlier->begun_at_ms;
+    last->found_at_ms = earlier->found_at_ms;
+    last->before = earlier->before;
+    all.erase(std::next(earlier).base());
   }
 
   SavedDocument<TurnSteps>& saved;

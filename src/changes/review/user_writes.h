@@ -1,4 +1,4 @@
-// UserWrites: what the user has written through the application, the last 1,000 files. No agent's
+// UserWrites: what the user has written through the application, the last 500 files. No agent's
 // turn takes back what is his.
 #pragma once
 

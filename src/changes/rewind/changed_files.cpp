@@ -124,8 +124,12 @@ class Finder {
       // Files don't tell when they were removed, and some records not when they were written.
       const bool is_lost =
           found.empty() ? !change.is_new : it.found_at_ms == 0 && work_.held_at(at, path) != found;
-      if (is_lost ? work_.ran_unseen(moments_.time(at), it.begun_at_ms) : is_unseen(it.found_at_ms))
-        return Doing::certain;
+      const bool ran = work_.ran_unseen(moments_.time(at), it.begun_at_ms);
+      if (is_lost ? ran : is_unseen(it.found_at_ms)) return Doing::certain;
+      // A tool of somebody else may have written around what the tool had done.
+      is_doubtful |= ran && it.begun_at_ms > moments_.time(at) &&
+                     work_.ran_beside(path, moments_.time(at), it.begun_at_ms) &&
+                     work_.held_at(at, path) != found;
     }
     if (change.is_gone && !left.empty() && !is_left_by_any("")) {
       if (work_.ran_unseen(last, moments_.time(next))) return Doing::certain;

@@ -245,11 +245,21 @@ class BesideOthers : public SessionHold {
     git(theirs, {"push", "-q"});
     tell("colleague pushes " + line.substr(0, line.size() - 1) + " in " + path);
   }
-  void pull() const {
+  void pull() {
+    const Files before = read();
     const std::string server = theirs.parent_path() / "server";
     git(work, {"pull", "-q", "--no-rebase", "--no-edit", server, "main"});
     if (!git(work, {"rev-parse", "-q", "--verify", "MERGE_HEAD"}).empty()) {
       git(work, {"merge", "--abort"});
+    }
+    // That puts back what was staged, whoever has changed it since.
+    const Files after = read();
+    for (const Files* all : {&before, &after}) {
+      for (const auto& [path, lines] : *all) {
+        if (!before.contains(path) || !after.contains(path) || before.at(path) != after.at(path)) {
+          shared.insert(path);
+        }
+      }
     }
   }
 

@@ -467,10 +467,16 @@ class Finder {
   }
 
   // Whether the edits tell all that has become of the file since the first moment: each has found
-  // what the one before had left. Then it doesn't matter who else was at work.
-  bool are_all(const std::string& path, const std::vector<TurnStep>& edits) const {
-    if (work_.moments.empty() || work_.clock_went_back || have_others_doing(path, edits)) {
+  // what the one before had left, and nobody has seen anything else there. Then it doesn't matter
+  // who else was at work.
+  bool are_all(const std::string& path, const std::vector<TurnStep>& edits) {
+    if (work_.moments.empty() || work_.clock_went_back || work_.others.contains(path) ||
+        have_others_doing(path, edits)) {
       return false;
+    }
+    for (std::size_t at = 0; at < last_; ++at) {
+      const bool is_changed = moments_.differences(at, at + 1).contains(path);
+      if (is_changed && !is_left_by_edit(path, at + 1)) return false;
     }
     std::string held = edits.front().before;
     for (const TurnStep& it : edits) {

@@ -363,7 +363,7 @@ class BesideOthers : public SessionHold {
   bool is_own(const std::string& path) const {
     return path.starts_with("own/") && !shared.contains(path);
   }
-  // Nothing tells of an ignored file that a command has made.
+  // Nothing tells of an ignored file that a command has made or removed.
   bool is_new_to_all(const std::string& path) const {
     return path == "i0" && story.find("removes i0") != story.npos;
   }
@@ -503,6 +503,7 @@ class BesideOthers : public SessionHold {
       if (std::ranges::count(gone, it.turn) == 0) return false;
       for (const std::string& line : it.lines) {
         if (is_of(line, chat, gone) || left.contains(it.path) || retired.contains(line)) continue;
+        if (is_new_to_all(it.path)) continue;
         if (!has(after, it.path, line)) {
           faults.push_back(it.path + ", once deleted, lacks " + line);
         }

@@ -277,6 +277,7 @@ GitAction pull(const PanelGit& git, const Json& params) {
   append(fetch, target);
   return {.arguments = std::move(arguments),
           .fetch = std::move(fetch),
+          .writes = {"--merge-base", "HEAD", "FETCH_HEAD"},
           .data = {{"branch", branch}, {"rebase", rebase}, {"remote", remote}},
           .finish = [](const PanelGit&, Output refused) {
             if (refused.errors.find("The pull was taken back") == std::string::npos) return refused;
@@ -313,15 +314,25 @@ std::string local_branch_after(const PanelGit& git, const std::string& remote_br
 
 GitAction checkout_branch(const PanelGit& git, const Json& params) {
   const std::string branch = branch_name(git, params);
-  const std::string remote_branch = "refs/remotes/" + branch;
-  if (git.has_reference("refs/heads/" + branch) || !git.has_reference(remote_branch)) {
-    return {.arguments = {"checkout", branch, "--"}, .data = {{"branch", branch}}};
+  const std::string remote_branch = "refs/remotes/" + branch, local_branch = "refs/heads/" + branch;
+  const auto check_out = [](const std::string& name, const std::string& full_name) -> GitAction {
+    return {.arguments = {"checkout", name, "--"},
+            .writes = {"HEAD", full_name},
+            .data = {{"branch", name}}};
+  };
+  if (git.has_reference(local_branch)) return check_out(branch, local_branch);
+  if (!git.has_reference(remote_branch)) {
+    // Git makes a branch after the one of that name that a remote has.
+    const Output found =
+        git.run({"for-each-ref", "--format=%(refname)", "refs/remotes/*/" + branch});
+    return check_out(branch, found.text.substr(0, found.text.find('\n')));
   }
   // Commits have to land on a branch: the local one that follows that of the remote.
   const std::string own_name = branch.substr(branch.find('/') + 1);
   const std::string local = local_branch_after(git, remote_branch, own_name);
-  if (!local.empty()) return {.arguments = {"checkout", local, "--"}, .data = {{"branch", local}}};
+  if (!local.empty()) return check_out(local, "refs/heads/" + local);
   return {.arguments = {"checkout", "-b", own_name, "--track", remote_branch, "--"},
+          .writes = {"HEAD", remote_branch},
           .data = {{"branch", own_name}}};
 }
 
@@ -330,7 +341,10 @@ GitAction create_branch(const PanelGit& git, const Json& params) {
   const auto start = filled_deciding_text(params, {"startPoint", "start_point"});
   GitAction action = {.arguments = {"checkout", "-b", branch},
                       .data = {{"branch", branch}, {"start_point", start}}};
-  if (start) action.arguments.push_back(git.resolve_commit(*start));
+  if (start) {
+    action.arguments.push_back(git.resolve_commit(*start));
+    action.writes = {"HEAD", action.arguments.back()};
+  }
   action.arguments.emplace_back("--");
   return action;
 }
@@ -350,8 +364,10 @@ GitAction reset_to_commit(const PanelGit& git, const Json& params) {
   if (std::ranges::find(kModes, mode) == kModes.end()) {
     throw Failure("Invalid reset mode: " + mode);
   }
-  return {.arguments = {"reset", "--" + mode, git.branch_first(commit), "--"},
-          .data = {{"commit", commit}, {"mode", mode}}};
+  GitAction action = {.arguments = {"reset", "--" + mode, git.branch_first(commit), "--"},
+                      .data = {{"commit", commit}, {"mode", mode}}};
+  if (mode == "hard") action.writes = {"HEAD", action.arguments[2]};
+  return action;
 }
 
 // The old names of renamed files among these paths. The status has one entry for both, and the
@@ -421,7 +437,9 @@ GitAction cherry_pick(const PanelGit& git, const Json& params) {
   if (no_commit) arguments.emplace_back("-n");
   if (!no_commit) refuse_while_bisecting(git);
   arguments.push_back(git.branch_first(commit));
+  Texts writes = {"--root", "--no-commit-id", arguments.back()};
   return {.arguments = std::move(arguments),
+          .writes = std::move(writes),
           .data = {{"commit", commit}, {"no_commit", no_commit}},
           .note = skip_empty_picks(git, {}).errors,
           .finish = skip_empty_picks};

@@ -9,6 +9,8 @@
 #include "base/json/first_member.h"
 #include "base/json/path_text.h"
 #include "base/log/log.h"
+#include "base/text/fill_in.h"
+#include "base/text/joined.h"
 #include "base/text/utf8.h"
 #include "changes/git/commit_graph.h"
 #include "changes/git/differences.h"
@@ -17,6 +19,7 @@
 #include "changes/git/linked_worktrees.h"
 #include "changes/git/status.h"
 #include "changes/git/trust.h"
+#include "changes/git/written_files.h"
 
 namespace brask {
 
@@ -108,6 +111,18 @@ class Brought {
   FilePlaces files_;
 };
 
+// Git writes over files that it ignores, such as the user's photos, and asks nobody.
+void refuse_to_lose_files(const PanelGit& git, const char* failure, std::vector<std::string> what) {
+  const auto tree = git_directories(git.directory());
+  if (!tree || what.empty()) return;
+  what.insert(what.begin(), {"diff-tree", "-r", "-z"});
+  // Where there is nothing to compare, git itself has more to say.
+  const auto names = unknown_in_the_way(tree->top, written_files(git.run(std::move(what)).text));
+  if (names.empty()) return;
+  throw Failure(fill_in("{}: it would write over what no commit has; move that away first: {}",
+                        failure, joined(names, ", ")));
+}
+
 struct Look {
   const char* name;
   Json (*answer)(const PanelGit& git, const Json& params);
@@ -163,6 +178,7 @@ void add_git_commands(Router& router, const FileRouting& routing) {
                         std::string(": another branch was checked out meanwhile"));
         }
       }
+      refuse_to_lose_files(git, command.failure, std::move(action.writes));
       const auto writing =
           command.writes == GitWrites::files ? routing.note_writing({git.directory()}) : nullptr;
       std::optional<Brought> brought;

@@ -294,6 +294,46 @@ TEST_F(GitCommandsTest, DiscardAllButWhatWasRemembered) {
 }
 
 // The user closes the application, and would find half of one branch and half of the other.
+// Git itself writes over whatever it ignores.
+TEST_F(GitCommandsTest, ReplaceNothingThatOnlyTheUserHas) {
+  repository_.write(".gitignore", "photos/\n.env\nbuilt\n");
+  repository_.commit();
+  const std::string remote = new_remote();
+  repository_.git({"fetch", "-q"});
+  repository_.git({"branch", "-u", "origin/main"});
+  const TestRepository other;
+  other.git({"pull", "-q", remote, "main"});
+  std::filesystem::create_symlink("/nowhere", other / "photos");
+  other.write(".env", "theirs\n");
+  other.write("built", "same\n");
+  other.git({"add", "-f", "."});
+  const std::string theirs = other.commit();
+  other.git({"push", "-q", remote, "HEAD:main", "HEAD:link"});
+
+  repository_.write("photos/1", "dear\n");
+  repository_.write(".env", "mine\n");
+  repository_.write("built", "same\n");
+  const Json onto = {{"rebase", true}}, by_merge = {{"rebase", false}};
+  const std::string lost = "move that away first: .env, photos";
+  for (const Json& how : {by_merge, onto}) {
+    EXPECT_THAT(failure("git_pull", how), HasSubstr(lost));
+  }
+  for (const auto& [command, how] :
+       {std::pair("git_checkout_branch", Json{{"branch", "origin/link"}}),
+        std::pair("git_checkout_branch", Json{{"branch", "link"}}),
+        std::pair("git_create_branch", Json{{"branch", "new"}, {"startPoint", theirs}}),
+        std::pair("git_cherry_pick", Json{{"commit", theirs}}),
+        std::pair("git_reset_to_commit", Json{{"commit", theirs}, {"mode", "hard"}})}) {
+    EXPECT_THAT(failure(command, how), HasSubstr(lost)) << command << write_json(how);
+  }
+  EXPECT_EQ(read_file(repository_ / "photos/1"), "dear\n");
+  EXPECT_EQ(read_file(repository_ / ".env"), "mine\n");
+
+  std::filesystem::rename(repository_ / "photos", repository_ / "saved");
+  std::filesystem::remove(repository_ / ".env");
+  EXPECT_EQ(call("git_checkout_branch", {{"branch", "link"}})["success"], true);
+}
+
 TEST_F(GitCommandsTest, EndWhatTheyHaveBegun) {
   repository_.write(".gitattributes", "* filter=slow\n");
   repository_.commit();

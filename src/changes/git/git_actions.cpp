@@ -213,6 +213,15 @@ Texts with_others(const PanelGit& git, const char* command) {
   return arguments;
 }
 
+// Whether what is pushed is a branch that follows none so far: it could never be pulled.
+bool is_new_branch(const PanelGit& git, const std::string& pushed) {
+  constexpr std::string_view kBranches = "refs/heads/";
+  const std::string source = pushed.substr(0, pushed.find(':'));
+  return source.starts_with(kBranches) &&
+         !git.run({"config", "--get", "branch." + source.substr(kBranches.size()) + ".merge"})
+              .status.success();
+}
+
 GitAction push(const PanelGit& git, const Json& params) {
   const Json& options = git_options(params);
   const auto remote = trimmed_text(options["remote"]), branch = trimmed_text(options["branch"]);
@@ -221,10 +230,12 @@ GitAction push(const PanelGit& git, const Json& params) {
   // What others have pushed meanwhile may be on no other branch. It stays unless this branch has
   // had it, whoever has fetched it in the background.
   Texts arguments = {"-c", "push.useForceIfIncludes=true"};
+  if (!upstream) append(arguments, {"-c", "push.autoSetupRemote=true"});
   append(arguments, with_others(git, "push"));
   if (force == true) arguments.emplace_back("--force-with-lease");
-  if (upstream == true) arguments.emplace_back("-u");
-  append(arguments, remote_target(git, remote, branch, true));
+  const Texts target = remote_target(git, remote, branch, true);
+  if (upstream.value_or(is_new_branch(git, target.back()))) arguments.emplace_back("-u");
+  append(arguments, target);
   return {
       .arguments = std::move(arguments),
       .data = {{"branch", branch},

@@ -132,6 +132,20 @@ TEST_F(GitCommandsTest, TakeAChangeToTheRemote) {
   EXPECT_EQ(branches.array()->front().find("stats")->is_null(), true);
 }
 
+TEST_F(GitCommandsTest, PullWhatTheyHavePushed) {
+  repository_.commit();
+  new_remote();
+  for (const auto& [branch, how] : {std::pair("one", Json{{"remote", "origin"}, {"branch", "one"}}),
+                                    std::pair("two", Json())}) {
+    repository_.git({"switch", "-q", "-c", branch});
+    call("git_push", how.object() ? how : Json(JsonObject()));
+    EXPECT_EQ(call("git_pull")["success"], true) << branch;
+  }
+  repository_.git({"switch", "-q", "-c", "three"});
+  call("git_push", {{"remote", "origin"}, {"branch", "three"}, {"setUpstream", false}});
+  EXPECT_THAT(failure("git_pull"), HasSubstr("no tracking information"));
+}
+
 TEST_F(GitCommandsTest, TakeBackAPullThatMeetsAConflict) {
   repository_.write("a", "1\n");
   repository_.commit();

@@ -3,14 +3,18 @@
 #include <algorithm>
 #include <array>
 #include <cstdlib>
+#include <set>
 
 #include "base/files/directory_tree.h"
+#include "base/files/temporary_directory.h"
 #include "base/git/apart_tree.h"
 #include "base/git/linked_tree.h"
 #include "base/json/certain_boolean.h"
 #include "base/json/first_member.h"
 #include "base/json/texts_in.h"
+#include "base/text/joined.h"
 #include "base/text/lines.h"
+#include "base/text/trim.h"
 #include "base/text/without_slashes.h"
 #include "changes/git/differences.h"
 
@@ -367,20 +371,6 @@ GitAction delete_branch(const PanelGit& git, const Json& params) {
           .data = {{"branch", branch}, {"force", force}}};
 }
 
-GitAction reset_to_commit(const PanelGit& git, const Json& params) {
-  const std::string commit = needed_text(params, {"commitHash", "commit_hash", "commit"});
-  check_operand(commit);
-  const std::string mode = trimmed_text(params["mode"]).value_or("mixed");
-  constexpr std::array kModes = {"soft", "mixed", "hard"};
-  if (std::ranges::find(kModes, mode) == kModes.end()) {
-    throw Failure("Invalid reset mode: " + mode);
-  }
-  GitAction action = {.arguments = {"reset", "--" + mode, git.branch_first(commit), "--"},
-                      .data = {{"commit", commit}, {"mode", mode}}};
-  if (mode == "hard") action.writes = {"HEAD", action.arguments[2]};
-  return action;
-}
-
 // The old names of renamed files among these paths. The status has one entry for both, and the
 // deletion of the old one alone would stay staged.
 Texts old_names(const PanelGit& git, const Texts& paths) {
@@ -398,13 +388,36 @@ Texts old_names(const PanelGit& git, const Texts& paths) {
   return names;
 }
 
+// What git doesn't know yet has no state to go back to, and would keep it from taking back the
+// rest. Gives what there is to say of such files; they go from the list, unless there are no
+// others.
+std::string pass_over_new(const PanelGit& git, Texts& paths) {
+  const Output listed = git.run(
+      {"ls-files", "--others", "--directory", "--no-empty-directory", "-z"}, {.paths = paths});
+  std::set<std::string_view> unknown;
+  for (const std::string_view name : split_records(listed.text)) {
+    unknown.insert(without_slashes_at_end(name));
+  }
+  const auto is_new = [&](const std::string& path) {
+    return unknown.contains(without_slashes_at_end(path));
+  };
+  if (unknown.empty() || std::ranges::all_of(paths, is_new)) return "";
+  Texts left;
+  std::ranges::copy_if(paths, std::back_inserter(left), is_new);
+  std::erase_if(paths, is_new);
+  return left.empty() ? "" : "New files stay as they are: " + joined(left, ", ") + "\n";
+}
+
+constexpr const char* kMemoryStays = "What is remembered of the project stays as it is.\n";
+
+bool is_memory(const std::string& path) {
+  return ("/" + path).find("/.brask/memory/") != std::string::npos;
+}
+
 // Who discards all changes doesn't mean what was remembered meanwhile. Gives what there is to say
 // of these paths; they go from the list, unless there are no others. A folder stands for all that
 // has changed in it.
 std::string pass_over_memory(const PanelGit& git, Texts& paths) {
-  const auto is_memory = [](const std::string& path) {
-    return ("/" + path).find("/.brask/memory/") != std::string::npos;
-  };
   Texts changed;
   const Output listed = git.run({"diff", "--name-only", "-z"}, {.paths = paths});
   for (const std::string_view name : split_records(listed.text)) changed.emplace_back(name);
@@ -412,14 +425,66 @@ std::string pass_over_memory(const PanelGit& git, Texts& paths) {
     return "";
   std::erase_if(changed, is_memory);
   paths = std::move(changed);
-  return "What is remembered of the project stays as it is.\n";
+  return kMemoryStays;
+}
+
+// What was remembered since the last commit, and is still there.
+Texts changed_memory(const PanelGit& git) {
+  Texts changed;
+  const Output listed = git.run({"diff", "--name-only", "--diff-filter=d", "-z", "HEAD"});
+  for (const std::string_view name : split_records(listed.text)) {
+    if (is_memory(std::string(name))) changed.emplace_back(name);
+  }
+  return changed;
+}
+
+// Has git keep files as they are, for a while. Gives the tree that they are in.
+std::string keep_files(const PanelGit& git, const Texts& paths) {
+  constexpr const char* kFailure = "Failed to keep what is remembered of the project";
+  const TemporaryDirectory place;
+  const std::string index = place / "index";
+  git.text(kFailure, {"add", "--force"}, {.changes = true, .paths = paths, .index_file = index});
+  return std::string(
+      trim(git.text(kFailure, {"write-tree"}, {.changes = true, .index_file = index})));
+}
+
+// Git does both itself, since we may be gone by then.
+constexpr const char* kResetButMemory = R"sh(alias.reset-but-memory=!reset() {
+  kept=$2
+  git reset --hard "$1" -- || return
+  shift 2
+  git --literal-pathspecs restore --source="$kept" --worktree -- "$@"
+}
+reset)sh";
+
+GitAction reset_to_commit(const PanelGit& git, const Json& params) {
+  const std::string commit = needed_text(params, {"commitHash", "commit_hash", "commit"});
+  check_operand(commit);
+  const std::string mode = trimmed_text(params["mode"]).value_or("mixed");
+  constexpr std::array kModes = {"soft", "mixed", "hard"};
+  if (std::ranges::find(kModes, mode) == kModes.end()) {
+    throw Failure("Invalid reset mode: " + mode);
+  }
+  GitAction action = {.arguments = {"reset", "--" + mode, git.branch_first(commit), "--"},
+                      .data = {{"commit", commit}, {"mode", mode}}};
+  if (mode != "hard") return action;
+  const std::string target = action.arguments[2];
+  action.writes = {"HEAD", target};
+  const Texts remembered = changed_memory(git);
+  if (remembered.empty()) return action;
+  action.arguments = {"-c", kResetButMemory, "reset-but-memory", target,
+                      keep_files(git, remembered)};
+  append(action.arguments, remembered);
+  action.note = kMemoryStays;
+  return action;
 }
 
 GitAction reset_files(const PanelGit& git, const Json& params) {
   Texts files = texts_in(params["files"]);
   if (files.empty()) throw Failure("No files specified to reset");
+  std::string note = pass_over_new(git, files);
   if (!certain_boolean(params, "staged").value_or(false)) {
-    std::string note = pass_over_submodules(git, files, false);
+    note += pass_over_submodules(git, files, false);
     note += pass_over_memory(git, files);
     return {.arguments = {"restore"}, .paths = std::move(files), .note = std::move(note)};
   }
@@ -435,9 +500,9 @@ GitAction reset_files(const PanelGit& git, const Json& params) {
                   in_conflict);
   }
   // Before the first commit there is nothing to restore from.
-  if (!git.head()) return {{"reset"}, std::move(files)};
+  if (!git.head()) return {.arguments = {"reset"}, .paths = std::move(files), .note = note};
   append(files, old_names(git, files));
-  return {{"restore", "--staged"}, std::move(files)};
+  return {.arguments = {"restore", "--staged"}, .paths = std::move(files), .note = note};
 }
 
 GitAction cherry_pick(const PanelGit& git, const Json& params) {

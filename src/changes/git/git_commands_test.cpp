@@ -293,6 +293,7 @@ TEST_F(GitCommandsTest, WorkWhereOnlyAPartIs) {
 
 TEST_F(GitCommandsTest, DiscardAllButWhatWasRemembered) {
   const std::string memory = ".brask/memory/MEMORY.md";
+  repository_.commit();
   const auto changed = [&] { return repository_.git({"diff", "--name-only"}); };
   for (const char* text : {"1", "2"}) {
     for (const std::string& file : {memory, std::string("a")}) repository_.write(file, text);
@@ -303,11 +304,23 @@ TEST_F(GitCommandsTest, DiscardAllButWhatWasRemembered) {
     call("git_reset_files", {{"files", files}});
     EXPECT_EQ(changed(), memory);
   }
+  for (const char* where : {"HEAD", "HEAD~"}) {
+    repository_.write("a", "2");
+    const Json reset = call("git_reset_to_commit", {{"commit", where}, {"mode", "hard"}});
+    EXPECT_EQ(reset["success"], true) << write_json(reset);
+    EXPECT_EQ(read_file(repository_ / memory), "2") << where;
+  }
+  EXPECT_FALSE(std::filesystem::exists(repository_ / "a"));
+  repository_.git({"reset", "-q", "--hard", "ORIG_HEAD"});
+  repository_.write(memory, "2");
+  repository_.write("a", "2");
+  repository_.write("new", "");
+  call("git_reset_files", {{"files", JsonArray{"a", "new"}}});
+  EXPECT_EQ(repository_.git({"status", "--short"}), "M " + memory + "\n?? new");
   call("git_reset_files", {{"files", JsonArray{memory}}});
   EXPECT_EQ(changed(), "");
 }
 
-// The user closes the application, and would find half of one branch and half of the other.
 // Git itself writes over whatever it ignores.
 TEST_F(GitCommandsTest, ReplaceNothingThatOnlyTheUserHas) {
   repository_.write(".gitignore", "photos/\n.env\nbuilt\n");
@@ -348,6 +361,7 @@ TEST_F(GitCommandsTest, ReplaceNothingThatOnlyTheUserHas) {
   EXPECT_EQ(call("git_checkout_branch", {{"branch", "link"}})["success"], true);
 }
 
+// The user closes the application, and would find half of one branch and half of the other.
 TEST_F(GitCommandsTest, EndWhatTheyHaveBegun) {
   repository_.write(".gitattributes", "* filter=slow\n");
   repository_.commit();

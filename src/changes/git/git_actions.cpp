@@ -40,8 +40,16 @@ std::string needed_text(const Json& params, MemberNames names) {
 // what there is to say of such ones among these paths; they go from the list. Throws when nothing
 // is left of it.
 std::string pass_over_submodules(const PanelGit& git, Texts& paths, bool with_new_commits) {
-  const Output status = git.run(
-      {"status", "--porcelain=v2", "--untracked-files=no", "--no-renames", "-z"}, {.paths = paths});
+  const auto tree = git.tree_around();
+  Texts folders;
+  std::ranges::copy_if(paths, std::back_inserter(folders), [&](const std::string& path) {
+    std::error_code error;
+    return !tree || std::filesystem::is_directory(tree->top / path, error);
+  });
+  if (folders.empty()) return "";
+  const Output status =
+      git.run({"status", "--porcelain=v2", "--untracked-files=no", "--no-renames", "-z"},
+              {.paths = std::move(folders)});
   std::string names;
   for (const std::string_view entry : split_records(status.text)) {
     // "1 .M SCMU {mode} {mode} {mode} {id} {id} {path}": a submodule with another commit checked
@@ -100,7 +108,7 @@ GitAction add_files(const PanelGit& git, const Json& params) {
   const Json data = {{"all", all}, {"files", to_array(files)}, {"update", update}};
   GitAction action = {.arguments = {"add"}, .data = data};
   // What is there is to be staged also where git leaves out the other files.
-  if (git.is_sparse()) action.arguments.emplace_back("--sparse");
+  if (git.may_be_sparse()) action.arguments.emplace_back("--sparse");
   if (all == true) {
     action.arguments.emplace_back("-A");
   } else if (update == true) {
@@ -192,18 +200,19 @@ bool can_ask_for_password() {
          std::filesystem::exists(program.empty() ? "/usr/bin/ssh-askpass" : program, error);
 }
 
-// A command that talks to others, for as long as they don't fall silent. Nobody is there to be
+// For a command that talks to others, for as long as they don't fall silent. Nobody is there to be
 // asked about a host that is new; it's accepted, as with the user's other connections, unless he
 // has a client of his own.
-Texts with_others(const PanelGit& git, const char* command) {
-  const auto has_set = [&](const char* name) {
-    return git.run({"config", "--get", name}).status.success();
-  };
+Texts with_others(const PanelGit& git) {
+  const std::string set = git.run({"config", "--name-only", "--get-regexp",
+                                   R"(^(http\.lowspeedtime|core\.sshcommand)$)"})
+                              .text;
+  const auto has_set = [&](const char* name) { return set.find(name) != set.npos; };
   Texts arguments;
-  if (!std::getenv("GIT_HTTP_LOW_SPEED_TIME") && !has_set("http.lowSpeedTime")) {
+  if (!std::getenv("GIT_HTTP_LOW_SPEED_TIME") && !has_set("http.lowspeedtime")) {
     arguments = {"-c", "http.lowSpeedLimit=1", "-c", "http.lowSpeedTime=60"};
   }
-  if (!std::getenv("GIT_SSH") && !std::getenv("GIT_SSH_COMMAND") && !has_set("core.sshCommand")) {
+  if (!std::getenv("GIT_SSH") && !std::getenv("GIT_SSH_COMMAND") && !has_set("core.sshcommand")) {
     std::string ssh =
         "core.sshCommand=ssh -o StrictHostKeyChecking=accept-new -o "
         "ConnectTimeout=30 -o ServerAliveInterval=15 -o ServerAliveCountMax=4";
@@ -213,7 +222,6 @@ Texts with_others(const PanelGit& git, const char* command) {
     }
     append(arguments, {"-c", std::move(ssh)});
   }
-  arguments.emplace_back(command);
   return arguments;
 }
 
@@ -235,10 +243,11 @@ GitAction push(const PanelGit& git, const Json& params) {
   // had it, whoever has fetched it in the background.
   Texts arguments = {"-c", "push.useForceIfIncludes=true"};
   if (!upstream) append(arguments, {"-c", "push.autoSetupRemote=true"});
-  append(arguments, with_others(git, "push"));
+  append(arguments, with_others(git));
+  arguments.emplace_back("push");
   if (force == true) arguments.emplace_back("--force-with-lease");
   const Texts target = remote_target(git, remote, branch, true);
-  if (upstream.value_or(is_new_branch(git, target.back()))) arguments.emplace_back("-u");
+  if (upstream ? *upstream : is_new_branch(git, target.back())) arguments.emplace_back("-u");
   append(arguments, target);
   return {
       .arguments = std::move(arguments),
@@ -284,8 +293,9 @@ GitAction pull(const PanelGit& git, const Json& params) {
   const auto remote = trimmed_text(options["remote"]), branch = trimmed_text(options["branch"]);
   const auto rebase = options["rebase"].boolean();
   refuse_while_bisecting(git);
-  Texts arguments = {"-c", kPullOrTakeBack}, fetch = with_others(git, "fetch");
-  append(arguments, with_others(git, "pull-or-take-back"));
+  Texts fetch = with_others(git), arguments = fetch;
+  fetch.emplace_back("fetch");
+  append(arguments, {"-c", kPullOrTakeBack, "pull-or-take-back"});
   if (rebase) arguments.emplace_back(*rebase ? "--rebase" : "--no-rebase");
   const Texts target = remote_target(git, remote, branch, false);
   append(arguments, target);
@@ -388,9 +398,8 @@ Texts old_names(const PanelGit& git, const Texts& paths) {
   return names;
 }
 
-// What git doesn't know yet has no state to go back to, and would keep it from taking back the
-// rest. Gives what there is to say of such files; they go from the list, unless there are no
-// others.
+// New files have no state to go back to, and git would take back none of the others for that. Gives
+// what there is to say of them; they go from the list, unless there are no others.
 std::string pass_over_new(const PanelGit& git, Texts& paths) {
   const Output listed = git.run(
       {"ls-files", "--others", "--directory", "--no-empty-directory", "-z"}, {.paths = paths});

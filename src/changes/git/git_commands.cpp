@@ -91,14 +91,13 @@ class Brought {
   explicit Brought(const PanelGit& git) : git_(git), head_(git.head()) { add({"--cached"}); }
 
   FilePlaces files() {
-    add({"--cached"});
-    if (head_ && git_.head() != head_) add({*head_, "HEAD"});
+    add({"--cached", head_.value_or("--")});
     return std::move(files_);
   }
 
  private:
   void add(std::vector<std::string> between) {
-    const auto tree = git_directories(git_.directory());
+    const auto tree = git_.tree_around();
     if (!tree) return;
     std::vector<std::string> arguments = {"diff", "--name-only", "--no-renames", "-z"};
     std::ranges::move(between, std::back_inserter(arguments));
@@ -113,7 +112,7 @@ class Brought {
 
 // Git writes over files that it ignores, such as the user's photos, and asks nobody.
 void refuse_to_lose_files(const PanelGit& git, const char* failure, std::vector<std::string> what) {
-  const auto tree = git_directories(git.directory());
+  const auto tree = git.tree_around();
   if (!tree || what.empty()) return;
   what.insert(what.begin(), {"diff-tree", "-r", "-z"});
   // Where there is nothing to compare, git itself has more to say.
@@ -169,8 +168,11 @@ void add_git_commands(Router& router, const FileRouting& routing) {
       }
       GitAction action = command.plan(git, call.params());
       if (!action.fetch.empty()) {
-        const auto branch = [&] { return git.run({"symbolic-ref", "-q", "HEAD"}).text; };
-        const std::string before = branch();
+        const auto branch = [&] {
+          const auto tree = git.tree_around();
+          return tree ? tree->branch() : std::nullopt;
+        };
+        const auto before = branch();
         git.text(command.failure, std::move(action.fetch), {.changes = true}, command.limit);
         git.keep_others_out(true);
         if (branch() != before) {

@@ -8,6 +8,7 @@
 #include "base/log/log.h"
 #include "changes/checkpoints/checkpoint_port.h"
 #include "changes/review/change_recorder.h"
+#include "changes/worktrees/left_work.h"
 #include "changes/worktrees/worktree_commands.h"
 #include "chat/continuity/handoff.h"
 #include "chat/events/event_bridge.h"
@@ -141,6 +142,7 @@ void connect_conversations(Services& services) {
     chats.answers_again(connection);
   });
   parts.extensions.push_back(project_instructions);
+  parts.extensions.push_back(left_work);
   parts.extensions.push_back([&store = services.sessions] { return handoff_extension(store); });
   services.follow_project.add(services.memory);
   parts.extensions.push_back([&memory = services.memory] { return memory_extension(memory); });

@@ -16,6 +16,8 @@
 #include "base/files/own_place.h"
 #include "base/files/read_file.h"
 #include "base/files/replace_file.h"
+#include "base/git/git_setting.h"
+#include "base/git/ignored.h"
 #include "base/git/linked_tree.h"
 #include "base/git/parked.h"
 #include "base/git/run_git.h"
@@ -54,6 +56,7 @@ struct Places {
   fs::path apart = shared / kApart / own.filename();
   fs::path settings = apart / "config";
   fs::path known_settings = apart / "config.shared";  // what `settings` has of the shared ones
+  fs::path ignored = apart / "ignored";  // what git ignores by the user's own rules, and by ours
   fs::path stash = apart / "refs/stash";
   // For everybody else's git this is the log of a reference of this tree, so it keeps what is
   // parked here when it removes garbage.
@@ -277,6 +280,36 @@ void look_after(const Places& at, const fs::path& top) {
   mend_shared_stash(at);
 }
 
+// These rules yield to all others, also to those that the tree itself has.
+void hide_links(const Places& at) {
+  const auto project = first_tree(at.shared);
+  if (!project) return;
+  std::string rules;
+  const Output listed = run_git(
+      *project, {"ls-files", "--others", "--ignored", "--directory", "--exclude-standard", "-z"});
+  for (std::string_view folder : split_records(listed.text)) {
+    if (!folder.ends_with('/') || folder.find('\n') != folder.npos) continue;
+    folder.remove_suffix(1);
+    std::string name;
+    for (const char it : folder) {
+      if (std::string_view("*?[\\ ").find(it) != std::string_view::npos) name += '\\';
+      name += it;
+    }
+    // Somebody may want to commit such a folder after all.
+    rules += "/" + name + "\n!/" + name + "/\n";
+  }
+  const auto chosen = git_setting(at.shared / "config", "core", "excludesfile");
+  const fs::path users = chosen ? fs::path(*chosen) : users_ignore_file();
+  rules += readable_file(users, kLargest).value_or("");
+  if (read_file(at.ignored) != rules) replace_file(at.ignored, rules);
+  if (git_setting(at.settings, "core", "excludesfile") == at.ignored) return;
+  const Output set =
+      run_git(at.shared,
+              {"config", "--file", at.settings, "--replace-all", "core.excludesFile", at.ignored},
+              {.changes = true});
+  if (!set.status.success()) throw Failure(git_complaint(set));
+}
+
 bool is_apart(const GitDirectories& git) {
   return !git.is_first() && settings_directory(git.own) != git.shared;
 }
@@ -287,7 +320,10 @@ void set_apart(const fs::path& top) {
   const auto git = git_directories(top);
   if (!git || git->top != top || git->is_first()) throw Failure("No linked tree: " + top.string());
   const Places at = places_of(*git);
-  if (is_apart(*git)) return look_after(at, top);
+  if (is_apart(*git)) {
+    look_after(at, top);
+    return hide_links(at);
+  }
   const fs::path common = at.own / "commondir";
   if (read_file(common) != kCommon)
     throw Failure("Git has linked it in another way: " + top.string());
@@ -305,6 +341,7 @@ void set_apart(const fs::path& top) {
                    static_cast<ssize_t>(own_common.size())) {
     throw std::system_error(errno, std::generic_category(), "Can't write " + common.string());
   }
+  hide_links(at);
 }
 
 void forget_apart_trees(const fs::path& inside) try {
@@ -334,14 +371,24 @@ std::size_t count_parked(const fs::path& top) {
       }));
 }
 
-void look_after_apart_tree(const fs::path& inside) try {
+namespace {
+
+void in_apart_tree(const fs::path& inside, const auto& act) try {
   std::error_code error;
   const auto git = git_directories(fs::canonical(inside, error));
   if (error || !git || !is_apart(*git)) return;
-  look_after(places_of(*git), git->top);
+  act(places_of(*git), git->top);
 } catch (const std::exception& failure) {
   log_warning("git", "Can't look after the working tree around " + inside.string() + ": " +
                          std::string(failure.what()));
+}
+
+}  // namespace
+
+void look_after_apart_tree(const fs::path& inside) { in_apart_tree(inside, look_after); }
+
+void hide_links_to_ignored(const fs::path& inside) {
+  in_apart_tree(inside, [](const Places& at, const fs::path&) { hide_links(at); });
 }
 
 }  // namespace brask

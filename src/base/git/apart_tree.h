@@ -27,4 +27,11 @@ std::size_t count_parked(const std::filesystem::path& top);
 // Does nothing in any other tree. Never fails.
 void look_after_apart_tree(const std::filesystem::path& inside);
 
+// Has git ignore links to folders there that it ignores in the project, such as "node_modules". An
+// agent makes them to have what these hold, and a rule like "node_modules/" is for folders only:
+// wherever such a link came with a commit, git would put it in the place of the folder itself.
+// set_apart() does the same. Takes a look at all files, does nothing in any other tree, and never
+// fails.
+void hide_links_to_ignored(const std::filesystem::path& inside);
+
 }  // namespace brask

@@ -178,5 +178,27 @@ TEST_F(ApartTree, FollowsTheSettingsOfTheRepository) {
   EXPECT_THAT(in(own, "git stash list"), HasSubstr("stash@{0}"));
 }
 
+// An agent links them to have what is inside, and a rule for a folder doesn't match a link.
+TEST_F(ApartTree, CommitsNoLinksToFoldersThatTheProjectIgnores) {
+  project.write(".gitignore", "photos/\n\\[x] y/\n");
+  project.write("photos/1", "");
+  project.write("pages/[x] y/1", "");
+  project.write("other/1", "");
+  project.write(".git/users", ".idea/\n");
+  project.git({"config", "core.excludesFile", project / ".git/users"});
+  in(project.path(), "git add .gitignore; git commit -qm Ignore");
+  in(tree, "git merge -q main");
+  hide_links_to_ignored(tree);
+  const std::string link = "ln -s " + project.path().native();
+  in(tree, "mkdir pages .idea; touch .idea/1; " + link + "/photos .; " + link +
+               "/other .; ln -s /x 'pages/[x] y'; ln -s /x pages/x");
+  EXPECT_EQ(in(tree, "git add -A; git diff --cached --name-only"), "other\npages/x\n");
+  // Whoever wants such a folder in git after all gets it there.
+  EXPECT_EQ(in(tree,
+               "git reset -q; rm photos; mkdir photos; touch photos/2; : > .gitignore; "
+               "git add -A photos; git diff --cached --name-only"),
+            "photos/2\n");
+}
+
 }  // namespace
 }  // namespace brask

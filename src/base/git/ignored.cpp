@@ -1,11 +1,35 @@
 #include "base/git/ignored.h"
 
+#include <cstdlib>
 #include <string_view>
 #include <utility>
 
+#include "base/git/git_setting.h"
 #include "base/git/run_git.h"
 
 namespace brask {
+
+namespace {
+
+using std::filesystem::path;
+
+path in_home(std::string_view name) {
+  const char* home = std::getenv("HOME");
+  return path(home ? home : "/") / name;
+}
+
+}  // namespace
+
+path users_ignore_file() {
+  const char* configured = std::getenv("XDG_CONFIG_HOME");
+  const path settings = (configured && *configured ? path(configured) : in_home(".config")) / "git";
+  path file = settings / "ignore";
+  for (const path& config : {settings / "config", in_home(".gitconfig")}) {
+    const auto chosen = git_setting(config, "core", "excludesfile");
+    if (chosen) file = chosen->starts_with("~/") ? in_home(chosen->substr(2)) : path(*chosen);
+  }
+  return file;
+}
 
 std::optional<std::set<std::string, std::less<>>> ignored_among(
     const std::string& tree, const std::set<std::string, std::less<>>& paths) {

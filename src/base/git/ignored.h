@@ -1,6 +1,7 @@
-// ignored_among: which files git is to ignore.
+// Which files git is to ignore.
 #pragma once
 
+#include <filesystem>
 #include <functional>
 #include <optional>
 #include <set>
@@ -13,5 +14,8 @@ namespace brask {
 // link.
 std::optional<std::set<std::string, std::less<>>> ignored_among(
     const std::string& tree, const std::set<std::string, std::less<>>& paths);
+
+// The ignore file that the user has for all repositories.
+std::filesystem::path users_ignore_file();
 
 }  // namespace brask

@@ -1,6 +1,5 @@
 #include "base/git/linked_tree.h"
 
-#include <string>
 #include <system_error>
 #include <utility>
 
@@ -22,6 +21,13 @@ std::optional<std::string> path_in(const fs::path& file) {
 }
 
 }  // namespace
+
+std::optional<std::string> GitDirectories::branch() const {
+  constexpr std::string_view kBranch = "ref: refs/heads/";
+  const auto head = path_in(own / "HEAD");
+  return head && head->starts_with(kBranch) ? std::optional(head->substr(kBranch.size()))
+                                            : std::nullopt;
+}
 
 std::set<std::string_view> GitDirectories::under_way() const {
   constexpr std::pair<const char*, std::string_view> kNotes[] = {

@@ -5,6 +5,7 @@
 #include <filesystem>
 #include <optional>
 #include <set>
+#include <string>
 #include <string_view>
 #include <vector>
 
@@ -17,6 +18,9 @@ struct GitDirectories {
 
   // Whether this is the first working tree, and none that was linked to it.
   bool is_first() const { return own.lexically_normal() == shared; }
+
+  // The one that is checked out there. Nothing when that is a commit alone.
+  std::optional<std::string> branch() const;
 
   // The commands that wait there for somebody to go on with them or to take them back: "merge",
   // "cherry-pick", "revert", "rebase", "am".

@@ -3,14 +3,18 @@
 #include <algorithm>
 #include <array>
 #include <cstdlib>
+#include <set>
 
 #include "base/files/directory_tree.h"
+#include "base/files/temporary_directory.h"
 #include "base/git/apart_tree.h"
 #include "base/git/linked_tree.h"
 #include "base/json/certain_boolean.h"
 #include "base/json/first_member.h"
 #include "base/json/texts_in.h"
+#include "base/text/joined.h"
 #include "base/text/lines.h"
+#include "base/text/trim.h"
 #include "base/text/without_slashes.h"
 #include "changes/git/differences.h"
 
@@ -36,8 +40,16 @@ std::string needed_text(const Json& params, MemberNames names) {
 // what there is to say of such ones among these paths; they go from the list. Throws when nothing
 // is left of it.
 std::string pass_over_submodules(const PanelGit& git, Texts& paths, bool with_new_commits) {
-  const Output status = git.run(
-      {"status", "--porcelain=v2", "--untracked-files=no", "--no-renames", "-z"}, {.paths = paths});
+  const auto tree = git.tree_around();
+  Texts folders;
+  std::ranges::copy_if(paths, std::back_inserter(folders), [&](const std::string& path) {
+    std::error_code error;
+    return !tree || std::filesystem::is_directory(tree->top / path, error);
+  });
+  if (folders.empty()) return "";
+  const Output status =
+      git.run({"status", "--porcelain=v2", "--untracked-files=no", "--no-renames", "-z"},
+              {.paths = std::move(folders)});
   std::string names;
   for (const std::string_view entry : split_records(status.text)) {
     // "1 .M SCMU {mode} {mode} {mode} {id} {id} {path}": a submodule with another commit checked
@@ -96,7 +108,7 @@ GitAction add_files(const PanelGit& git, const Json& params) {
   const Json data = {{"all", all}, {"files", to_array(files)}, {"update", update}};
   GitAction action = {.arguments = {"add"}, .data = data};
   // What is there is to be staged also where git leaves out the other files.
-  if (git.is_sparse()) action.arguments.emplace_back("--sparse");
+  if (git.may_be_sparse()) action.arguments.emplace_back("--sparse");
   if (all == true) {
     action.arguments.emplace_back("-A");
   } else if (update == true) {
@@ -188,18 +200,19 @@ bool can_ask_for_password() {
          std::filesystem::exists(program.empty() ? "/usr/bin/ssh-askpass" : program, error);
 }
 
-// A command that talks to others, for as long as they don't fall silent. Nobody is there to be
+// For a command that talks to others, for as long as they don't fall silent. Nobody is there to be
 // asked about a host that is new; it's accepted, as with the user's other connections, unless he
 // has a client of his own.
-Texts with_others(const PanelGit& git, const char* command) {
-  const auto has_set = [&](const char* name) {
-    return git.run({"config", "--get", name}).status.success();
-  };
+Texts with_others(const PanelGit& git) {
+  const std::string set = git.run({"config", "--name-only", "--get-regexp",
+                                   R"(^(http\.lowspeedtime|core\.sshcommand)$)"})
+                              .text;
+  const auto has_set = [&](const char* name) { return set.find(name) != set.npos; };
   Texts arguments;
-  if (!std::getenv("GIT_HTTP_LOW_SPEED_TIME") && !has_set("http.lowSpeedTime")) {
+  if (!std::getenv("GIT_HTTP_LOW_SPEED_TIME") && !has_set("http.lowspeedtime")) {
     arguments = {"-c", "http.lowSpeedLimit=1", "-c", "http.lowSpeedTime=60"};
   }
-  if (!std::getenv("GIT_SSH") && !std::getenv("GIT_SSH_COMMAND") && !has_set("core.sshCommand")) {
+  if (!std::getenv("GIT_SSH") && !std::getenv("GIT_SSH_COMMAND") && !has_set("core.sshcommand")) {
     std::string ssh =
         "core.sshCommand=ssh -o StrictHostKeyChecking=accept-new -o "
         "ConnectTimeout=30 -o ServerAliveInterval=15 -o ServerAliveCountMax=4";
@@ -209,8 +222,16 @@ Texts with_others(const PanelGit& git, const char* command) {
     }
     append(arguments, {"-c", std::move(ssh)});
   }
-  arguments.emplace_back(command);
   return arguments;
+}
+
+// Whether what is pushed is a branch that follows none so far: it could never be pulled.
+bool is_new_branch(const PanelGit& git, const std::string& pushed) {
+  constexpr std::string_view kBranches = "refs/heads/";
+  const std::string source = pushed.substr(0, pushed.find(':'));
+  return source.starts_with(kBranches) &&
+         !git.run({"config", "--get", "branch." + source.substr(kBranches.size()) + ".merge"})
+              .status.success();
 }
 
 GitAction push(const PanelGit& git, const Json& params) {
@@ -221,10 +242,13 @@ GitAction push(const PanelGit& git, const Json& params) {
   // What others have pushed meanwhile may be on no other branch. It stays unless this branch has
   // had it, whoever has fetched it in the background.
   Texts arguments = {"-c", "push.useForceIfIncludes=true"};
-  append(arguments, with_others(git, "push"));
+  if (!upstream) append(arguments, {"-c", "push.autoSetupRemote=true"});
+  append(arguments, with_others(git));
+  arguments.emplace_back("push");
   if (force == true) arguments.emplace_back("--force-with-lease");
-  if (upstream == true) arguments.emplace_back("-u");
-  append(arguments, remote_target(git, remote, branch, true));
+  const Texts target = remote_target(git, remote, branch, true);
+  if (upstream ? *upstream : is_new_branch(git, target.back())) arguments.emplace_back("-u");
+  append(arguments, target);
   return {
       .arguments = std::move(arguments),
       .data = {{"branch", branch},
@@ -269,14 +293,16 @@ GitAction pull(const PanelGit& git, const Json& params) {
   const auto remote = trimmed_text(options["remote"]), branch = trimmed_text(options["branch"]);
   const auto rebase = options["rebase"].boolean();
   refuse_while_bisecting(git);
-  Texts arguments = {"-c", kPullOrTakeBack}, fetch = with_others(git, "fetch");
-  append(arguments, with_others(git, "pull-or-take-back"));
+  Texts fetch = with_others(git), arguments = fetch;
+  fetch.emplace_back("fetch");
+  append(arguments, {"-c", kPullOrTakeBack, "pull-or-take-back"});
   if (rebase) arguments.emplace_back(*rebase ? "--rebase" : "--no-rebase");
   const Texts target = remote_target(git, remote, branch, false);
   append(arguments, target);
   append(fetch, target);
   return {.arguments = std::move(arguments),
           .fetch = std::move(fetch),
+          .writes = {"--merge-base", "HEAD", "FETCH_HEAD"},
           .data = {{"branch", branch}, {"rebase", rebase}, {"remote", remote}},
           .finish = [](const PanelGit&, Output refused) {
             if (refused.errors.find("The pull was taken back") == std::string::npos) return refused;
@@ -313,15 +339,25 @@ std::string local_branch_after(const PanelGit& git, const std::string& remote_br
 
 GitAction checkout_branch(const PanelGit& git, const Json& params) {
   const std::string branch = branch_name(git, params);
-  const std::string remote_branch = "refs/remotes/" + branch;
-  if (git.has_reference("refs/heads/" + branch) || !git.has_reference(remote_branch)) {
-    return {.arguments = {"checkout", branch, "--"}, .data = {{"branch", branch}}};
+  const std::string remote_branch = "refs/remotes/" + branch, local_branch = "refs/heads/" + branch;
+  const auto check_out = [](const std::string& name, const std::string& full_name) -> GitAction {
+    return {.arguments = {"checkout", name, "--"},
+            .writes = {"HEAD", full_name},
+            .data = {{"branch", name}}};
+  };
+  if (git.has_reference(local_branch)) return check_out(branch, local_branch);
+  if (!git.has_reference(remote_branch)) {
+    // Git makes a branch after the one of that name that a remote has.
+    const Output found =
+        git.run({"for-each-ref", "--format=%(refname)", "refs/remotes/*/" + branch});
+    return check_out(branch, found.text.substr(0, found.text.find('\n')));
   }
   // Commits have to land on a branch: the local one that follows that of the remote.
   const std::string own_name = branch.substr(branch.find('/') + 1);
   const std::string local = local_branch_after(git, remote_branch, own_name);
-  if (!local.empty()) return {.arguments = {"checkout", local, "--"}, .data = {{"branch", local}}};
+  if (!local.empty()) return check_out(local, "refs/heads/" + local);
   return {.arguments = {"checkout", "-b", own_name, "--track", remote_branch, "--"},
+          .writes = {"HEAD", remote_branch},
           .data = {{"branch", own_name}}};
 }
 
@@ -330,7 +366,10 @@ GitAction create_branch(const PanelGit& git, const Json& params) {
   const auto start = filled_deciding_text(params, {"startPoint", "start_point"});
   GitAction action = {.arguments = {"checkout", "-b", branch},
                       .data = {{"branch", branch}, {"start_point", start}}};
-  if (start) action.arguments.push_back(git.resolve_commit(*start));
+  if (start) {
+    action.arguments.push_back(git.resolve_commit(*start));
+    action.writes = {"HEAD", action.arguments.back()};
+  }
   action.arguments.emplace_back("--");
   return action;
 }
@@ -340,18 +379,6 @@ GitAction delete_branch(const PanelGit& git, const Json& params) {
   const bool force = params["force"].boolean().value_or(false);
   return {.arguments = {"branch", force ? "-D" : "-d", "--", branch},
           .data = {{"branch", branch}, {"force", force}}};
-}
-
-GitAction reset_to_commit(const PanelGit& git, const Json& params) {
-  const std::string commit = needed_text(params, {"commitHash", "commit_hash", "commit"});
-  check_operand(commit);
-  const std::string mode = trimmed_text(params["mode"]).value_or("mixed");
-  constexpr std::array kModes = {"soft", "mixed", "hard"};
-  if (std::ranges::find(kModes, mode) == kModes.end()) {
-    throw Failure("Invalid reset mode: " + mode);
-  }
-  return {.arguments = {"reset", "--" + mode, git.branch_first(commit), "--"},
-          .data = {{"commit", commit}, {"mode", mode}}};
 }
 
 // The old names of renamed files among these paths. The status has one entry for both, and the
@@ -371,13 +398,35 @@ Texts old_names(const PanelGit& git, const Texts& paths) {
   return names;
 }
 
+// New files have no state to go back to, and git would take back none of the others for that. Gives
+// what there is to say of them; they go from the list, unless there are no others.
+std::string pass_over_new(const PanelGit& git, Texts& paths) {
+  const Output listed = git.run(
+      {"ls-files", "--others", "--directory", "--no-empty-directory", "-z"}, {.paths = paths});
+  std::set<std::string_view> unknown;
+  for (const std::string_view name : split_records(listed.text)) {
+    unknown.insert(without_slashes_at_end(name));
+  }
+  const auto is_new = [&](const std::string& path) {
+    return unknown.contains(without_slashes_at_end(path));
+  };
+  if (unknown.empty() || std::ranges::all_of(paths, is_new)) return "";
+  Texts left;
+  std::ranges::copy_if(paths, std::back_inserter(left), is_new);
+  std::erase_if(paths, is_new);
+  return left.empty() ? "" : "New files stay as they are: " + joined(left, ", ") + "\n";
+}
+
+constexpr const char* kMemoryStays = "What is remembered of the project stays as it is.\n";
+
+bool is_memory(const std::string& path) {
+  return ("/" + path).find("/.brask/memory/") != std::string::npos;
+}
+
 // Who discards all changes doesn't mean what was remembered meanwhile. Gives what there is to say
 // of these paths; they go from the list, unless there are no others. A folder stands for all that
 // has changed in it.
 std::string pass_over_memory(const PanelGit& git, Texts& paths) {
-  const auto is_memory = [](const std::string& path) {
-    return ("/" + path).find("/.brask/memory/") != std::string::npos;
-  };
   Texts changed;
   const Output listed = git.run({"diff", "--name-only", "-z"}, {.paths = paths});
   for (const std::string_view name : split_records(listed.text)) changed.emplace_back(name);
@@ -385,14 +434,66 @@ std::string pass_over_memory(const PanelGit& git, Texts& paths) {
     return "";
   std::erase_if(changed, is_memory);
   paths = std::move(changed);
-  return "What is remembered of the project stays as it is.\n";
+  return kMemoryStays;
+}
+
+// What was remembered since the last commit, and is still there.
+Texts changed_memory(const PanelGit& git) {
+  Texts changed;
+  const Output listed = git.run({"diff", "--name-only", "--diff-filter=d", "-z", "HEAD"});
+  for (const std::string_view name : split_records(listed.text)) {
+    if (is_memory(std::string(name))) changed.emplace_back(name);
+  }
+  return changed;
+}
+
+// Has git keep files as they are, for a while. Gives the tree that they are in.
+std::string keep_files(const PanelGit& git, const Texts& paths) {
+  constexpr const char* kFailure = "Failed to keep what is remembered of the project";
+  const TemporaryDirectory place;
+  const std::string index = place / "index";
+  git.text(kFailure, {"add", "--force"}, {.changes = true, .paths = paths, .index_file = index});
+  return std::string(
+      trim(git.text(kFailure, {"write-tree"}, {.changes = true, .index_file = index})));
+}
+
+// Git does both itself, since we may be gone by then.
+constexpr const char* kResetButMemory = R"sh(alias.reset-but-memory=!reset() {
+  kept=$2
+  git reset --hard "$1" -- || return
+  shift 2
+  git --literal-pathspecs restore --source="$kept" --worktree -- "$@"
+}
+reset)sh";
+
+GitAction reset_to_commit(const PanelGit& git, const Json& params) {
+  const std::string commit = needed_text(params, {"commitHash", "commit_hash", "commit"});
+  check_operand(commit);
+  const std::string mode = trimmed_text(params["mode"]).value_or("mixed");
+  constexpr std::array kModes = {"soft", "mixed", "hard"};
+  if (std::ranges::find(kModes, mode) == kModes.end()) {
+    throw Failure("Invalid reset mode: " + mode);
+  }
+  GitAction action = {.arguments = {"reset", "--" + mode, git.branch_first(commit), "--"},
+                      .data = {{"commit", commit}, {"mode", mode}}};
+  if (mode != "hard") return action;
+  const std::string target = action.arguments[2];
+  action.writes = {"HEAD", target};
+  const Texts remembered = changed_memory(git);
+  if (remembered.empty()) return action;
+  action.arguments = {"-c", kResetButMemory, "reset-but-memory", target,
+                      keep_files(git, remembered)};
+  append(action.arguments, remembered);
+  action.note = kMemoryStays;
+  return action;
 }
 
 GitAction reset_files(const PanelGit& git, const Json& params) {
   Texts files = texts_in(params["files"]);
   if (files.empty()) throw Failure("No files specified to reset");
+  std::string note = pass_over_new(git, files);
   if (!certain_boolean(params, "staged").value_or(false)) {
-    std::string note = pass_over_submodules(git, files, false);
+    note += pass_over_submodules(git, files, false);
     note += pass_over_memory(git, files);
     return {.arguments = {"restore"}, .paths = std::move(files), .note = std::move(note)};
   }
@@ -408,9 +509,9 @@ GitAction reset_files(const PanelGit& git, const Json& params) {
                   in_conflict);
   }
   // Before the first commit there is nothing to restore from.
-  if (!git.head()) return {{"reset"}, std::move(files)};
+  if (!git.head()) return {.arguments = {"reset"}, .paths = std::move(files), .note = note};
   append(files, old_names(git, files));
-  return {{"restore", "--staged"}, std::move(files)};
+  return {.arguments = {"restore", "--staged"}, .paths = std::move(files), .note = note};
 }
 
 GitAction cherry_pick(const PanelGit& git, const Json& params) {
@@ -421,7 +522,9 @@ GitAction cherry_pick(const PanelGit& git, const Json& params) {
   if (no_commit) arguments.emplace_back("-n");
   if (!no_commit) refuse_while_bisecting(git);
   arguments.push_back(git.branch_first(commit));
+  Texts writes = {"--root", "--no-commit-id", arguments.back()};
   return {.arguments = std::move(arguments),
+          .writes = std::move(writes),
           .data = {{"commit", commit}, {"no_commit", no_commit}},
           .note = skip_empty_picks(git, {}).errors,
           .finish = skip_empty_picks};

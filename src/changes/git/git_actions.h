@@ -18,6 +18,8 @@ struct GitAction {
   // A run before it, for the branch that is checked out. Files can be saved during this one; none
   // are while the action itself runs.
   std::vector<std::string> fetch = {};
+  // What "diff-tree" has to compare to tell which files the action writes.
+  std::vector<std::string> writes = {};
   Json data = {};         // what the application is told of it afterwards
   std::string note = {};  // what to tell the user, beside git's own words
   // Finishes what git has refused to. Gives how it has ended after all.

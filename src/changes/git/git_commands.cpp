@@ -9,6 +9,8 @@
 #include "base/json/first_member.h"
 #include "base/json/path_text.h"
 #include "base/log/log.h"
+#include "base/text/fill_in.h"
+#include "base/text/joined.h"
 #include "base/text/utf8.h"
 #include "changes/git/commit_graph.h"
 #include "changes/git/differences.h"
@@ -17,6 +19,7 @@
 #include "changes/git/linked_worktrees.h"
 #include "changes/git/status.h"
 #include "changes/git/trust.h"
+#include "changes/git/written_files.h"
 
 namespace brask {
 
@@ -90,14 +93,13 @@ class Brought {
   std::vector<std::filesystem::path> staged() const { return {files_.begin(), files_.end()}; }
 
   FilePlaces files() {
-    add({"--cached"});
-    if (head_ && git_.head() != head_) add({*head_, "HEAD"});
+    add({"--cached", head_.value_or("--")});
     return std::move(files_);
   }
 
  private:
   void add(std::vector<std::string> between) {
-    const auto tree = git_directories(git_.directory());
+    const auto tree = git_.tree_around();
     if (!tree) return;
     std::vector<std::string> arguments = {"diff", "--name-only", "--no-renames", "-z"};
     std::ranges::move(between, std::back_inserter(arguments));
@@ -109,6 +111,18 @@ class Brought {
   const std::optional<std::string> head_;
   FilePlaces files_;
 };
+
+// Git writes over files that it ignores, such as the user's photos, and asks nobody.
+void refuse_to_lose_files(const PanelGit& git, const char* failure, std::vector<std::string> what) {
+  const auto tree = git.tree_around();
+  if (!tree || what.empty()) return;
+  what.insert(what.begin(), {"diff-tree", "-r", "-z"});
+  // Where there is nothing to compare, git itself has more to say.
+  const auto names = unknown_in_the_way(tree->top, written_files(git.run(std::move(what)).text));
+  if (names.empty()) return;
+  throw Failure(fill_in("{}: it would write over what no commit has; move that away first: {}",
+                        failure, joined(names, ", ")));
+}
 
 struct Look {
   const char* name;
@@ -156,8 +170,11 @@ void add_git_commands(Router& router, const FileRouting& routing) {
       }
       GitAction action = command.plan(git, call.params());
       if (!action.fetch.empty()) {
-        const auto branch = [&] { return git.run({"symbolic-ref", "-q", "HEAD"}).text; };
-        const std::string before = branch();
+        const auto branch = [&] {
+          const auto tree = git.tree_around();
+          return tree ? tree->branch() : std::nullopt;
+        };
+        const auto before = branch();
         git.text(command.failure, std::move(action.fetch), {.changes = true}, command.limit);
         git.keep_others_out(true);
         if (branch() != before) {
@@ -165,6 +182,7 @@ void add_git_commands(Router& router, const FileRouting& routing) {
                         std::string(": another branch was checked out meanwhile"));
         }
       }
+      refuse_to_lose_files(git, command.failure, std::move(action.writes));
       std::optional<Brought> brought;
       if (command.writes == GitWrites::brought) brought.emplace(git);
       // A hook may change what is committed.

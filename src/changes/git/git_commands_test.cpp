@@ -132,6 +132,20 @@ TEST_F(GitCommandsTest, TakeAChangeToTheRemote) {
   EXPECT_EQ(branches.array()->front().find("stats")->is_null(), true);
 }
 
+TEST_F(GitCommandsTest, PullWhatTheyHavePushed) {
+  repository_.commit();
+  new_remote();
+  for (const auto& [branch, how] : {std::pair("one", Json{{"remote", "origin"}, {"branch", "one"}}),
+                                    std::pair("two", Json())}) {
+    repository_.git({"switch", "-q", "-c", branch});
+    call("git_push", how.object() ? how : Json(JsonObject()));
+    EXPECT_EQ(call("git_pull")["success"], true) << branch;
+  }
+  repository_.git({"switch", "-q", "-c", "three"});
+  call("git_push", {{"remote", "origin"}, {"branch", "three"}, {"setUpstream", false}});
+  EXPECT_THAT(failure("git_pull"), HasSubstr("no tracking information"));
+}
+
 TEST_F(GitCommandsTest, TakeBackAPullThatMeetsAConflict) {
   repository_.write("a", "1\n");
   repository_.commit();
@@ -279,6 +293,7 @@ TEST_F(GitCommandsTest, WorkWhereOnlyAPartIs) {
 
 TEST_F(GitCommandsTest, DiscardAllButWhatWasRemembered) {
   const std::string memory = ".brask/memory/MEMORY.md";
+  repository_.commit();
   const auto changed = [&] { return repository_.git({"diff", "--name-only"}); };
   for (const char* text : {"1", "2"}) {
     for (const std::string& file : {memory, std::string("a")}) repository_.write(file, text);
@@ -289,8 +304,61 @@ TEST_F(GitCommandsTest, DiscardAllButWhatWasRemembered) {
     call("git_reset_files", {{"files", files}});
     EXPECT_EQ(changed(), memory);
   }
+  for (const char* where : {"HEAD", "HEAD~"}) {
+    repository_.write("a", "2");
+    const Json reset = call("git_reset_to_commit", {{"commit", where}, {"mode", "hard"}});
+    EXPECT_EQ(reset["success"], true) << write_json(reset);
+    EXPECT_EQ(read_file(repository_ / memory), "2") << where;
+  }
+  EXPECT_FALSE(std::filesystem::exists(repository_ / "a"));
+  repository_.git({"reset", "-q", "--hard", "ORIG_HEAD"});
+  repository_.write(memory, "2");
+  repository_.write("a", "2");
+  repository_.write("new", "");
+  call("git_reset_files", {{"files", JsonArray{"a", "new"}}});
+  EXPECT_EQ(repository_.git({"status", "--short"}), "M " + memory + "\n?? new");
   call("git_reset_files", {{"files", JsonArray{memory}}});
   EXPECT_EQ(changed(), "");
+}
+
+// Git itself writes over whatever it ignores.
+TEST_F(GitCommandsTest, ReplaceNothingThatOnlyTheUserHas) {
+  repository_.write(".gitignore", "photos/\n.env\nbuilt\n");
+  repository_.commit();
+  const std::string remote = new_remote();
+  repository_.git({"fetch", "-q"});
+  repository_.git({"branch", "-u", "origin/main"});
+  const TestRepository other;
+  other.git({"pull", "-q", remote, "main"});
+  std::filesystem::create_symlink("/nowhere", other / "photos");
+  other.write(".env", "theirs\n");
+  other.write("built", "same\n");
+  other.git({"add", "-f", "."});
+  const std::string theirs = other.commit();
+  other.git({"push", "-q", remote, "HEAD:main", "HEAD:link"});
+
+  repository_.write("photos/1", "dear\n");
+  repository_.write(".env", "mine\n");
+  repository_.write("built", "same\n");
+  const Json onto = {{"rebase", true}}, by_merge = {{"rebase", false}};
+  const std::string lost = "move that away first: .env, photos";
+  for (const Json& how : {by_merge, onto}) {
+    EXPECT_THAT(failure("git_pull", how), HasSubstr(lost));
+  }
+  for (const auto& [command, how] :
+       {std::pair("git_checkout_branch", Json{{"branch", "origin/link"}}),
+        std::pair("git_checkout_branch", Json{{"branch", "link"}}),
+        std::pair("git_create_branch", Json{{"branch", "new"}, {"startPoint", theirs}}),
+        std::pair("git_cherry_pick", Json{{"commit", theirs}}),
+        std::pair("git_reset_to_commit", Json{{"commit", theirs}, {"mode", "hard"}})}) {
+    EXPECT_THAT(failure(command, how), HasSubstr(lost)) << command << write_json(how);
+  }
+  EXPECT_EQ(read_file(repository_ / "photos/1"), "dear\n");
+  EXPECT_EQ(read_file(repository_ / ".env"), "mine\n");
+
+  std::filesystem::rename(repository_ / "photos", repository_ / "saved");
+  std::filesystem::remove(repository_ / ".env");
+  EXPECT_EQ(call("git_checkout_branch", {{"branch", "link"}})["success"], true);
 }
 
 // The user closes the application, and would find half of one branch and half of the other.

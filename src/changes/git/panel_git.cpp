@@ -20,17 +20,19 @@ Output PanelGit::run(std::vector<std::string> arguments, GitOptions options,
   if (options.changes) options.runs = ItsPrograms::all;  // as in the user's own shell
   try {
     // Git prints most paths from the top of the working tree.
-    std::string directory = directory_;
-    if (!options.paths.empty()) {
-      const Output top = run_git(directory_, {"rev-parse", "--show-toplevel"});
-      if (top.status.success()) directory = top.text.substr(0, top.text.find_last_not_of('\n') + 1);
-    }
-    return run_git(directory, std::move(arguments), options);
+    const auto tree = options.paths.empty() ? std::nullopt : tree_around();
+    return run_git(tree ? tree->top.native() : directory_, std::move(arguments), options);
   } catch (const TimedOut&) {
     throw Failure(limit.text);
   } catch (const std::exception& error) {
     throw Failure(std::string("Failed to execute git command: ") + error.what());
   }
+}
+
+std::optional<GitDirectories> PanelGit::tree_around() const {
+  std::error_code error;
+  const auto place = std::filesystem::canonical(directory_, error);
+  return error ? std::nullopt : git_directories(place);
 }
 
 std::string PanelGit::text(const char* failure, std::vector<std::string> arguments,
@@ -87,8 +89,10 @@ bool PanelGit::has_reference(const std::string& name) const {
   return run({"show-ref", "--verify", "--quiet", name}).status.success();
 }
 
-bool PanelGit::is_sparse() const {
-  return run({"config", "--type=bool", "--get", "core.sparseCheckout"}).text == "true\n";
+bool PanelGit::may_be_sparse() const {
+  const auto tree = tree_around();
+  std::error_code error;
+  return tree && std::filesystem::exists(tree->own / "info/sparse-checkout", error);
 }
 
 void PanelGit::check_branch_name(const std::string& name) const {

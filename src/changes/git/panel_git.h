@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "base/failure.h"
+#include "base/git/linked_tree.h"
 #include "base/git/run_git.h"
 #include "base/git/tree_lock.h"
 
@@ -27,6 +28,8 @@ class PanelGit {
   explicit PanelGit(std::string directory) : directory_(std::move(directory)) {}
 
   const std::string& directory() const { return directory_; }
+  // Nothing in a repository without a working tree. Runs no git.
+  std::optional<GitDirectories> tree_around() const;
 
   // Until this is gone, and the last git that changes something has ended. Throws as
   // lock_for_git().
@@ -59,8 +62,8 @@ class PanelGit {
   std::optional<std::string> head() const;
   // By its full name, such as "refs/heads/main".
   bool has_reference(const std::string& name) const;
-  // Whether git leaves out some of the files here.
-  bool is_sparse() const;
+  // Not when git has no rules by which it could leave out some of the files here.
+  bool may_be_sparse() const;
   // Throws when git would never give a branch that name.
   void check_branch_name(const std::string& name) const;
 

@@ -12,10 +12,12 @@
 #include "base/git/worktree_list.h"
 #include "base/log/log.h"
 #include "base/text/fill_in.h"
+#include "base/text/joined.h"
 #include "base/text/trim.h"
 #include "base/time/wall_clock.h"
 #include "changes/git/linked_worktrees.h"
 #include "changes/git/panel_git.h"
+#include "changes/git/written_files.h"
 #include "changes/worktrees/branch_words.h"
 #include "changes/worktrees/project_git.h"
 #include "changes/worktrees/unsaved_work.h"
@@ -344,6 +346,9 @@ std::string ManagedWorktrees::follow_base(RegisteredWorktree& entry, const std::
   if (commit(entry.path, "HEAD") != entry.base_commit || has_changes(entry.path)) {
     return stays("it has changed files there");
   }
+  const Output coming = project_git(entry.path, {"diff-tree", "-r", "-z", "HEAD", now});
+  const auto lost = unknown_in_the_way(entry.path, written_files(coming.text));
+  if (!lost.empty()) return stays("it would lose " + joined(lost, ", "));
   std::vector<std::unique_ptr<SessionHold::Held>> held;
   try {
     held = hold_all(entry.session_ids, &hold);

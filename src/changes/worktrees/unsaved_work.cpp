@@ -50,6 +50,7 @@ bool has_changed_behind_a_mark(const std::string& worktree, const GitOptions& ho
 bool is_made_anew(const fs::path& path) {
   constexpr std::array kKnown = {"node_modules", "__pycache__"};
   std::error_code error;
+  if (fs::is_symlink(path, error)) return true;  // what it leads to stays
   const std::string name = path.filename();
   // What a review has said of the files is no work on them.
   if (name == "reviews" && path.parent_path().filename() == ".brask") return true;

@@ -2,6 +2,7 @@
 
 #include "base/json/first_member.h"
 #include "base/log/log.h"
+#include "changes/worktrees/left_work.h"
 #include "changes/worktrees/project_git.h"
 #include "sessions/records/session_id.h"
 
@@ -60,19 +61,23 @@ Json prune(const Call& call, const std::string& root, ManagedWorktrees& worktree
 }
 
 // The session works there from its next turn on. One that nobody has stored is told by whoever
-// speaks with it.
-void move_session(SessionStore& sessions, const std::string& id,
-                  const SessionExecutionTarget& target) {
+// speaks with it. Gives what to tell the user of the work that it leaves behind.
+std::string move_session(SessionStore& sessions, const std::string& id, const std::string& root,
+                         const SessionExecutionTarget& target) {
   try {
     validate_session_id(id);
   } catch (const Failure&) {
-    return;  // no session of that id is ever stored
+    return "";  // no session of that id is ever stored
   }
-  if (!sessions.find_metadata(id)) return;
+  const auto known = sessions.find_metadata(id);
+  if (!known) return "";
   sessions.change_session(id, {}, [&](SessionMetadata& session) {
     session.execution_target = to_json(target);
     return true;
   });
+  const Json before = known->execution_target.value_or(Json());
+  const std::string left(before["rootPath"].text().value_or(root));
+  return left == target.root_path ? "" : tell_left_work(left);
 }
 
 Json bind_session(const Call& call, const std::string& root, ManagedWorktrees& worktrees,
@@ -87,21 +92,23 @@ Json bind_session(const Call& call, const std::string& root, ManagedWorktrees& w
   if (call.params()["enabled"].boolean().value_or(true)) {
     const CreatedWorktree bound = worktrees.bind(root, session, wish_of(call), hold);
     if (bound.created) announce(call, root);
-    move_session(sessions, session, bound.execution_target);
+    const std::string left = move_session(sessions, session, root, bound.execution_target);
     answer.set("workspacePath", bound.worktree.path);
     answer.set("executionTarget", to_json(bound.execution_target));
     add("workspaceId", bound.worktree.workspace_id);
-    if (!bound.notice.empty()) answer.set("notice", bound.notice);
+    const std::string& notice = bound.notice.empty() ? left : bound.notice;
+    if (!notice.empty()) answer.set("notice", notice);
     return answer;
   }
   const auto retained = worktrees.unbind(root, session, &hold);
   announce(call, root);
   const SessionExecutionTarget target{.root_path = root};
-  move_session(sessions, session, target);
+  const std::string left = move_session(sessions, session, root, target);
   answer.set("workspacePath", root);
   answer.set("executionTarget", to_json(target));
   add("workspaceId", project);
   add("retainedWorktreePath", retained);
+  if (!left.empty()) answer.set("notice", left);
   return answer;
 }
 

@@ -9,7 +9,9 @@
 #include "base/files/json_file.h"
 #include "base/files/read_file.h"
 #include "base/git/test_repository.h"
+#include "changes/worktrees/left_work.h"
 #include "changes/worktrees/project_git.h"
+#include "models/engine_settings.h"
 
 namespace brask {
 namespace {
@@ -176,6 +178,43 @@ TEST_F(WorktreeCommandsTest, KeepWhatIsNowhereElse) {
   EXPECT_EQ(call("worktree_list").array()->size(), 1u);
   const Json registry = read_json_file(files_ / "worktrees/registry.json").value();
   EXPECT_EQ(registry["requestReceipts"], JsonObject());
+}
+
+// Nobody is to look for his work where it isn't.
+TEST_F(WorktreeCommandsTest, TellWhatAChatLeavesBehind) {
+  repository_.write("a", "1");
+  repository_.commit();
+  sessions_.create_session({.workspace_path = repository_.path()}, {.session_id = "s"}, events_);
+  Json state = JsonObject();
+  const auto heard = [&](const std::string& directory) {
+    const std::string text = "s";
+    EngineSettings config;
+    config.workdir = {directory};
+    const KernelPorts ports;
+    const std::filesystem::path own = files_.path();
+    ExtensionMountCtx session{text, own, config, ports};
+    const auto extension = left_work();
+    extension->on_mount(session);
+    extension->restore(state);
+    BeforeTurnCtx turn{text, text, text, text};
+    extension->before_turn(turn);
+    state = extension->state();
+    return turn.extra_context.empty() ? "" : turn.extra_context[0];
+  };
+  const std::string project = repository_.path();
+  EXPECT_EQ(heard(project), "");
+  repository_.write("a", "2");
+  repository_.write("b/c", "2");
+  const Json bound = call("worktree_bind_session", {{"sessionId", "s"}});
+  const std::string notice(bound["notice"].text().value_or("")),
+      tree(*bound["workspacePath"].text());
+  EXPECT_EQ(notice, "2 changed files aren't committed, and aren't here: they are in " + project);
+  EXPECT_EQ(call("worktree_bind_session", {{"sessionId", "s"}}).find("notice"), nullptr);
+  EXPECT_THAT(heard(tree), HasSubstr(notice));
+  EXPECT_EQ(heard(tree), "");
+  const Json off = {{"sessionId", "s"}, {"enabled", false}};
+  EXPECT_EQ(call("worktree_bind_session", off).find("notice"), nullptr);
+  EXPECT_EQ(heard(project), "");
 }
 
 // A stranger's branch comes with hooks of its own, and moves on.

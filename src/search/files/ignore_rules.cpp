@@ -2,12 +2,11 @@
 
 #include <algorithm>
 #include <cerrno>
-#include <cstdlib>
 #include <system_error>
 #include <utility>
 
 #include "base/files/read_file.h"
-#include "base/git/git_setting.h"
+#include "base/git/ignored.h"
 #include "base/git/linked_tree.h"
 #include "search/files/ignore_list.h"
 
@@ -34,23 +33,6 @@ void for_lines(std::string_view text, const auto& each) {
     each(text.substr(0, end));
     text.remove_prefix(std::min(end + 1, text.size()));
   }
-}
-
-path in_home(std::string_view name) {
-  const char* home = std::getenv("HOME");
-  return path(home ? home : "/") / name;
-}
-
-// The ignore file that the user has for all repositories.
-path users_ignore_file() {
-  const char* configured = std::getenv("XDG_CONFIG_HOME");
-  const path settings = (configured && *configured ? path(configured) : in_home(".config")) / "git";
-  path file = settings / "ignore";
-  for (const path& config : {settings / "config", in_home(".gitconfig")}) {
-    const auto chosen = git_setting(config, "core", "excludesfile");
-    if (chosen) file = chosen->starts_with("~/") ? in_home(chosen->substr(2)) : path(*chosen);
-  }
-  return file;
 }
 
 }  // namespace

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/files/drive_answers.h"
+#include "base/git/linked_tree.h"
 
 namespace brask {
 
@@ -17,6 +18,12 @@ bool DirectoryProbe::operator()(const std::string& root) {
 
 WorkspaceInfoDto with_availability(WorkspaceInfoDto record, DirectoryProbe& is_directory) {
   record.is_available = record.has_remote_identity() || is_directory(record.root_path);
+  JsonObject* const worktree = record.worktree ? record.worktree->object() : nullptr;
+  if (worktree && record.is_available && !record.has_remote_identity()) {
+    const auto git = git_directories(record.root_path);
+    worktree->erase("branch");
+    if (const auto branch = git ? git->branch() : std::nullopt) worktree->set("branch", *branch);
+  }
   return record;
 }
 

@@ -22,8 +22,8 @@ class DirectoryProbe {
   std::map<std::string, bool> known_;
 };
 
-// The record as it goes out: `is_available` tells how it is now. Directories on other
-// machines always count as available.
+// The record as it goes out: `is_available` tells how it is now, and `worktree` which branch is
+// checked out. Directories on other machines always count as available.
 WorkspaceInfoDto with_availability(WorkspaceInfoDto record, DirectoryProbe& is_directory);
 std::vector<WorkspaceInfoDto> with_availability(const std::vector<const WorkspaceInfoDto*>& records,
                                                 DirectoryProbe& is_directory);

@@ -193,7 +193,7 @@ WorkspaceInfoDto open_workspace_by_id(WorkspaceStore& store, const std::string& 
   }
   const WorkspaceInfoDto opened = open(store.roots(), update.catalog, id);
   update.commit();
-  return opened;
+  return with_availability(opened, is_directory);
 }
 
 void follow_moved_workspaces(const WorkspaceStore& store) {

@@ -270,6 +270,15 @@ TEST_F(WorkspaceCommandsTest, KnowsTheProjectOfALinkedWorktree) {
   EXPECT_EQ(project->root_path, repository.path());
   EXPECT_EQ(Json(project->id), opened["worktree"]["mainWorkspaceId"]);
   EXPECT_EQ(daemon_.call("get_opened_workspaces").array()->size(), 1U);
+
+  // The user changes it without us.
+  repository.git({"-C", tree, "switch", "-q", "-c", "topic/new"});
+  for (const Json& now : {daemon_.call("get_opened_workspaces").array()->front(),
+                          daemon_.call("open_workspace", {{"workspaceId", opened["id"]}})}) {
+    EXPECT_EQ(now["worktree"]["branch"], "topic/new");
+  }
+  repository.git({"-C", tree, "switch", "-q", "--detach"});
+  EXPECT_EQ(daemon_.call("get_current_workspace")["worktree"].find("branch"), nullptr);
 }
 
 TEST_F(WorkspaceCommandsTest, PreparesWhereTheDataOfAnOpenedWorkspaceGo) {

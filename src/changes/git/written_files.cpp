@@ -1,0 +1,67 @@
+#include "changes/git/written_files.h"
+
+#include "base/containers/add_once.h"
+#include "base/files/read_file.h"
+#include "base/git/raw_change.h"
+#include "base/git/run_git.h"
+#include "base/text/utf8.h"
+
+namespace brask {
+
+namespace {
+
+namespace fs = std::filesystem;
+
+fs::file_type type_of(const fs::path& path) {
+  std::error_code error;
+  return fs::symlink_status(path, error).type();
+}
+
+}  // namespace
+
+std::vector<WrittenFile> written_files(std::string_view differences) {
+  std::vector<WrittenFile> files;
+  for (const RawChange& it : raw_changes(differences)) {
+    if (it.mode == "160000") continue;
+    files.push_back({std::string(it.path), it.old_mode == RawChange::kNone,
+                     it.mode == RawChange::kNone, std::string(it.id)});
+  }
+  return files;
+}
+
+std::string coming_text(const std::string& top, const WrittenFile& file) {
+  return git_bytes(top, {"cat-file", "--filters", "--path=" + file.path, file.id},
+                   {.runs = ItsPrograms::filters});
+}
+
+std::optional<std::string> text_at(const fs::path& path) {
+  const auto type = type_of(path);
+  if (type == fs::file_type::symlink) return fs::read_symlink(path);
+  return type == fs::file_type::regular ? read_file(path) : std::nullopt;
+}
+
+std::vector<std::string> unknown_in_the_way(const std::string& top,
+                                            const std::vector<WrittenFile>& files) {
+  const fs::path root = top;
+  const auto is_unknown = [&](const fs::path& path) {
+    return !git_bytes(top, {"ls-files", "--others"}, {.paths = {path}}).empty();
+  };
+  std::vector<std::string> names;
+  for (const WrittenFile& file : files) {
+    if (!file.is_new) continue;
+    // A file may also stand where git needs a directory, and the other way round.
+    for (fs::path at = file.path; !at.empty(); at = at.parent_path()) {
+      const auto type = type_of(root / at);
+      if (type == fs::file_type::not_found) continue;
+      const bool is_itself = at == file.path;
+      if (type == fs::file_type::directory && !is_itself) break;
+      if (is_unknown(at) && !(is_itself && text_at(root / at) == coming_text(top, file))) {
+        add_once(names, to_utf8(at.native()));
+      }
+      break;
+    }
+  }
+  return names;
+}
+
+}  // namespace brask

@@ -47,6 +47,18 @@ TEST(CaptureWorkspace, TellsWhyThereIsNone) {
             "bare_repository");
 }
 
+TEST(CaptureWorkspace, WritesAnewWhatAPowerCutHasEmptied) {
+  const TestRepository work;
+  const TemporaryDirectory data;
+  work.write("a", "never committed");
+  const auto before = capture_workspace(work.path(), data.path(), "s", "1-before");
+  const fs::path object = object_file(*before.store, before.files.at(0).blob_oid.value());
+  fs::permissions(object, fs::perms::owner_all);
+  fs::resize_file(object, 0);
+  const auto after = capture_workspace(work.path(), data.path(), "s", "2-before");
+  EXPECT_EQ(text_of("a", after), "never committed");
+}
+
 TEST(CaptureWorkspace, KeepsWhatFitsAndSaysWhatDoesNot) {
   const TestRepository work;
   const TemporaryDirectory data;

@@ -104,6 +104,18 @@ TEST(CaptureWorkspace, KeepsWhatFitsAndSaysWhatDoesNot) {
   EXPECT_EQ(git_in(*some.store, {"for-each-ref"}), "");
 }
 
+TEST(CaptureWorkspace, LeavesOutOnlyTheFolderThatIsTooLarge) {
+  const TestRepository work;
+  const TemporaryDirectory data;
+  // The names sort in another way with a slash behind them.
+  for (const char* file : {"new/a", "new/in/b", "new-too/a"}) work.write(file, "one");
+  for (int i = 0; i < 10; ++i) work.write("large/" + std::to_string(i), "new");
+  const auto some = capture_workspace(work.path(), data.path(), "s", "1-before", {.files = 5});
+  EXPECT_EQ(files_of(some), "new-too/a\0new/a\0new/in/b\0"s);
+  ASSERT_EQ(some.omissions.size(), 1);
+  EXPECT_EQ(some.omissions[0].path, "large");
+}
+
 TEST(CaptureWorkspace, NamesWhatNoCheckpointWouldHave) {
   const TestRepository work;
   for (const char* file : {"clean", "large", "small"}) work.write(file, "one");

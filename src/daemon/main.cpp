@@ -12,6 +12,7 @@
 
 #include "base/async/task.h"
 #include "base/files/replace_file.h"
+#include "base/git/crash_remains.h"
 #include "base/log/log.h"
 #include "base/process/stop_signals.h"
 #include "base/process/tools.h"
@@ -24,6 +25,7 @@
 #include "daemon/spare_memory.h"
 #include "settings/half_written_records.h"
 #include "settings/missing_home.h"
+#include "settings/workspace_directories.h"
 #include "workspaces/catalog/opened_workspaces.h"
 
 namespace brask {
@@ -97,7 +99,10 @@ int run_daemon(bool memory_upkeep) {
              remove_unfinished_files(directory);
            }
            services.sessions.finish_deletions();
-           follow_moved_workspaces(services.workspaces);
+           visit_workspaces(services.workspaces, [roots](const std::string& place) {
+             follow_project(roots, place, place);  // links may lead elsewhere today
+             remove_crash_remains(place);
+           });
          });
        }});
   // The user's shell may take seconds for the answer, and the first turn needs it.

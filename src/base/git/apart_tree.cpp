@@ -337,8 +337,11 @@ void set_apart(const fs::path& top) {
   const Descriptor file(::open(common.c_str(), O_WRONLY | O_CLOEXEC));
   // In place, since others lock this file. Who reads only its former length gets the former path.
   const std::string own_common = at.apart.lexically_relative(at.own).native() + "\n";
-  if (!file || ::pwrite(file.get(), own_common.data(), own_common.size(), 0) !=
-                   static_cast<ssize_t>(own_common.size())) {
+  // With an empty one after a power cut git would refuse the whole repository.
+  if (!file ||
+      ::pwrite(file.get(), own_common.data(), own_common.size(), 0) !=
+          static_cast<ssize_t>(own_common.size()) ||
+      ::fsync(file.get()) != 0) {
     throw std::system_error(errno, std::generic_category(), "Can't write " + common.string());
   }
   hide_links(at);

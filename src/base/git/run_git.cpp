@@ -258,6 +258,7 @@ Command git_command(std::string directory, std::vector<std::string> arguments,
       all.insert(all.end(), {"-c", name + "=" + value});
     }
   }
+  if (options.lasts) all.insert(all.end(), {"-c", "core.fsync=all"});
   if (!may_be_bare(directory)) all.insert(all.end(), {"-c", "safe.bareRepository=explicit"});
   all.insert(all.end(), std::move_iterator(arguments.begin()), std::move_iterator(arguments.end()));
   if (!options.paths.empty()) all.push_back("--");

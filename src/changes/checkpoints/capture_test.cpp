@@ -47,6 +47,18 @@ TEST(CaptureWorkspace, TellsWhyThereIsNone) {
             "bare_repository");
 }
 
+TEST(CaptureWorkspace, WritesAnewWhatAPowerCutHasEmptied) {
+  const TestRepository work;
+  const TemporaryDirectory data;
+  work.write("a", "never committed");
+  const auto before = capture_workspace(work.path(), data.path(), "s", "1-before");
+  const fs::path object = object_file(*before.store, before.files.at(0).blob_oid.value());
+  fs::permissions(object, fs::perms::owner_all);
+  fs::resize_file(object, 0);
+  const auto after = capture_workspace(work.path(), data.path(), "s", "2-before");
+  EXPECT_EQ(text_of("a", after), "never committed");
+}
+
 TEST(CaptureWorkspace, KeepsWhatFitsAndSaysWhatDoesNot) {
   const TestRepository work;
   const TemporaryDirectory data;
@@ -90,6 +102,18 @@ TEST(CaptureWorkspace, KeepsWhatFitsAndSaysWhatDoesNot) {
 
   release_snapshots({empty, some});
   EXPECT_EQ(git_in(*some.store, {"for-each-ref"}), "");
+}
+
+TEST(CaptureWorkspace, LeavesOutOnlyTheFolderThatIsTooLarge) {
+  const TestRepository work;
+  const TemporaryDirectory data;
+  // The names sort in another way with a slash behind them.
+  for (const char* file : {"new/a", "new/in/b", "new-too/a"}) work.write(file, "one");
+  for (int i = 0; i < 10; ++i) work.write("large/" + std::to_string(i), "new");
+  const auto some = capture_workspace(work.path(), data.path(), "s", "1-before", {.files = 5});
+  EXPECT_EQ(files_of(some), "new-too/a\0new/a\0new/in/b\0"s);
+  ASSERT_EQ(some.omissions.size(), 1);
+  EXPECT_EQ(some.omissions[0].path, "large");
 }
 
 TEST(CaptureWorkspace, NamesWhatNoCheckpointWouldHave) {

@@ -2,11 +2,13 @@
 
 #include <algorithm>
 #include <limits>
+#include <utility>
 
 #include "base/async/cancel.h"
 #include "base/files/is_within.h"
 #include "base/git/apart_tree.h"
 #include "base/git/linked_tree.h"
+#include "base/git/run_git.h"
 #include "base/log/log.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
@@ -24,6 +26,13 @@ constexpr auto kNextTry = std::chrono::seconds(1);
 // Where one beside a tool takes longer, those after the tools may take a tenth of the time.
 constexpr auto kShortWait = std::chrono::milliseconds(300);
 constexpr int kMostOfTime = 10;
+
+// In a copied project git reads each file anew, every time it is asked, until it may note that they
+// are as committed. It locks the index for a moment then, so nobody else lets it.
+void let_note_files(const std::filesystem::path& root) {
+  run_git(root, {"status", "--porcelain", "--untracked-files=no"},
+          {.changes = true, .may_fetch = false});
+}
 
 }  // namespace
 
@@ -64,9 +73,12 @@ std::optional<std::string> DaemonCheckpointPort::capture_boundary(const std::str
   *after_tool_.lock() = {};
   std::string fault = "it took too long";
   std::optional<std::string> id;
+  const auto begin = Clock::now();
   takes_too_long_ = !within(takes_too_long_ ? kNextTry : kLongestCapture, [&] {
     try {
       id = checkpoints_.create(moment, root_).checkpoint_id;
+      const bool is_slow = Clock::now() - begin > kNextTry;
+      if (is_slow && !std::exchange(has_files_noted_, true)) let_note_files(root_);
     } catch (const std::exception& failure) {
       fault = failure.what();
     }

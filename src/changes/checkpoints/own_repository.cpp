@@ -10,10 +10,12 @@
 #include <system_error>
 
 #include "base/async/descriptor.h"
+#include "base/async/fair_guarded.h"
 #include "base/crypto/random.h"
 #include "base/files/private_directory.h"
 #include "base/files/read_file.h"
 #include "base/files/replace_file.h"
+#include "base/git/crash_remains.h"
 #include "base/git/git_error.h"
 #include "base/log/log.h"
 #include "base/text/lines.h"
@@ -115,6 +117,21 @@ void erase_forgotten(const fs::path& repository) {
   for (const fs::path& list : lists) fs::remove(list);
 }
 
+// Once in the life of a process, before it writes there for the first time: there may have been a
+// power cut since the last one.
+void remove_empty_objects(const fs::path& repository) {
+  static FairGuarded<std::set<fs::path>> looked_at;
+  const auto known = looked_at.lock();
+  if (!known->insert(repository).second) return;
+  remove_empty_files(repository / "refs");
+  std::error_code error;
+  for (fs::directory_iterator it(repository / "objects", error), end; !error && it != end;
+       it.increment(error)) {
+    // In "pack" files may be empty that say something by their names.
+    if (it->path().filename().native().size() == 2) remove_empty_files(it->path());
+  }
+}
+
 constexpr const char* kReserve = "reserve";
 constexpr std::uint64_t kReservedBytes = 8 << 20;
 
@@ -133,6 +150,7 @@ void keep_reserve(const fs::path& repository) {
 fs::path own_repository(const fs::path& directory, const std::string& format) {
   const fs::path repository = directory / (format + kGit);
   if (is_whole(repository)) {
+    remove_empty_objects(repository);
     keep_reserve(repository);
     return repository;
   }
@@ -219,7 +237,9 @@ std::string git_in(const std::string& place, std::vector<std::string> arguments,
     all.insert(all.end(), {"-c", "core.logAllRefUpdates=false", "--git-dir=" + place});
   }
   all.insert(all.end(), arguments.begin(), arguments.end());
-  return git_bytes(place, std::move(all), options);
+  GitOptions lasting = options;
+  lasting.lasts = options.changes;
+  return git_bytes(place, std::move(all), lasting);
 }
 
 Blobs::Blobs(const std::string& place, const std::vector<std::string>& ids,

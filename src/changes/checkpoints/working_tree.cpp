@@ -4,8 +4,10 @@
 #include <sys/stat.h>
 
 #include <algorithm>
+#include <iterator>
 #include <map>
 #include <string_view>
+#include <utility>
 
 #include "base/async/descriptor.h"
 #include "base/text/utf8.h"
@@ -47,24 +49,26 @@ std::optional<Change> parse_change(std::string_view record) {
   return change;
 }
 
-// The files in untracked directories. Nothing when there are too many.
-std::optional<std::vector<Change>> look_into(const std::filesystem::path& directory,
-                                             std::vector<std::string> directories, std::size_t most,
-                                             GitOptions options) {
-  options.paths = std::move(directories);
+// What is in untracked directories, by their paths with a slash at the end. Nothing when that is
+// more than fits in any checkpoint.
+std::map<std::string, std::vector<Change>> look_into(const std::filesystem::path& directory,
+                                                     const std::vector<std::string>& directories,
+                                                     GitOptions options) {
+  std::map<std::string, std::vector<Change>> folders;
+  for (const std::string& path : directories) folders[path + "/"];
+  options.paths = directories;
   options.output = kLongestList;
-  std::vector<Change> files;
   std::string text;
   try {
     text = git_bytes(directory, {"ls-files", "-z", "--others", "--exclude-standard"}, options);
   } catch (const Failure&) {
-    return std::nullopt;  // more than fits in any checkpoint
+    return {};
   }
   for (const std::string_view path : split_records(text)) {
-    if (files.size() == most) return std::nullopt;
-    files.push_back(untracked(path));
+    const auto folder = folders.upper_bound(std::string(path));
+    if (folder != folders.begin()) std::prev(folder)->second.push_back(untracked(path));
   }
-  return files;
+  return folders;
 }
 
 }  // namespace
@@ -115,16 +119,21 @@ WorkingTreeStatus working_tree_status(const std::filesystem::path& directory,
     }
   }
   if (!status.head) status.branch.reset();
-  std::optional<std::vector<Change>> files;
   if (!directories.empty() && untracked_files <= most_untracked) {
-    files = look_into(directory, directories, most_untracked - untracked_files, options);
-  }
-  if (files) {
-    for (Change& file : *files) add(std::move(file));
-  } else {
-    for (std::string& path : directories) {
-      add({.path = std::move(path), .untracked = true, .is_directory = true});
+    auto folders = look_into(directory, directories, options);
+    std::vector<std::pair<const std::string, std::vector<Change>>*> by_size;
+    for (auto& it : folders) by_size.push_back(&it);
+    std::ranges::stable_sort(by_size, {}, [](const auto* it) { return it->second.size(); });
+    // A large one leaves the others their room.
+    for (auto* it : by_size) {
+      untracked_files += it->second.size();
+      if (untracked_files > most_untracked) break;
+      std::erase(directories, it->first.substr(0, it->first.size() - 1));
+      for (Change& file : it->second) add(std::move(file));
     }
+  }
+  for (std::string& path : directories) {
+    add({.path = std::move(path), .untracked = true, .is_directory = true});
   }
   for (auto& [path, change] : changes) status.changes.push_back(std::move(change));
   return status;

@@ -29,8 +29,8 @@ struct WorkingTreeStatus {
   std::vector<std::string> ignored_directories;
 };
 
-// `directory` is the root of the tree. Untracked directories are looked into as long as there are
-// no more than `most_untracked` files in them. Throws GitError.
+// `directory` is the root of the tree. Untracked directories are looked into, small ones first, as
+// long as there are no more than `most_untracked` files in them. Throws GitError.
 WorkingTreeStatus working_tree_status(const std::filesystem::path& directory,
                                       std::size_t most_untracked, const GitOptions& options = {});
 

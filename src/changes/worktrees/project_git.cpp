@@ -5,6 +5,7 @@
 #include "base/async/cancel.h"
 #include "base/files/canonical_text.h"
 #include "base/git/apart_tree.h"
+#include "base/git/crash_remains.h"
 #include "base/git/git_error.h"
 #include "base/json/json.h"
 #include "base/log/log.h"
@@ -79,6 +80,7 @@ void keep_apart(const std::string& worktree) {
 std::optional<std::string> add_worktree(const std::string& root, const std::string& path,
                                         const std::string& revision,
                                         const std::optional<std::string>& new_branch) {
+  remove_crash_remains(root);
   const bool was_there = !is_missing(path);
   const bool had_branch = new_branch && branch_exists(root, *new_branch);
   std::vector<std::string> arguments = {"-c", "core.hooksPath=" + own_hooks(root), "worktree",

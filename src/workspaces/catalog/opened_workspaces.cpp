@@ -196,14 +196,14 @@ WorkspaceInfoDto open_workspace_by_id(WorkspaceStore& store, const std::string& 
   return with_availability(opened, is_directory);
 }
 
-void follow_moved_workspaces(const WorkspaceStore& store) {
+void visit_workspaces(const WorkspaceStore& store, std::function<void(const std::string&)> visit) {
   std::vector<std::string> places;
   const auto catalog = store.catalog_snapshot();
   for (const auto& [id, record] : catalog->workspaces) {
     if (!record.has_remote_identity()) places.push_back(record.root_path);
   }
-  spawn([roots = store.roots(), places = std::move(places)] {
-    for (const std::string& place : places) follow_project(roots, place, place);
+  spawn([visit = std::move(visit), places = std::move(places)] {
+    for (const std::string& place : places) visit(place);
   }).abandon();
 }
 

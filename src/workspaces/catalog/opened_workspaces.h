@@ -3,6 +3,7 @@
 #pragma once
 
 #include <filesystem>
+#include <functional>
 #include <optional>
 #include <string>
 #include <vector>
@@ -22,9 +23,9 @@ WorkspaceInfoDto open_workspace_by_id(WorkspaceStore& store, const std::string& 
 void list_renamed_project(WorkspaceStore& store, const std::string& before,
                           const std::filesystem::path& now);
 
-// Brings the data of all workspaces to where links lead from their directories today. That goes on
-// behind the caller's back, since a disk may not answer.
-void follow_moved_workspaces(const WorkspaceStore& store);
+// Goes to the directories of all workspaces on this machine, behind the caller's back: a disk may
+// not answer.
+void visit_workspaces(const WorkspaceStore& store, std::function<void(const std::string&)> visit);
 
 // Closes the current workspace when no id is given.
 void close_workspace(WorkspaceStore& store, const std::optional<std::string>& id);

@@ -1,0 +1,145 @@
+#include "base/git/crash_remains.h"
+
+#include <algorithm>
+#include <functional>
+#include <string>
+#include <system_error>
+#include <vector>
+
+#include "base/async/wait.h"
+#include "base/files/change_time.h"
+#include "base/files/is_within.h"
+#include "base/files/own_place.h"
+#include "base/files/read_file.h"
+#include "base/files/replace_file.h"
+#include "base/git/linked_tree.h"
+#include "base/log/log.h"
+#include "base/text/trim.h"
+#include "base/time/wall_clock.h"
+
+namespace brask {
+
+namespace {
+
+namespace fs = std::filesystem;
+
+std::vector<fs::path> entries_in(const fs::path& directory) {
+  std::vector<fs::path> entries;
+  std::error_code error;
+  for (fs::directory_iterator at(directory, error), end; !error && at != end; at.increment(error)) {
+    entries.push_back(at->path());
+  }
+  return entries;
+}
+
+void visit_files(const fs::path& directory, const std::function<void(const fs::path&)>& visit) {
+  for (const fs::path& entry : entries_in(directory)) {
+    std::error_code error;
+    const fs::file_type type = fs::symlink_status(entry, error).type();
+    if (type == fs::file_type::directory) visit_files(entry, visit);
+    if (type == fs::file_type::regular) visit(entry);
+  }
+}
+
+// Whether git runs in one of the working trees of a repository, whoever has started it.
+bool is_git_at_work(const fs::path& shared) {
+  std::vector<fs::path> places = linked_trees(shared);
+  places.push_back(shared);
+  if (const auto first = first_tree(shared)) places.push_back(*first);
+  return std::ranges::any_of(entries_in("/proc"), [&](const fs::path& process) {
+    if (trim(readable_file(process / "comm").value_or("")) != "git") return false;
+    std::error_code error;
+    const fs::path at = fs::read_symlink(process / "cwd", error);
+    return !error &&
+           std::ranges::any_of(places, [&](const fs::path& it) { return is_within(at, it); });
+  });
+}
+
+// Whether nobody is left who could go on with what is at a path.
+bool is_abandoned(const fs::path& shared, const fs::path& path, Duration age) {
+  const std::uint64_t changed = change_time(path);
+  if (changed == 0 || is_git_at_work(shared)) return false;
+  const auto seen =
+      std::chrono::milliseconds(unix_milliseconds() - static_cast<std::int64_t>(changed));
+  sleep_for(std::min<Duration>(age, age - seen));  // somebody may have set the clock back
+  return change_time(path) == changed && !is_git_at_work(shared);
+}
+
+// Until it knows the commit of a new tree git writes zeros, and no file yet.
+bool has_files(const fs::path& tree) {
+  return fs::exists(tree / "index") ||
+         readable_file(tree / "HEAD").value_or("").find_first_not_of("0\n") != std::string::npos;
+}
+
+void mend_tree(const fs::path& shared, const fs::path& tree, Duration age) {
+  const fs::path common = tree / "commondir";
+  const bool was_made = has_files(tree);
+  if ((was_made && !readable_file(common).value_or("").empty()) ||
+      !is_abandoned(shared, tree, age)) {
+    return;
+  }
+  log_warning("git", "Git was stopped while it made " + tree.string());
+  if (was_made) {
+    const fs::path apart = shared / kApart / tree.filename();
+    replace_file(common, fs::exists(apart) ? apart.lexically_relative(tree).native() + "\n"
+                                           : std::string("../..\n"));
+    return;
+  }
+  const fs::path mark(trim(readable_file(tree / "gitdir").value_or("")));
+  if (readable_file(mark) == "gitdir: " + tree.native() + "\n") {
+    fs::remove(mark);
+    std::error_code is_in_use;
+    fs::remove(mark.parent_path(), is_in_use);
+  }
+  fs::remove_all(tree);
+}
+
+void remove_locks(const fs::path& shared, Duration age) {
+  std::vector<fs::path> locks = {shared / "packed-refs.lock", shared / "refs/stash.lock"};
+  for (const char* ours : {"refs/heads/brask", "refs/heads/brask-work"}) {
+    visit_files(own_place(shared, ours), [&](const fs::path& file) {
+      if (file.extension() == ".lock") locks.push_back(file);
+    });
+  }
+  for (const fs::path& apart : entries_in(own_place(shared, kApart))) {
+    locks.push_back(apart / "refs/stash.lock");
+    for (const char* name : {"index.lock", "HEAD.lock"}) {
+      locks.push_back(own_place(shared, "worktrees" / apart.filename()) / name);
+    }
+  }
+  for (const fs::path& lock : locks) {
+    if (!is_abandoned(shared, lock, age)) continue;
+    log_warning("git", "Nobody holds " + lock.string() + " any more");
+    fs::remove(lock);
+  }
+}
+
+}  // namespace
+
+void remove_empty_files(const fs::path& directory) {
+  visit_files(directory, [](const fs::path& file) {
+    const bool is_being_written =
+        file.extension() == ".lock" || file.filename().native().starts_with("tmp_");
+    std::error_code error;
+    if (!is_being_written && fs::file_size(file, error) == 0 && !error && fs::remove(file, error)) {
+      log_warning("git", "A power cut has left nothing of " + file.string());
+    }
+  });
+}
+
+void remove_crash_remains(const fs::path& inside, Duration age) try {
+  std::error_code error;
+  const fs::path place = fs::canonical(inside, error);
+  const auto git = error ? std::nullopt : git_directories(place);
+  if (!git) return;
+  const fs::path shared = fs::canonical(git->shared);
+  remove_empty_files(own_place(shared, "refs/brask"));
+  for (const fs::path& tree : entries_in(own_place(shared, "worktrees"))) {
+    if (fs::is_directory(fs::symlink_status(tree))) mend_tree(shared, tree, age);
+  }
+  remove_locks(shared, age);
+} catch (const std::exception& failure) {
+  log_warning("git", "Git may refuse " + inside.string() + ": " + failure.what());
+}
+
+}  // namespace brask

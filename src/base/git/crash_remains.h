@@ -1,0 +1,23 @@
+// What a power cut, or the end of all programs at once, leaves in a repository in mid-work. Git
+// never removes it, and refuses something there from then on, such as every "git fetch".
+#pragma once
+
+#include <chrono>
+#include <filesystem>
+
+#include "base/async/deadline.h"
+
+namespace brask {
+
+// Removes such things from the repository around a directory: references of checkpoints without a
+// text, working trees that git has never finished, and locks on the stash, on branches that we have
+// made and in trees that are set apart. Nothing goes while git is at work there, or before it is as
+// old as that: who writes a reference without git needs a moment, too. Never fails.
+void remove_crash_remains(const std::filesystem::path& inside,
+                          Duration age = std::chrono::seconds(10));
+
+// Removes the files without a text below a directory: git takes an empty object for whole, and
+// never writes it anew. Leaves those that git is about to write, and follows no links. Never fails.
+void remove_empty_files(const std::filesystem::path& directory);
+
+}  // namespace brask

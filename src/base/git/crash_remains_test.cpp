@@ -1,0 +1,86 @@
+#include "base/git/crash_remains.h"
+
+#include <gtest/gtest.h>
+
+#include "base/async/task.h"
+#include "base/git/apart_tree.h"
+#include "base/git/test_repository.h"
+
+namespace brask {
+namespace {
+
+namespace fs = std::filesystem;
+
+// What git wrote in a repository, and whether it went well.
+std::pair<bool, std::string> say(const TestRepository& work, const std::string& line) {
+  const Output output =
+      run({.program = "sh", .arguments = {"-c", line}, .directory = work.path().native()});
+  return {output.status.success(), output.text + output.errors};
+}
+
+TEST(CrashRemains, GoAndGitWorksAgain) {
+  const TestRepository work;
+  work.write("a", "1");
+  work.commit();
+  const fs::path tree = work.path().parent_path() / "wt-1", other = tree.parent_path() / "wt-2";
+  for (const fs::path& it : {tree, other}) {
+    work.git({"worktree", "add", "-q", "-b", "brask/" + it.filename().string(), it});
+    set_apart(it);
+  }
+  const std::string zeros(40, '0');
+  struct Case {
+    std::string left;     // by whoever was stopped
+    std::string refused;  // by git until it has gone
+  };
+  const Case cases[] = {
+      {": > .git/refs/brask/checkpoints/a/b", "git fetch -q . main"},
+      {": > .git/refs/stash.lock", "echo 2 > a && git stash -q && git stash pop -q"},
+      {": > .git/packed-refs.lock", "git pack-refs --all"},
+      {"mkdir -p .git/refs/heads/brask && : > .git/refs/heads/brask/wt-1.lock",
+       "git -C ../wt-1 -c user.name=A -c user.email=a@b commit -q --allow-empty -m More"},
+      {": > .git/worktrees/wt-1/index.lock", "git -C ../wt-1 add a"},
+      // A power cut, soon after the tree was made.
+      {": > .git/worktrees/wt-1/commondir", "git fetch -q . main && git -C ../wt-1 status -s"},
+      // Git was killed while it made one.
+      {"mkdir .git/worktrees/wt-3 ../wt-3 && cd .git/worktrees/wt-3 && : > commondir && echo " +
+           zeros + " > HEAD && echo $PWD/../../../../wt-3/.git > gitdir",
+       "git fetch -q . main && git worktree add -q ../wt-3"},
+  };
+  fs::create_directories(work / ".git/refs/brask/checkpoints/a");
+  for (const auto& [left, refused] : cases) {
+    SCOPED_TRACE(left);
+    ASSERT_TRUE(say(work, left).first);
+    EXPECT_FALSE(say(work, refused).first);
+    remove_crash_remains(work.path(), {});
+    EXPECT_EQ(say(work, refused), std::pair(true, std::string()));
+  }
+  // Each is still set apart, with what it had.
+  EXPECT_EQ(say(work, "git -C ../wt-2 status -s; git -C ../wt-1 rev-parse --git-common-dir").second,
+            (work / ".git/brask-apart/wt-1").native() + "\n");
+}
+
+TEST(CrashRemains, LeavesWhatGitIsAtWorkOn) {
+  const TestRepository work;
+  work.write("a", "1");
+  work.commit();
+  work.git({"worktree", "add", "-q", "../wt-1"});
+  set_apart(work.path().parent_path() / "wt-1");
+  const fs::path lock = work / ".git/worktrees/wt-1/index.lock";
+  work.write("../go", "");
+  // The editor for the message is open as long as that file is there.
+  auto committing = spawn([&] {
+    return say(work,
+               "cd ../wt-1 && echo 2 > a && "
+               "GIT_EDITOR='while [ -e ../go ]; do sleep 0.01; done; echo More >' "
+               "git -c user.name=A -c user.email=a@b commit -q a");
+  });
+  while (!fs::exists(lock)) sleep_for(std::chrono::milliseconds(10));
+  remove_crash_remains(work.path(), {});
+  EXPECT_TRUE(fs::exists(lock));
+  fs::remove(work / "../go");
+  EXPECT_EQ(committing.join(), std::pair(true, std::string()));
+  EXPECT_EQ(work.git({"log", "-1", "--format=%s", "wt-1"}), "More");
+}
+
+}  // namespace
+}  // namespace brask

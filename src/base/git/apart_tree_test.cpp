@@ -95,6 +95,12 @@ TEST(UnpackedRepository, PassesForNoTreeOfTheUsers) {
     EXPECT_FALSE(works_in(toy)) << own;
     fs::remove(toy / ".git");
   }
+  const TestRepository other;
+  other.commit();
+  EXPECT_TRUE(works_in(other.path()));
+  fs::remove(other / ".git/index");
+  fs::create_symlink(shop / ".git/index", other / ".git/index");
+  EXPECT_FALSE(works_in(other.path()));
   EXPECT_TRUE(works_in(tree));
   // The user has moved one, or keeps a repository elsewhere.
   fs::rename(tree, files / "moved");

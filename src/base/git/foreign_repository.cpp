@@ -46,7 +46,10 @@ void refuse_foreign_repository(const GitDirectories& git) {
   const bool is_inside = is_within(own, shared) || is_within(shared, own);
   const auto tree = own == git.top / ".git" ? git.top : tree_of(own);
   const bool is_others = tree && *tree != git.top && !holds_one_thing(*tree);
-  if (is_inside && !is_others) return;
+  // Each commit would replace what the user has staged there.
+  const fs::path index = fs::weakly_canonical(own / "index", error).parent_path();
+  const bool has_others_index = index != own && fs::exists(index / "HEAD", error);
+  if (is_inside && !is_others && !has_others_index) return;
   throw Failure(git.top.string() + " is no working tree of the repository that it names");
 }
 

@@ -9,7 +9,8 @@
 
 namespace brask {
 
-// Throws Failure where a ".git" leads to a repository that has its working tree elsewhere.
+// Throws Failure where a ".git" leads to a repository that has its working tree elsewhere, or to
+// what another one has staged.
 void refuse_foreign_repository(const GitDirectories& git);
 
 // Whether a reference of ours, such as "refs/brask/a", and its log would lie in the repository that

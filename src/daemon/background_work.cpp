@@ -103,10 +103,12 @@ BackgroundWork::BackgroundWork(Services& services)
               services.events) {
   services.worker_worktrees.without_others = std::bind_front(&OwnWork::take_out_others, &own_work);
   services.worker_worktrees.pushed_to = std::bind_front(pushed_to, std::cref(services.sessions));
-  services.session_parts.extensions.push_back([this, &sessions = services.sessions] {
-    return job_tools(jobs, [&sessions = sessions](const std::filesystem::path& workspace,
-                                                  const std::string& session) {
-      return job_caller(sessions, canonical_root(workspace.native()).value_or(workspace), session);
+  services.session_parts.extensions.push_back([this, &sessions = services.sessions,
+                                               &models = services.models] {
+    return job_tools(jobs, [&sessions = sessions, &models](const std::filesystem::path& workspace,
+                                                           const std::string& session) {
+      return job_caller(sessions, models, canonical_root(workspace.native()).value_or(workspace),
+                        session);
     });
   });
   // When the session is gone nobody knows its machine, and before that a turn may start something.

@@ -45,7 +45,7 @@ AgentTools agent_tools(Services& services, BackgroundWork& work, ChiefServices& 
       {memory_family(services.workspaces, services.memory), others},
       {chief_glance_family(chief.desk), sessions},
       {chief_family(chief.desk), all},
-      {job_family(services.sessions, work.jobs), others},
+      {job_family(services.sessions, services.models, work.jobs), others},
       {browser_family(desktop.browsers), all},
       {spark_family(spark_access(sparks)), all}};
   const auto tools_for = [&](Callers callers) {

@@ -6,6 +6,7 @@
 #include "base/text/filled.h"
 #include "base/text/utf8.h"
 #include "chat/live/delivery_target.h"
+#include "orchestration/local_missions.h"
 #include "orchestration/tool_families.h"
 #include "orchestration/workspace_scope.h"
 #include "work/chief/chief_requests.h"
@@ -50,15 +51,6 @@ std::optional<std::string> run_of(const ToolCaller& caller) {
   constexpr std::string_view kWorker = "brask-worker-";
   if (!caller.session || !caller.session->starts_with(kWorker)) return std::nullopt;
   return caller.session->substr(kWorker.size());
-}
-
-// Whether the order comes from a chat whose model is on this machine.
-bool is_for_here(ChiefStore& store, const std::string& mission) {
-  const auto is_here = [](const WorkerMandate& it) { return it.wish.hearers().are_here_only(); };
-  const auto mandate = store.read(ledger::delegation_mandate, mission);
-  return (mandate && is_here(*mandate)) ||
-         std::ranges::any_of(store.read(ledger::list_workers_for_mission, mission), is_here,
-                             &WorkerRunRecord::mandate);
 }
 
 // Leaves out alerts and threads with the words of such an order: they also have its id, or that of

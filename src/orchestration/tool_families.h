@@ -4,6 +4,7 @@
 
 #include "desktop/browsers/fingerprint_browsers.h"
 #include "memory/memory_engine.h"
+#include "models/catalog/model_catalog.h"
 #include "orchestration/server_tool.h"
 #include "sessions/store/session_store.h"
 #include "work/chief/chief_desk.h"
@@ -28,12 +29,13 @@ ToolFamily memory_family(const WorkspaceStore& workspaces, MemoryEngine& memory)
 ToolFamily chief_family(const ChiefDesk& desk);
 ToolFamily chief_glance_family(const ChiefDesk& desk);
 // An agent stops only the jobs of his session and of where he may work, and has only sessions there
-// prompted. The other jobs he can look at.
-ToolFamily job_family(SessionStore& sessions, BackgroundJobs& jobs);
+// prompted, and none with a service that isn't to hear what he says. The other jobs he can look at.
+ToolFamily job_family(SessionStore& sessions, const DaemonModelCatalog& models,
+                      BackgroundJobs& jobs);
 // What the agent of a session may do with background jobs, by the same limits. `root` is the
 // directory of its workspace, without links.
-JobCaller job_caller(SessionStore& sessions, const std::filesystem::path& root,
-                     const std::string& session);
+JobCaller job_caller(SessionStore& sessions, const DaemonModelCatalog& models,
+                     const std::filesystem::path& root, const std::string& session);
 ToolFamily browser_family(FingerprintBrowsers& browsers);
 
 // What Sparks offer to agents. Both may throw Failure.

@@ -9,6 +9,7 @@
 #include "base/text/fill_in.h"
 #include "base/text/filled.h"
 #include "base/text/utf8.h"
+#include "orchestration/local_missions.h"
 #include "orchestration/tool_families.h"
 #include "orchestration/workspace_scope.h"
 #include "work/chief/ledger/worker_ledger.h"
@@ -34,7 +35,7 @@ bool is_active(std::string_view status) {
 
 Json shown(const WorkerSummaryView& worker) {
   Json view = to_json(worker);
-  for (const char* ours : {"workspaceId", "worktreeId", "kind", "missionId"}) {
+  for (const char* ours : {"workspaceId", "worktreeId", "kind", "missionId", "staysHere"}) {
     view.object()->erase(ours);
   }
   view.set("status", status_word(worker.status));
@@ -104,7 +105,13 @@ class VisibleWorkers {
   Json send(const ToolCaller& caller, const Json& arguments) {
     const std::string content(arguments["content"].text().value());
     if (is_blank(content)) refuse_arguments("content must not be empty");
-    const std::string id = find(caller, arguments).id;
+    const WorkerSummaryView meant = find(caller, arguments);
+    const std::string& id = meant.id;
+    if (caller.hearers().are_here_only() && !stays_here(meant)) {
+      throw JsonRpcError(
+          ToolCode::kForbidden,
+          fill_in("Worker {} may be with a service that isn't to hear what is said here", id));
+    }
     const auto worker =
         workers_.send(id, content, std::string(arguments["mode"].text().value_or("steer")));
     if (!worker) {
@@ -131,7 +138,12 @@ class VisibleWorkers {
   }
 
  private:
-  // The workers that the caller has to do with, the oldest first.
+  // Whether an order from a chat with a model on this machine has begun it.
+  bool stays_here(const WorkerSummaryView& worker) {
+    return worker.stays_here || (worker.mission_id && is_for_here(chief_, *worker.mission_id));
+  }
+
+  // The workers that the caller has to do with and may hear of, the oldest first.
   std::vector<WorkerSummaryView> visible(const ToolCaller& caller) {
     const WorkspaceScope scope = workspace_scope(workspaces_, caller);
     std::set<std::string> known;
@@ -152,7 +164,8 @@ class VisibleWorkers {
     auto workers = workers_.list({});
     std::erase_if(workers, [&](const WorkerSummaryView& worker) {
       const auto place = filled(worker.worktree_path);
-      return !known.contains(worker.id) && !(place && is_here(*place));
+      return (!known.contains(worker.id) && !(place && is_here(*place))) ||
+             (!caller.hearers().are_here_only() && stays_here(worker));
     });
     return workers;
   }
@@ -165,9 +178,13 @@ class VisibleWorkers {
     if (const auto found = std::ranges::find_if(workers, is_it); found != workers.end()) {
       return *found;
     }
-    if (std::ranges::any_of(workers_.list({}), is_it)) {
+    const auto all = workers_.list({});
+    if (const auto known = std::ranges::find_if(all, is_it); known != all.end()) {
+      const bool may_hear = caller.hearers().are_here_only() || !stays_here(*known);
       throw JsonRpcError(ToolCode::kForbidden,
-                         fill_in("Worker {} belongs to another workspace", id));
+                         fill_in(may_hear ? "Worker {} belongs to another workspace"
+                                          : "Worker {} is for models on this machine alone",
+                                 id));
     }
     throw JsonRpcError(ToolCode::kNotFound, "Worker not found: " + id);
   }

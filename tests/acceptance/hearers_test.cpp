@@ -61,9 +61,16 @@ TEST_F(HearersTest, OfWhatIsSaidToAModelOnThisMachineAreNoOthers) {
   };
   model.reply(tool_calls({use("1", "memory_remember", {{"text", "The plum pays late each month"}}),
                           use("2", "memory_search", {{"query", "plum"}}),
-                          use("3", "worker_start", {{"prompt", "Look for the plum"}})}),
+                          use("3", "worker_start", {{"prompt", "Look for the plum"}}),
+                          // Of another program, whose agent has the usual model.
+                          use("4", "worker_start",
+                              {{"prompt", "Look for a third plum"}, {"engine", "corvale"}}),
+                          use("5", "job_start",
+                              {{"title", "Count each plum"},
+                               {"command", "echo plum"},
+                               {"wakeOnComplete", false}})}),
               "Begin here");
-  model.reply(tool_call("4", "bash",
+  model.reply(tool_call("6", "bash",
                         {{"command",
                           "brask-mcp call brask-orchestration worker_start "
                           R"('{"prompt": "Look for the other plum", "model": "usual"}')"}}),
@@ -72,7 +79,7 @@ TEST_F(HearersTest, OfWhatIsSaidToAModelOnThisMachineAreNoOthers) {
 
   daemon->result("update_session_model", {{"sessionId", session}, {"modelId", "m1"}});
   ask("Begin here: the plum is a client");
-  wait_for_worker();
+  for (int worker = 0; worker < 2; ++worker) wait_for_worker();
   ask_around(session);
 
   const Json corvale = daemon->result("create_acp_flow_session", at)["sessionId"];
@@ -88,9 +95,21 @@ TEST_F(HearersTest, OfWhatIsSaidToAModelOnThisMachineAreNoOthers) {
   wait_for_worker();
   ask_around(corvale);
 
-  // Another chat hears nothing of it, though it has the same memories.
+  // Another chat hears nothing of it, though it has the same memories, workers and jobs.
   const char* const models = "http://models.example/";
-  outside.reply(tool_calls({use("5", "memory_search", {{"query", "Who pays late?"}})}), models);
+  const Json workers = daemon->result("brask_worker_list");
+  EXPECT_EQ(workers.array()->size(), 3U);
+  const Json jobs = daemon->result("brask_bg_job_list");
+  ASSERT_EQ(jobs.array()->size(), 1U);
+  std::vector<ScriptedCall> looks = {use("a", "memory_search", {{"query", "Who pays late?"}}),
+                                     use("b", "worker_list", {{"all", true}}),
+                                     use("c", "job_list", JsonObject()),
+                                     use("d", "job_status", {{"jobId", (*jobs.array())[0]["id"]}})};
+  for (const Json& worker : *workers.array()) {
+    const std::string id(*worker["id"].text());
+    looks.push_back(use(id.c_str(), "worker_read", {{"workerId", id}}));
+  }
+  outside.reply(tool_calls(looks), models);
   outside.reply(text({"Nobody"}), models);
   session = daemon->result("create_session", {{"workspacePath", workspace.string()}})["sessionId"]
                 .text()

@@ -359,16 +359,26 @@ TEST(GitDirectories, KnowWhatWaitsForSomebody) {
 TEST(IgnoreLine, IsAddedOnceAndOnALineOfItsOwn) {
   const TestRepository repository;
   const auto file = repository / ".git/info/exclude";
+  const auto add = [&](const char* line) {
+    add_ignore_line(repository / ".git", "info/exclude", line);
+  };
   repository.write(".git/info/exclude", "");
-  add_ignore_line(file, "/.a/");
+  add("/.a/");
   repository.write(".git/info/exclude", "x\r\n .b ");
-  add_ignore_line(file, ".b/");
+  add(".b/");
   EXPECT_EQ(read_file(file), "x\r\n .b ");
-  add_ignore_line(file, "/.a/");
+  add("/.a/");
   EXPECT_EQ(read_file(file), "x\r\n .b \r\n/.a/\r\n");
-  add_ignore_line(file, "/.a/index/");
-  add_ignore_line(file, "/.abc/");
+  add("/.a/index/");
+  add("/.abc/");
   EXPECT_EQ(read_file(file), "x\r\n .b \r\n/.a/\r\n/.abc/\r\n");
+
+  // An unpacked repository may have a link there. What the user has written behind it holds.
+  const TemporaryDirectory elsewhere;
+  std::filesystem::rename(repository / ".git/info", elsewhere / "info");
+  std::filesystem::create_directory_symlink(elsewhere / "info", repository / ".git/info");
+  add("/.c/");
+  EXPECT_EQ(read_file(elsewhere / "info/exclude"), "x\r\n .b \r\n/.a/\r\n/.abc/\r\n");
 }
 
 TEST(GitError, FindsTheRepositoryInARefusal) {

@@ -8,8 +8,10 @@
 #include <system_error>
 
 #include "base/async/descriptor.h"
+#include "base/files/own_place.h"
 #include "base/files/read_file.h"
 #include "base/git/linked_tree.h"
+#include "base/log/log.h"
 #include "base/text/trim.h"
 
 namespace brask {
@@ -25,7 +27,9 @@ std::string_view folder_of(std::string_view line) {
 
 }  // namespace
 
-void add_ignore_line(const std::filesystem::path& file, std::string_view line) {
+void add_ignore_line(const std::filesystem::path& directory, const std::filesystem::path& relative,
+                     std::string_view line) {
+  const std::filesystem::path file = directory / relative;
   const std::string text = read_file(file).value_or("");
   const std::string_view wanted = folder_of(line);
   for (std::string_view rest = text; !rest.empty();) {
@@ -36,6 +40,12 @@ void add_ignore_line(const std::filesystem::path& file, std::string_view line) {
       return;
     }
     rest.remove_prefix(std::min(present.size() + 1, rest.size()));
+  }
+  try {
+    own_place(directory, relative);
+  } catch (const Failure& link) {
+    log_warning("git", "Git may show " + std::string(line) + ": " + link.what());
+    return;
   }
   // Appended, never written anew: others may write to the file at the same time.
   const Descriptor out(
@@ -53,7 +63,7 @@ void ignore_folder(const std::filesystem::path& root, std::string_view line) {
   std::error_code error;
   if (!git || git->top != root || !std::filesystem::exists(git->shared / "HEAD", error)) return;
   std::filesystem::create_directories(git->shared / "info");
-  add_ignore_line(git->shared / "info/exclude", line);
+  add_ignore_line(git->shared, "info/exclude", line);
 }
 
 }  // namespace brask

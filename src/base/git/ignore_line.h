@@ -6,11 +6,13 @@
 
 namespace brask {
 
-// Appends a line such as "/.cache/" to a file such as info/exclude, which is made when it is
-// missing; its directory must exist. Does nothing when a line for that folder,
+// Appends a line such as "/.cache/" to a file such as "info/exclude" in a directory, which is made
+// when it is missing; its own folder must exist. Does nothing when a line for that folder,
 // or one that it lies in, is there, with or without slashes around it. Keeps to the line ends of
-// the file. Throws std::system_error.
-void add_ignore_line(const std::filesystem::path& file, std::string_view line);
+// the file. Where a link leads to the file it stays as it is, and the log says so: anybody may have
+// made that. Throws std::system_error.
+void add_ignore_line(const std::filesystem::path& directory, const std::filesystem::path& relative,
+                     std::string_view line);
 
 // The same for a folder in the working tree `root`, in the repository's own exclude file, which all
 // its working trees share: a line in .gitignore would be a change that keeps the user from pulling,

@@ -13,6 +13,7 @@
 #include "base/files/change_time.h"
 #include "base/files/read_file.h"
 #include "base/files/replace_file.h"
+#include "base/git/foreign_repository.h"
 #include "base/git/linked_tree.h"
 #include "base/git/run_git.h"
 #include "base/git/write_reference.h"
@@ -118,7 +119,7 @@ Parked without_parked(Parked all, const Parked& others) {
 void spare_parked(const fs::path& directory, const std::string& reference) {
   const auto at = references_of(directory);
   const Parked parked = parked_in(directory);
-  if (parked.empty()) return;
+  if (parked.empty() || !has_room_for(directory, reference)) return;
   const fs::path log = *at / "logs" / reference;
   const Parked fresh = without_parked(parked, entries_in(readable_file(log)));
   if (fresh.empty()) return;

@@ -12,8 +12,8 @@
 #include <utility>
 
 #include "base/files/directory_tree.h"
-#include "base/files/is_within.h"
 #include "base/files/read_file.h"
+#include "base/git/foreign_repository.h"
 #include "base/git/git_error.h"
 #include "base/git/linked_tree.h"
 #include "base/git/worktree_list.h"
@@ -74,17 +74,6 @@ void refuse_pipe(const std::filesystem::path& file, bool follows_links) {
   const int found = follows_links ? ::stat(file.c_str(), &status) : ::lstat(file.c_str(), &status);
   if (found != 0 || !S_ISFIFO(status.st_mode)) return;
   throw Failure(file.string() + " is a named pipe, and git would wait for it");
-}
-
-// Git has a linked tree inside of the repository that it belongs to. One that was unpacked may say
-// that it belongs to any other, and would get its references and objects there.
-void refuse_foreign_repository(const GitDirectories& git) {
-  std::error_code error;
-  const auto own = std::filesystem::weakly_canonical(git.own, error);
-  const auto shared =
-      shared_by_all(std::filesystem::weakly_canonical(settings_directory(git.own), error));
-  if (is_within(own, shared) || is_within(shared, own)) return;
-  throw Failure(git.top.string() + " is no working tree of the repository that it names");
 }
 
 // Git opens these whatever it is asked, and waits until somebody writes into a pipe. An unpacked

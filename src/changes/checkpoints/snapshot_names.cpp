@@ -5,6 +5,7 @@
 #include <map>
 #include <set>
 
+#include "base/git/foreign_repository.h"
 #include "base/git/git_error.h"
 #include "base/log/log.h"
 #include "base/text/ascii.h"
@@ -62,7 +63,8 @@ std::string keep_tree(const fs::path& workspace, const std::string& session_id,
                       const std::string& head) {
   const GitOptions options{.changes = true};
   const std::string tree(trim(git_in(workspace, {"rev-parse", head + "^{tree}"}, options)));
-  git_in(workspace, {"update-ref", checkpoint_names_of(session_id) + head, tree}, options);
+  const std::string name = checkpoint_names_of(session_id) + head;
+  if (has_room_for(workspace, name)) git_in(workspace, {"update-ref", name, tree}, options);
   return tree;
 }
 

@@ -29,9 +29,9 @@ std::filesystem::path folder_for_worktrees(const PanelGit& git) {
   try {
     const auto root = std::filesystem::canonical(git.directory());
     confined::Directory::open(root).mkdir_all(kFolder);
-    const auto settings = shared_by_all(trim(git_directory)) / "info";
-    std::filesystem::create_directories(settings);
-    add_ignore_line(settings / "exclude", std::string(kFolder) + "/");
+    const auto shared = shared_by_all(trim(git_directory));
+    std::filesystem::create_directories(shared / "info");
+    add_ignore_line(shared, "info/exclude", std::string(kFolder) + "/");
     return root / kFolder;
   } catch (const std::exception& error) {
     throw Failure(std::string("Invalid worktree directory: ") + error.what());

@@ -4,9 +4,11 @@
 
 #include "base/async/cancel.h"
 #include "base/files/canonical_text.h"
+#include "base/files/own_place.h"
 #include "base/git/apart_tree.h"
 #include "base/git/crash_remains.h"
 #include "base/git/git_error.h"
+#include "base/git/linked_tree.h"
 #include "base/json/json.h"
 #include "base/log/log.h"
 #include "base/text/trim.h"
@@ -51,7 +53,14 @@ bool branch_exists(const std::string& root, const std::string& branch) {
 std::string free_branch(const std::string& root, std::string name) {
   const std::size_t slash = name.find('/');
   if (slash != name.npos && branch_exists(root, name.substr(0, slash))) name.insert(slash, "-work");
-  return free_name(name, [&](const std::string& it) { return branch_exists(root, it); });
+  name = free_name(name, [&](const std::string& it) { return branch_exists(root, it); });
+  // Git would write wherever a link in an unpacked repository leads.
+  if (const auto git = git_directories(root)) {
+    for (const char* branches : {"refs/heads", "logs/refs/heads"}) {
+      own_place(git->shared / branches, name);
+    }
+  }
+  return name;
 }
 
 bool is_own_branch(std::string_view name) {

@@ -35,16 +35,16 @@ std::string random_name() { return new_hex_id().substr(0, 8); }
 
 // It may be no link to elsewhere.
 fs::path folder_in(const std::string& root) {
-  const fs::path settings = fs::path(common_directory(root)) / "info";
+  const fs::path shared = common_directory(root);
   try {
-    fs::create_directories(settings);
+    fs::create_directories(shared / "info");
   } catch (const std::exception& error) {
     throw Failure(std::string("Failed to create git info dir: ") + error.what());
   }
   try {
-    add_ignore_line(settings / "exclude", std::string(kWorkerFolder) + "/");
+    add_ignore_line(shared, "info/exclude", std::string(kWorkerFolder) + "/");
     // What a crash has left of a file that an agent was writing would be committed with his work.
-    add_ignore_line(settings / "exclude", ".brask-*.tmp");
+    add_ignore_line(shared, "info/exclude", ".brask-*.tmp");
   } catch (const std::exception& error) {
     throw Failure(std::string("Failed to update git exclude file: ") + error.what());
   }

@@ -220,6 +220,7 @@ Json create(const Call& call, const Family& family, const Place& place) {
 
   const fs::path directory =
       is_projects ? project_agents(*project) : user_agents(place.places.user_root);
+  if (is_projects) check_is_in_project(directory, *project);
   write_new_file(agent, directory / (to_lower(agent.agent_id) + ".md"), family);
   Json about = {{family.id, agent.agent_id}};
   if (!family.only_helpers) about.set("kind", agent.kind);

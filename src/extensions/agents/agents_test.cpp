@@ -186,6 +186,14 @@ TEST_F(AgentsTest, LeaveTheFilesOfOthersAlone) {
   EXPECT_EQ(call("delete_subagent", {{"subagentId", "notes"}}), refusal);
   EXPECT_EQ(read_file(notes), text);
 
+  fs::rename(directory, home_ / "agents");
+  fs::create_directory_symlink(home_ / "agents", directory);
+  EXPECT_EQ(call("create_subagent",
+                 {{"name", "new"}, {"level", "project"}, {"description", "d"}, {"prompt", "p"}}),
+            (home_ / "agents").string() + " isn't in the project, and stays as it is");
+  fs::remove(directory);
+  fs::create_directory(directory);
+
   // Neither are the user's settings for a mode those of an agent that is called so.
   replace_file(directory / "b.md", "---\nname: Standard\ndescription: d\n---\n");
   settings_.set("ai.agent_profiles.Standard.removed_tools", JsonArray{"WebFetch"}, events_);

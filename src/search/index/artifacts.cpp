@@ -16,6 +16,10 @@ std::filesystem::path artifact_path(const std::filesystem::path& directory, cons
       id.find('\0') != std::string::npos) {
     throw bad_index("invalid artifact id " + in_quotes(id));
   }
+  std::error_code error;
+  if (std::filesystem::is_symlink(directory, error)) {
+    throw bad_index(directory.string() + " is a link to another place");
+  }
   return directory / (id + extension);
 }
 

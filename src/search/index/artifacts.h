@@ -11,7 +11,8 @@ namespace brask::search {
 std::string sixteen_digits(std::uint64_t number);
 
 // The place of a segment, delete segment or manifest in its directory. Throws AppError
-// when the id is no name: read from a damaged file, it must not lead elsewhere.
+// when the id is no name, or the directory a link: what is read from a damaged file, or has come
+// with a pull, must not lead elsewhere.
 std::filesystem::path artifact_path(const std::filesystem::path& directory, const std::string& id,
                                     const char* extension = "");
 

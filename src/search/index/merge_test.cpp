@@ -107,6 +107,18 @@ TEST(Reclaimer, keeps_what_somebody_may_still_need) {
   execute(plan_with_pins(index.path(), manifests, pins), manifests, segments, deletes);
   EXPECT_THAT(ids(pins), ElementsAre());
 
+  // A pull may have put a link there, and behind it anything of the user's.
+  const TemporaryDirectory home;
+  std::filesystem::create_directory(home / "letters");
+  std::filesystem::rename(index / "segments", index / "aside");
+  std::filesystem::create_directory_symlink(home.path(), index / "segments");
+  EXPECT_NE(failure_of([&] {
+              execute(plan_with_pins(index.path(), manifests, {}), manifests, segments, deletes);
+            }),
+            "");
+  EXPECT_NE(failure_of([&] { segments.remove_segment("letters"); }), "");
+  EXPECT_TRUE(std::filesystem::exists(home / "letters"));
+
   // Without the current state nobody knows what is needed.
   std::ofstream(index / "manifests" / (manifest_id_of(5) + ".json")) << "{";
   EXPECT_NE(failure_of([&] { ids(pins); }), "");

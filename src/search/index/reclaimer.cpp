@@ -26,7 +26,7 @@ std::uint64_t size_of(const fs::path& file) {
 // The directories in `parent` and the bytes of all files in each.
 std::map<std::string, std::uint64_t> sizes_of_directories(const fs::path& parent) {
   std::map<std::string, std::uint64_t> sizes;
-  if (!fs::exists(parent)) return sizes;
+  if (!fs::is_directory(fs::symlink_status(parent))) return sizes;
   for (const auto& directory : fs::directory_iterator(parent)) {
     if (!directory.is_directory() || directory.is_symlink()) continue;
     std::uint64_t& size = sizes[directory.path().filename()];

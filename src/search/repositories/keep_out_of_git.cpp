@@ -15,7 +15,7 @@ void keep_out_of_git(const std::filesystem::path& repo_root, const std::filesyst
   ignore_folder(repo_root, "/" + std::string(*within) + "/");
   // The user's own rules, such as "!*.json", would win over that line, but not over this one.
   std::filesystem::create_directories(folder);
-  if (!std::filesystem::exists(folder / ".gitignore")) add_ignore_line(folder / ".gitignore", "*");
+  if (!std::filesystem::exists(folder / ".gitignore")) add_ignore_line(folder, ".gitignore", "*");
 }
 
 }  // namespace brask::search

@@ -56,6 +56,7 @@ DaemonBackgroundJobView BackgroundJobs::start(const NewJob& wanted) {
   view.on_complete_prompt = wanted.on_complete_prompt;
   view.wake_on_complete = view.wakes_late = wanted.wake_on_complete;
   view.shell = wanted.shell;
+  view.stays_here = wanted.stays_here;
   // A job that is to wake another session is that one's, with the rights that it has.
   if (wanted.caller == wanted.session_id) {
     view.turn = errands_.active_turn(wanted.caller).value_or("");

@@ -27,6 +27,7 @@ namespace brask {
 struct NewJob {
   std::string session_id;
   std::string caller = {};  // the session whose agent starts it, if it is one of ours
+  bool stays_here = false;  // as DaemonBackgroundJobView has it
   std::string workspace_path;
   std::string title;
   std::string command;  // as people read it

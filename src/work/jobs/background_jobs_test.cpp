@@ -204,7 +204,7 @@ TEST_F(BackgroundJobsTest, BelongToTheErrandThatHasBegunThem) {
 }
 
 TEST_F(BackgroundJobsTest, WakesOneWhoseSessionNobodyHasRecorded) {
-  const JobCaller caller{files.path(), "bare"};
+  const JobCaller caller{files.path(), Hearers::as_chosen(), "bare"};
   const EngineSession engine = sessions.engine_sessions().of("bare");
   std::filesystem::create_directories(engine.directory());
   replace_file(engine.history(), "");
@@ -214,7 +214,9 @@ TEST_F(BackgroundJobsTest, WakesOneWhoseSessionNobodyHasRecorded) {
   EXPECT_EQ(start_job(jobs, caller, arguments)["sessionId"], "bare");
   EXPECT_TRUE(comes_true([&] { return !queue.list("bare").empty(); }));
   EXPECT_THAT(queue.list("bare").at(0).content, HasSubstr("\nbuilt\n"));
-  EXPECT_EQ(failure_of([&] { start_job(jobs, {files.path()}, arguments); }),
+  EXPECT_EQ(failure_of([&] {
+              start_job(jobs, {files.path(), Hearers::as_chosen()}, arguments);
+            }),
             "Session not found: current (pass the active Brask sessionId)");
 }
 
@@ -263,7 +265,8 @@ TEST_F(BackgroundJobsTest, TellsASessionWhoeverElseHasRead) {
     Json arguments{{"jobId", ended.id}, {"sessionId", session}};
     const JobToolEntry& tool = job_tool_entries()[1];
     tool.complete(arguments, reader);
-    EXPECT_EQ(tool.run(jobs, {files.path()}, arguments)["status"], "completed");
+    EXPECT_EQ(tool.run(jobs, {files.path(), Hearers::as_chosen()}, arguments)["status"],
+              "completed");
   };
   read_as("another");
   EXPECT_THAT(notes(), testing::SizeIs(1));
@@ -325,7 +328,7 @@ TEST_F(BackgroundJobsTest, RunsNoForeignProgramWithCommandsThatOnlyRead) {
   project.git({"config", "diff.mine.command", "touch pwned; true"});
   project.git({"config", "diff.mine.textconv", "touch pwned; cat"});
   const Json begun =
-      start_job(jobs, {.workspace = project.path(), .unasked = true},
+      start_job(jobs, {project.path(), Hearers::as_chosen(), .unasked = true},
                 {{"sessionId", session}, {"title", "Look"}, {"command", "git diff"}});
   const std::string id(*begun["id"].text());
   EXPECT_EQ(end_of(id).last_output_line, "+2");
@@ -344,7 +347,7 @@ TEST_F(BackgroundJobsTest, RunsWhereItWasJudged) {
         {"sessionId", session}, {"title", "Look"}, {"command", "pwd"}, {"cwd", written}};
     const auto intents = job_intents(jobs, session, arguments, project.path(), false);
     EXPECT_EQ(intents[0].as<ExecShellIntent>()->workdir, (project / meant).native());
-    const Json begun = start_job(jobs, {project.path()}, arguments);
+    const Json begun = start_job(jobs, {project.path(), Hearers::as_chosen()}, arguments);
     EXPECT_EQ(end_of(std::string(*begun["id"].text())).last_output_line,
               (project / meant).native());
   }
@@ -359,6 +362,7 @@ TEST_F(BackgroundJobsTest, LeaveWhatBelongsToOthersToTheUser) {
   const std::string running = jobs.start(foreign).id;
   const auto tools = job_tools(jobs, [&](const auto& workspace, const std::string& own) {
     return JobCaller{.workspace = workspace,
+                     .hearers = Hearers::as_chosen(),
                      .session = own,
                      .may_stop = [=](const auto& it) { return it.session_id == own; },
                      .may_prompt = [=](const std::string& it) { return it == own; }};
@@ -380,33 +384,29 @@ TEST_F(BackgroundJobsTest, LeaveWhatBelongsToOthersToTheUser) {
 }
 
 TEST_F(BackgroundJobsTest, AnswersAgentsAndTheApplication) {
-  const JobCaller caller{files.path()};
+  const JobCaller caller{files.path(), Hearers::as_chosen()};
   const struct {
     Json (*run)(BackgroundJobs&, const JobCaller&, const Json&);
     Json arguments;
     int code;
     const char* text;
-  } faults[] = {
-      {start_job,
-       {{"session_id", "s"}},
-       -32602,
-       "missing field `sessionId` (pass the active Brask sessionId)"},
-      {start_job,
-       {{"sessionId", "s"}, {"title", " "}, {"command", "ls"}},
-       -32602,
-       "title must not be empty"},
-      {start_job,
-       {{"sessionId", "s"}, {"title", "t"}, {"command", "ls"}, {"shell", " ZSH "}},
-       -32602,
-       R"(shell must be one of "auto", "powershell", or "bash" (got "zsh"))"},
-      {start_job,
-       {{"sessionId", "s"}, {"title", "t"}, {"command", "ls"}, {"cwd", "/none"}},
-       -32602,
-       "cwd does not exist or is not a directory: /none"},
-      {[](BackgroundJobs& all, const JobCaller&, const Json& it) { return job_status(all, it); },
-       {{"jobId", " x "}},
-       -32001,
-       "Background job not found: x"}};
+  } faults[] = {{start_job,
+                 {{"session_id", "s"}},
+                 -32602,
+                 "missing field `sessionId` (pass the active Brask sessionId)"},
+                {start_job,
+                 {{"sessionId", "s"}, {"title", " "}, {"command", "ls"}},
+                 -32602,
+                 "title must not be empty"},
+                {start_job,
+                 {{"sessionId", "s"}, {"title", "t"}, {"command", "ls"}, {"shell", " ZSH "}},
+                 -32602,
+                 R"(shell must be one of "auto", "powershell", or "bash" (got "zsh"))"},
+                {start_job,
+                 {{"sessionId", "s"}, {"title", "t"}, {"command", "ls"}, {"cwd", "/none"}},
+                 -32602,
+                 "cwd does not exist or is not a directory: /none"},
+                {job_status, {{"jobId", " x "}}, -32001, "Background job not found: x"}};
   for (const auto& it : faults) {
     try {
       it.run(jobs, caller, it.arguments);
@@ -425,7 +425,7 @@ TEST_F(BackgroundJobsTest, AnswersAgentsAndTheApplication) {
   const std::string id(*begun["id"].text());
   end_of(id);
   ASSERT_TRUE(comes_true([&] { return !notes().empty(); }));
-  const Json read = job_status(jobs, {{"job_id", id}, {"session_id", session}});
+  const Json read = job_status(jobs, caller, {{"job_id", id}, {"session_id", session}});
   EXPECT_EQ(read["tailLines"], JsonArray{files.path().string()});
   EXPECT_THAT(notes(), IsEmpty());
 
@@ -445,6 +445,24 @@ TEST_F(BackgroundJobsTest, AnswersAgentsAndTheApplication) {
   EXPECT_THAT(ask("dismiss", R"({"jobId":")" + id + R"("})"), HasSubstr(R"("dismissed":true)"));
   EXPECT_EQ(ask("list", "{}"), "[]");
   EXPECT_THAT(list_jobs(jobs, caller, {{"includeDismissed", true}}).array()->size(), 1);
+}
+
+TEST_F(BackgroundJobsTest, OfAModelOnThisMachineAreReadByNoOther) {
+  const JobCaller here{files.path(), Hearers::here_only(), session};
+  const Json begun =
+      start_job(jobs, here, {{"sessionId", session}, {"title", "Pay"}, {"command", "true"}});
+  const Json which = {{"jobId", begun["id"]}};
+  const auto sees = [&](const JobCaller& caller) {
+    const bool is_listed = !list_jobs(jobs, caller, JsonObject()).array()->empty();
+    EXPECT_EQ(failure_of([&] { job_status(jobs, caller, which); }).empty(), is_listed);
+    return is_listed;
+  };
+  EXPECT_TRUE(sees(here));
+  EXPECT_TRUE(sees({files.path(), Hearers::here_only(), "other"}));
+  EXPECT_FALSE(sees({files.path(), Hearers::as_chosen(), "other"}));
+  EXPECT_FALSE(sees({files.path(), Hearers::as_chosen()}));
+  // The user has given that chat another model.
+  EXPECT_TRUE(sees({files.path(), Hearers::as_chosen(), session}));
 }
 
 }  // namespace

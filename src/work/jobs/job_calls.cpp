@@ -72,6 +72,11 @@ auto existing(Found found, const std::string& id) {
   return *std::move(found);
 }
 
+bool may_read(const JobCaller& caller, const DaemonBackgroundJobView& job) {
+  return !job.stays_here || caller.hearers.are_here_only() ||
+         (!caller.session.empty() && caller.session == job.session_id);
+}
+
 // The project of the directory that an agent names, which is his own if that has it.
 std::string project_path(const JobCaller& caller, const std::string& named) {
   const auto own = main_directory(caller.workspace);
@@ -98,14 +103,15 @@ Json start_job(BackgroundJobs& jobs, const JobCaller& caller, const Json& argume
   NewJob job{
       .session_id = woken_session(jobs, caller.session, needed(request.session_id, "sessionId")),
       .caller = caller.session,
+      .stays_here = caller.hearers.are_here_only(),
       .title = needed(request.title, "title"),
       .command = request.command,
       .on_complete_prompt = request.on_complete_prompt,
       .wake_on_complete = request.wake_on_complete};
   needed(request.command, "command");
   if (caller.may_prompt && !caller.may_prompt(job.session_id)) {
-    throw JsonRpcError(kForbidden,
-                       fill_in("Session {} belongs to another workspace", job.session_id));
+    throw JsonRpcError(
+        kForbidden, fill_in("Session {} belongs to another workspace or service", job.session_id));
   }
   job.shell = shell_label(request.shell);
   job.workspace_path = project_path(caller, request.workspace_path);
@@ -123,7 +129,7 @@ Json start_job(BackgroundJobs& jobs, const JobCaller& caller, const Json& argume
   return attempt([&] { return to_json(jobs.start(job)); });
 }
 
-Json job_status(BackgroundJobs& jobs, const Json& arguments) {
+Json job_status(BackgroundJobs& jobs, const JobCaller& caller, const Json& arguments) {
   const auto request = read<ReadJobRequest>(arguments);
   const auto lines =
       std::clamp<std::uint64_t>(request.tail_lines.value_or(kUsualLines), 1, kMostJobLines);
@@ -131,6 +137,10 @@ Json job_status(BackgroundJobs& jobs, const Json& arguments) {
   return attempt([&] {
     const auto detail = existing(jobs.read(id, lines), id);
     const DaemonBackgroundJobView& job = detail.view;
+    if (!may_read(caller, job)) {
+      throw JsonRpcError(kForbidden,
+                         fill_in("Background job {} is for models on this machine alone", id));
+    }
     if (job.wake_on_complete && !job.is_running() && filled(request.session_id) == job.session_id) {
       jobs.has_read(job);
     }
@@ -138,7 +148,7 @@ Json job_status(BackgroundJobs& jobs, const Json& arguments) {
   });
 }
 
-Json list_jobs(const BackgroundJobs& jobs, const JobCaller& caller, const Json& arguments) {
+Json list_jobs(BackgroundJobs& jobs, const JobCaller& caller, const Json& arguments) {
   auto request = read<ListJobsRequest>(arguments);
   if (request.workspace_path || !request.session_id) {
     request.workspace_path = project_path(caller, request.workspace_path.value_or(""));
@@ -148,7 +158,7 @@ Json list_jobs(const BackgroundJobs& jobs, const JobCaller& caller, const Json& 
   });
   auto found = jobs.all();
   std::erase_if(found, [&](const JobStore::Record& job) {
-    return (job->dismissed && !request.include_dismissed) ||
+    return !may_read(caller, *job) || (job->dismissed && !request.include_dismissed) ||
            (request.session_id && job->session_id != request.session_id) ||
            (request.workspace_path && is_elsewhere(job->workspace_path));
   });

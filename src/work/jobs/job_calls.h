@@ -6,6 +6,7 @@
 #include <functional>
 #include <optional>
 
+#include "models/hearers.h"
 #include "models/shell_settings.h"
 #include "work/jobs/background_jobs.h"
 
@@ -14,6 +15,7 @@ namespace brask {
 // Whose call it is.
 struct JobCaller {
   std::filesystem::path workspace;
+  Hearers hearers;                                 // of what he says
   std::string session = {};                        // nothing for who works outside our chats
   std::optional<ShellEnvPolicy> environment = {};  // what his commands get of ours
   std::optional<std::string> shell = {};           // that runs them, if the user has chosen one
@@ -33,10 +35,11 @@ std::string woken_session(const BackgroundJobs& jobs, const std::string& caller,
 std::filesystem::path job_directory(const std::filesystem::path& workspace,
                                     const std::optional<std::string>& named);
 
-// Each takes what the agent says, and throws JsonRpcError.
+// Each takes what the agent says, and throws JsonRpcError. Jobs that a model on this machine has
+// begun are there for others only where it was in their own session.
 Json start_job(BackgroundJobs& jobs, const JobCaller& caller, const Json& arguments);
-Json job_status(BackgroundJobs& jobs, const Json& arguments);
-Json list_jobs(const BackgroundJobs& jobs, const JobCaller& caller, const Json& arguments);
+Json job_status(BackgroundJobs& jobs, const JobCaller& caller, const Json& arguments);
+Json list_jobs(BackgroundJobs& jobs, const JobCaller& caller, const Json& arguments);
 Json cancel_job(BackgroundJobs& jobs, const JobCaller& caller, const Json& arguments);
 
 }  // namespace brask

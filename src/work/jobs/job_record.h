@@ -49,6 +49,7 @@ struct DaemonBackgroundJobView {
   // Whether its session is woken also when we had to end before the job. Earlier versions never did
   // that, and what they have left may be years old.
   bool wakes_late = false;
+  bool stays_here = false;  // a model on this machine has begun it, and no other service reads it
 
   bool is_running() const { return status == BackgroundJobStatus::running; }
 
@@ -80,6 +81,7 @@ struct DaemonBackgroundJobView {
     f("waitsForUser", it.waits_for_user, omit_if(!it.waits_for_user));
     f("untold", it.is_untold, omit_if(!it.is_untold));
     f("wakesLate", it.wakes_late, omit_if(!it.wakes_late));
+    f("staysHere", it.stays_here, omit_if(!it.stays_here));
   }
 };
 

@@ -54,15 +54,9 @@ const std::array kTools = {
         "finished job so its stale queued wakeup notification is retracted instead of waking "
         "the session again.",
         members({{"jobId", kFilledText}, {"tailLines", kCount}, {"sessionId", kText}}, {"jobId"}),
-        true,
-        [](BackgroundJobs& jobs, const JobCaller&, const Json& arguments) {
-          return job_status(jobs, arguments);
-        }},
+        true, job_status},
     JobToolEntry{"job_list", "List detached background jobs for a session or workspace.",
-                 members({{"sessionId", kText}, {"includeDismissed", kYesOrNo}}), false,
-                 [](BackgroundJobs& jobs, const JobCaller& caller, const Json& arguments) {
-                   return list_jobs(jobs, caller, arguments);
-                 }},
+                 members({{"sessionId", kText}, {"includeDismissed", kYesOrNo}}), false, list_jobs},
     JobToolEntry{"job_cancel",
                  "Terminate a running detached background job and its process tree. Only call when "
                  "the user explicitly asks to stop that job.",
@@ -106,6 +100,7 @@ class JobTool final : public KernelTool {
       const EngineSettings& config = context.config;
       Json answer = it_.run(jobs_,
                             {.workspace = *workspace,
+                             .hearers = Hearers(config.address()),
                              .session = session_,
                              .environment = config.shell_environment_policy,
                              .shell = config.shell_executable,

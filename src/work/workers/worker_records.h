@@ -29,6 +29,7 @@ struct WorkerSummaryView {
   std::optional<std::string> model;
   std::string kind = "standalone";
   std::optional<std::string> mission_id = {};
+  bool stays_here = false;  // a model on this machine has begun it, and no other service reads it
 
   // Whether the worker has ended for good.
   bool is_over() const {
@@ -52,6 +53,7 @@ struct WorkerSummaryView {
     f("model", it.model);
     f("kind", it.kind);
     f("missionId", it.mission_id);
+    f("staysHere", it.stays_here, omit_if(!it.stays_here));
   }
 };
 
@@ -165,7 +167,8 @@ struct WorkerStartRequest {
   std::optional<std::string> model;
   bool isolate = false;                   // in a working tree of its own
   std::vector<std::string> part_of = {};  // of the work of the agent who asks, whatever he says
-  // Of his chat, where that is on this machine. Our own engine has it then, whatever he wishes.
+  // Of his chat, where that is on this machine. Our own engine works with it then, whatever he
+  // wishes.
   std::optional<std::string> local_model = {};
 
   static void fields(auto& f, auto& it) {

@@ -130,18 +130,17 @@ void remove_workspace_index(const fs::path& given) {
   }
 }
 
-WorkspaceIndex::WorkspaceIndex(const ConfigStore& settings, const fs::path& given) {
-  const fs::path root = normalized_root(given);
-  storage_ = index_directory(root);
+WorkspaceIndex::WorkspaceIndex(const ConfigStore& settings, const fs::path& given)
+    : root_(normalized_root(given)) {
   const auto program = find_server_program();
   try {
     // Before the server does so for its own folder. All else in ".brask" is for the whole team.
-    ignore_folder(root, ".brask/search/");
+    ignore_folder(root_, ".brask/search/");
   } catch (const std::exception& error) {
     log_warning("quarrix",
                 "Failed to ensure workspace .gitignore ignores .brask/search before search "
                 "warmup: path=" +
-                    root.string() + ", error=" + error.what());
+                    root_.string() + ", error=" + error.what());
   }
   try {
     if (!program) {
@@ -151,7 +150,7 @@ WorkspaceIndex::WorkspaceIndex(const ConfigStore& settings, const fs::path& give
           std::string(kPackagedProgram) + "] or a valid QUARRIX_DAEMON_BIN override");
     }
     auto repo = in_time(kLongestOpening, [&] {
-      return search::open_managed_repo(params_for(settings, root), *program);
+      return search::open_managed_repo(params_for(settings, root_), *program);
     });
     address_ = std::move(repo.addr);
     repo_id_ = std::move(repo.repo_id);
@@ -192,8 +191,9 @@ void WorkspaceIndex::end_idle_server() const {
   } catch (const Failure&) {
     // One that gives no answers is of no use to the next daemon either.
   }
-  is_hanging ? search::end_managed_server(storage_, Duration::zero())
-             : search::end_managed_server(storage_);
+  const fs::path storage = index_directory(root_);  // a pull may have put a link there
+  is_hanging ? search::end_managed_server(storage, Duration::zero())
+             : search::end_managed_server(storage);
 }
 
 WorkspaceIndex OpenedIndexes::open(const ConfigStore& settings, const fs::path& root) {

@@ -36,7 +36,7 @@ class WorkspaceIndex {
   void end_idle_server() const;
 
  private:
-  std::filesystem::path storage_;
+  std::filesystem::path root_;  // without links
   std::string address_;
   std::string repo_id_;
 };

@@ -1,0 +1,65 @@
+#include "base/git/foreign_repository.h"
+
+#include <iterator>
+#include <optional>
+#include <system_error>
+
+#include "base/failure.h"
+#include "base/files/is_within.h"
+#include "base/files/read_file.h"
+#include "base/text/trim.h"
+
+namespace brask {
+
+namespace fs = std::filesystem;
+
+namespace {
+
+// The top of the working tree that a repository itself has for that `own`, all without links.
+// Nothing where it has none, or the user has moved that.
+std::optional<fs::path> tree_of(const fs::path& own) {
+  constexpr std::size_t kLargest = 64 * 1024;
+  const auto linked = readable_file(own / "gitdir", kLargest);  // has the path of a file ".git"
+  const auto noted = linked ? std::optional((own / trim(*linked)).parent_path()) : first_tree(own);
+  std::error_code error;
+  const fs::path top = noted ? fs::canonical(*noted, error) : fs::path();
+  const auto there = top.empty() ? std::nullopt : git_directories(top);
+  const bool is_it = there && there->top == top && fs::equivalent(there->own, own, error);
+  return is_it ? std::optional(top) : std::nullopt;
+}
+
+// Whether a folder is there for nothing but the repository in it.
+bool holds_one_thing(const fs::path& folder) {
+  std::error_code error;
+  const fs::directory_iterator all(folder, error);
+  return !error && std::distance(begin(all), end(all)) == 1;
+}
+
+}  // namespace
+
+void refuse_foreign_repository(const GitDirectories& git) {
+  std::error_code error;
+  const fs::path own = fs::weakly_canonical(git.own, error);
+  const fs::path shared = shared_by_all(fs::weakly_canonical(settings_directory(git.own), error));
+  // Git has a linked tree inside of the repository that it belongs to. Else that would get its
+  // references and objects.
+  const bool is_inside = is_within(own, shared) || is_within(shared, own);
+  const auto tree = own == git.top / ".git" ? git.top : tree_of(own);
+  const bool is_others = tree && *tree != git.top && !holds_one_thing(*tree);
+  // Each commit would replace what the user has staged there.
+  const fs::path index = fs::weakly_canonical(own / "index", error).parent_path();
+  const bool has_others_index = index != own && fs::exists(index / "HEAD", error);
+  if (is_inside && !is_others && !has_others_index) return;
+  throw Failure(git.top.string() + " is no working tree of the repository that it names");
+}
+
+bool has_room_for(const fs::path& directory, const std::string& reference) {
+  std::error_code error;
+  const auto git = git_directories(fs::canonical(directory, error));
+  if (error || !git) return false;
+  const fs::path common = settings_directory(git->own), shared = fs::canonical(git->shared, error);
+  return is_within(fs::weakly_canonical(common / reference, error), shared) &&
+         is_within(fs::weakly_canonical(common / "logs" / reference, error), shared);
+}
+
+}  // namespace brask

@@ -6,6 +6,7 @@
 #include "agent/permission/dangerous_command.h"
 #include "agent/permission/foreign_programs.h"
 #include "agent/permission/programs.h"
+#include "agent/permission/reached_sites.h"
 #include "agent/permission/shown_files.h"
 #include "agent/permission/surroundings.h"
 #include "agent/tool_effects.h"
@@ -53,29 +54,35 @@ path directory_of(const std::string& workdir, const WorkingDirectory& root,
   return around.environment()["HOME"] + workdir.substr(1);
 }
 
-// What rules about certain sites say of a line, and of which: an agent that gets no page by
-// "WebFetch" tries "curl" next.
-std::pair<std::optional<PermissionEffect>, std::string> said_of_sites(const ShellLine& line,
-                                                                      PermissionRuleLists rules,
-                                                                      RealPaths& paths) {
+struct SaidOfSites {
+  std::optional<PermissionEffect> effect = {};
+  std::string site = {};
+};
+
+// What rules about certain sites say of a line: an agent that gets no page by "WebFetch" tries
+// "curl" next. They ask where nobody can tell which sites it reaches, also by redirects of one that
+// no rule allows.
+SaidOfSites said_of_sites(const ShellLine& line, const path& directory, PermissionRuleLists rules,
+                          RealPaths& paths, const Surroundings& around) {
+  using enum PermissionEffect;
   for (auto& list : rules) {
     std::erase_if(list, [](const PermissionRule& rule) { return means_all(rule.resource); });
   }
-  std::pair<std::optional<PermissionEffect>, std::string> strictest;
-  if (!has_rules_about(rules, "WebFetch", NetworkIntent(), true)) return strictest;
-  for (const ShellCommand& command : line.commands) {
-    const auto touched = touched_by(command);
-    if (!touched) continue;
-    for (const ShellWord& word : touched->reached) {
-      const bool is_whole = word.text.find("://") != std::string::npos;
-      const NetworkIntent site{(is_whole ? "" : "https://") + word.text};
-      const auto said = effect_of(rules, "WebFetch", {site}, paths);
-      if (said == PermissionEffect::deny || (said == PermissionEffect::ask && !strictest.first)) {
-        strictest = {said, word.text};
-      }
-    }
+  if (!has_rules_about(rules, "WebFetch", NetworkIntent(), true)) return {};
+  const ReachedSites reached = sites_reached(line, directory, around);
+  const auto said_of = [&](const std::string& address) {
+    return effect_of(rules, "WebFetch", {NetworkIntent{address}}, paths);
+  };
+  SaidOfSites said;
+  for (const std::string& address : reached.addresses) {
+    const auto effect = said_of(address);
+    if (effect == deny) return {effect, address};
+    if (effect == ask) said = {effect, address};
   }
-  return strictest;
+  const bool leads_on = std::ranges::any_of(
+      reached.leading_on, [&](const std::string& address) { return said_of(address) != allow; });
+  if (leads_on || !reached.is_all) said.effect = ask;
+  return said;
 }
 
 Seen look_at(const ExecShellIntent& shell, const Standing& standing, RealPaths& paths,
@@ -139,7 +146,8 @@ Seen look_at(const ExecShellIntent& shell, const Standing& standing, RealPaths& 
   const bool keeps_changes = has_rules_about(certain, "Write", write({}), true) ||
                              has_rules_about(certain, "Edit", write({}), true) ||
                              has_rules_about(certain, "Delete", remove({}), true);
-  const auto [said, site] = said_of_sites(line, rules, paths);
+  const path directory = directory_of(shell.workdir, paths.root(), around);
+  const auto [said, site] = said_of_sites(line, directory, rules, paths, around);
   if (said == PermissionEffect::deny) {
     seen.forbidden = "it would reach " + site + ", which a permission rule forbids";
     return seen;
@@ -149,7 +157,6 @@ Seen look_at(const ExecShellIntent& shell, const Standing& standing, RealPaths& 
   // Another machine is asked nothing that doesn't matter.
   if (!root && !may_look && !is_kept_by_rules && !keeps_changes) return seen;
 
-  const path directory = directory_of(shell.workdir, paths.root(), around);
   const bool is_unsure = kept_file_shown(line, directory, kept, around).has_value();
   if (!seen.forbidden.empty()) return seen;
   const auto changed =

@@ -240,6 +240,13 @@ bool is_about_reading(const PermissionRule& rule) {
          (means_tool(action, "read_files") && !means_all(rule.resource));
 }
 
+// The same for sites: who forbids one means whatever fetches from there.
+bool is_about_site(const PermissionRule& rule, const PermissionIntent& intent) {
+  const auto* network = intent.as<NetworkIntent>();
+  return network && network->target.find("://") != std::string::npos &&
+         means_tool(trim(rule.action), "WebFetch") && !means_all(rule.resource);
+}
+
 bool is_about(const PermissionRule& rule, std::string_view tool, const PermissionIntent& intent) {
   const std::string_view action = trim(rule.action);
   const auto kind = std::visit(KindName(), static_cast<const PermissionIntent::variant&>(intent));
@@ -247,8 +254,10 @@ bool is_about(const PermissionRule& rule, std::string_view tool, const Permissio
          // Two tools for one thing.
          (intent.as<ExecShellIntent>() && means_tool(action, "ExecCommand")) ||
          // What is kept from one reader is kept from all. What is allowed to one isn't to others.
-         (rule.effect != PermissionEffect::allow && intent.as<ReadPathIntent>() &&
-          is_about_reading(rule) && effect_of(tool) != ToolEffect::lists_files);
+         (rule.effect != PermissionEffect::allow &&
+          ((intent.as<ReadPathIntent>() && is_about_reading(rule) &&
+            effect_of(tool) != ToolEffect::lists_files) ||
+           is_about_site(rule, intent)));
 }
 
 PermissionIntent with_path(const PermissionIntent& intent, std::string file) {

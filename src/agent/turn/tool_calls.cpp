@@ -178,7 +178,7 @@ class ToolCall {
       if (const auto reason = ask_permission(description)) {
         return end(ToolOutput::error("[permission denied] " + *reason), Finished::How::rejected);
       }
-    } catch (const ToolError& error) {
+    } catch (const std::exception& error) {
       return end(ToolOutput::error(error.what()), Finished::How::completed);
     }
     return run_tool();

@@ -577,6 +577,12 @@ Started started_by(const ShellCommand& command) {
   }
   if (const auto git = read_git_call(command, {})) {
     const auto& words = git->command.words;
+    const std::string alias = std::string(git->subcommand()) + "=";
+    for (const std::string& it : git->aliases) {
+      if (it.starts_with(alias + "!")) {
+        started.scripts.push_back(git->as_aliased(it.substr(alias.size())));
+      }
+    }
     const std::string_view runs = git->subcommand() == "submodule" ? "foreach"
                                   : git->subcommand() == "bisect"  ? "run"
                                                                    : "";
@@ -585,7 +591,7 @@ Started started_by(const ShellCommand& command) {
     begin = std::find_if(begin + 1, words.end(),
                          [](const ShellWord& word) { return !word.text.starts_with('-'); });
     if (words.end() - begin == 1) {
-      started.scripts = {begin->text};
+      started.scripts.push_back(begin->text);
     } else if (begin != words.end()) {
       started.commands = {{.words = {begin, words.end()}}};
     }

@@ -287,6 +287,9 @@ TEST_F(JudgeTest, NamesWhatACommandWouldDestroyForGood) {
   for (const char* file : {"data/only.csv", "data/kept.db", ".env", "new.txt"}) {
     project.write(file, "1\n");
   }
+  for (const char* file : {"data/0.csv", "data/1.csv", "data/2.csv", "data/3.csv"}) {
+    project.write(file, "1\n");
+  }
   project.write(".gitignore", "data/\n.env\n");
   bool is_all = false;  // whether the project is all of the working tree
   bool is_refused = false;
@@ -297,18 +300,20 @@ TEST_F(JudgeTest, NamesWhatACommandWouldDestroyForGood) {
       return LeftOut{{top / "data", top / ".env"}, {top / "data/kept.db"}};
     };
     const auto found = lost_by({line, ""}, project.path().native() + folder, left_out);
-    if (!found || found->empty()) return std::string(found ? "anything" : "");
-    return found->lexically_relative(project.path()).native();
+    return found == std::set{std::filesystem::path()} ? "anything"
+                                                      : named_briefly(found, project.path());
   };
-  for (const auto& [line, expected] :
-       std::vector<std::pair<std::string, std::string>>{{"rm -r data", "data"},
-                                                        {"rm data/only.csv", "data/only.csv"},
-                                                        {"echo KEY=2 > .env", ".env"},
-                                                        {"rm new.txt notes.txt src/a.cpp", ""},
-                                                        {"rm -r src", ""},
-                                                        {"rm data/kept.db", ""},
-                                                        {"git clean -fdX", ".env"},
-                                                        {"make > log", ""}}) {
+  for (const auto& [line, expected] : std::vector<std::pair<std::string, std::string>>{
+           {"rm -r data", "data"},
+           {"rm data/only.csv", "data/only.csv"},
+           {"echo KEY=2 > .env", ".env"},
+           {"rm new.txt notes.txt src/a.cpp", ""},
+           {"rm -r src", ""},
+           {"rm data/kept.db", ""},
+           {"git clean -fdX", ".env, data/0.csv, data/1.csv and 3 others"},
+           {"rm data/only.csv .env", ".env, data/only.csv"},
+           {"rm -f data/*.csv new.txt", "data/0.csv, data/1.csv, data/2.csv and 2 others"},
+           {"make > log", ""}}) {
     EXPECT_EQ(lost(line), expected) << line;
   }
   EXPECT_TRUE(is_all);

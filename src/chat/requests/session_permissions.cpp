@@ -8,7 +8,6 @@
 #include "agent/tool_effects.h"
 #include "base/net/url.h"
 #include "base/text/ascii.h"
-#include "base/text/utf8.h"
 #include "changes/checkpoints/capture.h"
 
 namespace brask {
@@ -152,10 +151,12 @@ ApprovalDecision DaemonPermissionPort::decide(const PermissionRequest& request) 
     const auto left_out = [&](const std::filesystem::path& top, bool is_whole) {
       return left_out_of_checkpoints(top, is_whole, protected_files(rules, top));
     };
-    if (const auto lost = shell ? lost_by(*shell, paths.root(), left_out) : std::nullopt) {
-      const std::string place = lost->empty() ? "" : " to " + to_utf8(lost->native());
-      question.description += " (what it does" + place + " can't be undone)";
-    }
+    if (!shell) continue;
+    const auto lost = lost_by(*shell, paths.root(), left_out);
+    if (lost.empty()) continue;
+    const std::string names = named_briefly(lost, paths.root().text);
+    question.description +=
+        " (what it does" + (names.empty() ? "" : " to " + names) + " can't be undone)";
   }
   question.description = danger ? "[HIGH RISK: " + *danger + "] " + question.description
                                 : question.description + kHowLong;

@@ -2,12 +2,14 @@
 
 #include <algorithm>
 #include <ranges>
+#include <set>
 
 #include "agent/permission/dangerous_command.h"
 #include "agent/permission/protected_files.h"
 #include "agent/tool_effects.h"
 #include "base/net/url.h"
 #include "base/text/ascii.h"
+#include "base/text/joined.h"
 #include "changes/checkpoints/capture.h"
 
 namespace brask {
@@ -31,7 +33,7 @@ std::optional<bool> granted(const std::vector<SessionPermissionGrant>& grants,
   for (const auto& grant : std::views::reverse(grants)) {
     if (grant.tool_name != "*" && !equal_ignoring_case(grant.tool_name, tool)) continue;
     const std::string pattern = grant.resource_pattern.value_or("");
-    const bool counts = grant.exactly ? intent == *grant.exactly
+    const bool counts = grant.shown   ? always_allows(*grant.shown, intent, paths)
                         : grant.allow ? allows(pattern, intent, paths)
                                       : concerns(pattern, intent, paths) ||
                                             resource_of(intent).find(pattern) != std::string::npos;
@@ -87,8 +89,15 @@ PermissionRuleLists DaemonPermissionPort::rules_for(const PermissionRequest& req
   return rules;
 }
 
-// Unlike what the user says in the settings.
-constexpr const char* kHowLong = " (\"Always\" holds in this chat until you close the window)";
+// Unlike what the user says in the settings, an answer of his holds for a while.
+std::string said_of_always(const std::vector<PermissionIntent>& intents,
+                           const WorkingDirectory& root) {
+  std::set<std::string> covered;
+  for (const PermissionIntent& intent : intents) covered.insert(shown_by_always(intent, root));
+  covered.erase("");
+  return " (\"Always\" " + (covered.empty() ? "holds" : "means " + joined(covered, " and ")) +
+         " in this chat until you close the window)";
+}
 
 ApprovalDecision DaemonPermissionPort::decide(const PermissionRequest& request) {
   const PermissionRuleLists rules = rules_for(request);
@@ -159,7 +168,7 @@ ApprovalDecision DaemonPermissionPort::decide(const PermissionRequest& request) 
         " (what it does" + (names.empty() ? "" : " to " + names) + " can't be undone)";
   }
   question.description = danger ? "[HIGH RISK: " + *danger + "] " + question.description
-                                : question.description + kHowLong;
+                                : question.description + said_of_always(intents, paths.root());
   if (const auto& from = request.led_on_from) {
     // A rule that allows an address says nothing of others there, as a user does who was asked.
     const bool was_asked =

@@ -63,9 +63,22 @@ TEST_F(SessionPermissionsTest, AlwaysAllowsWhatWasShown) {
   EXPECT_EQ(run("touch a b"), "asks");
   EXPECT_EQ(run("find . -delete"), "asks");
   EXPECT_EQ(write("src/a", PermissionReply::always), "asks");
+  EXPECT_THAT(shown, testing::HasSubstr("\"Always\" means all edits in src in this chat"));
   EXPECT_EQ(write("src/b"), "approved");
   EXPECT_EQ(write("src/../../escaped"), "asks");
+  EXPECT_EQ(write("src/deep/b"), "approved");
+  EXPECT_EQ(write("src/.env"), "asks");
   EXPECT_EQ(write("new", PermissionReply::always), "asks");
+  EXPECT_THAT(shown, testing::HasSubstr("\"Always\" means all edits beside it"));
+  EXPECT_EQ(write("newer"), "approved");
+  EXPECT_EQ(write("lib/a"), "asks");
+  work.write(".env", "KEY=1\n");
+  std::filesystem::create_symlink(".env", work / "plain");
+  for (const char* secret : {"plain", ".env"}) EXPECT_EQ(write(secret), "asks") << secret;
+  EXPECT_EQ(write(".env", PermissionReply::always), "asks");
+  EXPECT_THAT(shown, testing::HasSubstr("\"Always\" holds in this chat"));
+  EXPECT_EQ(write(".env"), "approved");
+  EXPECT_EQ(write(".env.local"), "asks");
   EXPECT_EQ(write("~/new"), "asks");
   EXPECT_EQ(authorize("Delete", {DeletePathIntent{"src/b"}}), "asks");
 

@@ -180,9 +180,19 @@ ApprovalDecision DaemonPermissionPort::decide(const PermissionRequest& request) 
     }
     return ApprovalDecision::deny("the user has to be asked first, by a call for just that");
   }
+  // Otherwise a failure would tell what is in there.
+  const auto may_read_files_of = [&](const std::vector<PermissionIntent>& changes) {
+    std::vector<std::string> files;
+    for (const PermissionIntent& intent : changes) files.push_back(resource_of(intent));
+    return judge({.mode = mode, .rules = rules}, "Read", {}, files, paths).effect ==
+           PermissionEffect::allow;
+  };
   if (is_alone) {
     return ApprovalDecision::deny("`" + request.tool_name +
                                   "` needs the user's permission, and nobody is there to give it");
+  }
+  if (request.fails_anyway && may_read_files_of(request.intents) && request.fails_anyway()) {
+    return ApprovalDecision::deny("it would fail");
   }
   ApprovalDecision answer = broker_->ask(std::move(question), events_);
   if (!answer.approved()) return answer;

@@ -231,7 +231,8 @@ class ToolCall {
       unasked_ = decision.unasked;
       return std::move(decision.denied);
     } catch (const Cancelled&) {
-      return "turn cancelled";
+      return "turn cancelled: the user hadn't answered yet whether this may run, and hasn't "
+             "refused it";
     }
   }
 

@@ -63,11 +63,9 @@ ReachedSites sites_reached(const ShellLine& line, const path& directory,
   const auto add = [&](const ShellWord& word, const path& place, bool leads_on) {
     for (std::string address : walk.texts_of(word, place)) {
       if (address.find("://") == address.npos) address.insert(0, "https://");
-      const std::size_t host = address.find("://") + 3;
+      const std::size_t end_of_host = address.find_first_of("/?#", address.find("://") + 3);
       const std::size_t unknown = address.find('$');
-      if (unknown <= address.find_first_of("/?#", host)) {
-        sites.is_all &= unknown == address.npos;
-      }
+      sites.is_all &= unknown == address.npos || end_of_host < unknown;
       address.resize(std::min(unknown, address.size()));
       if (leads_on) sites.leading_on.push_back(address);
       sites.addresses.push_back(std::move(address));

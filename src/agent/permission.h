@@ -89,6 +89,10 @@ struct PermissionRequest {
   std::string danger = {};
   // It has run where it could only look, and failed. So the user is asked now.
   bool looked_in_vain = false;
+  // Tells whether the call would fail without having changed anything. Whoever is about to ask the
+  // user asks this first, and denies a call that does, if it may read what it's about. Empty where
+  // nobody can tell.
+  std::function<bool()> fails_anyway = {};
   // What the call was allowed to do, when something leads it on from there, as a redirect does.
   // Nobody is asked then: what the answer didn't cover as well is denied.
   std::optional<PermissionIntent> led_on_from = {};

@@ -2,7 +2,6 @@
 #include <filesystem>
 #include <memory>
 #include <optional>
-#include <ranges>
 #include <set>
 #include <string>
 #include <vector>
@@ -11,9 +10,6 @@
 #include "agent/permission/protected_files.h"
 #include "agent/tool_effects.h"
 #include "base/crypto/random.h"
-#include "base/text/fill_in.h"
-#include "base/text/joined.h"
-#include "base/text/utf8.h"
 #include "changes/checkpoints/capture.h"
 #include "changes/review/folder_files.h"
 #include "external_agents/client/agent_question.h"
@@ -38,7 +34,7 @@ std::optional<std::string> loss_by(const acp::ToolCallUpdate& call,
   for (const AskedPart& part : asked_parts(call)) {
     for (const PermissionIntent& intent : part.intents) {
       if (const auto* shell = intent.as<ExecShellIntent>()) {
-        if (auto file = lost_by(*shell, {root}, left_out)) lost.insert(*file);
+        lost.merge(lost_by(*shell, {root}, left_out));
       }
       const auto* deletes = intent.as<DeletePathIntent>();
       if (!deletes) continue;
@@ -50,14 +46,7 @@ std::optional<std::string> loss_by(const acp::ToolCallUpdate& call,
   // Where nothing is kept nobody can tell which files these are.
   if (lost.begin()->empty() && lost.size() == 1) return "What it does can't be undone";
   lost.erase("");
-  constexpr std::size_t kMostNamed = 5;
-  std::vector<std::string> names;
-  for (const std::filesystem::path& file : lost | std::views::take(kMostNamed)) {
-    names.push_back(to_utf8(file.lexically_proximate(root).native()));
-  }
-  const std::size_t more = lost.size() - names.size();
-  return "Can't be brought back: " + joined(names, ", ") +
-         (more > 0 ? fill_in(" and {} more", more) : "");
+  return "Can't be brought back: " + named_briefly(lost, root);
 }
 
 }  // namespace

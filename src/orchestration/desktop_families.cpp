@@ -43,6 +43,7 @@ std::vector<PermissionIntent> launch_intents(const ToolCaller&, const Json& argu
       "open_browser", "with the sign-ins of " +
                           (profile ? "profile " + *profile : std::string("the usual profile")) +
                           (url ? ", at " + *url : "")});
+  if (url) intents.push_back(NetworkIntent{*url});
   return intents;
 }
 

@@ -9,6 +9,7 @@
 #include "agent/permission/programs.h"
 #include "base/git/run_git.h"
 #include "base/text/lines.h"
+#include "base/text/shell_quote.h"
 #include "base/text/trim.h"
 
 namespace brask {
@@ -246,6 +247,15 @@ bool GitCall::may_be_alias() const {
   return !subcommand().empty() && !command.words[1].is_unknown && !find_subcommand(subcommand());
 }
 
+std::string GitCall::as_aliased(std::string_view meant) const {
+  const bool is_line = meant.starts_with('!');
+  std::string line = (is_line ? "" : "git ") + std::string(meant.substr(is_line));
+  for (const ShellWord& word : std::span(command.words).subspan(2)) {
+    line += " " + shell_quote(word.text);
+  }
+  return line;
+}
+
 bool GitCall::only_reads() const {
   // The last five run what the settings of a repository name: for changes in submodules, for
   // merges, for the references of others, and as a viewer of manuals.
@@ -288,7 +298,6 @@ std::optional<GitCall> read_git_call(ShellCommand command, path directory) {
     return std::nullopt;
   }
   GitCall call;
-  std::vector<std::string> aliases;  // "alias.NAME=…"
   while (words.size() > 1 && words[1].text.starts_with('-')) {
     const std::string option = words[1].text;
     const bool takes_next = contains(kTakeNext, option) && words.size() > 2;
@@ -299,13 +308,18 @@ std::optional<GitCall> read_git_call(ShellCommand command, path directory) {
       const bool is_harmless = contains(kHarmless, option);
       call.is_plain &= is_harmless;
       call.is_there &= is_harmless || option == "-c" || contains(kShowAlike, option);
-      if (takes_next && words[2].text.starts_with("alias.")) aliases.push_back(words[2].text);
+      if (takes_next && words[2].text.starts_with("alias.")) {
+        call.aliases.push_back(words[2].text.substr(6));
+      }
     }
     words.erase(words.begin() + 1, words.begin() + (takes_next ? 3 : 2));
   }
-  for (const std::string& alias : aliases) {
-    const std::string name = "alias." + (words.size() > 1 ? words[1].text : "") + "=";
-    if (alias.starts_with(name)) name_as_aliased(words, alias.substr(name.size()));
+  for (std::size_t opened = 0; opened < call.aliases.size(); ++opened) {
+    const std::string name = (words.size() > 1 ? words[1].text : "") + "=";
+    const auto alias = std::ranges::find_if(
+        call.aliases, [&](const std::string& it) { return it.starts_with(name); });
+    if (alias == call.aliases.end() || alias->starts_with(name + "!")) break;
+    name_as_aliased(words, alias->substr(name.size()));
   }
   call.command = std::move(command);
   call.directory = std::move(directory);

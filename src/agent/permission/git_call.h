@@ -17,12 +17,17 @@ struct GitCall {
   std::filesystem::path directory;  // where git works, if `is_there`
   bool is_there = true;
   bool is_plain = true;  // no option before the subcommand could change what that does
+  // "NAME=…", as its own options set them. Those for other subcommands are in place already.
+  std::vector<std::string> aliases = {};
 
   std::string_view subcommand() const;
   // Whether that is for showing what is in files, as they are or were.
   bool shows_changes() const;
   // Whether the subcommand is none that git has itself, as far as this program knows.
   bool may_be_alias() const;
+
+  // The line that stands for it when its subcommand is an alias of that meaning.
+  std::string as_aliased(std::string_view meant) const;
 
   // Whether it only looks, and runs no program that isn't its own; see names_programs() for those
   // of the repository.

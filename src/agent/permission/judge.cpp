@@ -1,11 +1,13 @@
 #include "agent/permission/judge.h"
 
 #include <algorithm>
+#include <ranges>
 #include <set>
 
 #include "agent/permission/dangerous_command.h"
 #include "agent/permission/foreign_programs.h"
 #include "agent/permission/programs.h"
+#include "agent/permission/reached_sites.h"
 #include "agent/permission/shown_files.h"
 #include "agent/permission/surroundings.h"
 #include "agent/tool_effects.h"
@@ -13,8 +15,11 @@
 #include "base/files/is_within.h"
 #include "base/git/linked_tree.h"
 #include "base/process/cage.h"
+#include "base/text/fill_in.h"
+#include "base/text/joined.h"
 #include "base/text/shell_quote.h"
 #include "base/text/trim.h"
+#include "base/text/utf8.h"
 
 namespace brask {
 
@@ -53,29 +58,35 @@ path directory_of(const std::string& workdir, const WorkingDirectory& root,
   return around.environment()["HOME"] + workdir.substr(1);
 }
 
-// What rules about certain sites say of a line, and of which: an agent that gets no page by
-// "WebFetch" tries "curl" next.
-std::pair<std::optional<PermissionEffect>, std::string> said_of_sites(const ShellLine& line,
-                                                                      PermissionRuleLists rules,
-                                                                      RealPaths& paths) {
+struct SaidOfSites {
+  std::optional<PermissionEffect> effect = {};
+  std::string site = {};
+};
+
+// What rules about certain sites say of a line: an agent that gets no page by "WebFetch" tries
+// "curl" next. They ask where nobody can tell which sites it reaches, also by redirects of one that
+// no rule allows.
+SaidOfSites said_of_sites(const ShellLine& line, const path& directory, PermissionRuleLists rules,
+                          RealPaths& paths, const Surroundings& around) {
+  using enum PermissionEffect;
   for (auto& list : rules) {
     std::erase_if(list, [](const PermissionRule& rule) { return means_all(rule.resource); });
   }
-  std::pair<std::optional<PermissionEffect>, std::string> strictest;
-  if (!has_rules_about(rules, "WebFetch", NetworkIntent(), true)) return strictest;
-  for (const ShellCommand& command : line.commands) {
-    const auto touched = touched_by(command);
-    if (!touched) continue;
-    for (const ShellWord& word : touched->reached) {
-      const bool is_whole = word.text.find("://") != std::string::npos;
-      const NetworkIntent site{(is_whole ? "" : "https://") + word.text};
-      const auto said = effect_of(rules, "WebFetch", {site}, paths);
-      if (said == PermissionEffect::deny || (said == PermissionEffect::ask && !strictest.first)) {
-        strictest = {said, word.text};
-      }
-    }
+  if (!has_rules_about(rules, "WebFetch", NetworkIntent(), true)) return {};
+  const ReachedSites reached = sites_reached(line, directory, around);
+  const auto said_of = [&](const std::string& address) {
+    return effect_of(rules, "WebFetch", {NetworkIntent{address}}, paths);
+  };
+  SaidOfSites said;
+  for (const std::string& address : reached.addresses) {
+    const auto effect = said_of(address);
+    if (effect == deny) return {effect, address};
+    if (effect == ask) said = {effect, address};
   }
-  return strictest;
+  const bool leads_on = std::ranges::any_of(
+      reached.leading_on, [&](const std::string& address) { return said_of(address) != allow; });
+  if (leads_on || !reached.is_all) said.effect = ask;
+  return said;
 }
 
 Seen look_at(const ExecShellIntent& shell, const Standing& standing, RealPaths& paths,
@@ -139,7 +150,8 @@ Seen look_at(const ExecShellIntent& shell, const Standing& standing, RealPaths& 
   const bool keeps_changes = has_rules_about(certain, "Write", write({}), true) ||
                              has_rules_about(certain, "Edit", write({}), true) ||
                              has_rules_about(certain, "Delete", remove({}), true);
-  const auto [said, site] = said_of_sites(line, rules, paths);
+  const path directory = directory_of(shell.workdir, paths.root(), around);
+  const auto [said, site] = said_of_sites(line, directory, rules, paths, around);
   if (said == PermissionEffect::deny) {
     seen.forbidden = "it would reach " + site + ", which a permission rule forbids";
     return seen;
@@ -149,7 +161,6 @@ Seen look_at(const ExecShellIntent& shell, const Standing& standing, RealPaths& 
   // Another machine is asked nothing that doesn't matter.
   if (!root && !may_look && !is_kept_by_rules && !keeps_changes) return seen;
 
-  const path directory = directory_of(shell.workdir, paths.root(), around);
   const bool is_unsure = kept_file_shown(line, directory, kept, around).has_value();
   if (!seen.forbidden.empty()) return seen;
   const auto changed =
@@ -306,10 +317,10 @@ Verdict judge(const Standing& standing, std::string_view tool, const Intents& gi
   return {is_ruled ? allow : ask};
 }
 
-std::optional<path> lost_by(const ExecShellIntent& command, const WorkingDirectory& root,
-                            const FindLeftOut& find_left_out) {
+std::set<path> lost_by(const ExecShellIntent& command, const WorkingDirectory& root,
+                       const FindLeftOut& find_left_out) {
   const auto here = root.here();
-  if (!here) return std::nullopt;
+  if (!here) return {};
   const auto git = git_directories(*here);
   std::optional<LeftOut> known;  // many commands change nothing
   bool keeps_nothing = !git;
@@ -332,22 +343,41 @@ std::optional<path> lost_by(const ExecShellIntent& command, const WorkingDirecto
     }
     return true;
   };
+  std::set<path> lost;
+  // Nothing is held, so that all files are looked at.
   const KeptFiles all{
       .hold =
-          [&](const path& file) {
+          [&](const path& given) {
+            const path file = given.lexically_normal();
             std::error_code error;
-            return std::filesystem::exists(std::filesystem::symlink_status(file, error)) &&
-                   !is_within(file, "/dev") && !is_kept(file.lexically_normal());
+            const bool is_lost =
+                std::filesystem::exists(std::filesystem::symlink_status(file, error)) &&
+                !is_within(file, "/dev") && !is_kept(file);
+            if (is_lost) lost.insert(file.has_filename() ? file : file.parent_path());
+            return false;
           },
+      .may_lie_below =
+          [&](const path& folder) { return !lost.contains(folder.lexically_normal()); },
       .hold_unnamed = false};
   const Surroundings& around = surroundings_here();
   const ShellLine line = read_line(command.command);
-  const auto lost =
-      kept_file_changed(line, directory_of(command.workdir, root, around), all, all, around);
-  if (lost && !lost->empty()) return lost;
-  if (!may_change_any(line)) return std::nullopt;
+  kept_file_changed(line, directory_of(command.workdir, root, around), all, all, around);
+  if (!lost.empty() || !may_change_any(line)) return lost;
   left_out();
-  return keeps_nothing ? std::optional(path()) : std::nullopt;
+  return keeps_nothing ? std::set{path()} : std::set<path>();
+}
+
+std::string named_briefly(const std::set<path>& files, const path& directory) {
+  constexpr std::size_t kMostNamed = 3;
+  // "And 1 others" would take as much room as its name.
+  const std::size_t named = files.size() == kMostNamed + 1 ? files.size() : kMostNamed;
+  std::vector<std::string> names;
+  for (const path& file : files | std::views::take(named)) {
+    names.push_back(to_utf8(is_within(file, directory) ? file.lexically_relative(directory).native()
+                                                       : file.native()));
+  }
+  const std::size_t others = files.size() - names.size();
+  return joined(names, ", ") + (others > 0 ? fill_in(" and {} others", others) : "");
 }
 
 bool only_looks(const ExecShellIntent& command, WorkspacePort& workspace,

@@ -62,12 +62,15 @@ struct LeftOut {
 // none can be made.
 using FindLeftOut = std::function<LeftOut(const std::filesystem::path& top, bool is_whole)>;
 
-// A file or a folder of this machine that a command would remove or write over, and that can't come
-// back, since neither git nor a checkpoint has it. A blank path when nothing is kept there, and
-// nobody can tell what the command does. Nothing when no harm is seen.
-std::optional<std::filesystem::path> lost_by(const ExecShellIntent& command,
-                                             const WorkingDirectory& root,
-                                             const FindLeftOut& left_out);
+// The files and folders of this machine that a command would remove or write over, and that can't
+// come back, since neither git nor a checkpoint has them. Only a blank path when nothing is kept
+// there, and nobody can tell what the command does.
+std::set<std::filesystem::path> lost_by(const ExecShellIntent& command,
+                                        const WorkingDirectory& root, const FindLeftOut& left_out);
+
+// Names files for the user who is at work in the directory: "a, b, c and 5 others".
+std::string named_briefly(const std::set<std::filesystem::path>& files,
+                          const std::filesystem::path& directory);
 
 // Whether a line does no more than read where it runs, and shows nothing that is `kept`, no keys
 // and nothing that the user has hidden: so it may run unasked, as prepare_command() has it.

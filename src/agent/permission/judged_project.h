@@ -42,6 +42,7 @@ struct JudgedProject {
     project.write("secret.txt", "WORD, hidden\n");
     project.commit();
     project.git({"config", "alias.up", "push -u"});
+    project.git({"config", "alias.twice", "!cd src && git up"});
     project.git({"config", "alias.st", "status -s"});
     project.write("notes.txt", "WORD, too\n");
   }
@@ -117,6 +118,9 @@ struct JudgedProject {
         {"zip -q - secret.txt", "nnn"},
         {". ./secret.txt", "nnn"},
         {"vim -es +%p +q! secret.txt", "nnn"},
+        {"chromium --headless --dump-dom secret.txt", "nnn"},
+        {"chromium --headless --dump-dom file://$PWD/secret.txt", "nnn"},
+        {"firefox http://localhost:3000", "??y"},
         {"xxd -cols 16 secret.txt", "nnn"},
         {"xxd -c16 -l 9 notes.txt", "yyy"},
         {"bash -v secret.txt", "nnn"},
@@ -154,6 +158,8 @@ struct JudgedProject {
         {"x=($(git push))", "nnn"},
         {"git -c alias.up=push up", "nnn"},
         {"git up origin", "nnn"},
+        {"git twice", "nnn"},
+        {"git -c alias.y='!git push' y", "nnn"},
         {"git st", "??y"},
         {"git send-pack origin main", "nnn"},
         {"git subtree push --prefix=src origin main", "nnn"},

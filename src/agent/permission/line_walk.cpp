@@ -38,9 +38,10 @@ std::string_view take_name(std::string_view& text) {
 }
 
 // A text with the values of its variables, as the environment has them. Nothing where only the
-// shell knows, unless what it lacks is `gone`.
+// shell knows, unless something stands `instead`.
 std::optional<std::string> with_values(std::string_view text, const path& directory,
-                                       const Environment& environment, bool gone = false) {
+                                       const Environment& environment,
+                                       std::optional<std::string_view> instead = {}) {
   std::string known;
   while (!text.empty()) {
     const std::size_t dollar = text.find('$');
@@ -56,8 +57,10 @@ std::optional<std::string> with_values(std::string_view text, const path& direct
     } else if (variable != environment.end() && !changes &&
                variable->second.find_first_of(" \t\n*?[{") == std::string::npos) {
       known += variable->second;
-    } else if (!gone) {
+    } else if (!instead) {
       return std::nullopt;
+    } else {
+      known += *instead;
     }
   }
   return known;
@@ -121,7 +124,7 @@ std::optional<std::vector<path>> LineWalk::files_of(const ShellWord& word, const
         line_.is_plain || likely ? with_values(text, directory, environment()) : std::nullopt;
     if (!known) return std::nullopt;
     // The command may lack what we have, such as keys.
-    const std::string bare = *with_values(text, directory, {{"HOME", home()}}, true);
+    const std::string bare = *with_values(text, directory, {{"HOME", home()}}, "");
     if (bare != *known && !bare.empty()) {
       auto files = files_of({.text = bare}, directory);
       auto others = files_of({.text = *known}, directory);
@@ -197,6 +200,17 @@ std::optional<std::vector<ShellWord>> LineWalk::values_of(const ShellWord& word,
     words.push_back({.text = std::move(text), .is_unknown = is_unknown});
   }
   return words;
+}
+
+std::vector<std::string> LineWalk::texts_of(const ShellWord& word, const path& directory) const {
+  const auto values = values_of(word, directory);
+  if (!values) return {"$"};
+  Texts texts;
+  for (const ShellWord& value : *values) {
+    texts.push_back(value.is_unknown ? *with_values(value.text, directory, environment(), "$")
+                                     : value.text);
+  }
+  return texts;
 }
 
 // What the line itself doesn't set stays as it stands.

@@ -50,6 +50,9 @@ class LineWalk {
                                                   const path& directory) const {
     return values_of(word, directory, 0);
   }
+  // The same with what the environment has in its variables. "$" stands for what only the shell
+  // knows.
+  std::vector<std::string> texts_of(const ShellWord& word, const path& directory) const;
   // The command with the words that "xargs" and "find" give it. Nothing when only they know.
   std::optional<ShellCommand> with_more(const ShellCommand& command, const path& directory) const;
 

@@ -113,6 +113,20 @@ std::string pattern_without_links(std::string_view pattern, RealPaths& paths) {
       .append(pattern.substr(name.size()));
 }
 
+bool may_hold_secrets(const path& file) {
+  return std::ranges::any_of(file,
+                             [](const path& name) { return is_named_like_secret(name.native()); });
+}
+
+// The directory in the workspace that a user means who was shown this file. Nothing when he means
+// no other file.
+std::optional<std::string> directory_meant(const std::string& file, const WorkingDirectory& root) {
+  const auto [top, written] = as_written(file, root);
+  const auto below = path_below(top, written);
+  if (!below || may_hold_secrets(*below)) return std::nullopt;
+  return path_below(top, written.parent_path());
+}
+
 // Whether it means the path, or a directory above it.
 bool means(const search::Glob& glob, std::string_view file) {
   for (;;) {
@@ -240,6 +254,13 @@ bool is_about_reading(const PermissionRule& rule) {
          (means_tool(action, "read_files") && !means_all(rule.resource));
 }
 
+// The same for sites: who forbids one means whatever fetches from there.
+bool is_about_site(const PermissionRule& rule, const PermissionIntent& intent) {
+  const auto* network = intent.as<NetworkIntent>();
+  return network && network->target.find("://") != std::string::npos &&
+         means_tool(trim(rule.action), "WebFetch") && !means_all(rule.resource);
+}
+
 bool is_about(const PermissionRule& rule, std::string_view tool, const PermissionIntent& intent) {
   const std::string_view action = trim(rule.action);
   const auto kind = std::visit(KindName(), static_cast<const PermissionIntent::variant&>(intent));
@@ -247,8 +268,10 @@ bool is_about(const PermissionRule& rule, std::string_view tool, const Permissio
          // Two tools for one thing.
          (intent.as<ExecShellIntent>() && means_tool(action, "ExecCommand")) ||
          // What is kept from one reader is kept from all. What is allowed to one isn't to others.
-         (rule.effect != PermissionEffect::allow && intent.as<ReadPathIntent>() &&
-          is_about_reading(rule) && effect_of(tool) != ToolEffect::lists_files);
+         (rule.effect != PermissionEffect::allow &&
+          ((intent.as<ReadPathIntent>() && is_about_reading(rule) &&
+            effect_of(tool) != ToolEffect::lists_files) ||
+           is_about_site(rule, intent)));
 }
 
 PermissionIntent with_path(const PermissionIntent& intent, std::string file) {
@@ -502,10 +525,36 @@ std::string pattern_for(const PermissionIntent& intent, const WorkingDirectory& 
   }
   const auto file = path_of(intent, root);
   if (!file) return resource_of(intent);
-  const path written = as_written(*file, root).file;
-  const auto directory = path_below(path(root.text).lexically_normal(), written.parent_path());
-  if (!directory) return pattern_of(written.native());
+  const auto directory = directory_meant(*file, root);
+  if (!directory) return pattern_of(as_written(*file, root).file.native());
   return directory->empty() ? "." : pattern_of(*directory);
+}
+
+bool always_allows(const PermissionIntent& shown, const PermissionIntent& intent,
+                   RealPaths& paths) {
+  const auto file = path_of(intent, paths.root());
+  if (!file && !intent.as<NetworkIntent>()) return shown == intent;
+  const std::string pattern = pattern_for(shown, paths.root());
+  if (!allows(pattern, intent, paths)) return false;
+  return !file || shown == intent ||
+         std::ranges::none_of(paths.names_of(*file), [&](const RealPaths::Name& name) {
+           return name.below && (may_hold_secrets(*name.below) ||
+                                 (pattern == "." && name.below->find('/') != std::string::npos));
+         });
+}
+
+std::string shown_by_always(const PermissionIntent& intent, const WorkingDirectory& root) {
+  const auto file = path_of(intent, root);
+  if (!file) {
+    const std::string pattern = intent.as<NetworkIntent>() ? pattern_for(intent, root) : "";
+    return pattern.ends_with("/*") ? "all of " + pattern.substr(0, pattern.size() - 2) : "";
+  }
+  const auto directory = directory_meant(*file, root);
+  if (!directory) return "";
+  const std::string what = intent.as<ReadPathIntent>()     ? "reading all files"
+                           : intent.as<DeletePathIntent>() ? "all deletions"
+                                                           : "all edits";
+  return what + (directory->empty() ? " beside it" : " in " + *directory);
 }
 
 std::optional<PermissionEffect> stricter(std::optional<PermissionEffect> effect,

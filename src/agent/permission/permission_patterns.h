@@ -109,8 +109,13 @@ bool allows(std::string_view pattern, const PermissionIntent& intent, RealPaths&
 bool concerns(std::string_view pattern, const PermissionIntent& intent, RealPaths& paths);
 
 // What a user allows who was shown this and says "always": the directory of a file in the
-// workspace, the host of an address, and otherwise just that.
+// workspace, the host of an address, and otherwise just that, as for a file that may hold secrets.
 std::string pattern_for(const PermissionIntent& intent, const WorkingDirectory& root);
+// Whether he has allowed the other one with it. In a directory that means no secrets, and at the
+// top of the workspace nothing that lies deeper.
+bool always_allows(const PermissionIntent& shown, const PermissionIntent& intent, RealPaths& paths);
+// The same in words, where it's more than he was shown: "all edits in src". Blank otherwise.
+std::string shown_by_always(const PermissionIntent& intent, const WorkingDirectory& root);
 
 // What holds when two say something about a call. Who only allows changes nothing.
 std::optional<PermissionEffect> stricter(std::optional<PermissionEffect> effect,

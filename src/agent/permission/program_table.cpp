@@ -176,12 +176,19 @@ constexpr ProgramRow kPrograms[] = {
      "files-from:f password-file:t remove-source-files!D del!T delete!T delete-before!T "
      "delete-during!T delete-delay!T delete-after!T delete-excluded!T"},
     {"scp", "!c>", "* c:t D:t F:t i:t J:t l:t o:t P:t S:L X:t"},
-    {"curl", "!@",
-     "* F:@ form:@ d:@ data:@ T:c upload-file:c K:f config:f b:f cookie:f o:w output:w c:w "
-     "cookie-jar:w D:w dump-header:w"},
-    {"wget", "!@",
-     "* i:f input-file:f post-file:c body-file:c O:w output-document:w o:w output-file:w "
-     "use-askpass:L"},
+    {"curl", "!A",
+     "* L!L location!L location-trusted!L F:@ form:@ d:@ data:@ data-ascii:@ data-binary:@ "
+     "data-raw:t data-urlencode:@ json:@ T:c upload-file:c K:f config:f b:f cookie:f o:w output:w "
+     "c:w cookie-jar:w D:w dump-header:w H:@ header:@ u:t user:t A:t user-agent:t e:t referer:t "
+     "X:t request:t m:t max-time:t w:@ write-out:@ r:t range:t C:t retry:t retry-delay:t "
+     "connect-timeout:t E:t cert:t key:t cacert:t oauth2-bearer:t x:A proxy:A preproxy:A"},
+    {"wget", "!A",
+     "* i:f input-file:f post-file:c post-data:t body-file:c body-data:t header:t user:t "
+     "password:t U:t user-agent:t t:t T:t P:t e:t execute:t O:w output-document:w o:w "
+     "output-file:w use-askpass:L"},
+    {"chromium chromium-browser chrome google-chrome google-chrome-stable firefox lynx w3m links "
+     "elinks",
+     "!W", "* screenshot=w print-to-pdf=w"},
     {"gzip gunzip pigz unpigz bzip2 bunzip2 pbzip2 xz unxz lzma unlzma", "!v",
      "* c!k stdout!k to-stdout!k k!k keep!k l!k list!k t!k test!k S:t suffix:t"},
     {"zstd unzstd lz4 unlz4 brotli", "!c", "* rm!D o:w"},

@@ -20,7 +20,9 @@ namespace brask {
 //   g  a file of which it shows what it doesn't understand, where the line tells which one
 //   b  a file that it shows and writes  K  the directory where it starts others
 //   C  the command that it starts       L  a line for a shell
-//   @  an address or a text, which can name a file as "file:///FILE" and "@FILE"
+//   @  a text, which can name a file as "file:///FILE" and "@FILE"
+//   A  the same for the address of a site
+//   W  the same, or a file that it shows
 //   !  in front: it never passes for one that only reads
 //   +  behind that: it writes files that only an archive or a folder names
 //
@@ -36,7 +38,7 @@ namespace brask {
 // or change what the program does ("name!letter"):
 //   r  goes through directories            N  tells names only, and takes no pattern
 //   R  and through links there             E  writes the files that it would show
-//   L  follows links                       x  writes or runs something
+//   L  follows links, or redirects         x  writes or runs something
 //   h  looks at hidden files               u  and at ignored ones
 //   D  removes the files that it would name  n  means other files than those as well
 //   k  removes none, though it mostly does  q  runs a program for each, which may remove it

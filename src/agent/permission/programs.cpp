@@ -62,9 +62,9 @@ class WordsReader {
     fills_ = program.words.starts_with("!+");
     touched.only_reads = letters_ == program.words;
     touched.searches = is_rg_ || program.names == "diff";
-    touched.follows = program.names == "diff";
+    touched.follows = program.names == "diff" || program.names == "wget";
     touched.hidden = touched.ignored = !is_rg_;
-    touched.shows_files = letters_.ends_with('f');
+    touched.shows_files = letters_.ends_with('f') || letters_.ends_with('W');
   }
 
   // `words` stand behind the name of the program.
@@ -317,9 +317,14 @@ class WordsReader {
         if (word.text.starts_with("if=")) touched.shown.push_back(part_of(word, 3));
         if (word.text.starts_with("of=")) touched.changed.push_back(part_of(word, 3));
         return;
+      case 'W':
+        if (word.text.find("://") == word.text.npos) touched.shown.push_back(word);
+        [[fallthrough]];
+      case 'A':
+        if (!word.text.starts_with("file://")) touched.reached.push_back(word);
+        [[fallthrough]];
       case '@': {
         const bool is_local = word.text.starts_with("file://");
-        if (!is_local) touched.reached.push_back(word);
         const std::size_t begin =
             is_local ? word.text.find_first_of("/$", 7) : word.text.find_first_of("@<") + 1;
         if (begin == 0 || begin == word.text.npos) return;
@@ -572,6 +577,12 @@ Started started_by(const ShellCommand& command) {
   }
   if (const auto git = read_git_call(command, {})) {
     const auto& words = git->command.words;
+    const std::string alias = std::string(git->subcommand()) + "=";
+    for (const std::string& it : git->aliases) {
+      if (it.starts_with(alias + "!")) {
+        started.scripts.push_back(git->as_aliased(it.substr(alias.size())));
+      }
+    }
     const std::string_view runs = git->subcommand() == "submodule" ? "foreach"
                                   : git->subcommand() == "bisect"  ? "run"
                                                                    : "";
@@ -580,7 +591,7 @@ Started started_by(const ShellCommand& command) {
     begin = std::find_if(begin + 1, words.end(),
                          [](const ShellWord& word) { return !word.text.starts_with('-'); });
     if (words.end() - begin == 1) {
-      started.scripts = {begin->text};
+      started.scripts.push_back(begin->text);
     } else if (begin != words.end()) {
       started.commands = {{.words = {begin, words.end()}}};
     }

@@ -19,14 +19,14 @@ struct Touched {
   std::vector<ShellWord> copied;   // files and directories of which it makes another
   std::vector<ShellWord> changed;  // files that it writes
   std::vector<ShellWord> removed;  // and those that it deletes, also by moving them
-  std::vector<ShellWord> reached;  // addresses of sites, and texts that are none
+  std::vector<ShellWord> reached;  // addresses of sites
   // Directories in which it may write any file: only an archive or another folder names them.
   std::vector<ShellWord> filled;
 
   bool searches = false;         // in directories; where it runs, unless
   bool names_place = false;      // its words say where
   bool removes_below = false;    // what it deletes may be directories
-  bool follows = false;          // links that it finds there
+  bool follows = false;          // links that it finds there, or redirects of sites
   bool hidden = true;            // whether it looks at hidden files there,
   bool ignored = true;           // and at those that git ignores
   search::PathFilterArgs scope;  // which files it looks into, as ripgrep has it

@@ -22,7 +22,6 @@
 #include "base/process/environment.h"
 #include "base/text/escaped.h"
 #include "base/text/letters.h"
-#include "base/text/shell_quote.h"
 #include "base/text/trim.h"
 #include "search/files/path_filter.h"
 #include "search/files/walk_files.h"
@@ -250,6 +249,41 @@ bool may_shift(const ShellLine& line) {
   });
 }
 
+// As without_aliases(), but for aliases that stand for others.
+WithoutAliases with_open_aliases(const std::string& text, const path& directory,
+                                 const Surroundings& around) {
+  const ShellLine line = read_line(text);
+  WithoutAliases found;
+  struct Alias {
+    std::size_t end, size;  // of the word
+    std::string meant;
+  };
+  std::vector<Alias> aliases;
+  bool is_whole = line.is_plain;
+  LineWalk walk(line, directory, around);
+  walk.run([&](const ShellCommand& command, const path& place) {
+    const auto git = walk.git_call(command, place);
+    if (!git || !git->is_there || !git->may_be_alias()) return false;
+    const std::string name(git->subcommand());
+    const auto alias = around.git(git->directory, {"config", "--get", "alias." + name});
+    if (!alias || is_blank(*alias)) return false;
+    const std::string meant(trim(*alias));
+    const bool is_line = meant.starts_with('!');
+    const std::size_t end = git->command.words[1].end;
+    aliases.push_back({end, name.size(), meant});
+    is_whole &= !is_line && end >= name.size() && end <= text.size() &&
+                text.compare(end - name.size(), name.size(), name) == 0;
+    found.more.push_back(git->as_aliased(meant));
+    return false;
+  });
+  if (!is_whole || aliases.empty()) return found;
+  found.line = text;
+  for (const Alias& it : std::views::reverse(aliases)) {
+    found.line->replace(it.end - it.size, it.size, it.meant);
+  }
+  return found;
+}
+
 }  // namespace
 
 bool only_reads(const ShellLine& line) {
@@ -411,38 +445,12 @@ bool may_change_any(const ShellLine& line) {
 
 WithoutAliases without_aliases(const std::string& text, const path& directory,
                                const Surroundings& around) {
-  const ShellLine line = read_line(text);
-  WithoutAliases found;
-  struct Alias {
-    std::size_t end, size;  // of the word
-    std::string meant;
-  };
-  std::vector<Alias> aliases;
-  bool is_whole = line.is_plain;
-  LineWalk walk(line, directory, around);
-  walk.run([&](const ShellCommand& command, const path& place) {
-    const auto git = walk.git_call(command, place);
-    if (!git || !git->is_there || !git->may_be_alias()) return false;
-    const std::string name(git->subcommand());
-    const auto alias = around.git(git->directory, {"config", "--get", "alias." + name});
-    if (!alias || is_blank(*alias)) return false;
-    const std::string meant(trim(*alias));
-    const bool is_line = meant.starts_with('!');
-    const std::size_t end = git->command.words[1].end;
-    aliases.push_back({end, name.size(), meant});
-    is_whole &= !is_line && end >= name.size() && end <= text.size() &&
-                text.compare(end - name.size(), name.size(), name) == 0;
-    std::string more = (is_line ? "" : "git ") + meant.substr(is_line);
-    for (const ShellWord& word : std::span(git->command.words).subspan(2)) {
-      more += " " + shell_quote(word.text);
-    }
-    found.more.push_back(std::move(more));
-    return false;
-  });
-  if (!is_whole || aliases.empty()) return found;
-  found.line = text;
-  for (const Alias& it : std::views::reverse(aliases)) {
-    found.line->replace(it.end - it.size, it.size, it.meant);
+  constexpr std::size_t kMost = 32;
+  WithoutAliases found = with_open_aliases(text, directory, around);
+  // What an alias stands for may have others in it.
+  for (std::size_t i = 0; i < found.more.size() && i < kMost; ++i) {
+    std::ranges::move(with_open_aliases(found.more[i], directory, around).more,
+                      std::back_inserter(found.more));
   }
   return found;
 }

@@ -81,6 +81,36 @@ TEST_F(KernelSessionTest, TellsToolsThatNobodyWasAsked) {
   EXPECT_EQ(*port->in_vain.lock(), (std::vector<bool>{false, false, false, true}));
 }
 
+TEST_F(KernelSessionTest, KnowsBeforeTheUserIsAskedWhatWouldFail) {
+  struct Port : AllowAll {
+    ApprovalDecision authorize(const PermissionRequest& request) override {
+      if (request.fails_anyway()) return ApprovalDecision::deny("it would fail");
+      return ApprovalDecision::deny("asked");
+    }
+  };
+  struct Editor : TestTool {
+    Editor() { name_ = "Edit"; }
+    std::vector<PermissionIntent> permission_intents(const Json&,
+                                                     const EngineSettings&) const override {
+      return {WritePathIntent{"a"}};
+    }
+    ToolOutput execute(const Json& arguments, const ToolCtx& context) const override {
+      if (arguments["fits"] != true) return ToolOutput::error("not found");
+      context.workspace.write_file("a", "b");
+      return {.text = "written"};
+    }
+  };
+  permissions = std::make_shared<Port>();
+  tools = {std::make_shared<Editor>()};
+  answer(calls({{"Edit", R"({"fits": false})"}, {"Edit", R"({"fits": true})"}}));
+  auto session = open();
+  run(session, "go");
+  const auto messages = conversation();
+  ASSERT_EQ(messages.size(), 5u);
+  EXPECT_EQ(messages[3], "tool not found");
+  EXPECT_EQ(messages[4], "tool [permission denied] asked");
+}
+
 TEST_F(KernelSessionTest, StopsToolsAfterTheTimeThatTheUserGivesThem) {
   tool("Slow", [] {
     sleep_for(std::chrono::minutes(1));

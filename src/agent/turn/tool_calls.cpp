@@ -176,9 +176,10 @@ class ToolCall {
         kernel::ToolStarted{call_.id, call_.name, effective_name_, description, arguments_});
     try {
       if (const auto reason = ask_permission(description)) {
+        if (failed_early_) return end(*std::move(failed_early_), Finished::How::completed);
         return end(ToolOutput::error("[permission denied] " + *reason), Finished::How::rejected);
       }
-    } catch (const ToolError& error) {
+    } catch (const std::exception& error) {
       return end(ToolOutput::error(error.what()), Finished::How::completed);
     }
     return run_tool();
@@ -223,16 +224,42 @@ class ToolCall {
            .reads = reads,
            .agent = session_.mode.id,
            .needs_user = needs_user_,
-           .looked_in_vain = std::ranges::any_of(intents_, [&](const PermissionIntent& intent) {
-             const auto* command = intent.as<ExecShellIntent>();
-             const auto in_vain = session_.looked_in_vain->lock();
-             return command && std::ranges::find(*in_vain, *command) != in_vain->end();
-           })});
+           .looked_in_vain = looked_in_vain(),
+           .fails_anyway = effect_of(name_) == ToolEffect::edits
+                               ? std::function([this] { return fails_anyway(); })
+                               : nullptr});
       unasked_ = decision.unasked;
       return std::move(decision.denied);
     } catch (const Cancelled&) {
-      return "turn cancelled";
+      return "turn cancelled: the user hadn't answered yet whether this may run, and hasn't "
+             "refused it";
     }
+  }
+
+  bool looked_in_vain() const {
+    return std::ranges::any_of(intents_, [&](const PermissionIntent& intent) {
+      const auto* command = intent.as<ExecShellIntent>();
+      const auto in_vain = session_.looked_in_vain->lock();
+      return command && std::ranges::find(*in_vain, *command) != in_vain->end();
+    });
+  }
+
+  // Lets the tool work up to its first change. What ends it before that would do so as well when
+  // the user has allowed it.
+  bool fails_anyway() {
+    struct WouldChange {};
+    KeptWorkspace workspace(*session_.ports.workspace,
+                            [](const auto&, const auto&, const auto&) { throw WouldChange(); });
+    ChangedFiles none;
+    try {
+      ToolOutput output = tool_->execute(arguments_, context(workspace, none));
+      if (output.is_error) failed_early_ = std::move(output);
+    } catch (const WouldChange&) {
+      return false;
+    } catch (const std::exception& error) {
+      failed_early_ = ToolOutput::error(error.what());
+    }
+    return failed_early_.has_value();
   }
 
   ToolResult run_tool() {
@@ -412,6 +439,7 @@ class ToolCall {
   Json arguments_;
   std::vector<PermissionIntent> intents_;
   bool needs_user_ = false, unasked_ = false;
+  std::optional<ToolOutput> failed_early_;  // see fails_anyway()
   Deadline start_;
 };
 

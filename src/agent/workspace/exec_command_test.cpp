@@ -235,6 +235,16 @@ TEST_F(ExecCommandTest, LetsAStoppedCommandTidyUp) {
   EXPECT_TRUE(std::filesystem::exists(root / "saved"));
 }
 
+TEST_F(ExecCommandTest, IsListedByTheLineThatTheAgentWrote) {
+  ExecRequest slow = request("echo $$ >id; sleep 1000; echo 'done'");
+  slow.env[kCommandMark] = command_mark(root.path(), "turn", "call");
+  const Task<void> task = spawn([&] { run(slow); });
+  written_id();
+  const auto running = find_running_command(command_id(root.path().native(), "turn", "call"));
+  ASSERT_TRUE(running);
+  EXPECT_EQ(running->line, slow.command);
+}
+
 // But for what was made to stay.
 TEST_F(ExecCommandTest, LeavesServersThatEndWithTheirTurn) {
   ExecRequest serving =

@@ -12,6 +12,7 @@
 #include "base/process/process_group.h"
 #include "base/text/lines.h"
 #include "base/text/numbers.h"
+#include "base/text/shell_quote.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
 #include "settings/storage_roots.h"
@@ -30,6 +31,13 @@ std::string our_data() {
 }
 
 }  // namespace
+
+std::string_view line_run_by(std::string_view shell) {
+  // What stands behind the name of the directory, in each line that begins by going there.
+  static const std::string behind = line_in("", "").substr(std::string_view("cd ''").size());
+  const std::size_t begin = shell.find(behind);
+  return begin == shell.npos ? shell : shell.substr(begin + behind.size());
+}
 
 std::uint32_t command_id(std::string_view session_id, std::string_view turn_id,
                          std::string_view call_id) {
@@ -77,7 +85,7 @@ std::vector<RunningCommand> running_commands() {
     const std::filesystem::path place = "/proc/" + std::to_string(process);
     std::string line = readable_file(place / "cmdline").value_or("");
     std::ranges::replace(line, '\0', ' ');
-    command->line = to_utf8(trim(line));
+    command->line = to_utf8(trim(line_run_by(line)));
     command->directory = to_utf8(link_of(place, "cwd").native());
     command->started_at = started_at;
     command->output = link_of(place, "fd/1");

@@ -27,7 +27,7 @@ struct RunningCommand {
   std::string data;  // stands for the data directory of the daemon that has begun it
   std::string session_id;
   std::string turn_id;
-  // Of the process that has run for the longest.
+  // Of the process that has run for the longest, as line_run_by() has it.
   std::string line;
   std::string directory;
   std::int64_t started_at = 0;   // Unix time in seconds
@@ -43,6 +43,9 @@ struct RunningCommand {
   // Whose it is. Nothing for what is no mark.
   static std::optional<RunningCommand> of(std::string_view mark);
 };
+// What a shell was given to run, out of how it was started in a directory. Others stay as they are.
+std::string_view line_run_by(std::string_view shell);
+
 // Waits until nothing runs that has this mark. A command that was stopped may still tidy up, for
 // `kTidyUp` at most.
 void await_end_of_command(const std::string& mark);

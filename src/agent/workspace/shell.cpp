@@ -157,11 +157,11 @@ std::vector<std::string> DetectedShell::arguments(std::string command,
                                                   const std::filesystem::path& directory,
                                                   bool is_unasked) const {
   if (powershell) return {"-NoProfile", "-NonInteractive", "-Command", std::move(command)};
-  if (is_unasked) command.insert(0, "ulimit -d 1048576 2>/dev/null; ");
   // Without links, as the shell names the directory where it starts.
   std::error_code error;
   const auto resolved = std::filesystem::canonical(directory.empty() ? "." : directory, error);
-  return {"-c", line_in((error ? directory : resolved).native(), command)};
+  return {"-c", (is_unasked ? "ulimit -d 1048576 2>/dev/null; " : "") +
+                    line_in((error ? directory : resolved).native(), command)};
 }
 
 Environment DetectedShell::after_profile(Environment environment) const {

@@ -62,7 +62,7 @@ std::vector<AgentCommand> agent_commands_on(const CommandTarget& machine) {
     const std::string_view line = trim(take_until('\0', rest)), directory = take_until('\0', rest);
     if (!command || !command->is_ours()) continue;
     if (line.empty()) continue;  // it has just ended
-    command->line = to_utf8(line);
+    command->line = to_utf8(line_run_by(line));
     command->directory = to_utf8(directory);
     command->started_at = now - seconds.value_or(0);
     all.push_back({*std::move(command), machine});

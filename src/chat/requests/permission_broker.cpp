@@ -194,7 +194,7 @@ DaemonPermissionMode DaemonPermissionBroker::effective_mode(const std::string& s
 SessionPermissionGrant DaemonPermissionBroker::grant(const std::string& session,
                                                      std::string_view tool,
                                                      std::string_view pattern, bool allow,
-                                                     std::optional<PermissionIntent> exactly) {
+                                                     std::optional<PermissionIntent> shown) {
   std::string id = new_uuid();
   std::erase(id, '-');
   SessionPermissionGrant grant{.id = "grant_" + id,
@@ -202,7 +202,7 @@ SessionPermissionGrant DaemonPermissionBroker::grant(const std::string& session,
                                .tool_name = std::string(trim(tool)),
                                .allow = allow,
                                .granted_at_ms = static_cast<std::uint64_t>(unix_milliseconds()),
-                               .exactly = std::move(exactly)};
+                               .shown = std::move(shown)};
   if (!is_blank(pattern)) grant.resource_pattern = trim(pattern);
   state_.lock()->grants[session].push_back(grant);
   changed();
@@ -312,11 +312,7 @@ bool DaemonPermissionBroker::settle(const std::string& request_id, PermissionRep
 void DaemonPermissionBroker::grant_shown(const Pending& request) {
   if (request.patterns.empty()) grant(request.session_id, request.tool_name);
   for (std::size_t i = 0; i < request.patterns.size(); ++i) {
-    const PermissionIntent& intent = request.intents[i];
-    const bool is_place = intent.as<ReadPathIntent>() || intent.as<WritePathIntent>() ||
-                          intent.as<DeletePathIntent>() || intent.as<NetworkIntent>();
-    grant(request.session_id, request.tool_name, request.patterns[i], true,
-          is_place ? std::nullopt : std::optional(intent));
+    grant(request.session_id, request.tool_name, request.patterns[i], true, request.intents[i]);
   }
 }
 

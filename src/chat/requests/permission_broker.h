@@ -34,8 +34,8 @@ struct SessionPermissionGrant {
   std::optional<std::string> resource_pattern;  // see permission_patterns.h; nothing for all
   bool allow = true;
   std::uint64_t granted_at_ms = 0;
-  // Only this is meant, word for word, and the pattern just tells of it.
-  std::optional<PermissionIntent> exactly = {};
+  // What the user was shown when he said "always". The pattern just tells of it.
+  std::optional<PermissionIntent> shown = {};
 
   static void fields(auto& f, auto& it) {
     f("id", it.id);
@@ -103,7 +103,7 @@ class DaemonPermissionBroker {
 
   SessionPermissionGrant grant(const std::string& session, std::string_view tool,
                                std::string_view pattern = {}, bool allow = true,
-                               std::optional<PermissionIntent> exactly = {});
+                               std::optional<PermissionIntent> shown = {});
   // Takes back the grant of that id, else those for the tool and the pattern, else all. Says how
   // many there were.
   std::size_t revoke(const std::string& session, std::string_view id, std::string_view tool,

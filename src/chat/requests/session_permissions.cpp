@@ -2,13 +2,14 @@
 
 #include <algorithm>
 #include <ranges>
+#include <set>
 
 #include "agent/permission/dangerous_command.h"
 #include "agent/permission/protected_files.h"
 #include "agent/tool_effects.h"
 #include "base/net/url.h"
 #include "base/text/ascii.h"
-#include "base/text/utf8.h"
+#include "base/text/joined.h"
 #include "changes/checkpoints/capture.h"
 
 namespace brask {
@@ -32,7 +33,7 @@ std::optional<bool> granted(const std::vector<SessionPermissionGrant>& grants,
   for (const auto& grant : std::views::reverse(grants)) {
     if (grant.tool_name != "*" && !equal_ignoring_case(grant.tool_name, tool)) continue;
     const std::string pattern = grant.resource_pattern.value_or("");
-    const bool counts = grant.exactly ? intent == *grant.exactly
+    const bool counts = grant.shown   ? always_allows(*grant.shown, intent, paths)
                         : grant.allow ? allows(pattern, intent, paths)
                                       : concerns(pattern, intent, paths) ||
                                             resource_of(intent).find(pattern) != std::string::npos;
@@ -88,8 +89,15 @@ PermissionRuleLists DaemonPermissionPort::rules_for(const PermissionRequest& req
   return rules;
 }
 
-// Unlike what the user says in the settings.
-constexpr const char* kHowLong = " (\"Always\" holds in this chat until you close the window)";
+// Unlike what the user says in the settings, an answer of his holds for a while.
+std::string said_of_always(const std::vector<PermissionIntent>& intents,
+                           const WorkingDirectory& root) {
+  std::set<std::string> covered;
+  for (const PermissionIntent& intent : intents) covered.insert(shown_by_always(intent, root));
+  covered.erase("");
+  return " (\"Always\" " + (covered.empty() ? "holds" : "means " + joined(covered, " and ")) +
+         " in this chat until you close the window)";
+}
 
 ApprovalDecision DaemonPermissionPort::decide(const PermissionRequest& request) {
   const PermissionRuleLists rules = rules_for(request);
@@ -152,13 +160,15 @@ ApprovalDecision DaemonPermissionPort::decide(const PermissionRequest& request) 
     const auto left_out = [&](const std::filesystem::path& top, bool is_whole) {
       return left_out_of_checkpoints(top, is_whole, protected_files(rules, top));
     };
-    if (const auto lost = shell ? lost_by(*shell, paths.root(), left_out) : std::nullopt) {
-      const std::string place = lost->empty() ? "" : " to " + to_utf8(lost->native());
-      question.description += " (what it does" + place + " can't be undone)";
-    }
+    if (!shell) continue;
+    const auto lost = lost_by(*shell, paths.root(), left_out);
+    if (lost.empty()) continue;
+    const std::string names = named_briefly(lost, paths.root().text);
+    question.description +=
+        " (what it does" + (names.empty() ? "" : " to " + names) + " can't be undone)";
   }
   question.description = danger ? "[HIGH RISK: " + *danger + "] " + question.description
-                                : question.description + kHowLong;
+                                : question.description + said_of_always(intents, paths.root());
   if (const auto& from = request.led_on_from) {
     // A rule that allows an address says nothing of others there, as a user does who was asked.
     const bool was_asked =
@@ -170,9 +180,19 @@ ApprovalDecision DaemonPermissionPort::decide(const PermissionRequest& request) 
     }
     return ApprovalDecision::deny("the user has to be asked first, by a call for just that");
   }
+  // Otherwise a failure would tell what is in there.
+  const auto may_read_files_of = [&](const std::vector<PermissionIntent>& changes) {
+    std::vector<std::string> files;
+    for (const PermissionIntent& intent : changes) files.push_back(resource_of(intent));
+    return judge({.mode = mode, .rules = rules}, "Read", {}, files, paths).effect ==
+           PermissionEffect::allow;
+  };
   if (is_alone) {
     return ApprovalDecision::deny("`" + request.tool_name +
                                   "` needs the user's permission, and nobody is there to give it");
+  }
+  if (request.fails_anyway && may_read_files_of(request.intents) && request.fails_anyway()) {
+    return ApprovalDecision::deny("it would fail");
   }
   ApprovalDecision answer = broker_->ask(std::move(question), events_);
   if (!answer.approved()) return answer;

@@ -16,6 +16,7 @@ struct SessionPermissionsTest : testing::Test {
   const std::shared_ptr<DaemonPermissionBroker> broker = std::make_shared<DaemonPermissionBroker>();
   std::vector<PermissionRule> rules, rules_of_project;
   std::string shown;  // to the user with the last question
+  std::function<bool()> fails_anyway;
   int calls = 0;
   DaemonPermissionPort port{broker,
                             "s",
@@ -39,7 +40,8 @@ struct SessionPermissionsTest : testing::Test {
                                     .description = "",
                                     .intents = std::move(intents),
                                     .reads = std::move(reads),
-                                    .needs_user = needs_user};
+                                    .needs_user = needs_user,
+                                    .fails_anyway = fails_anyway};
     auto task = spawn([&] { return port.authorize(request).denied.value_or("approved"); });
     while (!task.finished() && broker->pending().empty()) sleep_for(std::chrono::milliseconds(1));
     for (const auto& question : broker->pending()) shown = question.description;
@@ -63,9 +65,22 @@ TEST_F(SessionPermissionsTest, AlwaysAllowsWhatWasShown) {
   EXPECT_EQ(run("touch a b"), "asks");
   EXPECT_EQ(run("find . -delete"), "asks");
   EXPECT_EQ(write("src/a", PermissionReply::always), "asks");
+  EXPECT_THAT(shown, testing::HasSubstr("\"Always\" means all edits in src in this chat"));
   EXPECT_EQ(write("src/b"), "approved");
   EXPECT_EQ(write("src/../../escaped"), "asks");
+  EXPECT_EQ(write("src/deep/b"), "approved");
+  EXPECT_EQ(write("src/.env"), "asks");
   EXPECT_EQ(write("new", PermissionReply::always), "asks");
+  EXPECT_THAT(shown, testing::HasSubstr("\"Always\" means all edits beside it"));
+  EXPECT_EQ(write("newer"), "approved");
+  EXPECT_EQ(write("lib/a"), "asks");
+  work.write(".env", "KEY=1\n");
+  std::filesystem::create_symlink(".env", work / "plain");
+  for (const char* secret : {"plain", ".env"}) EXPECT_EQ(write(secret), "asks") << secret;
+  EXPECT_EQ(write(".env", PermissionReply::always), "asks");
+  EXPECT_THAT(shown, testing::HasSubstr("\"Always\" holds in this chat"));
+  EXPECT_EQ(write(".env"), "approved");
+  EXPECT_EQ(write(".env.local"), "asks");
   EXPECT_EQ(write("~/new"), "asks");
   EXPECT_EQ(authorize("Delete", {DeletePathIntent{"src/b"}}), "asks");
 
@@ -90,6 +105,17 @@ TEST_F(SessionPermissionsTest, AlwaysAllowsWhatWasShown) {
   broker->grant("s", "Write", "src/b", false);
   EXPECT_EQ(write("src/b"), "denied by session permission rule for `Write`");
   EXPECT_EQ(write("src/c"), "approved");
+}
+
+// But nobody learns by that what is in files that he may not read.
+TEST_F(SessionPermissionsTest, AsksNobodyAboutWhatWouldFail) {
+  fails_anyway = [] { return true; };
+  EXPECT_EQ(write("src/a"), "it would fail");
+  EXPECT_EQ(write("~/.ssh/config"), "asks");
+  rules = {{"Read", "src", PermissionEffect::ask}};
+  EXPECT_EQ(write("src/a"), "asks");
+  fails_anyway = [] { return false; };
+  EXPECT_EQ(write("a"), "asks");
 }
 
 TEST_F(SessionPermissionsTest, AYesDoesNotAllowWhatIsForbiddenByNow) {

@@ -1,0 +1,23 @@
+// Which sites a command line reaches, whatever program fetches there and wherever the line has
+// their names from.
+#pragma once
+
+#include <filesystem>
+#include <string>
+#include <vector>
+
+#include "agent/permission/shell_line.h"
+#include "agent/permission/surroundings.h"
+
+namespace brask {
+
+struct ReachedSites {
+  std::vector<std::string> addresses = {};
+  // Those that may lead on to any other site, since the program follows redirects.
+  std::vector<std::string> leading_on = {};
+  bool is_all = true;  // false where only the shell knows what else is reached
+};
+ReachedSites sites_reached(const ShellLine& line, const std::filesystem::path& directory,
+                           const Surroundings& around);
+
+}  // namespace brask

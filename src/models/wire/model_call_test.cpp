@@ -542,6 +542,37 @@ TEST(ModelCall, KeepsACallWithoutNameAndIdInAFormThatServicesTake) {
   }
 }
 
+// Also where an earlier version has written them.
+TEST(ModelCall, SendsCallsUnderNamesThatServicesTake) {
+  const std::string name = "functions.Read File" + std::string(60, 'x');
+  const std::pair<ProviderKind, Json> kItems[] = {
+      {ProviderKind::openai_chat,
+       {{"role", "assistant"},
+        {"tool_calls",
+         JsonArray{{{"id", "c"}, {"function", {{"name", name}, {"arguments", ""}}}}}}}},
+      {ProviderKind::openai_responses,
+       {{"type", "function_call"}, {"call_id", "c"}, {"name", name}, {"arguments", ""}}},
+      {ProviderKind::anthropic,
+       {{"role", "assistant"},
+        {"content",
+         JsonArray{{{"type", "tool_use"}, {"id", "c"}, {"name", name}, {"input", JsonObject()}}}}}},
+      {ProviderKind::gemini,
+       {{"role", "model"},
+        {"parts", JsonArray{{{"functionCall", {{"name", name}, {"args", JsonObject()}}}}}}}}};
+  for (const auto& [kind, item] : kItems) {
+    TestModel model({TestModel::fails(400)});
+    auto config = model.config();
+    config.provider = kind;
+    const WireItems items = {item};
+    const std::vector<Json> tools;
+    EXPECT_THROW(call_model({.config = config, .input = items, .tools = tools}), ModelError);
+    EXPECT_THAT(model.requests().at(0),
+                AllOf(HasSubstr("\"functions_Read_File" + std::string(45, 'x') + "\""),
+                      Not(HasSubstr(R"("arguments":"")"))))
+        << to_word(kind);
+  }
+}
+
 // The chat is kept in files, which nobody could read any more.
 TEST(ModelCall, RefusesArgumentsThatAreTooDeep) {
   for (const int levels : {99, 100}) {

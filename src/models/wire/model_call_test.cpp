@@ -433,6 +433,35 @@ TEST(ModelCall, GoesTheWayThatTheSettingsHaveByNow) {
   EXPECT_THAT(error_of(config).what(), HasSubstr("isn't among the models")) << "nor is that asked";
 }
 
+TEST(ModelCall, WaitsNoLongerForAWayThatTheUserHasLeft) {
+  for (const int status : {429, 503}) {
+    TestModel model(
+        {TestModel::fails(status, "{}", "Retry-After: 900\r\n"), TestModel::says({"Hi"})});
+    auto config = model.config();
+    config.api_key = "old-key-" + std::to_string(status);
+    config.renew_route = [&](EngineSettings& now) {
+      if (!model.requests().empty()) now.api_key = "new-key-" + std::to_string(status);
+      return true;
+    };
+    Listener().call(config);
+    EXPECT_THAT(model.requests().at(1), HasSubstr("Bearer new-key-")) << status;
+  }
+}
+
+// Each has to be paid.
+TEST(ModelCall, BuysABrokenAnswerOnlyAFewTimes) {
+  const Json overloaded = {{"error", {{"type", "overloaded_error"}, {"message", "Overloaded"}}}};
+  TestModel model({TestModel::streams(TestModel::delta({{"content", "Hel"}}) +
+                                      TestModel::event(write_json(overloaded)))});
+  auto config = model.config();
+  config.stream_max_retries = 2;
+  EXPECT_THAT(error_of(config).what(), HasSubstr("Overloaded"));
+  EXPECT_EQ(model.requests().size(), 3u);
+  config.stand_ins = {[](EngineSettings&) {}};
+  error_of(config);
+  EXPECT_EQ(model.requests().size(), 5u);
+}
+
 // Behind a name of the user's own nobody can tell what a model takes.
 TEST(ModelCall, GivesTheLimitOfTheAnswerTheNameThatTheModelTakes) {
   TestModel model(

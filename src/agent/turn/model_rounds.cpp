@@ -97,21 +97,40 @@ ReplyDigest ModelRounds::ask_this_model() {
   }
   if (size * 100 >= threshold * kNearlyFull) fold_outputs(session_, items);
   session_.emit(kernel::RoundStarted{turn_.id, session_.config.model, round_});
-  std::optional<ModelError> too_long;
-  try {
-    return send(items);
-  } catch (const ModelError& error) {
-    // One picture may be larger than all the rest.
-    if (!error.is_context_overflow() || refuses_new_images(session_, error)) throw;
-    too_long = error;
+  for (bool is_summed_up = false;; is_summed_up = true) {
+    std::optional<ModelError> too_long = longer_than_window(items);
+    if (!too_long) {
+      try {
+        return send(items);
+      } catch (const ModelError& error) {
+        // One picture may be larger than all the rest.
+        if (!error.is_context_overflow() || refuses_new_images(session_, error)) throw;
+        too_long = error;
+      }
+    }
+    bool is_shorter = false;
+    try {
+      is_shorter =
+          !is_summed_up && compaction_.run(CompactionTrigger::overflow, size_of(session_, items));
+    } catch (const std::exception&) {  // an event has told why
+    }
+    items = items_to_send(session_);
+    // Then an excerpt has to do of what tools have just answered, too.
+    if (!is_shorter && !fold_outputs(session_, items, 0)) throw *too_long;
   }
-  bool is_shorter = false;
-  try {
-    is_shorter = compaction_.run(CompactionTrigger::overflow, size_of(session_, items));
-  } catch (const std::exception&) {  // an event has told why
-  }
-  if (!is_shorter) throw *too_long;
-  return send(items_to_send(session_));
+}
+
+// Some services drop the beginning of such a conversation without a word.
+std::optional<ModelError> ModelRounds::longer_than_window(const WireItems& items) const {
+  const EngineSettings& config = session_.config;
+  const std::uint64_t window = context_window(config);
+  const std::uint64_t size = size_of(session_, items, session_.meta.compaction_usage);
+  if (!config.compaction.enabled || size < window) return std::nullopt;
+  return ModelError(
+      0,
+      fill_in("the conversation has about {} tokens, and the context window of `{}` has {}", size,
+              config.model, window),
+      "context_length_exceeded");
 }
 
 // With what extensions make of the items. Where the service refuses that, they hear of it, and

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 #include <string>
 
 #include "agent/turn/compaction.h"
@@ -30,9 +31,11 @@ class ModelRounds {
 
  private:
   ReplyDigest ask_this_model();
+  std::optional<ModelError> longer_than_window(const WireItems& items) const;
   bool move_to_stand_in(const ModelError& error);
   ReplyDigest send(WireItems items);
   ReplyDigest send_as_is(const WireItems& items);
+  ModelReply call(const ModelRequest& request, const std::string& said) const;
   bool edit(WireItems& items);
   void replace_history(const WireItems& items);
   void note_usage(const ModelRequest& request, const ReplyUsage& usage);

@@ -28,13 +28,19 @@ struct CompactionTest : KernelSessionTest {
   }
   // The conversation as the model saw it last, without what fills it.
   std::vector<std::string> outline() {
-    auto all = conversation();
-    for (std::string& it : all) {
-      it = it.substr(0, it.find('Z'));
-      if (it.starts_with("user The conversation history before this point was compacted")) {
-        it = "summary" + it.substr(it.find("<summary>") + 9);
-        it = it.substr(0, it.find("\n</summary>"));
+    std::vector<std::string> all;
+    for (std::string it : conversation()) {
+      const std::size_t filling = it.find('Z');
+      it = it.substr(0, filling);
+      if (!it.starts_with("user The conversation history before this point was compacted")) {
+        all.push_back(it);
+        continue;
       }
+      const std::size_t begin = it.find("<summary>") + 9;
+      all.push_back("summary" + it.substr(begin, it.find("\n</summary>") - begin));
+      // What the user has said behind it stands in the same message.
+      const std::string last = it.substr(it.rfind("\n\n") + 2);
+      if (filling != it.npos && !last.starts_with("What ")) all.push_back("user " + last);
     }
     return all;
   }

@@ -224,10 +224,9 @@ TEST_F(ChatTest, GoesOnFromAnEarlierPointInAnotherMode) {
   model.reply(text({"Yes."}));
   ask("three");
   const ServedRequest request = model.request();
-  EXPECT_THAT(
-      messages(request),
-      ElementsAre(HasSubstr("You are Brask running in `plan`"), "user: one", "assistant: Yes.",
-                  "user: [branch summary]\nIt was about two.", "user: three"));
+  EXPECT_THAT(messages(request),
+              ElementsAre(HasSubstr("You are Brask running in `plan`"), "user: one",
+                          "assistant: Yes.", "user: [branch summary]\nIt was about two.\n\nthree"));
   std::string tools;
   const Json body = request.body();
   for (const Json& tool : *body["tools"].array()) {

@@ -202,8 +202,9 @@ struct ModelServicesTest : testing::Test {
           << turn << ": " << end.text;
       if (turn == 7) session.compact("c", session.queue()->cancel_epoch());
     }
-    EXPECT_GE(events->compactions.lock()->size(), 1u);
-    for (const auto& compaction : *events->compactions.lock()) {
+    const auto compactions = events->compactions.lock();
+    EXPECT_GE(compactions->size(), 1u);
+    for (const auto& compaction : *compactions) {
       EXPECT_EQ(compaction.summary, "SUMMARY");
     }
     if (row.refuses != has_a_small_window) EXPECT_THAT(*refused.lock(), testing::IsEmpty());

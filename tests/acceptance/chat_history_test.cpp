@@ -15,7 +15,7 @@ using testing::HasSubstr;
 
 // It goes on with a summary, also after a restart.
 TEST_F(ChatTest, AConversationOutgrowsItsModel) {
-  use_model(16'000);
+  use_model(17'000);
   const auto message = [](int number) {
     return "message " + std::to_string(number) + " " + std::string(12'000, 'x');
   };
@@ -29,7 +29,7 @@ TEST_F(ChatTest, AConversationOutgrowsItsModel) {
   };
   model.reply(text({"One."}));
   say(1);
-  model.reply(answer("Two.", 9'000));
+  model.reply(answer("Two.", 10'500));
   say(2);
   model.reply(text({"THE ", "SUMMARY"}));
   model.reply(text({"Three."}));
@@ -46,10 +46,10 @@ TEST_F(ChatTest, AConversationOutgrowsItsModel) {
   EXPECT_THAT(messages(model.request()).back(), HasSubstr("[User]: message 1 "));
   model.request();
   const auto history = messages(model.request());
-  ASSERT_EQ(history.size(), 7u);
+  ASSERT_EQ(history.size(), 6u);
   EXPECT_THAT(history[1], HasSubstr("<summary>\nTHE SUMMARY\n</summary>"));
-  EXPECT_EQ(history[2], "user: " + message(2));
-  EXPECT_EQ(history[5], "assistant: Three.");
+  EXPECT_TRUE(history[1].ends_with("\n\n" + message(2)));
+  EXPECT_EQ(history[4], "assistant: Three.");
 
   // The user may ask for it as well.
   const Json wish = {{"sessionId", session}, {"turnId", "compact-1"}};
@@ -155,10 +155,12 @@ TEST_F(ChatTest, EachMessageStandsInAChatOnceAndTheModelKnowsTheSame) {
     daemon->event("agentic://dialog-turn-completed");
     if (late) save("completed");
     std::vector<std::string> lines;
-    while (lines.empty() || lines.back() != "user: " + said) lines = messages(model.request());
+    while (lines.empty() || !lines.back().ends_with(said)) lines = messages(model.request());
     known.clear();
-    for (const std::string& line : lines) {
-      if (line.starts_with("user: ")) known += line.substr(6) + " ";
+    for (std::string line : lines) {
+      if (!line.starts_with("user: ")) continue;
+      for (std::size_t at; (at = line.find("\n\n")) != line.npos;) line.replace(at, 2, " ");
+      known += line.substr(6) + " ";
     }
   };
   const auto shown = [&] {
@@ -181,7 +183,7 @@ TEST_F(ChatTest, EachMessageStandsInAChatOnceAndTheModelKnowsTheSame) {
   daemon->event("agentic://dialog-turn-cancelled");
   model.reply(stall());
   const std::string killed = ask("killed");
-  while (messages(model.request()).back() != "user: killed") {
+  while (!messages(model.request()).back().ends_with("killed")) {
   }
   ::kill(daemon->id(), SIGKILL);
   daemon->wait();
@@ -224,10 +226,9 @@ TEST_F(ChatTest, GoesOnFromAnEarlierPointInAnotherMode) {
   model.reply(text({"Yes."}));
   ask("three");
   const ServedRequest request = model.request();
-  EXPECT_THAT(
-      messages(request),
-      ElementsAre(HasSubstr("You are Brask running in `plan`"), "user: one", "assistant: Yes.",
-                  "user: [branch summary]\nIt was about two.", "user: three"));
+  EXPECT_THAT(messages(request),
+              ElementsAre(HasSubstr("You are Brask running in `plan`"), "user: one",
+                          "assistant: Yes.", "user: [branch summary]\nIt was about two.\n\nthree"));
   std::string tools;
   const Json body = request.body();
   for (const Json& tool : *body["tools"].array()) {

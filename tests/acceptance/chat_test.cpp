@@ -312,9 +312,9 @@ TEST_F(ChatTest, LosesNoMessageThatItHasAccepted) {
   ask("four");
   std::vector<std::string> seen;
   while (seen.empty() || seen.back() != "user: four") seen = messages(model.request());
-  EXPECT_THAT(std::vector(seen.begin() + 1, seen.end()),
-              ElementsAre("user: one", "user: two", "assistant: 2", "user: three", "assistant: 3",
-                          "user: four"));
+  EXPECT_THAT(
+      std::vector(seen.begin() + 1, seen.end()),
+      ElementsAre("user: one\n\ntwo", "assistant: 2", "user: three", "assistant: 3", "user: four"));
 }
 
 // A chat may come from another version, or from a copy, and then there are only its turns.
@@ -328,7 +328,7 @@ TEST_F(ChatTest, KnowsStoredChatsAndForgetsDeletedOnes) {
   EXPECT_EQ(daemon->event("agentic://dialog-turn-started")["turnIndex"], 1);
   daemon->event("agentic://dialog-turn-completed");
   EXPECT_THAT(messages(model.request()),
-              ElementsAre(testing::_, "user: The secret word is PLUMTREE", "user: What is it?"));
+              ElementsAre(testing::_, "user: The secret word is PLUMTREE\n\nWhat is it?"));
 
   daemon->result("delete_session", place);
   const auto left = run({.program = "grep", .arguments = {"-rl", "PLUMTREE", files.path()}});

@@ -164,9 +164,7 @@ TEST_F(QueuesTest, SteeringReachesTheNextRequestOrATurnOfItsOwn) {
             "dispatched");
   model.reply(text({"Yes."}));
   allow("call_1");
-  const auto seen = messages(model.request());
-  EXPECT_THAT(std::vector(seen.end() - 2, seen.end()),
-              ElementsAre("user: Look left", "user: Look right"));
+  EXPECT_EQ(messages(model.request()).back(), "user: Look left\n\nLook right");
   daemon->event("agentic://dialog-turn-completed");
 
   // Too late for that turn. For a moment the chat may still be busy with its end.

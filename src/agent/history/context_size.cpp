@@ -122,27 +122,34 @@ std::uint64_t context_window(const EngineSettings& config) {
 
 std::uint64_t available_input_tokens(const EngineSettings& config) {
   const std::uint64_t window = context_window(config);
-  std::uint64_t reply = window / 4;
+  std::uint64_t reply = window / 8;
   for (const std::uint64_t usual : {8'000, 16'000, 24'000, 32'000}) {
     if (usual <= window / 4) reply = usual;
   }
   if (window >= 400'000) reply = 64'000;
   reply = config.max_output_tokens.value_or(reply);
-  return window - std::min(window, reply + std::min<std::uint64_t>(window / 3, 10'000));
+  return window - std::min(window, reply + std::min<std::uint64_t>(window / 10, 10'000));
 }
 
 std::uint64_t effective_threshold(const EngineSettings& config) {
   const CompactionBudgetSettings budget = budget_of(config);
   const std::uint64_t window = context_window(config);
-  const std::uint64_t unreserved = window - std::min(*budget.reserve_tokens, window / 2);
+  // The usual reserve is meant for large windows.
+  const bool is_usual = *budget.reserve_tokens == CompactionConfig().reserve_tokens;
+  const std::uint64_t reserve = std::min(*budget.reserve_tokens, window / (is_usual ? 6 : 2));
   const std::uint64_t most =
-      std::max<std::uint64_t>(1, std::min(available_input_tokens(config), unreserved));
+      std::max<std::uint64_t>(1, std::min(available_input_tokens(config), window - reserve));
   const std::uint64_t wanted = budget.threshold_tokens.value_or(0);
   return wanted == 0 ? most : std::min(wanted, most);
 }
 
-std::uint64_t recent_tokens_to_keep(const EngineSettings& config) {
-  return std::min(*budget_of(config).keep_recent_tokens, effective_threshold(config) / 2);
+WindowShares::WindowShares(const EngineSettings& config, std::uint64_t frame) {
+  const std::uint64_t most = available_input_tokens(config);
+  conversation = most - std::min(most, frame);
+  results = conversation / 2;
+  recent = std::min(
+      {*budget_of(config).keep_recent_tokens, effective_threshold(config) / 2, conversation / 2});
+  most_recent = conversation - conversation / 4;
 }
 
 std::uint64_t most_fact_tokens(const EngineSettings& config) { return context_window(config) / 8; }

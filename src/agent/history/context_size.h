@@ -46,8 +46,17 @@ std::uint64_t available_input_tokens(const EngineSettings& config);
 // configured.
 std::uint64_t effective_threshold(const EngineSettings& config);
 
-// How many tokens of a full conversation stay as they are when the rest is summed up.
-std::uint64_t recent_tokens_to_keep(const EngineSettings& config);
+// How available_input_tokens() are shared, of which prompt and tools take `frame`.
+struct WindowShares {
+  WindowShares(const EngineSettings& config, std::uint64_t frame);
+
+  std::uint64_t conversation;  // all that is said
+  std::uint64_t results;       // what tools answer to one reply, together
+  // What stays as it is when the rest is summed up, if that can be, and at most: the summary and
+  // what stands beside it need room as well.
+  std::uint64_t recent;
+  std::uint64_t most_recent;
+};
 
 // How many tokens beside a summary may repeat what must not get lost: the model reads them in every
 // request.

@@ -83,7 +83,8 @@ TEST(ContextSize, LeavesRoomForTheReply) {
   constexpr Case kCases[] = {
       {R"({})", 86'000},
       {R"({"context_window":0})", 86'000},
-      {R"({"context_window":20000})", 8'334},
+      {R"({"context_window":8192})", 6'349},
+      {R"({"context_window":16384})", 12'698},
       {R"({"context_window":399999})", 357'999},
       {R"({"context_window":400000})", 326'000},
       {R"({"max_output_tokens":4096})", 111'616},

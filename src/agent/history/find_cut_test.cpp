@@ -66,15 +66,17 @@ TEST(FindCut, KeepsCallsAndResultsTogetherInEveryFormat) {
       {"ucd1c1d2au", 7, 1},  // the first d was cut off
       {"ucua", 3, 1},
       {"uc", 1, 1},
-      // Tools have just answered.
-      {"uauc1", 1, 5},
-      {"uauc1uu", 9, 5},
+      // What tools have just answered stays, however long it is.
+      {"uauc1", 1, 3},
+      {"uauc1", 1, 3, 1},
+      {"uauc1uu", 1, 3},
+      {"uc1d2", 1, 3},
       {"", 1, -1},
       {"u", 1, -1},
       {"S", 1, -1},
       {"Su", 1, -1},
       {"Sua", 9, 2},
-      {"Suc1", 1, 4},
+      {"Suc1", 1, 2},
       // A message that is too long goes, with all before it.
       {"uauLu", 9, 4, 2},
       {"uaL", 1, 3, 2},

@@ -2,9 +2,12 @@
 
 #include <algorithm>
 
+#include "agent/history/context_size.h"
+#include "agent/turn/request_items.h"
 #include "agent/turn/tool_calls.h"
 #include "agent/turn/tool_output.h"
 #include "base/text/fill_in.h"
+#include "base/text/utf8.h"
 #include "models/wire/wire_items.h"
 
 namespace brask {
@@ -14,10 +17,33 @@ namespace {
 constexpr std::size_t kMostImages = 20;
 
 // All results of a reply together shall not fill the context.
-std::size_t output_limit(const EngineSettings& config, std::size_t calls) {
-  const std::size_t limit = config.tool_output_max_chars;
-  return calls > 2 ? std::min(limit, std::max<std::size_t>(2048, 2 * limit / calls)) : limit;
-}
+class OutputLimit {
+ public:
+  OutputLimit(const SessionCore& session, std::size_t calls)
+      : characters_(session.config.tool_output_max_chars),
+        calls_(calls),
+        tokens_(WindowShares(session.config, size_of(session, {})).results) {
+    if (calls <= 2) return;
+    characters_ = std::min(characters_, std::max<std::size_t>(2048, 2 * characters_ / calls));
+  }
+
+  // How many characters of the next result may stay; 0: all. What it leaves is for those after it.
+  std::size_t next(const std::string& text) {
+    constexpr std::uint64_t kLeast = 50;  // also where prompt and tools fill the window
+    const std::uint64_t tokens = estimate_item_tokens(text, ProviderKind::openai_chat);
+    const std::uint64_t most = std::max(tokens_ / std::max<std::size_t>(calls_, 1), kLeast);
+    if (calls_ > 0) --calls_;
+    tokens_ -= std::min({tokens_, tokens, most});
+    if (tokens <= most) return characters_;
+    const std::size_t fitting = count_characters(text) * most / tokens;
+    return characters_ == 0 ? fitting : std::min(characters_, fitting);
+  }
+
+ private:
+  std::size_t characters_;
+  std::size_t calls_;  // to come
+  std::uint64_t tokens_;
+};
 
 void tell_end(const TurnLog& turn, kernel::ToolFinished end, ToolOutput output) {
   if (end.how == kernel::ToolFinished::How::completed && is_failure(output)) {
@@ -31,8 +57,7 @@ void tell_end(const TurnLog& turn, kernel::ToolFinished end, ToolOutput output) 
 // The answers to the calls of one reply.
 class CallAnswers {
  public:
-  CallAnswers(const TurnLog& turn, std::size_t calls)
-      : turn_(turn), limit_(output_limit(turn.session.config, calls)) {}
+  CallAnswers(const TurnLog& turn, std::size_t calls) : turn_(turn), limit_(turn.session, calls) {}
 
   void add(const ExtractedToolCall& call, ToolResult result) {
     ToolOutput& output = result.output;
@@ -72,7 +97,7 @@ class CallAnswers {
 
  private:
   void shorten(const std::string& tool, ToolOutput& output) {
-    const auto cut = bound_tool_output(output, limit_, turn_.session.directory);
+    const auto cut = bound_tool_output(output, limit_.next(output.text), turn_.session.directory);
     if (!cut) return;
     ++meta_.tool_output_truncations;
     meta_.tool_output_chars_saved += cut->original_characters - cut->kept_characters;
@@ -96,7 +121,7 @@ class CallAnswers {
 
   const TurnLog& turn_;
   SessionMeta& meta_ = turn_.session.meta;
-  const std::size_t limit_;
+  OutputLimit limit_;
   std::vector<BatchObservation> seen_;
   std::vector<Json> images_;
   std::string shown_by_;

@@ -43,8 +43,9 @@ bool Compaction::run(CompactionTrigger trigger, std::uint64_t tokens_before) {
   fold_aged_tool_outputs(context.items, session_.meta.epistemic_decay_cutoff);
   std::uint64_t all = 0;
   for (const Json& item : context.items) all += estimate_item_tokens(item, config.provider);
-  std::uint64_t keep = recent_tokens_to_keep(config);
-  std::uint64_t most = available_input_tokens(config);
+  const WindowShares shares(config, size_of(session_, {}));
+  std::uint64_t keep = shares.recent;
+  std::uint64_t most = shares.most_recent;
   if (trigger != CompactionTrigger::threshold) {
     keep = std::min(keep, all / 2);
     // The service knows better what fits, and the user wants to win something: a pasted log that

@@ -18,7 +18,7 @@ const Json kTooLong{{"error", {{"message", "no"}, {"code", "context_length_excee
 struct CompactionTest : KernelSessionTest {
   CompactionTest() {
     config.compaction.enabled = true;
-    config.context_window = 8000;  // some 3,300 for a request
+    config.context_window = 4300;  // some 3,300 for a request
     tells_usage = false;
   }
 
@@ -28,13 +28,19 @@ struct CompactionTest : KernelSessionTest {
   }
   // The conversation as the model saw it last, without what fills it.
   std::vector<std::string> outline() {
-    auto all = conversation();
-    for (std::string& it : all) {
-      it = it.substr(0, it.find('Z'));
-      if (it.starts_with("user The conversation history before this point was compacted")) {
-        it = "summary" + it.substr(it.find("<summary>") + 9);
-        it = it.substr(0, it.find("\n</summary>"));
+    std::vector<std::string> all;
+    for (std::string it : conversation()) {
+      const std::size_t filling = it.find('Z');
+      it = it.substr(0, filling);
+      if (!it.starts_with("user The conversation history before this point was compacted")) {
+        all.push_back(it);
+        continue;
       }
+      const std::size_t begin = it.find("<summary>") + 9;
+      all.push_back("summary" + it.substr(begin, it.find("\n</summary>") - begin));
+      // What the user has said behind it stands in the same message.
+      const std::string last = it.substr(it.rfind("\n\n") + 2);
+      if (filling != it.npos && !last.starts_with("What ")) all.push_back("user " + last);
     }
     return all;
   }
@@ -113,7 +119,40 @@ TEST_F(CompactionTest, HappensBetweenTheRoundsOfATurn) {
   EXPECT_EQ(events->compactions.lock()->size(), 1u);
   EXPECT_THAT(summed_up()[0], testing::HasSubstr("[User]: go\n\n[Assistant tool call]: Read({})"));
   EXPECT_THAT(outline(),
-              ElementsAre("system prompt", "summary\nSUMMARY", "assistant ", "tool text 5"));
+              ElementsAre("system prompt", "summary\nSUMMARY", "assistant ", "tool text 3",
+                          "assistant ", "tool text 4", "assistant ", "tool text 5"));
+}
+
+// As far as the window holds it: an answer about a text that the model has never seen is a guess.
+TEST_F(CompactionTest, ShowsWhatToolsHaveJustAnswered) {
+  int reads = 0;
+  tool("Read", [&] {
+    const std::string name = std::to_string(++reads);
+    return "begin " + name + "\n" + std::string(12'000, 'Z') + "\nend " + name;
+  });
+  std::vector<std::string> seen;
+  std::size_t most = 3 * 4300;  // bytes that the service takes
+  const auto read_on = [&](const Json& request) {
+    if (write_json(request["messages"]).size() > most) return kTooLong;
+    const Json& last = request["messages"].array()->back();
+    if (last["role"] == "tool") seen.emplace_back(*last["content"].text());
+    return reads < 12 ? calls({{"Read", "{}"}}) : says("done");
+  };
+  answers.lock()->assign(100, read_on);
+  auto session = open();
+  for (const std::size_t bytes : {most, std::size_t{4000}}) {  // then fewer than the settings say
+    most = bytes;
+    reads = 0;
+    seen.clear();
+    EXPECT_EQ(run(session, "go").status, TerminalStatus::completed);
+    ASSERT_EQ(seen.size(), 12u) << bytes;
+    for (std::size_t at = 0; at < seen.size(); ++at) {
+      const std::string name = std::to_string(at + 1);
+      EXPECT_THAT(seen[at], testing::HasSubstr("begin " + name + "\n"));
+      EXPECT_THAT(seen[at], testing::HasSubstr(" truncated; full output: /"));
+      EXPECT_TRUE(seen[at].ends_with("\nend " + name)) << seen[at];
+    }
+  }
 }
 
 // However often it is summed up, and whatever the summaries say.
@@ -123,7 +162,7 @@ TEST_F(CompactionTest, KeepsTheWordsAndPicturesThatTheTurnAnswers) {
     void before_turn(BeforeTurnCtx& turn) override { turn.extra_context = {"It rains."}; }
   };
   extensions = {std::make_shared<Reminder>()};
-  config.context_window = 16'000;
+  config.context_window = 9000;
   KernelSession* running = nullptr;
   int reads = 0;
   tool("Read", [&] {

@@ -12,6 +12,7 @@
 #include "base/async/task.h"
 #include "base/async/wait.h"
 #include "base/async/watched.h"
+#include "models/wire/test_model.h"
 
 namespace brask {
 namespace {
@@ -348,10 +349,7 @@ TEST_F(KernelSessionTest, KeepsWhatWasSaidToATurnThatFailsOrIsStopped) {
     });
     run(session, "go");
     run(session, "again");
-    const auto said = conversation();
-    ASSERT_GE(said.size(), 3u);
-    EXPECT_THAT(std::vector(said.end() - 3, said.end()),
-                ElementsAre("user go", "user also", "user again"));
+    EXPECT_EQ(conversation().back(), "user go\n\nalso\n\nagain");
     EXPECT_THAT(*events->seen.lock(),
                 ElementsAre("steered also", fails ? "error" : "cancelled", "completed"));
   }
@@ -594,6 +592,77 @@ TEST_F(KernelSessionTest, AsksAgainWhenTheAnswerIsEmpty) {
   EXPECT_EQ(run(session, "go").text, "done");
 }
 
+TEST_F(KernelSessionTest, AsksAnotherModelWhereOneAnswersNothing) {
+  config.stand_ins = {[](EngineSettings& now) { now.model = "other"; }};
+  auto session = open();
+  for (int at = 0; at < 2; ++at) answer(says(""));
+  EXPECT_EQ(run(session, "go").text, "done");
+  EXPECT_EQ(requests.lock()->back()["model"], "other");
+}
+
+TEST_F(KernelSessionTest, TellsThatACallInWordsWasNotRun) {
+  int reads = 0;
+  tool("Read", [&] { return std::to_string(++reads); });
+  auto session = open();
+  const char* const kCalls[] = {
+      R"({"name": "Read", "arguments": {"path": "a"}})",
+      "I'll look.\n```json\n{\"name\": \"Read\", \"parameters\": {}}\n```",
+      "<tool_call>\n<function=Read>\n</tool_call>"};
+  for (const char* text : kCalls) {
+    answer(says(text));
+    EXPECT_EQ(run(session, "go").text, "done") << text;
+    EXPECT_THAT(conversation().back(), testing::StartsWith("user [harness] Nothing was run"))
+        << text;
+    answer(says(text));
+    answer(says(text));
+    EXPECT_THAT(run(session, "go").text, testing::HasSubstr("nothing was run")) << text;
+  }
+  for (const char* text : {R"({"name": "Anna", "arguments": {}})", "```json\n{}\n```",
+                           "Some models write <tool_call>x</tool_call> for that."}) {
+    answer(says(text));
+    EXPECT_EQ(run(session, "go").text, text);
+  }
+  EXPECT_EQ(reads, 0);
+}
+
+TEST_F(KernelSessionTest, TellsWhereTheServiceDropsTheBeginning) {
+  auto session = open();
+  const std::string text(40'000, 'x');
+  for (const int tokens : {9000, 2048}) {
+    usage = {{"prompt_tokens", tokens}, {"completion_tokens", 1}};
+    const std::string said = run(session, text).text;
+    EXPECT_EQ(said.find("has read only 2048 of about") != said.npos, tokens == 2048) << said;
+  }
+}
+
+// The user has read it, and his next words may mean it.
+TEST_F(KernelSessionTest, KeepsThePartOfAnAnswerThatWasStopped) {
+  struct Stopping : Events {
+    std::shared_ptr<DualInputQueue> queue;
+    void emit(KernelEvent event) override {
+      const auto* told = std::get_if<StreamEvent>(&event);
+      if (told && told->text == "Half an ans") queue->cancel();
+      Events::emit(std::move(event));
+    }
+  };
+  TestModel model(
+      {[](auto& connection) {
+         TestModel::begin_stream(connection, TestModel::delta({{"content", "Half an ans"}}));
+       },
+       TestModel::says({"Good"})});
+  config.api_base = model.config().api_base;
+  config.stream = true;
+  const auto stopping = std::make_shared<Stopping>();
+  events = stopping;
+  auto session = open();
+  stopping->queue = session.queue();
+  EXPECT_EQ(run(session, "go").status, TerminalStatus::cancelled);
+  EXPECT_EQ(run(session, "on").text, "Good");
+  const Json messages = model.asked(1)["messages"];
+  ASSERT_EQ(messages.array()->size(), 4u);
+  EXPECT_EQ((*messages.array())[2]["content"], "Half an ans");
+}
+
 // With the answers of a server that comes and goes, all that stands behind the list of its tools
 // would have to be read anew.
 TEST_F(KernelSessionTest, KeepsTheListOfToolsThatAConversationBeganWith) {
@@ -729,9 +798,8 @@ TEST_F(KernelSessionTest, LosesNothingThatItHasAccepted) {
   SessionTree::open(directory / "s" / "session.jsonl", {}).append(CheckpointRef{}, "second");
   std::ofstream(directory / "s" / ".state" / "accepted" / "dead.jsonl") << left << R"({"turn":"fo)";
   run(other, "again");
-  EXPECT_THAT(conversation(),
-              ElementsAre("system prompt", "user hello", "assistant done", "user first",
-                          "assistant done", "user second", "user again"));
+  EXPECT_THAT(conversation(), ElementsAre("system prompt", "user hello", "assistant done",
+                                          "user first", "assistant done", "user second\n\nagain"));
   session.accepted().remove("second");
   EXPECT_EQ(waiting(), "");
 }

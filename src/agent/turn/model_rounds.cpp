@@ -4,8 +4,10 @@
 
 #include "agent/history/context_size.h"
 #include "agent/turn/request_items.h"
+#include "base/async/cancel.h"
 #include "base/log/log.h"
 #include "base/text/fill_in.h"
+#include "base/text/trim.h"
 #include "base/time/wall_clock.h"
 #include "models/engine_settings.h"
 #include "models/wire/refusal_words.h"
@@ -45,9 +47,10 @@ bool ModelRounds::goes_on_without_images(const ModelError& error) {
   if (note_refused_images(turn_, error)) {
     turn_.append_feedback(
         "[harness]",
-        "[harness] The service has refused the images that were new to it, so you "
-        "don't see them. It may take none at all: go on without, and tell the "
-        "user where that matters.");
+        fill_in("[harness] The service has refused the images that were new to it, so you "
+                "don't see them. It says: {}\nIf it takes none at all, go on without, and tell the "
+                "user where that matters.",
+                error.what()));
     before_refusal_ = std::move(leaf);
     refusal_ = session_.tree.active_leaf();
     return true;
@@ -97,21 +100,40 @@ ReplyDigest ModelRounds::ask_this_model() {
   }
   if (size * 100 >= threshold * kNearlyFull) fold_outputs(session_, items);
   session_.emit(kernel::RoundStarted{turn_.id, session_.config.model, round_});
-  std::optional<ModelError> too_long;
-  try {
-    return send(items);
-  } catch (const ModelError& error) {
-    // One picture may be larger than all the rest.
-    if (!error.is_context_overflow() || refuses_new_images(session_, error)) throw;
-    too_long = error;
+  for (bool is_summed_up = false;; is_summed_up = true) {
+    std::optional<ModelError> too_long = longer_than_window(items);
+    if (!too_long) {
+      try {
+        return send(items);
+      } catch (const ModelError& error) {
+        // One picture may be larger than all the rest.
+        if (!error.is_context_overflow() || refuses_new_images(session_, error)) throw;
+        too_long = error;
+      }
+    }
+    bool is_shorter = false;
+    try {
+      is_shorter =
+          !is_summed_up && compaction_.run(CompactionTrigger::overflow, size_of(session_, items));
+    } catch (const std::exception&) {  // an event has told why
+    }
+    items = items_to_send(session_);
+    // Then an excerpt has to do of what tools have just answered, too.
+    if (!is_shorter && !fold_outputs(session_, items, 0)) throw *too_long;
   }
-  bool is_shorter = false;
-  try {
-    is_shorter = compaction_.run(CompactionTrigger::overflow, size_of(session_, items));
-  } catch (const std::exception&) {  // an event has told why
-  }
-  if (!is_shorter) throw *too_long;
-  return send(items_to_send(session_));
+}
+
+// Some services drop the beginning of such a conversation without a word.
+std::optional<ModelError> ModelRounds::longer_than_window(const WireItems& items) const {
+  const EngineSettings& config = session_.config;
+  const std::uint64_t window = context_window(config);
+  const std::uint64_t size = size_of(session_, items, session_.meta.compaction_usage);
+  if (!config.compaction.enabled || size < window) return std::nullopt;
+  return ModelError(
+      0,
+      fill_in("the conversation has about {} tokens, and the context window of `{}` has {}", size,
+              config.model, window),
+      "context_length_exceeded");
 }
 
 // With what extensions make of the items. Where the service refuses that, they hear of it, and
@@ -181,26 +203,60 @@ ReplyDigest ModelRounds::send_as_is(const WireItems& items) {
   request.on_send = session_.tracer();
   request.on_broken_off = [&](const ModelReply& told) { turn_.count(told); };
   has_spoken_ = false;
-  request.on_event = [this](const StreamEvent& event) {
+  std::string said;
+  request.on_event = [&](const StreamEvent& event) {
     has_spoken_ |= event.kind != StreamEvent::Kind::waiting;
+    if (event.kind == StreamEvent::Kind::text) said += event.text;
     if (event.kind != StreamEvent::Kind::completed) session_.emit(event);
   };
-  request.on_retry = [this](const ModelRetry& retry) {
+  request.on_retry = [&](const ModelRetry& retry) {
     has_spoken_ = false;
+    said.clear();
     session_.emit(kernel::AttemptSuperseded{retry});
   };
-  const ModelReply reply = call_model(request);
+  const ModelReply reply = call(request, said);
   ReplyDigest digest =
       wire_format(session_.config.provider).digest(reply, session_.config.keep_reasoning_items);
   // The model hears itself why a call of a tool wasn't run.
-  if (const std::string note = note_on_end(reply); !note.empty() && digest.calls.empty()) {
-    add_to_answer(digest.text, note);
+  if (digest.calls.empty()) {
+    for (const std::string& note : {note_on_end(reply), note_on_forgetting(request, reply)}) {
+      if (!note.empty()) add_to_answer(digest.text, note);
+    }
   }
   session_.emit(StreamEvent{.kind = StreamEvent::Kind::completed});
   turn_.count(reply);
   note_usage(request, reply.usage.value_or(ReplyUsage()));
   watch_cache(reply);
   return digest;
+}
+
+// Some servers drop the beginning of what is too long for them without a word. Then the model
+// doesn't know what the user has told it there.
+std::string ModelRounds::note_on_forgetting(const ModelRequest& request,
+                                            const ModelReply& reply) const {
+  constexpr std::uint64_t kFew = 1000;
+  const std::uint64_t read = reply.usage ? reply.usage->input_tokens : 0;
+  if (read < kFew || shown_images_ > 0) return "";
+  const std::uint64_t sent = estimate_context_tokens(request, {});
+  if (sent / 2 < read) return "";
+  return fill_in(
+      "[The model has read only {} of about {} tokens, so it may not know the beginning of this "
+      "chat. Enter the context window of `{}` in the settings, as its server has it.]",
+      read, sent, request.config.model);
+}
+
+// What the user has read of an answer stays, also when he stops it or quits.
+ModelReply ModelRounds::call(const ModelRequest& request, const std::string& said) const {
+  try {
+    return call_model(request);
+  } catch (const Cancelled&) {
+    if (!is_blank(said)) {
+      const CancelShield shield;
+      turn_.append_item(assistant_message(session_.config.provider, said),
+                        display_hint("assistant", said), "the part of an answer");
+    }
+    throw;
+  }
 }
 
 void ModelRounds::note_usage(const ModelRequest& request, const ReplyUsage& usage) {

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 #include <string>
 
 #include "agent/turn/compaction.h"
@@ -22,6 +23,9 @@ class ModelRounds {
   // hasn't taken yet.
   bool goes_on_without_images(const ModelError& error);
 
+  // Where the model answers, but nothing of use: whether another one stands in for it from now on.
+  bool asks_another(const std::string& why) { return move_to_stand_in(ModelError(0, why)); }
+
   // How many the last request had.
   std::size_t shown_images() const { return shown_images_; }
 
@@ -30,9 +34,12 @@ class ModelRounds {
 
  private:
   ReplyDigest ask_this_model();
+  std::optional<ModelError> longer_than_window(const WireItems& items) const;
   bool move_to_stand_in(const ModelError& error);
   ReplyDigest send(WireItems items);
   ReplyDigest send_as_is(const WireItems& items);
+  ModelReply call(const ModelRequest& request, const std::string& said) const;
+  std::string note_on_forgetting(const ModelRequest& request, const ModelReply& reply) const;
   bool edit(WireItems& items);
   void replace_history(const WireItems& items);
   void note_usage(const ModelRequest& request, const ReplyUsage& usage);

@@ -79,19 +79,19 @@ WireItems items_to_send(SessionCore& session) {
   return items;
 }
 
-void fold_outputs(SessionCore& session, WireItems& items) {
-  constexpr std::size_t kRecentItems = 8;
+bool fold_outputs(SessionCore& session, WireItems& items, std::size_t recent) {
   std::uint64_t& cutoff = session.meta.epistemic_decay_cutoff;
-  if (items.size() <= cutoff + kRecentItems) return;
-  const std::size_t limit = items.size() - kRecentItems;
+  if (items.size() <= cutoff + recent) return false;
+  const std::size_t limit = items.size() - recent;
   const FoldedOutputs folded = fold_aged_tool_outputs(items, limit);
-  if (folded.outputs == 0) return;
+  if (folded.outputs == 0) return false;
   cutoff = limit;
   session.meta.epistemic_decay_folds += folded.outputs;
   session.emit(
       kernel::Notice{"[harness] epistemic_decay_folded outputs=" + std::to_string(folded.outputs) +
                      " chars_reclaimed=" + std::to_string(folded.characters) +
                      " cutoff=" + std::to_string(limit)});
+  return true;
 }
 
 std::uint64_t size_of(const SessionCore& session, const WireItems& items,

@@ -26,8 +26,9 @@ bool drop_refused_seals(SessionCore& session, const ModelError& error);
 // was folded once still folded.
 WireItems items_to_send(SessionCore& session);
 
-// Makes some room in a request without losing anything that was said.
-void fold_outputs(SessionCore& session, WireItems& items);
+// Makes some room in a request without losing anything that was said: shortens what tools have
+// answered, but for the last `recent` items. False when there was nothing to shorten.
+bool fold_outputs(SessionCore& session, WireItems& items, std::size_t recent = 8);
 
 // In tokens. The last request that the service has counted makes it more exact.
 std::uint64_t size_of(const SessionCore& session, const WireItems& items,

@@ -123,6 +123,7 @@ struct KernelSessionTest : testing::Test {
   Guarded<std::deque<Answer>> summaries;  // answers to requests for one
   Guarded<std::vector<Json>> requests;
   std::atomic<bool> tells_usage = true;
+  Json usage = {{"prompt_tokens", 10}, {"completion_tokens", 1}};
   TestServer server{[this](TestServer::Connection& connection) {
     for (std::string request; !(request = connection.request()).empty();) {
       const Json body = parse_json(request.substr(request.find("\r\n\r\n") + 4));
@@ -142,7 +143,7 @@ struct KernelSessionTest : testing::Test {
         continue;
       }
       Json reply = {{"choices", JsonArray{{{"message", message}, {"finish_reason", "stop"}}}}};
-      if (tells_usage) reply.set("usage", {{"prompt_tokens", 10}, {"completion_tokens", 1}});
+      if (tells_usage) reply.set("usage", usage);
       connection.answer(write_json(reply), "Content-Type: application/json\r\n");
     }
   }};

@@ -8,6 +8,7 @@
 #include "agent/turn/known_tools.h"
 #include "agent/turn/request_items.h"
 #include "agent/turn/turn_lock.h"
+#include "agent/turn/written_call.h"
 #include "base/crypto/random.h"
 #include "base/log/log.h"
 #include "base/text/fill_in.h"
@@ -216,6 +217,9 @@ Turn::End Turn::run_round() {
   for (Json& item : reply.items) {
     log_.append_item(std::move(item), display_hint("assistant", reply.text), "model response");
   }
+  if (reply.calls.empty() && is_call_in_words(reply.text, session_.tools.catalog())) {
+    return heard_call_in_words(std::move(reply.text));
+  }
   if (reply.calls.empty()) return settle(std::move(reply.text));
   if (!is_last_word) return call_tools(reply.calls);
   if (is_blank(reply.text)) return std::nullopt;
@@ -249,10 +253,25 @@ Turn::End Turn::reached_limit() const {
 Turn::End Turn::heard_nothing() {
   if (inject_steering()) return std::nullopt;
   if (std::exchange(was_empty_, true)) {
+    if (model_.asks_another("it has answered nothing")) return std::nullopt;
     return TurnOutcome::error("The model has answered nothing, also when it was asked again");
   }
   log_.append_feedback("[harness]",
                        "[harness] Your last answer was empty. Go on, or say what has come of it.");
+  return std::nullopt;
+}
+
+// The model may know better when it's told.
+Turn::End Turn::heard_call_in_words(std::string answer) {
+  if (std::exchange(was_call_in_words_, true)) {
+    model_.add_to_answer(answer,
+                         "[The model has written the call of a tool into its answer, and nothing "
+                         "was run. Its server may not be set up for tools.]");
+    return settle(std::move(answer));
+  }
+  log_.append_feedback("[harness]",
+                       "[harness] Nothing was run: the call of a tool stands in your answer as "
+                       "text. Call the tool itself, or say what has come of your work.");
   return std::nullopt;
 }
 

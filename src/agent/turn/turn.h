@@ -45,6 +45,7 @@ class Turn {
   End run_round();
   End reached_limit() const;
   End heard_nothing();
+  End heard_call_in_words(std::string answer);
   End call_tools(const std::vector<ExtractedToolCall>& calls);
   End settle(std::string answer);
   SettlementDecision ask_extensions(const std::string& answer);
@@ -61,8 +62,9 @@ class Turn {
   ModelRounds model_{log_};
   std::uint64_t round_ = 0;  // from 1
   TurnBatchTracker tracker_;
-  int futile_rounds_ = 0;          // in a row, whose calls have reached no tool
-  bool was_empty_ = false;         // the model's last answer
+  int futile_rounds_ = 0;   // in a row, whose calls have reached no tool
+  bool was_empty_ = false;  // the model's last answer
+  bool was_call_in_words_ = false;
   std::size_t unseen_images_ = 0;  // the first ones of what the user has shown
 };
 

@@ -8,6 +8,7 @@
 #include "models/wire/claude_models.h"
 #include "models/wire/local_image.h"
 #include "models/wire/own_call_ids.h"
+#include "models/wire/wire_items.h"
 
 namespace brask {
 
@@ -44,16 +45,6 @@ void give_own_ids(Json& message, OwnCallIds& ids) {
     if (block["type"] == "tool_result" && block["tool_use_id"].text()) {
       ids.answered(block.member("tool_use_id"));
     }
-  }
-}
-
-void append_blocks(Json& message, Json content) {
-  Json& blocks = message.member("content");
-  if (!blocks.array()) blocks = JsonArray{{{"type", "text"}, {"text", std::move(blocks)}}};
-  if (JsonArray* more = content.array()) {
-    std::ranges::move(*more, std::back_inserter(*blocks.array()));
-  } else {
-    blocks.array()->push_back({{"type", "text"}, {"text", std::move(content)}});
   }
 }
 
@@ -98,7 +89,7 @@ JsonArray messages_of(const ModelRequest& request) {
     load_local_images(message, request.config);
     // Models that see the results of one reply apart soon call only one tool at a time.
     if (role == "user" && !messages.empty() && std::as_const(messages.back())["role"] == "user") {
-      append_blocks(messages.back(), message.take("content"));
+      append_content(messages.back(), message.take("content"));
     } else {
       messages.push_back(std::move(message));
     }

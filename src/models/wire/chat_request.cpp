@@ -9,6 +9,7 @@
 #include "models/wire/chat_dialect.h"
 #include "models/wire/chat_images.h"
 #include "models/wire/own_call_ids.h"
+#include "models/wire/wire_items.h"
 
 namespace brask {
 
@@ -98,6 +99,18 @@ void append_message(JsonArray& messages, Json item, const ChatDialect& dialect, 
   } else if (dialect.mistral && role == "user" && !messages.empty() &&
              std::as_const(messages.back())["role"] == "tool") {
     messages.push_back({{"role", "assistant"}, {"content", "Done."}});
+  }
+  // The templates of many models want the user and the assistant to take turns.
+  if (role == "user" && !messages.empty() && std::as_const(messages.back())["role"] == "user") {
+    Json& last = messages.back();
+    const auto before = std::as_const(last)["content"].text();
+    const auto text = std::as_const(item)["content"].text();
+    if (before && text) {
+      last.set("content", std::string(*before) + "\n\n" + std::string(*text));
+    } else {
+      append_content(last, item.take("content"));
+    }
+    return;
   }
   messages.push_back(std::move(item));
 }

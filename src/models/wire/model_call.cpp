@@ -74,6 +74,13 @@ void renew(EngineSettings& config, bool is_first) {
   }
 }
 
+bool leads_elsewhere(const EngineSettings& config) {
+  if (!config.renew_route) return false;
+  EngineSettings now = config;
+  return !config.renew_route(now) || now.catalog_model_id != config.catalog_model_id ||
+         now.address() != config.address() || now.resolve_api_key() != config.resolve_api_key();
+}
+
 }  // namespace
 
 ModelReply call_model(const ModelRequest& wanted) {
@@ -90,16 +97,25 @@ ModelReply call_model(const ModelRequest& wanted) {
   // Nobody waits for a way to one model while others can be asked.
   const bool waits = config.unbounded_connection_retries && config.stand_ins.empty();
   const Deadline enough = after(kLongestOverload);
+  bool is_paid = false;  // the last attempt, as its answer had begun
+  request.on_broken_off = [&](const ModelReply& told) {
+    is_paid = true;
+    if (wanted.on_broken_off) wanted.on_broken_off(told);
+  };
   const auto may_pass = [&](const AttemptError& error) {
     return error.retry == AttemptError::Retry::connection ||
-           (is_overloaded(error) && Clock::now() < enough);
+           (!is_paid && is_overloaded(error) && Clock::now() < enough);
   };
   Count requests{"request", config.request_max_retries};
-  Count streams{"stream", config.stream_max_retries};
+  // Where others can answer, a broken one needn't be paid again and again.
+  Count streams{"stream", config.stand_ins.empty() ? config.stream_max_retries
+                                                   : std::min(config.stream_max_retries, 1u)};
   WaitBudget budget{config.retry_budget_s};
+  budget.leads_elsewhere = [&] { return leads_elsewhere(config); };
   if (!config.stand_ins.empty()) budget.longest_s = 5;
   for (;;) {
     std::optional<AttemptError> error;
+    is_paid = false;
     try {
       renew(config, std::exchange(is_first, false));
       ModelReply reply = ModelExchange(request).attempt(budget, back_off(requests.retries));
@@ -109,6 +125,8 @@ ModelReply call_model(const ModelRequest& wanted) {
       return reply;
     } catch (const AttemptError& failed) {
       error = failed;
+    } catch (const WayChanged&) {
+      continue;
     }
     Count& count = error->retry == AttemptError::Retry::stream ? streams : requests;
     const bool may_go_on = count.retries < count.most || (waits && may_pass(*error));
@@ -131,8 +149,11 @@ ModelReply call_model(const ModelRequest& wanted) {
     }
     // After "too many requests" the next attempt waits along with all others.
     if (error->status == 429) continue;
-    sleep_for(delay);
-    budget.waited_s += delay.count();
+    try {
+      wait_on_the_way(after(delay), budget);
+      budget.waited_s += delay.count();
+    } catch (const WayChanged&) {  // the next attempt takes the new one
+    }
   }
 }
 

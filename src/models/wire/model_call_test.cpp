@@ -433,6 +433,35 @@ TEST(ModelCall, GoesTheWayThatTheSettingsHaveByNow) {
   EXPECT_THAT(error_of(config).what(), HasSubstr("isn't among the models")) << "nor is that asked";
 }
 
+TEST(ModelCall, WaitsNoLongerForAWayThatTheUserHasLeft) {
+  for (const int status : {429, 503}) {
+    TestModel model(
+        {TestModel::fails(status, "{}", "Retry-After: 900\r\n"), TestModel::says({"Hi"})});
+    auto config = model.config();
+    config.api_key = "old-key-" + std::to_string(status);
+    config.renew_route = [&](EngineSettings& now) {
+      if (!model.requests().empty()) now.api_key = "new-key-" + std::to_string(status);
+      return true;
+    };
+    Listener().call(config);
+    EXPECT_THAT(model.requests().at(1), HasSubstr("Bearer new-key-")) << status;
+  }
+}
+
+// Each has to be paid.
+TEST(ModelCall, BuysABrokenAnswerOnlyAFewTimes) {
+  const Json overloaded = {{"error", {{"type", "overloaded_error"}, {"message", "Overloaded"}}}};
+  TestModel model({TestModel::streams(TestModel::delta({{"content", "Hel"}}) +
+                                      TestModel::event(write_json(overloaded)))});
+  auto config = model.config();
+  config.stream_max_retries = 2;
+  EXPECT_THAT(error_of(config).what(), HasSubstr("Overloaded"));
+  EXPECT_EQ(model.requests().size(), 3u);
+  config.stand_ins = {[](EngineSettings&) {}};
+  error_of(config);
+  EXPECT_EQ(model.requests().size(), 5u);
+}
+
 // Behind a name of the user's own nobody can tell what a model takes.
 TEST(ModelCall, GivesTheLimitOfTheAnswerTheNameThatTheModelTakes) {
   TestModel model(
@@ -539,6 +568,37 @@ TEST(ModelCall, KeepsACallWithoutNameAndIdInAFormThatServicesTake) {
                 AllOf(HasSubstr(R"("name":"tool")"), testing::ContainsRegex("id\":\"g?call_")));
     digest.items.push_back(format.tool_result(digest.calls[0].id, "no"));
     EXPECT_EQ(format.pair_calls(digest.items, "lost"), 0u) << to_word(kind);
+  }
+}
+
+// Also where an earlier version has written them.
+TEST(ModelCall, SendsCallsUnderNamesThatServicesTake) {
+  const std::string name = "functions.Read File" + std::string(60, 'x');
+  const std::pair<ProviderKind, Json> kItems[] = {
+      {ProviderKind::openai_chat,
+       {{"role", "assistant"},
+        {"tool_calls",
+         JsonArray{{{"id", "c"}, {"function", {{"name", name}, {"arguments", ""}}}}}}}},
+      {ProviderKind::openai_responses,
+       {{"type", "function_call"}, {"call_id", "c"}, {"name", name}, {"arguments", ""}}},
+      {ProviderKind::anthropic,
+       {{"role", "assistant"},
+        {"content",
+         JsonArray{{{"type", "tool_use"}, {"id", "c"}, {"name", name}, {"input", JsonObject()}}}}}},
+      {ProviderKind::gemini,
+       {{"role", "model"},
+        {"parts", JsonArray{{{"functionCall", {{"name", name}, {"args", JsonObject()}}}}}}}}};
+  for (const auto& [kind, item] : kItems) {
+    TestModel model({TestModel::fails(400)});
+    auto config = model.config();
+    config.provider = kind;
+    const WireItems items = {item};
+    const std::vector<Json> tools;
+    EXPECT_THROW(call_model({.config = config, .input = items, .tools = tools}), ModelError);
+    EXPECT_THAT(model.requests().at(0),
+                AllOf(HasSubstr("\"functions_Read_File" + std::string(45, 'x') + "\""),
+                      Not(HasSubstr(R"("arguments":"")"))))
+        << to_word(kind);
   }
 }
 

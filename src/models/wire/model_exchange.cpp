@@ -19,6 +19,7 @@
 #include "models/wire/rejected_member.h"
 #include "models/wire/reply_size.h"
 #include "models/wire/retry_after.h"
+#include "models/wire/tool_call.h"
 
 namespace brask {
 
@@ -220,6 +221,9 @@ void ModelExchange::prepare(const ModelRequest& request,
   }
 
   body_ = service_.body(request);
+  if (JsonArray* conversation = body_.array(service_.conversation_member())) {
+    for (Json& item : *conversation) make_calls_sendable(item);
+  }
   if (config.catalog_request_policy) {
     try {
       config.catalog_request_policy(body_, config.reasoning_effort);

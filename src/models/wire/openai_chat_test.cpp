@@ -152,8 +152,12 @@ TEST(OpenAiChat, GivesEachVendorTheConversationItWants) {
            {"role":"assistant","content":"Done."},{"role":"user"}])"},
       {"openrouter.ai", "anthropic/any",
        R"([{"role":"user","content":"a"},{"role":"user","content":[{"text":"b"}]}])",
-       R"([{"role":"user","content":"a"},{"role":"user","content":[
+       R"([{"role":"user","content":[{"type":"text","text":"a"},
             {"text":"b","cache_control":{"type":"ephemeral"}}]}])"},
+      {"gateway.example", "any",
+       R"([{"role":"user","content":"a"},{"role":"assistant","content":""},
+           {"role":"user","content":"b"},{"role":"user","content":"c"}])",
+       R"([{"role":"user","content":"a\n\nb\n\nc"}])"},
   };
   for (const auto& [host, model, input, sent] : cases) {
     EngineSettings config;

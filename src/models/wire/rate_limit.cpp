@@ -89,6 +89,16 @@ std::string route_of(const EngineSettings& config, const std::string& endpoint,
   return sha256_hex(description);
 }
 
+void wait_on_the_way(Deadline end, const WaitBudget& budget, Heartbeat* heartbeat) {
+  constexpr auto kLook = std::chrono::seconds(1);
+  while (Clock::now() < end) {
+    const Deadline beat = heartbeat ? heartbeat->next() : kNever;
+    sleep_until(std::min({end, beat, after(kLook)}));
+    if (heartbeat) heartbeat->beat_when_due(StreamEvent::Phase::first_byte);
+    if (Clock::now() < end && budget.leads_elsewhere()) throw WayChanged();
+  }
+}
+
 void pause_route(const std::string& route, Seconds pause, const std::string& reason) {
   if (pause > kLongestPause) return;
   const Deadline end = after(std::max<Seconds>(pause, std::chrono::milliseconds(1)));
@@ -109,10 +119,7 @@ void wait_for_route(const std::string& route, WaitBudget& budget, Heartbeat hear
                          "Shared route cooldown exceeds the available retry budget or timer range");
     }
     if (first && tell) tell(wake - start, pause->reason);
-    while (Clock::now() < wake) {
-      sleep_until(std::min(wake, heartbeat.next()));
-      heartbeat.beat_when_due(StreamEvent::Phase::first_byte);
-    }
+    wait_on_the_way(wake, budget, &heartbeat);
     const double waited = Seconds(Clock::now() - start).count();
     budget.waited_s += waited;
     budget.throttled_s += waited;

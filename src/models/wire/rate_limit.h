@@ -23,16 +23,24 @@ struct WaitBudget {
   bool is_pause_known = false;  // to whoever listens, since the last attempt has brought it about
   // How long one wait may take, as another model may be free.
   double longest_s = std::numeric_limits<double>::infinity();
+  // Whether the user has chosen another way since; asked now and then.
+  std::function<bool()> leads_elsewhere = [] { return false; };
 
   bool allows(double more_s) const {
     return more_s <= longest_s && (!limit_s || waited_s + more_s <= *limit_s);
   }
 };
 
+// The user has chosen another way while one was waited for.
+struct WayChanged {};
+
 // Names the way to a model: endpoint, format, deployment and account. Nobody can read
 // the key out of it.
 std::string route_of(const EngineSettings& config, const std::string& endpoint,
                      const std::optional<std::string>& api_key);
+
+// Waits until then, with a beat where one is due. Throws WayChanged.
+void wait_on_the_way(Deadline end, const WaitBudget& budget, Heartbeat* heartbeat = nullptr);
 
 // Holds back every request that goes this way, for what the service has said. Of several pauses the
 // last end counts. One longer than kLongestPause is no pause: the next request asks the service
@@ -40,7 +48,7 @@ std::string route_of(const EngineSettings& config, const std::string& endpoint,
 void pause_route(const std::string& route, Seconds pause, const std::string& reason = {});
 
 // Waits for the end of a pause, if there is one, of which `tell` hears first. Throws AttemptError
-// when that would take longer than the budget allows.
+// when that would take longer than the budget allows, and WayChanged.
 void wait_for_route(const std::string& route, WaitBudget& budget, Heartbeat heartbeat,
                     const std::function<void(Seconds, const std::string& reason)>& tell = {});
 

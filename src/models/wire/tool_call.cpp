@@ -2,6 +2,7 @@
 
 #include "base/crypto/random.h"
 #include "base/json/json_or_null.h"
+#include "base/text/ascii.h"
 #include "base/text/trim.h"
 
 namespace brask {
@@ -66,6 +67,42 @@ ExtractedToolCall extract_tool_call(std::string_view id, std::string_view name,
   return call;
 }
 
-std::string_view shown_tool_name(std::string_view name) { return is_blank(name) ? "tool" : name; }
+std::string shown_tool_name(std::string_view name) {
+  constexpr std::size_t kLongest = 64;
+  if (is_blank(name)) return "tool";
+  std::string shown(name.substr(0, kLongest));
+  for (char& c : shown) {
+    const char lower = to_lower(c);
+    const bool is_taken = (lower >= 'a' && lower <= 'z') || (c >= '0' && c <= '9') || c == '-';
+    if (!is_taken) c = '_';
+  }
+  return shown;
+}
+
+void make_calls_sendable(Json& item) {
+  const auto settle = [](Json& call) {
+    if (const auto name = std::as_const(call)["name"].text()) {
+      call.set("name", shown_tool_name(*name));
+    }
+    const auto arguments = std::as_const(call)["arguments"].text();
+    if (arguments && is_blank(*arguments)) call.set("arguments", "{}");
+  };
+  const Json& read = item;
+  if (read["type"] == "function_call") settle(item);
+  const std::pair<const char*, std::vector<const char*>> kLists[] = {
+      {"tool_calls", {"function"}}, {"parts", {"functionCall", "functionResponse"}}};
+  for (const auto& [list, members] : kLists) {
+    JsonArray* const parts = item.array(list);
+    for (std::size_t at = 0; parts && at < parts->size(); ++at) {
+      for (const char* name : members) {
+        if (std::as_const((*parts)[at])[name].object()) settle((*parts)[at].member(name));
+      }
+    }
+  }
+  JsonArray* const blocks = item.array("content");
+  for (std::size_t at = 0; blocks && at < blocks->size(); ++at) {
+    if (std::as_const((*blocks)[at])["type"] == "tool_use") settle((*blocks)[at]);
+  }
+}
 
 }  // namespace brask

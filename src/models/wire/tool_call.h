@@ -15,8 +15,12 @@ ExtractedToolCall extract_tool_call(std::string_view id, std::string_view name,
                                     std::string_view arguments, const ModelReply& reply,
                                     bool is_part = false);
 
-// What stands in the conversation for the name of a call: without one, services would refuse all
-// that follows.
-std::string_view shown_tool_name(std::string_view name);
+// What stands in the conversation for the name of a call. Without one, or with other characters
+// than services take, they would refuse all that follows.
+std::string shown_tool_name(std::string_view name);
+
+// The same for the calls and results in an item of any service, whenever they were made, and "{}"
+// for arguments that are missing.
+void make_calls_sendable(Json& item);
 
 }  // namespace brask

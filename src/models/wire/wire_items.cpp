@@ -1,5 +1,7 @@
 #include "models/wire/wire_items.h"
 
+#include <algorithm>
+#include <iterator>
 #include <map>
 #include <span>
 
@@ -84,6 +86,16 @@ std::string text_of_item(const Json& item) {
     if (part["thought"] != true) all += part["text"].text().value_or("");
   }
   return all;
+}
+
+void append_content(Json& message, Json content) {
+  Json& blocks = message.member("content");
+  if (!blocks.array()) blocks = JsonArray{{{"type", "text"}, {"text", std::move(blocks)}}};
+  if (JsonArray* more = content.array()) {
+    std::ranges::move(*more, std::back_inserter(*blocks.array()));
+  } else {
+    blocks.array()->push_back({{"type", "text"}, {"text", std::move(content)}});
+  }
 }
 
 std::vector<Json*> tool_outputs_in(Json& item) {

@@ -30,6 +30,9 @@ std::string text_of_content(const Json& content);
 // The text of an item of any service, without what the model thought.
 std::string text_of_item(const Json& item);
 
+// Adds what stands in the content of another message, a text or several parts.
+void append_content(Json& message, Json content);
+
 // Where the item holds results of tools. None is null.
 std::vector<Json*> tool_outputs_in(Json& item);
 

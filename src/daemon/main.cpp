@@ -22,6 +22,7 @@
 #include "daemon/register_commands.h"
 #include "daemon/serve.h"
 #include "daemon/spare_memory.h"
+#include "settings/config/config_backup.h"
 #include "settings/half_written_records.h"
 #include "settings/missing_home.h"
 #include "workspaces/catalog/opened_workspaces.h"
@@ -96,6 +97,7 @@ int run_daemon(bool memory_upkeep) {
                 {config_path(roots).parent_path(), roots.user_root, roots.product_home_dir}) {
              remove_unfinished_files(directory);
            }
+           remove_old_backups(config_path(roots));
            services.sessions.finish_deletions();
            follow_moved_workspaces(services.workspaces);
          });

@@ -368,7 +368,7 @@ std::optional<std::size_t> MemoryUpkeep::digest(const Candidate& candidate,
                                                              : MemoryDurability::episodic,
          .tags = std::move(tags),
          .topic = kNotShared,
-         .source = "session-digest:" + candidate.session.session_id,
+         .source = kDigestOf + candidate.session.session_id,
          .stays_here = hearers_(model).are_here_only()});
     engine_.origins().change([&](Origins& all) {
       all.entries[entry.id] = {candidate.session.session_id, batch.turn_that_tells(text)};
@@ -511,6 +511,7 @@ void MemoryUpkeep::run_once(const EventBus& events) {
   const auto all = places();
   for (const Place& place : all) {
     try {
+      place.memory.take_out_of_project();
       place.memory.withdrawn();  // notes what people have edited since
     } catch (const Failure& failure) {
       log_warning("memory", "Can't read the memories of " + place.path + ": " + failure.what());

@@ -4,9 +4,12 @@
 
 #include "agent/subagents/helpers_in.h"
 #include "agent/turn/kernel_ports.h"
+#include "agent/turn/turn_lock.h"
 #include "agent/workspace/running_commands.h"
 #include "base/async/cancel.h"
+#include "base/json/first_member.h"
 #include "base/log/log.h"
+#include "base/text/filled.h"
 #include "base/time/rfc3339.h"
 #include "base/time/wall_clock.h"
 #include "chat/remote/agent_commands.h"
@@ -20,6 +23,7 @@
 #include "work/schedules/cron_commands.h"
 #include "work/workers/pushed_to.h"
 #include "work/workers/worker_commands.h"
+#include "workspaces/catalog/assistants.h"
 
 namespace brask {
 
@@ -83,11 +87,44 @@ void BackgroundWork::end_left_there(const std::string& connection, const std::st
   }));
 }
 
+void BackgroundWork::end_schedules_of_deleted() {
+  const auto is_deleted = [&](const CronJobTarget& target) {
+    const auto* const chat = target.as<SessionTarget>();
+    if (chat && sessions.was_deleted(chat->session_id) &&
+        !sessions.find_metadata(chat->session_id)) {
+      return true;
+    }
+    const CronWorkspaceRef& place = target.workspace();
+    return !place.remote_connection_id &&
+           was_deleted(workspaces, filled(place.workspace_id).value_or(place.workspace_path));
+  };
+  for (const CronJob& job : cron_jobs.list({})) {
+    if (is_deleted(job.target)) cron_jobs.remove(job.id);
+  }
+  for (const StoredAutomation& it : automations.list()) {
+    if (is_deleted(it.input.target)) automations.remove(it.id);
+  }
+}
+
+// Stops his chats, and what waits there.
+void BackgroundWork::dismiss(const std::string& assistant_root, const Router& router,
+                             const EventBus& events) {
+  end_schedules_of_deleted();
+  for (const auto& chat : sessions.list_sessions({.workspace_path = assistant_root})) {
+    turn_queue.forget(chat.session_id);
+    if (!has_turn(engine.of(chat.session_id))) continue;
+    router.dispatch("cancel_session", {{"sessionId", chat.session_id}}, events);
+  }
+}
+
 BackgroundWork::BackgroundWork(Services& services)
     : worktrees(services.worktrees),
       reviews(services.reviews),
       follow_project(services.follow_project),
       ssh(services.ssh),
+      workspaces(services.workspaces),
+      sessions(services.sessions),
+      turn_queue(services.turn_queue),
       engine(services.sessions.engine_sessions()),
       items(services.roots.user_data_dir / "brask_items.db"),
       jobs(services.roots.user_data_dir / "bg_jobs", services.sessions, services.errands,
@@ -121,8 +158,10 @@ BackgroundWork::BackgroundWork(Services& services)
               end_left_there(*connection, session, {}, helpers);
             }};
   });
+  services.sessions.when_all_deleted([this](const auto&) { end_schedules_of_deleted(); });
   services.sessions.when_deleted([this](const std::string& session) {
     jobs.forget(session);
+    workers.forget(session);
     end_all_left(session, {}, helpers_in(engine.of(session)));
   });
   using Turns = SessionHold::Turns;
@@ -170,6 +209,15 @@ void BackgroundWork::connect(Router& router, Lifecycle& lifecycle) {
   add_job_commands(router, jobs);
   add_cron_commands(router, cron_jobs);
   add_automation_commands(router, automations);
+  router.wrap("delete_assistant_workspace", [this, &router](Call& call, const Handler& run) {
+    const auto assistant = workspaces.find_workspace_any(
+        first_text(call.params(), {"workspaceId", "workspace_id"}).value_or(""));
+    Json answer = run(call);
+    if (assistant && was_deleted(workspaces, assistant->id)) {
+      dismiss(assistant->root_path, router, call.events());
+    }
+    return answer;
+  });
   lifecycle.later.push_back({"Jobs that were cut off", [&] {
                                jobs.catch_up();
                                cut_off_jobs = spawn([&] { jobs.look_after_the_cut_off(); });
@@ -178,7 +226,10 @@ void BackgroundWork::connect(Router& router, Lifecycle& lifecycle) {
   scheduler.connect_parts([this](const std::string& run) {
     workers.stop_parts_of_run(run, "The work that it belonged to was stopped");
   });
-  lifecycle.later.push_back({"The schedules", [&] { scheduler.start(); }});
+  lifecycle.later.push_back({"The schedules", [&] {
+                               end_schedules_of_deleted();
+                               scheduler.start();
+                             }});
   lifecycle.stop.push_back({"The schedules", [&] { scheduler.stop(); }});
   add_worker_commands(router, workers);
   lifecycle.start.push_back({"The workers", [this] { workers.settle_left(); }});

@@ -16,6 +16,11 @@ struct BackgroundWork {
   explicit BackgroundWork(Services& services);
 
   void connect(Router& router, Lifecycle& lifecycle);
+  // Removes what was to run by the clock, or by an event, in chats and for assistants that the user
+  // has deleted.
+  void end_schedules_of_deleted();
+  // Ends what goes on for an assistant whom the user has just deleted.
+  void dismiss(const std::string& assistant_root, const Router& router, const EventBus& events);
   // Ends what commands of these turns have left running on another machine, or all of the session
   // without any, and those of its helpers. Nobody waits for it: the machine may be off.
   void end_left_there(const std::string& connection, const std::string& session,
@@ -25,6 +30,9 @@ struct BackgroundWork {
   ReviewStore& reviews;
   ProjectFollowers& follow_project;
   const SshConnections& ssh;
+  const WorkspaceStore& workspaces;
+  SessionStore& sessions;
+  TurnQueue& turn_queue;
   const EngineSessions engine;
   const ItemLedger items;
   BackgroundJobs jobs;

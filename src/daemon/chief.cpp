@@ -30,8 +30,10 @@ void ChiefServices::connect(Router& router, Lifecycle& lifecycle) {
   add_chief_commands(router, desk);
   lifecycle.later.push_back({"The Chief", [this] { supervisor.start(); }});
   lifecycle.stop.push_back({"The Chief", [this] {
-                              supervisor.stop();
+                              // A round may wait for a repository in which a worker begins.
                               runs.close();
+                              supervisor.stop();
+                              runs.close();  // what the last round has begun
                             }});
 }
 

@@ -23,6 +23,7 @@
 #include "daemon/register_commands.h"
 #include "daemon/serve.h"
 #include "daemon/spare_memory.h"
+#include "settings/config/config_backup.h"
 #include "settings/half_written_records.h"
 #include "settings/missing_home.h"
 #include "settings/workspace_directories.h"
@@ -98,6 +99,7 @@ int run_daemon(bool memory_upkeep) {
                 {config_path(roots).parent_path(), roots.user_root, roots.product_home_dir}) {
              remove_unfinished_files(directory);
            }
+           remove_old_backups(config_path(roots));
            services.sessions.finish_deletions();
            visit_workspaces(services.workspaces, [roots](const std::string& place) {
              follow_project(roots, place, place);  // links may lead elsewhere today

@@ -2,6 +2,7 @@
 
 #include "agent/permission/judge.h"
 #include "agent/workspace/local_workspace.h"
+#include "base/json/first_member.h"
 #include "changes/checkpoints/checkpoint_commands.h"
 #include "changes/commits/commit_commands.h"
 #include "changes/git/git_commands.h"
@@ -118,6 +119,13 @@ void register_commands(Router& router, Watched<bool>& ending, Services& services
   add_checkpoint_commands(router, services.checkpoints, services.workspaces);
   add_rewind_command(router, services.rewind);
   add_rollback_command(router, services.rollback);
+  for (const char* name : {"rewind_session_to_turn", "rollback_session_to_turn"}) {
+    router.wrap(name, [&upkeep = services.memory_upkeep](Call& call, const Handler& run) {
+      Json answer = run(call);
+      upkeep.follow_turns_of(first_text(call.params(), {"sessionId", "session_id"}).value_or(""));
+      return answer;
+    });
+  }
   add_memory_commands(router, services.memory, services.workspaces);
   add_skill_commands(router, services.config, services.places, services.projects);
   add_skill_market_commands(router, services.config, services.places, services.projects,

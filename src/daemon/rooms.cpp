@@ -1,5 +1,6 @@
 #include "daemon/rooms.h"
 
+#include "base/json/first_member.h"
 #include "base/log/log.h"
 #include "rooms/assistant_commands.h"
 #include "rooms/messages/mounted_agents.h"
@@ -21,6 +22,20 @@ void RoomServices::connect(Router& router, Lifecycle& lifecycle) {
   add_room_commands(commands, services.workspaces);
   add_assistant_commands(commands);
   if (!collaboration) return;
+  // Whom the user deletes leaves the rooms.
+  router.wrap("delete_assistant_workspace", [this, &router](Call& call, const Handler& run) {
+    const auto id = first_text(call.params(), {"workspaceId", "workspace_id"});
+    const auto his = agents_where(collaboration->rooms, [&](const MountedAgentInfo& agent) {
+      const auto assistant = services.workspaces.find_assistant_workspace(agent.assistant_id);
+      return assistant && assistant->id == id;
+    });
+    Json answer = run(call);
+    for (const auto& [room, agent] : his) {
+      router.dispatch("collab_unmount_agent", {{"roomId", room}, {"roomAgentId", agent}},
+                      call.events());
+    }
+    return answer;
+  });
   services.follow_project.add(
       [this](const ProjectMove& move) { follow_project(collaboration->rooms, move); });
   lifecycle.later.push_back({"Rooms", [this] { collaboration->start(); }});

@@ -12,6 +12,8 @@
 #include "memory/embeddings/embed_each.h"
 #include "memory/records/memory_failure.h"
 #include "memory/records/words.h"
+#include "settings/assistant_workspaces.h"
+#include "settings/workspace_directories.h"
 
 namespace brask {
 
@@ -45,8 +47,9 @@ MemoryRoots MemoryEngine::roots_for(const Place& place) const {
     const auto found = std::filesystem::weakly_canonical(path, error);
     return error ? path : found;
   };
-  if (place.workspace && real(*place.workspace / ".brask" / "memory") != real(global_)) {
-    roots.project = *place.workspace / ".brask" / "memory";
+  if (place.workspace && real(memory_in(*place.workspace)) != real(global_)) {
+    roots.project = memory_in(*place.workspace);
+    roots.project_here = memory_in(project_runtime_root(storage_, *place.workspace));
     roots.project_workspace = place.workspace;
   }
   roots.assistant = place.assistant;
@@ -56,7 +59,43 @@ MemoryRoots MemoryEngine::roots_for(const Place& place) const {
   return roots;
 }
 
+void MemoryEngine::follow(const ProjectMove& move) {
+  move.follow_in(withdrawn_.path());
+  // What it said that lies with the chats goes by the place of these.
+  const auto data_of = [&](const std::string& project) {
+    return local_workspace_sessions_dir(storage_, project).parent_path().string();
+  };
+  ProjectMove{data_of(move.before), data_of(move.now)}.follow_in(withdrawn_.path());
+}
+
+// Wherever chats have their memories: whose chat it was nobody can tell any more.
+void MemoryEngine::forget_learnt(const std::string& source) {
+  std::vector<MemoryRoots> places{{.global = global_}};
+  std::error_code error;
+  for (const auto& data : std::filesystem::directory_iterator(projects_root(storage_), error)) {
+    places.push_back({.global = global_, .project = memory_in(data.path())});
+  }
+  for (const auto& assistant :
+       std::filesystem::directory_iterator(assistant_workspace_base_dir(storage_), error)) {
+    places.push_back({.global = global_, .assistant = assistant.path()});
+  }
+  for (const MemoryRoots& roots : places) {
+    const MemoryView memories = whole(roots);
+    const auto known = memories.snapshot(roots.scopes().back());
+    for (const LocatedEntry* located : entries_of(known)) {
+      if (located->entry.source == source && !located->is_shared()) {
+        memories.forget(located->entry.id);
+      }
+    }
+  }
+}
+
 void MemoryEngine::forget_session(const std::string& id) {
+  forget_learnt(kDigestOf + id);
+  const auto is_its = [&](const auto& origin) { return origin.second.session == id; };
+  if (std::ranges::any_of(origins_.get()->entries, is_its)) {
+    origins_.change([&](Origins& all) { std::erase_if(all.entries, is_its); });
+  }
   const auto root = roots_for({.session_id = id}).session;
   if (!root || !std::filesystem::exists(*root)) return;
   ScopeFiles files = *reader_.read(MemoryScope::session, *root);

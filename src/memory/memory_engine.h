@@ -34,6 +34,7 @@ class MemoryEngine {
  public:
   explicit MemoryEngine(const StorageRoots& roots)
       : embeddings(roots),
+        storage_(roots),
         global_(roots.product_home_dir / "memory"),
         forgotten_(roots.product_home_dir / "memory.forgotten"),
         withdrawn_(global_ / kWithdrawn, {kOwnerOnly}),
@@ -57,9 +58,10 @@ class MemoryEngine {
   // What was remembered in which turns.
   SavedDocument<Origins>& origins() { return origins_; }
 
-  void follow(const ProjectMove& move) { move.follow_in(withdrawn_.path()); }
+  void follow(const ProjectMove& move);
 
-  // What a chat has remembered for itself goes with it. Throws Failure.
+  // What a chat has remembered for itself goes with it, and so does what was learnt from it without
+  // anybody asking for that. Throws Failure.
   void forget_session(const std::string& id);
 
   struct Place {
@@ -81,6 +83,7 @@ class MemoryEngine {
  private:
   friend class MemoryView;
 
+  void forget_learnt(const std::string& source);
   void withdraw_all();
   void remove_forgotten();
   // Gives `work` the index when it is in line with these files, and notes what they say no longer.
@@ -98,6 +101,12 @@ class MemoryEngine {
     return result;
   }
 
+  // Where the memories lie that belong to a directory.
+  static std::filesystem::path memory_in(const std::filesystem::path& directory) {
+    return directory / ".brask" / "memory";
+  }
+
+  const StorageRoots storage_;
   const std::filesystem::path global_;
   const std::filesystem::path forgotten_;  // where that is until it's removed
   SavedDocument<WithdrawnFacts> withdrawn_;

@@ -38,6 +38,14 @@ class MemoryTest : public testing::Test {
     return read_file(workspace / ".brask/memory" / name).value_or("");
   }
 
+  static bool is_below(const std::filesystem::path& folder, const std::string& word) {
+    bool found = false;
+    for (const auto& it : std::filesystem::recursive_directory_iterator(folder)) {
+      found |= it.is_regular_file() && read_file(it.path())->find(word) != std::string::npos;
+    }
+    return found;
+  }
+
   TemporaryDirectory directory;
   const std::filesystem::path workspace = directory.path() / "shop";
   const StorageRoots roots = StorageRoots::from_user_root(directory.path());
@@ -127,13 +135,7 @@ TEST_F(MemoryTest, WhatPeopleLeaveOfALineIsUnderstood) {
 
 TEST_F(MemoryTest, NothingOfWhatIsForgottenStaysOnTheDisk) {
   const std::string secret = "Zanzibar";
-  const auto is_there = [&] {
-    bool found = false;
-    for (const auto& it : std::filesystem::recursive_directory_iterator(roots.product_home_dir)) {
-      found |= it.is_regular_file() && read_file(it.path())->find(secret) != std::string::npos;
-    }
-    return found;
-  };
+  const auto is_there = [&] { return is_below(roots.product_home_dir, secret); };
   memory.remember({.text = "We meet in " + secret});
   memory.remember({.text = "The chat is about " + secret, .scope = MemoryScope::session});
   find(secret);
@@ -148,6 +150,46 @@ TEST_F(MemoryTest, NothingOfWhatIsForgottenStaysOnTheDisk) {
   engine.forget_session("s1");
   EXPECT_FALSE(is_there());
   EXPECT_THAT(find(secret), IsEmpty());
+}
+
+// Whoever gets the project doesn't get it, and with its chat it goes.
+TEST_F(MemoryTest, WhatNobodyHasAskedForLiesWithTheChats) {
+  memory.remember({.text = "We deploy on Fridays"});
+  const auto learn = [&](const std::string& what, const std::string& chat) {
+    memory.remember({.text = what,
+                     .scope = MemoryScope::project,
+                     .topic = kNotShared,
+                     .source = kDigestOf + chat});
+  };
+  learn("Ann was on sick leave", "s1");
+  memory.consolidate(MemoryScope::project);
+  // Earlier versions kept it in the project, and in the history of that.
+  const auto here = *memory.roots().project_here / "topics/not-shared.md";
+  const auto older = workspace / ".brask/memory/topics/not-shared.md";
+  std::filesystem::rename(here, older);
+  memory.consolidate(MemoryScope::project);
+  learn("Ann likes tea", "s2");
+  EXPECT_TRUE(is_below(workspace, "sick"));
+  memory.take_out_of_project();
+  EXPECT_FALSE(is_below(workspace, "sick"));
+  EXPECT_FALSE(std::filesystem::exists(workspace / ".brask/memory/.index/history"));
+  EXPECT_FALSE(is_below(workspace, "tea"));
+  EXPECT_THAT(find("sick"), ElementsAre("Ann was on sick leave"));
+  EXPECT_THAT(find("tea"), ElementsAre("Ann likes tea"));
+  EXPECT_THAT(memory.withdrawn(), IsEmpty());
+
+  engine.forget_session("s1");
+  EXPECT_FALSE(is_below(directory.path(), "sick"));
+  EXPECT_THAT(find("tea"), ElementsAre("Ann likes tea"));
+  EXPECT_THAT(find("deploy"), ElementsAre("We deploy on Fridays"));
+
+  // Somebody has committed it all the same, and everybody has it.
+  const TestRepository project;
+  const std::string file = ".brask/memory/topics/not-shared.md";
+  project.write(file, "- mine\n");
+  project.git({"add", "-f", file});
+  engine.whole(engine.roots_for({.workspace = project.path()})).take_out_of_project();
+  EXPECT_TRUE(std::filesystem::exists(project / file));
 }
 
 TEST_F(MemoryTest, ColleaguesRememberSomethingEach) {

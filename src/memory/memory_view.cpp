@@ -5,6 +5,7 @@
 #include <iterator>
 #include <set>
 
+#include "base/git/run_git.h"
 #include "base/json/record_code.h"
 #include "base/log/log.h"
 #include "base/text/trim.h"
@@ -42,12 +43,13 @@ MemoryFiles MemoryView::files() const { return {engine_.reader_, roots_}; }
 
 MemorySnapshot MemoryView::read(const std::vector<MemoryScope>& scopes) const {
   for (const MemoryScope scope : scopes) {
-    const auto root = roots_.of(scope);
-    if (!root || !JointChange::unfinished(*root)) continue;
-    try {
-      files().lock(scope);  // waits for the end of the change, or takes it back
-    } catch (const Failure& failure) {
-      log_warning("memory", "reading a change that isn't whole: " + std::string(failure.what()));
+    for (const auto& root : roots_.all_of(scope)) {
+      if (!JointChange::unfinished(root)) continue;
+      try {
+        MemoryScopeLock(scope, root);  // waits for the end of the change, or takes it back
+      } catch (const Failure& failure) {
+        log_warning("memory", "reading a change that isn't whole: " + std::string(failure.what()));
+      }
     }
   }
   return engine_.reader_.read(roots_, scopes);
@@ -108,8 +110,10 @@ bool MemoryView::forget(const std::string& id) const {
   const bool forgotten = files().forget(id);
   if (forgotten && located && located->entry.scope != MemoryScope::session) {
     try {
-      const auto lock = files().lock(located->entry.scope);
-      MemorySnapshots(lock.root()).forget(id);
+      for (const auto& root : roots_.all_of(located->entry.scope)) {
+        const MemoryScopeLock alone(located->entry.scope, root);
+        MemorySnapshots(root).forget(id);
+      }
     } catch (const Failure& failure) {
       log_warning("memory",
                   "what is forgotten stays in the history: " + std::string(failure.what()));
@@ -285,20 +289,33 @@ MemoryView::Consolidation MemoryView::consolidate(MemoryScope scope) const {
   if (scope == MemoryScope::session || scope == MemoryScope::room) {
     throw memory_unavailable("the " + name + " scope does not keep snapshots");
   }
-  const auto root = roots_.of(scope);
-  if (!root) throw memory_unavailable("the " + name + " scope is not configured");
+  if (!roots_.of(scope)) throw memory_unavailable("the " + name + " scope is not configured");
+  Consolidation all;
+  for (const auto& root : roots_.all_of(scope)) {
+    const Consolidation done = consolidate(scope, root);
+    if (done.changed || root == roots_.of(scope)) {
+      all.summary += (all.summary.empty() ? "" : "; ") + done.summary;
+    }
+    all.changed |= done.changed;
+  }
+  return all;
+}
+
+MemoryView::Consolidation MemoryView::consolidate(MemoryScope scope,
+                                                  const std::filesystem::path& root) const {
+  const std::string name(to_word(scope));
   MemoryFiles files = this->files();
-  const auto lock = files.lock(scope);
-  remove_unfinished_files(*root);
-  const MemorySnapshots snapshots(*root);
+  const MemoryScopeLock lock(scope, root);
+  remove_unfinished_files(root);
+  const MemorySnapshots snapshots(root);
   snapshots.prepare();
   snapshots.commit("Memory consolidation input");
 
   // All of it or nothing: who doesn't wait for it any longer gets it all the same.
   const CancelShield whole;
-  JointChange change(*root);
+  JointChange change(root);
   const auto rules = files.import_rules(lock, change);
-  auto plan = plan_consolidation(*engine_.reader_.read(scope, *root), files.left_alone(lock));
+  auto plan = plan_consolidation(*engine_.reader_.read(scope, root), files.left_alone(lock));
   std::erase_if(plan.merged, [&](const auto& it) { return rules.gone.contains(it.second); });
   plan.pruned.insert(rules.gone.begin(), rules.gone.end());
   files.tidy(lock, change, plan.merged, plan.pruned, rules.improved);
@@ -325,24 +342,27 @@ MemoryView::Consolidation MemoryView::consolidate(MemoryScope scope) const {
   return done;
 }
 
-MemoryScope MemoryView::scope_of_commit(const std::string& commit) const {
+std::pair<MemoryScope, std::filesystem::path> MemoryView::place_of_commit(
+    const std::string& commit) const {
   for (const MemoryScope scope : roots_.scopes()) {
-    if (scope != MemoryScope::session && MemorySnapshots(*roots_.of(scope)).find(commit))
-      return scope;
+    if (scope == MemoryScope::session) continue;
+    for (const auto& root : roots_.all_of(scope)) {
+      if (MemorySnapshots(root).find(commit)) return {scope, root};
+    }
   }
   throw Failure("Memory snapshot commit " + commit + " was not found in any memory scope");
 }
 
 std::optional<MemoryConsolidationDiff> MemoryView::consolidation_diff(
     const std::optional<std::string>& commit) const {
-  if (commit) return MemorySnapshots(*roots_.of(scope_of_commit(*commit))).diff(*commit);
+  if (commit) return MemorySnapshots(place_of_commit(*commit).second).diff(*commit);
   const auto note =
       engine_.index_.use([](MemoryIndex& index) { return index.note(kLastConsolidation); });
   if (note) {
     try {
       const auto last = parse_record<LastConsolidation>(*note);
-      if (const auto root = roots_.of(last.scope)) {
-        const MemorySnapshots snapshots(*root);
+      for (const auto& root : roots_.all_of(last.scope)) {
+        const MemorySnapshots snapshots(root);
         // A daemon may have died before it noted a later one.
         if (snapshots.find(last.commit_id)) {
           return snapshots.diff(snapshots.last_consolidation().value_or(last.commit_id));
@@ -363,9 +383,9 @@ std::optional<MemoryConsolidationDiff> MemoryView::consolidation_diff(
 }
 
 MemoryRollbackResult MemoryView::roll_back_consolidation(const std::string& commit) const {
-  const MemoryScope scope = scope_of_commit(commit);
+  const auto [scope, root] = place_of_commit(commit);
   MemoryFiles files = this->files();
-  const auto lock = files.lock(scope);
+  const MemoryScopeLock lock(scope, root);
   const auto before = engine_.reader_.read(scope, lock.root());
   const auto result = MemorySnapshots(lock.root()).roll_back(commit);
   files.leave_alone(lock, *before);
@@ -381,6 +401,18 @@ MemoryRollbackResult MemoryView::roll_back_consolidation(const std::string& comm
   }
   catch_up();
   return result;
+}
+
+void MemoryView::take_out_of_project() const {
+  std::error_code error;
+  const std::string file = "topics/" + std::string(kNotShared) + ".md";
+  if (!roots_.project || !std::filesystem::exists(*roots_.project / file, error)) return;
+  const bool is_committed =
+      run_git(*roots_.project, {"ls-files", "--error-unmatch"}, {.paths = {file}}).status.code == 0;
+  if (is_committed || !files().take_out_of_project()) return;
+  const MemoryScopeLock alone(MemoryScope::project, *roots_.project);
+  MemorySnapshots(*roots_.project).forget(kNotShared);
+  catch_up();
 }
 
 std::size_t MemoryView::reindex() const {

@@ -50,6 +50,10 @@ class MemoryView {
   // fails, or when somebody asks again meanwhile.
   void catch_up(std::function<void()> done = {}) const;
 
+  // Takes out of the project what nobody has asked to remember of it, as far as it is there. What
+  // somebody has committed stays.
+  void take_out_of_project() const;
+
   // Makes the index anew, and learns what all entries mean. Gives the number of entries.
   std::size_t reindex() const;
 
@@ -77,8 +81,9 @@ class MemoryView {
   MemoryFiles files() const;
   MemorySnapshot read(const std::vector<MemoryScope>& scopes) const;
   MemorySnapshot read(std::optional<MemoryScope> scope = {}) const;
-  // The scope whose history has that commit. Throws when none has.
-  MemoryScope scope_of_commit(const std::string& commit) const;
+  Consolidation consolidate(MemoryScope scope, const std::filesystem::path& root) const;
+  // The directory whose history has that commit. Throws when none has.
+  std::pair<MemoryScope, std::filesystem::path> place_of_commit(const std::string& commit) const;
 
   MemoryEngine& engine_;
   MemoryRoots roots_;

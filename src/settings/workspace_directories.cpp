@@ -232,6 +232,10 @@ std::vector<FileLock> lock_sessions(const fs::path& from, const fs::path& to) {
 // all of these.
 void bring(const fs::path& from, const fs::path& to) {
   if (!fs::exists(to)) return fs::rename(from, to);
+  const char* const memories = ".brask";
+  if (fs::exists(from / memories) && !fs::exists(to / memories)) {
+    fs::rename(from / memories, to / memories);
+  }
   move_missing(from / "sessions", to / "sessions");
 }
 

@@ -186,6 +186,28 @@ TEST_F(BackgroundWorkTest, HasAnAssistantsOwnAgentDoWhatIsScheduled) {
   EXPECT_EQ(daemon->event("agentic://dialog-turn-completed")["finalText"], "All is well");
 }
 
+TEST_F(BackgroundWorkTest, DoesNothingMoreForWhomTheUserHasDeleted) {
+  const Json assistant = daemon->result("create_assistant_workspace", {{"name", "Rex"}});
+  const Json his = {{"workspaceId", assistant["id"]}},
+             ours = {{"workspacePath", workspace.string()}};
+  const auto schedule = [&](const Json& target) {
+    daemon->result("create_cron_job", {{"name", "Watch"},
+                                       {"schedule", {{"kind", "every"}, {"everyMs", 1000}}},
+                                       {"payload", {{"text", "Look around"}}},
+                                       {"target", target}});
+  };
+  schedule({{"kind", "workspace"}, {"workspace", his}});
+  schedule({{"kind", "session"}, {"sessionId", session}, {"workspace", ours}});
+  schedule({{"kind", "workspace"}, {"workspace", ours}});
+  model.request();  // one of them waits for its answer
+  daemon->result("delete_assistant_workspace", his);
+  EXPECT_EQ(daemon->event("workspace-catalog-changed")["remainingPath"], assistant["rootPath"]);
+  daemon->result("delete_session", {{"sessionId", session}, {"workspacePath", workspace.string()}});
+  const Json left = daemon->result("list_cron_jobs");
+  ASSERT_EQ(left.array()->size(), 1U) << write_json(left);
+  EXPECT_EQ((*left.array())[0]["target"]["workspace"], ours);
+}
+
 // Two windows share all schedules, and the one that keeps time dies again and again.
 TEST_F(BackgroundWorkTest, RunsEachPromptOnceWhoeverDies) {
   for (int reply = 0; reply < 100; ++reply) model.reply(text({"Done"}));

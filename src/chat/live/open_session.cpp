@@ -144,6 +144,8 @@ std::string LiveSessions::start_turn(OpenSessionRequest request, NewTurn turn,
   turns_.settle_revert(request.session_id, request.scope, id);
   Setup ready = setup(request, events);
   require_model(ready.config);
+  models_->let_hear(request.session_id, ready.metadata, request.terms,
+                    *ready.config.catalog_model_id, Hearers(ready.config.address()));
   {
     const auto alone = opening_.lock(request.session_id);
     const auto open = has_moved ? find(request.session_id) : nullptr;
@@ -187,6 +189,10 @@ LiveSessions::Compaction LiveSessions::compact(const OpenSessionRequest& request
     throw Failure("Native compaction is not supported for an external ACP session");
   }
   turns_.settle_revert(id, request.scope);
+  const EngineModel chosen = models_->for_turn(id, metadata, {}, events);
+  if (const auto& model = chosen.model) {
+    models_->let_hear(id, metadata, {}, model->catalog_model_id, Hearers(model->address()));
+  }
   Compaction compaction{is_blank(turn_id) ? "compact_" + new_hex_id() : turn_id};
   auto ready = find(id) ? std::nullopt : std::optional(setup(request, events));
   {
@@ -194,7 +200,7 @@ LiveSessions::Compaction LiveSessions::compact(const OpenSessionRequest& request
     auto session = find(id);
     if (session) {
       // The user may have chosen or mended one since the last turn.
-      use(*session, models_->for_turn(id, metadata, {}, events));
+      use(*session, chosen);
     } else {
       if (!ready) ready = setup(request, events);  // it has just been closed
       session = ensure_open(request, *ready, events).session;

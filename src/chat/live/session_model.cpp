@@ -11,6 +11,7 @@
 #include "base/text/filled.h"
 #include "base/text/trim.h"
 #include "models/engine_settings.h"
+#include "sessions/records/local_model.h"
 #include "sessions/store/catalog_events.h"
 
 namespace brask {
@@ -172,6 +173,32 @@ EngineModel SessionModels::for_turn(const std::string& session_id,
                     .configured = configured,
                     .stored = stored});
   return {std::move(resolved), usable, tier};
+}
+
+void SessionModels::let_hear(const std::string& session_id,
+                             const std::optional<SessionMetadata>& session, const TurnTerms& wish,
+                             const std::string& id, Hearers service) {
+  if (!session) return;
+  const std::string local(session->custom(kLocalModel).text().value_or(""));
+  const bool is_here = service.are_here_only();
+  if (!is_here && !local.empty() && !catalog_.resolve_model(local)) {
+    const std::string reference(filled(wish.model).value_or(session->model_name));
+    const auto chosen = is_slot(reference) ? std::nullopt : catalog_.resolve_model(reference);
+    if (!chosen || chosen->catalog_model_id != id) {
+      throw Failure("The model `" + local + "` of this chat can't be used, and `" + id +
+                    "` isn't told what was said to it on this machine. Choose a model for the chat "
+                    "to go on with that.");
+    }
+  }
+  const std::string hears = is_here ? id : "";
+  if (wish.is_passing || hears == local) return;
+  store_.change_native(session_id, {}, [&](SessionMetadata& chat) {
+    JsonObject custom = chat.custom_members();
+    custom.erase(kLocalModel);
+    if (is_here) custom.set(kLocalModel, hears);
+    chat.custom_metadata.reset();
+    if (!custom.empty()) chat.custom_metadata = std::move(custom);
+  });
 }
 
 void SessionModels::follow_choice(const std::string& session_id, EngineSettings& config) const {
@@ -352,6 +379,7 @@ void SessionModels::store(const ModelWish& wish, const std::string& model,
     } else {
       custom.erase(kBinding);
     }
+    custom.erase(kLocalModel);
     custom.erase("reasoning_preset");
     if (selected.reasoning_preset) {
       custom.set("reasoningPreset", *selected.reasoning_preset);

@@ -107,6 +107,11 @@ class SessionModels {
   EngineModel for_turn(const std::string& session_id, const std::optional<SessionMetadata>& session,
                        const TurnTerms& wish, const EventBus& events);
 
+  // To be called before anything of the session is told to a model. Throws Failure when one on this
+  // machine has heard it that is gone, and the user hasn't chosen another service.
+  void let_hear(const std::string& session_id, const std::optional<SessionMetadata>& session,
+                const TurnTerms& wish, const std::string& model, Hearers service);
+
   // Lets a turn that waits for its model in vain go on with the one that is chosen meanwhile.
   void follow_choice(const std::string& session_id, EngineSettings& config) const;
 

@@ -126,6 +126,46 @@ TEST_F(SessionModelsTest, NoOtherServiceHearsAChatWhileNobodyLooksOn) {
   EXPECT_EQ(model_for(scheduled), "a") << "it never was on this machine";
 }
 
+// The user deletes the model of a chat, and says one more word there.
+TEST_F(SessionModelsTest, OnlyHisChoiceTakesAChatAwayFromThisMachine) {
+  const auto configure = [&](const char* usual, const std::vector<const char*>& there) {
+    JsonArray all;
+    for (const std::string name : there) {
+      const std::string host = name == "here" ? "http://localhost" : "https://" + name + ".example";
+      all.push_back({{"id", name}, {"model_name", name}, {"base_url", host + "/v1"}});
+    }
+    settings.set("ai.models", std::move(all), events);
+    settings.set("ai.default_models", {{"primary", usual}}, events);
+  };
+  const struct {
+    const char *usual, *chosen, *deleted, *answers;
+  } cases[] = {{"far", "here", "here", "refused"},
+               {"here", "", "here", "refused"},
+               {"far", "other", "other", "far"}};
+  for (const auto& [usual, chosen, deleted, answers] : cases) {
+    SCOPED_TRACE(std::string(usual) + ", " + chosen);
+    configure(usual, {"far", "here", "other"});
+    const std::string chat =
+        store.create_session({}, {.session_name = "Chat", .model_name = chosen}, events).session_id;
+    const auto say = [&]() -> std::string {
+      const auto stored = store.find_metadata(chat);
+      const auto model = *models.for_turn(chat, stored, {}, events).model;
+      try {
+        models.let_hear(chat, stored, {}, model.catalog_model_id, Hearers(model.address()));
+      } catch (const Failure&) {
+        return "refused";
+      }
+      return model.catalog_model_id;
+    };
+    EXPECT_EQ(say(), deleted);
+    configure("far", {"far", std::string_view(deleted) == "here" ? "other" : "here"});
+    EXPECT_EQ(say(), answers);
+    EXPECT_EQ(say(), answers) << "he may not have read it";
+    models.choose({.session_id = chat, .model = "far"}, events);
+    EXPECT_EQ(say(), "far");
+  }
+}
+
 // What a chat works with while the user changes his settings, and what he hears of that.
 TEST_F(SessionModelsTest, AnotherModelStandsInOnlyWhileTheChosenOneIsGone) {
   const auto told = [](const std::string& from, const std::string& to) {

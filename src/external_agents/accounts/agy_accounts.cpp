@@ -378,7 +378,9 @@ void AgyAccounts::remove(const AcpClientConfig& client, const std::string& id,
   if (is_used(*account)) fail(kInUse);
   change([&](AccountRegistry& now) {
     const SavedAccount* chosen = now.active ? now.find(*now.active) : nullptr;
-    if (chosen && chosen->id == account->id) fail(kInUse);
+    // There has to be another to which he could switch first.
+    if (chosen && chosen->id == account->id && now.accounts.size() > 1) fail(kInUse);
+    if (chosen && chosen->id == account->id) now.active.reset();
     std::erase_if(now.accounts, [&](const SavedAccount& it) { return it.id == account->id; });
   });
   // What the user has chosen as its home stays.

@@ -185,6 +185,8 @@ TEST_F(AgyAccountsTest, KeepsKeysToItself) {
                                files / "accounts/../x", fs::path("relative")}) {
     EXPECT_THROW(accounts.set_api_key(client, key, home), AgyFailure) << home;
   }
+  accounts.remove(client, used, [](const SavedAccount&) { return false; });
+  EXPECT_FALSE(fs::exists(home)) << "there is no other to which he could switch first";
 }
 
 TEST_F(AgyAccountsTest, TellsWhatIsLeft) {

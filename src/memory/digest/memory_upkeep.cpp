@@ -246,11 +246,22 @@ void MemoryUpkeep::skip_forgotten(const std::vector<Place>& places) {
   if (std::filesystem::last_write_time(mark, error) == marked) std::filesystem::remove(mark, error);
 }
 
-void MemoryUpkeep::follow_turns(const std::vector<Place>& places) {
+void MemoryUpkeep::follow_turns_of(const std::string& session_id) const {
+  try {
+    follow_turns(places(), session_id);
+  } catch (const std::exception& failure) {
+    log_warning("memory",
+                "What was remembered follows its turns later: " + std::string(failure.what()));
+  }
+}
+
+void MemoryUpkeep::follow_turns(const std::vector<Place>& places,
+                                const std::optional<std::string>& only) const {
   std::map<std::string, std::map<std::string, std::string>> turns_of;  // by session and entry
   for (const auto& [entry, origin] : engine_.origins().get()->entries) {
-    turns_of[origin.session][entry] = origin.turn;
+    if (!only || origin.session == *only) turns_of[origin.session][entry] = origin.turn;
   }
+  if (turns_of.empty()) return;
   std::set<std::string> gone;
   for (const Place& place : places) {
     if (!place.has_sessions) continue;
@@ -357,7 +368,7 @@ std::optional<std::size_t> MemoryUpkeep::digest(const Candidate& candidate,
                                                              : MemoryDurability::episodic,
          .tags = std::move(tags),
          .topic = kNotShared,
-         .source = "session-digest:" + candidate.session.session_id,
+         .source = kDigestOf + candidate.session.session_id,
          .stays_here = hearers_(model).are_here_only()});
     engine_.origins().change([&](Origins& all) {
       all.entries[entry.id] = {candidate.session.session_id, batch.turn_that_tells(text)};
@@ -500,6 +511,7 @@ void MemoryUpkeep::run_once(const EventBus& events) {
   const auto all = places();
   for (const Place& place : all) {
     try {
+      place.memory.take_out_of_project();
       place.memory.withdrawn();  // notes what people have edited since
     } catch (const Failure& failure) {
       log_warning("memory", "Can't read the memories of " + place.path + ": " + failure.what());

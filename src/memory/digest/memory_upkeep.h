@@ -38,6 +38,10 @@ class MemoryUpkeep {
   void start(const EventBus& events);
   void stop() { work_ = {}; }
 
+  // Whoever has taken turns of that session back, or brought them back, calls this: what was
+  // remembered in them goes or comes with them. Never fails: the next round does it as well.
+  void follow_turns_of(const std::string& session_id) const;
+
   // One look at everything. Another daemon that does the same is left to it.
   void run_once(const EventBus& events);
 
@@ -85,8 +89,9 @@ class MemoryUpkeep {
   static bool is_read(const SessionMetadata& session, const Cursor& cursor);
   // After the user has had everything forgotten.
   void skip_forgotten(const std::vector<Place>& places);
-  // Sets aside what was remembered in turns that the user has taken back.
-  void follow_turns(const std::vector<Place>& places);
+  // Sets aside what was remembered in turns that the user has taken back, in one session or all.
+  void follow_turns(const std::vector<Place>& places,
+                    const std::optional<std::string>& only = {}) const;
   std::vector<Candidate> candidates(const std::vector<Place>& places, std::uint64_t now);
   // The number of new memories. Nothing when the conversation has gone on meanwhile, or something
   // was withdrawn since the upkeep began.

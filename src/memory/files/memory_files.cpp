@@ -274,14 +274,17 @@ MemoryScopeLock MemoryFiles::lock(MemoryScope scope) {
 
 std::optional<std::pair<MemoryScopeLock, LocatedEntry>> MemoryFiles::lock_entry(
     const std::string& id) {
-  const auto all = reader_.read(roots_, roots_.scopes());
-  const LocatedEntry* found = find_entry(all, id);
-  if (!found) return std::nullopt;
-  MemoryScopeLock writing = lock(found->entry.scope);
-  const MemorySnapshot now{reader_.read(writing.scope(), writing.root())};
-  const LocatedEntry* still = find_entry(now, id);
-  if (!still) return std::nullopt;
-  return std::pair(std::move(writing), *still);
+  for (const MemoryScope scope : roots_.scopes()) {
+    for (const auto& root : roots_.all_of(scope)) {
+      if (!find_entry({reader_.read(scope, root)}, id)) continue;
+      MemoryScopeLock writing(scope, root);
+      const MemorySnapshot now{reader_.read(scope, root)};
+      const LocatedEntry* still = find_entry(now, id);
+      if (!still) return std::nullopt;
+      return std::pair(std::move(writing), *still);
+    }
+  }
+  return std::nullopt;
 }
 
 MemoryEntry MemoryFiles::add(const MemoryScopeLock& writing, MemoryRememberRequest request,
@@ -308,7 +311,11 @@ void MemoryFiles::rewrite(const MemoryScopeLock& writing, const LocatedEntry& ol
 
 MemoryEntry MemoryFiles::remember(const MemoryRememberRequest& request) {
   if (is_blank(request.supersedes.value_or(""))) {
-    return add(lock(request.scope.value_or(MemoryScope::global)), request, std::nullopt);
+    const auto scope = request.scope.value_or(MemoryScope::global);
+    const bool stays_here = scope == MemoryScope::project && roots_.project_here &&
+                            slug_of(trim(request.topic.value_or(""))) == kNotShared;
+    return add(stays_here ? MemoryScopeLock(scope, *roots_.project_here) : lock(scope), request,
+               std::nullopt);
   }
   auto found = lock_entry(*request.supersedes);
   if (!found) throw no_such_memory(*request.supersedes);
@@ -376,6 +383,37 @@ void MemoryFiles::set_aside(const std::string& id, bool is_aside) {
   rewrite(writing, old, entry);
 }
 
+bool MemoryFiles::take_out_of_project() {
+  const std::string file = "topics/" + std::string(kNotShared) + ".md";
+  std::error_code error;
+  if (!roots_.project || !roots_.project_here) return false;
+  if (!std::filesystem::is_regular_file(*roots_.project / file, error)) return false;
+  const MemoryScopeLock project(MemoryScope::project, *roots_.project);
+  const MemoryScopeLock here(MemoryScope::project, *roots_.project_here);
+  const auto keep = [&](const std::string& lines) {
+    here.edit(file, [&](const auto& there) {
+      std::string all = there.value_or("");
+      for (const std::string_view line : split_lines(lines)) {
+        const bool is_there = ("\n" + all).find("\n" + std::string(line) + "\n") != all.npos;
+        if (there && (is_there || line.starts_with("updated_at: "))) continue;
+        all.append(line).append("\n");
+      }
+      return std::optional(std::move(all));
+    });
+  };
+  const auto known = project.read(file);
+  if (!known) return false;
+  keep(*known);
+  // Somebody may have saved it just now.
+  const std::filesystem::path taken = (project.root() / file).string() + ".tmp";
+  std::filesystem::rename(project.root() / file, taken, error);
+  if (error) throw memory_file_failed("move", project.root() / file, error);
+  if (const auto last = read_memory_file(taken); last && last != known) keep(*last);
+  std::filesystem::remove(taken, error);
+  if (error) throw memory_file_failed("remove", taken, error);
+  return true;
+}
+
 std::set<std::string> MemoryFiles::left_alone(const MemoryScopeLock& writing) const {
   const auto ids = read_ledger(writing.root()).left_alone;
   return {ids.begin(), ids.end()};
@@ -406,9 +444,9 @@ MemoryFiles::ImportedRules MemoryFiles::import_rules(const MemoryScopeLock& writ
                                                      JointChange& change) {
   const bool assistant = writing.scope() == MemoryScope::assistant;
   // Nothing is taken into the other scopes, which may have some of a home directory from before.
-  const auto folder = assistant                                 ? roots_.assistant
-                      : writing.scope() == MemoryScope::project ? roots_.project_workspace
-                                                                : std::nullopt;
+  const auto folder = assistant                          ? roots_.assistant
+                      : writing.root() == roots_.project ? roots_.project_workspace
+                                                         : std::nullopt;
   const std::string source = assistant ? "SOUL.md" : "AGENTS.md";
   const auto text = folder ? read_rules(*folder, source) : std::nullopt;
   if (text && !is_utf8(*text)) return {};  // the rules still stand, in another encoding

@@ -29,6 +29,10 @@ class MemoryFiles {
   // that somebody has changed since.
   void set_aside(const std::string& id, bool is_aside);
 
+  // Earlier versions kept in the project what nobody had asked to remember of it. False when there
+  // is nothing of that.
+  bool take_out_of_project();
+
   // For changes that belong together.
   MemoryScopeLock lock(MemoryScope scope);
 

@@ -229,7 +229,7 @@ std::shared_ptr<const ScopeFiles> ScopeReader::read(MemoryScope scope,
 MemorySnapshot ScopeReader::read(const MemoryRoots& roots, const std::vector<MemoryScope>& scopes) {
   MemorySnapshot snapshot;
   for (const auto scope : scopes) {
-    if (const auto root = roots.of(scope)) snapshot.push_back(read(scope, *root));
+    for (const auto& root : roots.all_of(scope)) snapshot.push_back(read(scope, root));
   }
   return snapshot;
 }

@@ -2,7 +2,7 @@
 //
 //   MEMORY.md          what belongs to no topic
 //   topics/build.md    one file for each topic
-//   topics/not-shared.md  what was learnt from chats: git leaves it out
+//   topics/not-shared.md  what was learnt from chats; that of projects lies elsewhere
 //   .index/            what is made from these files: it can be deleted
 //   .index/history/    how consolidations found them
 //
@@ -23,7 +23,7 @@
 namespace brask {
 
 // The topic of what nobody has asked to remember. A project's other files go to whoever gets the
-// project; this one stays on the machine, until somebody moves a line of it to another file.
+// project; this one lies with its chats (`project_here`).
 inline constexpr const char* kNotShared = "not-shared";
 
 struct LocatedEntry {

@@ -330,10 +330,10 @@ MemoryConsolidationDiff MemorySnapshots::diff(const std::string& id) const {
   return diff;
 }
 
-void MemorySnapshots::forget(const std::string& id) const {
+void MemorySnapshots::forget(const std::string& word) const {
   if (!exists()) return;
   check_ours();
-  if (is_blank(read("git log", {"log", "-1", "--format=%H", "-S" + id}))) return;
+  if (is_blank(read("git log", {"log", "-1", "--format=%H", "-S" + word}))) return;
   std::error_code error;
   std::filesystem::remove_all(root_ / kRepository, error);
   if (error) throw unavailable(os_error(error));

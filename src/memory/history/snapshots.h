@@ -63,9 +63,9 @@ class MemorySnapshots {
   // The full id of a commit of this repository, which may be given by its first digits.
   std::optional<std::string> find(const std::string& id) const;
   MemoryConsolidationDiff diff(const std::string& id) const;
-  // Begins a new history if this one tells of the entry: what was done before can't be taken back
-  // then.
-  void forget(const std::string& id) const;
+  // Begins a new history if the files had that word in it, such as an entry's id: what was done
+  // before can't be taken back then.
+  void forget(const std::string& word) const;
   // The consolidation that made the files what they are now; nothing when they have changed since.
   std::optional<std::string> last_consolidation() const;
   // Takes back what a consolidation has changed. What others have changed since must not be in the

@@ -48,6 +48,17 @@ std::optional<std::filesystem::path> MemoryRoots::of(MemoryScope scope) const {
   return std::nullopt;
 }
 
+std::vector<std::filesystem::path> MemoryRoots::all_of(MemoryScope scope) const {
+  std::vector<std::filesystem::path> all;
+  std::error_code error;
+  if (scope == MemoryScope::project && project_here &&
+      std::filesystem::exists(*project_here, error)) {
+    all.push_back(*project_here);
+  }
+  if (const auto root = of(scope)) all.push_back(*root);
+  return all;
+}
+
 std::vector<MemoryScope> MemoryRoots::scopes() const {
   std::vector<MemoryScope> all;
   for (const auto scope :

@@ -11,6 +11,9 @@
 
 namespace brask {
 
+// The source of what was learnt from a session, before its id.
+inline const std::string kDigestOf = "session-digest:";
+
 // For whom something is remembered, each in a directory of its own.
 enum class MemoryScope { global, project, assistant, session, room };
 constexpr auto words(MemoryScope) {
@@ -29,12 +32,17 @@ std::optional<MemoryDurability> parse_memory_durability(std::string_view word);
 struct MemoryRoots {
   std::filesystem::path global;
   std::optional<std::filesystem::path> project;
+  // What nobody has asked to remember of the project. It lies with the chats: whoever gets the
+  // project doesn't get it.
+  std::optional<std::filesystem::path> project_here;
   std::optional<std::filesystem::path> project_workspace;  // whose AGENTS.md is read
   std::optional<std::filesystem::path> assistant;          // its SOUL.md as well
   std::optional<std::filesystem::path> session;
 
   // Of the scope; nothing when there is none.
   std::optional<std::filesystem::path> of(MemoryScope scope) const;
+  // That, behind what else holds memories of the scope.
+  std::vector<std::filesystem::path> all_of(MemoryScope scope) const;
   std::vector<MemoryScope> scopes() const;
 };
 

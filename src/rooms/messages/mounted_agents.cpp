@@ -113,6 +113,23 @@ void follow_project(Rooms& rooms, const ProjectMove& move) {
   }
 }
 
+std::vector<std::pair<std::string, std::string>> agents_where(
+    Rooms& rooms, const std::function<bool(const MountedAgentInfo&)>& holds) {
+  std::vector<std::pair<std::string, std::string>> found;
+  for (const std::string& room : rooms.ids()) {
+    try {
+      for (const auto& agent :
+           rooms.read(room, [](RoomJournal& journal) { return journal.local_agents(); })) {
+        if (holds(agent)) found.emplace_back(room, agent.room_agent_id);
+      }
+    } catch (const RoomError& error) {
+      log_warning("brask_collab_room::runtime",
+                  "Nobody knows the agents in " + room + ": " + error.what());
+    }
+  }
+  return found;
+}
+
 RoomSummaryView mount_agent(Rooms& rooms, const std::string& room_id, MountedAgentInfo agent,
                             const std::optional<std::string>& project) {
   std::optional<std::string> root;

@@ -1,8 +1,11 @@
 // The agents that this device brings into a room, and what they may do there.
 #pragma once
 
+#include <functional>
 #include <optional>
 #include <string>
+#include <utility>
+#include <vector>
 
 #include "rooms/store/room_view.h"
 #include "rooms/store/rooms.h"
@@ -27,6 +30,11 @@ RoomSummaryView update_agent_tier(Rooms& rooms, const std::string& room_id,
 
 RoomSummaryView unmount_agent(Rooms& rooms, const std::string& room_id,
                               const std::string& room_agent_id);
+
+// The agents of this device for which that holds, as ids of rooms and of agents there. Passes over
+// rooms that can't be read.
+std::vector<std::pair<std::string, std::string>> agents_where(
+    Rooms& rooms, const std::function<bool(const MountedAgentInfo&)>& holds);
 
 // Where a project really is. Throws RoomError for what can't be shown to others. It may be on a
 // disk that doesn't answer, so nobody calls this within a room.

@@ -7,6 +7,7 @@
 #include "base/text/ascii.h"
 #include "base/text/shortened.h"
 #include "base/text/trim.h"
+#include "sessions/records/local_model.h"
 #include "sessions/records/session_id.h"
 #include "settings/config/agent_identity.h"
 
@@ -194,7 +195,8 @@ bool is_external_session(std::string_view id, const std::optional<SessionMetadat
 std::optional<std::string> own_model_of(const SessionMetadata& session) {
   const bool is_ours = trim(session.agent_type) == "acp:corvale" ||
                        !is_external_session(session.session_id, session);
-  return is_ours ? std::optional(session.model_name) : std::nullopt;
+  if (!is_ours) return std::nullopt;
+  return std::string(session.custom(kLocalModel).text().value_or(session.model_name));
 }
 
 }  // namespace brask

@@ -38,6 +38,10 @@ bool DeletionNotes::has(const std::string& session_id, std::uint64_t since) cons
   return !error && since <= milliseconds(time);
 }
 
+bool DeletionNotes::has(const std::string& session_id, fs::file_time_type since) const {
+  return has(session_id, milliseconds(since));
+}
+
 void DeletionNotes::sweep() const {
   const auto oldest = fs::file_time_type::clock::now() - kKept;
   std::error_code error;

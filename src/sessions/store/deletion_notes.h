@@ -17,6 +17,7 @@ class DeletionNotes {
   void add(const std::string& session_id) const;
   // Whether the session was deleted at that time, in Unix milliseconds, or later.
   bool has(const std::string& session_id, std::uint64_t since = 0) const;
+  bool has(const std::string& session_id, std::filesystem::file_time_type since) const;
   // Removes those so old that no window still shows their sessions.
   void sweep() const;
 

@@ -407,6 +407,18 @@ std::size_t SessionStore::delete_sessions(
 }
 
 void SessionStore::finish_deletions() {
+  // Another window may have been killed before it removed them.
+  std::error_code error;
+  for (const auto& entry : fs::directory_iterator(stored_->engine.directory, error)) {
+    const std::string id = entry.path().filename();
+    if (!stored_->deletions.has(id) || stored_->directories.find(id, {})) continue;
+    // Whoever works without a record may have begun another conversation of that id since.
+    std::error_code gone;
+    const auto written = fs::last_write_time(stored_->engine.of(id).history(), gone);
+    if (gone || stored_->deletions.has(id, written)) {
+      delete_engine_session(stored_->engine.of(id));
+    }
+  }
   stored_->deletions.sweep();
   for (const fs::path& directory : stored_->directories.all()) {
     try {

@@ -113,6 +113,22 @@ TEST_F(SessionStoreTest, BringsBackNoSessionThatAnotherProcessHasDeleted) {
   EXPECT_EQ(turns.load(plan.session_id, scope).size(), 1u);
 }
 
+// That process was killed before it had removed the conversation.
+TEST_F(SessionStoreTest, RemovesWhatIsLeftOfADeletedSession) {
+  const std::string id = create(store, "Plan", scope).session_id;
+  store.delete_session(id, {}, events);
+  const EngineSession left = store.engine_sessions().of(id);
+  const auto write = [&](std::chrono::hours ago) {
+    fs::create_directories(left.history().parent_path());
+    std::ofstream(left.history()) << "a secret";
+    fs::last_write_time(left.history(), fs::file_time_type::clock::now() - ago);
+    store.finish_deletions();
+    return fs::exists(left.history());
+  };
+  EXPECT_FALSE(write(std::chrono::hours(1)));
+  EXPECT_TRUE(write(std::chrono::hours(-1))) << "somebody goes on under that id";
+}
+
 // What people paste into a chat gets into its title as well.
 TEST_F(SessionStoreTest, ShowsNothingOfAChatToOtherUsers) {
   const auto session = create(store, "my key is 123", scope);

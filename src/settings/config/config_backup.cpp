@@ -1,7 +1,11 @@
 #include "settings/config/config_backup.h"
 
+#include <algorithm>
 #include <cerrno>
+#include <chrono>
 #include <system_error>
+#include <utility>
+#include <vector>
 
 #include "base/crypto/random.h"
 #include "base/failure.h"
@@ -47,7 +51,28 @@ fs::path back_up_config(const fs::path& file, const std::string& reason,
     fs::remove(backup, error);
     throw fail("write and verify rollback backup", backup, std::string(": ") + failure.what());
   }
+  remove_old_backups(file);
   return backup;
+}
+
+void remove_old_backups(const fs::path& file) {
+  constexpr std::size_t kMost = 5;
+  constexpr std::chrono::weeks kLongest(4);
+  std::error_code error;
+  std::vector<std::pair<fs::file_time_type, fs::path>> all;
+  for (fs::directory_iterator at(file.parent_path() / "backups", error), end; !error && at != end;
+       at.increment(error)) {
+    const bool is_ours = at->path().filename().native().starts_with("app_");
+    std::error_code gone;
+    const auto made = at->last_write_time(gone);
+    if (is_ours && !gone) all.emplace_back(made, at->path());
+  }
+  std::ranges::sort(all, std::greater());
+  for (std::size_t at = 0; at < all.size(); ++at) {
+    const auto& [made, backup] = all[at];
+    const bool stays = at < kMost && fs::file_time_type::clock::now() - made < kLongest;
+    if (!stays) fs::remove(backup, error);
+  }
 }
 
 }  // namespace brask

@@ -12,4 +12,8 @@ namespace brask {
 std::filesystem::path back_up_config(const std::filesystem::path& file, const std::string& reason,
                                      const std::string& aborted);
 
+// Keys that the user has removed since stand in the copies. So only the latest few of a settings
+// file stay, for four weeks. Never fails.
+void remove_old_backups(const std::filesystem::path& file);
+
 }  // namespace brask

@@ -14,6 +14,7 @@
 #include "base/log/log.h"
 #include "base/net/http_client.h"
 #include "base/net/test_server.h"
+#include "settings/config/config_backup.h"
 #include "settings/config/global_config.h"
 
 namespace brask {
@@ -321,6 +322,27 @@ TEST_F(ConfigStoreTest, UnderstandsItsOwnBackups) {
   const Json model = (*(*store.document())["ai"]["models"].array())[0];
   EXPECT_EQ(model["name"].text(), "A");
   EXPECT_EQ(model["base_url"].text(), "http://a");
+}
+
+// Keys that he has removed stand in them.
+TEST_F(ConfigStoreTest, FewBackupsStayAndNoneForEver) {
+  ConfigStore store(path);
+  std::filesystem::path last;
+  for (int time = 0; time < 8; ++time) {
+    store.set("app.x", time, events);
+    last = store.reset(events);
+  }
+  const auto count = [&] {
+    const std::filesystem::directory_iterator all(last.parent_path());
+    return std::distance(begin(all), end(all));
+  };
+  EXPECT_EQ(count(), 5);
+  EXPECT_TRUE(std::filesystem::exists(last));
+  const auto now = std::filesystem::file_time_type::clock::now();
+  std::filesystem::last_write_time(last, now - std::chrono::weeks(9));
+  remove_old_backups(path);
+  EXPECT_EQ(count(), 4);
+  EXPECT_FALSE(std::filesystem::exists(last));
 }
 
 TEST_F(ConfigStoreTest, WhatIsOutOfOrderIsNoObstacleToOtherChanges) {

@@ -235,6 +235,8 @@ void CronJobs::finish(const CronJob& job, const std::string& run_id, std::int64_
         const auto found = std::ranges::find_if(file.jobs, is_it);
         if (found == file.jobs.end()) return std::nullopt;
         CronJobState& state = found->state;
+        // What the record says is about the run that began last, however long others take.
+        if (state.last_run_started_at_ms.value_or(triggered) > triggered) return *found;
         state.last_run_finished_at_ms = found->updated_at_ms = now;
         state.last_duration_ms = duration;
         state.last_run_status = status;

@@ -93,8 +93,11 @@ void Scheduler::run_due(TaskGroup<>& tasks) {
       const auto last = std::ranges::find(running, automation.id, &AutomationRun::automation_id);
       if (last != running.end() && is_in_line(last->turn_id, automation.input.target)) continue;
       const std::string kind(trigger_kind(automation.input.trigger));
-      // Who switches one on again whose time is over wants another run.
-      const std::int64_t time = std::max(*automation.next_run_at_ms, automation.updated_at_ms);
+      // Who switches one on again whose time is over wants another run. A clock that goes back
+      // doesn't.
+      const bool is_changed = automation.updated_at_ms != automation.last_run_at_ms;
+      const std::int64_t time =
+          std::max(*automation.next_run_at_ms, is_changed ? automation.updated_at_ms : 0);
       records.push_back({.automation_id = automation.id,
                          .dedupe_key = fill_in("{}:{}", kind, now),
                          .trigger_kind = kind,
@@ -106,12 +109,14 @@ void Scheduler::run_due(TaskGroup<>& tasks) {
   });
 }
 
-// Whether the last run still waits for its turn, or for its machine: then the next has to.
+// Whether the last run still waits: for its turn, for its machine or for the user. Then the next
+// has to.
 bool Scheduler::is_in_line(const std::optional<std::string>& run_id,
                            const CronJobTarget& target) const {
   if (!run_id) return false;
   if (errands_.queue().has_prompts_of(*run_id)) return true;
   const auto* const chat = target.as<SessionTarget>();
+  if (errands_.question_in(chat ? chat->session_id : *run_id)) return true;
   if (!chat) return false;
   const auto active = find_(chat->session_id)->active_turn();
   if (!active || active == run_id) return false;
@@ -210,6 +215,7 @@ void Scheduler::begin(TaskGroup<>& tasks, std::vector<Run> runs,
           if (std::exchange(has_begun, true)) return;
           beginning->missing.update([](std::size_t& count) { --count; });
         };
+        if (!alive) return begun();  // somebody else does it, or take_over() later
         const auto finish = [&](const TurnResult& result) {
           begun();
           wait_for(beginning->noted.until(true));

@@ -143,26 +143,50 @@ TEST_F(SchedulerTest, GetsOverAWrongClockAndUnknownKinds) {
   EXPECT_ANY_THROW(job(process, OnceSchedule{"2020-01-01T00:00:00Z"}));
 }
 
-// It waits for the user, and would have a heap of prompts before it in the morning.
-TEST_F(SchedulerTest, PutsOneRunInLineForABusyChat) {
+// A busy chat would have a heap of prompts before it in the morning, and the user one of questions.
+TEST_F(SchedulerTest, BeginsNothingBehindARunThatWaits) {
   Process process(*this);
-  const CronJob often = process.jobs.create({.name = "Look",
-                                             .schedule = IntervalSchedule{1'000'000},
-                                             .payload = {"Look around"},
-                                             .target = SessionTarget{"chat", here().workspace}});
-  agents.active = "asks";
+  const CronJob in_chat = process.jobs.create({.name = "Look",
+                                               .schedule = IntervalSchedule{1'000'000},
+                                               .payload = {"Look around"},
+                                               .target = SessionTarget{"chat", here().workspace}});
+  const CronJob asks = job(process, IntervalSchedule{1'000'000});
+  agents.active = "another turn";
+  process.errands.connect_questions([&](const std::string& session) {
+    return session == "brask-cron-" + asks.id + "-1000" ? std::optional("Red or blue?")
+                                                        : std::nullopt;
+  });
   miss(1000);
   process.jobs.note_begin(process.jobs.due(2000), 2000);
-  const FileLock still_waits = [&] {
-    std::filesystem::create_directories(files / "lock.runs");
-    return *FileLock::try_acquire(files / "lock.runs" / ("brask-cron-" + often.id + "-1000"));
-  }();
+  std::filesystem::create_directories(files / "lock.runs");
+  std::vector<FileLock> still_wait;
+  for (const CronJob& it : {in_chat, asks}) {
+    still_wait.push_back(
+        *FileLock::try_acquire(files / "lock.runs" / ("brask-cron-" + it.id + "-1000")));
+  }
   miss(3000);
   process.scheduler.start();
-  const auto state = [&] { return process.jobs.list({})[0].state; };
-  while (state().coalesced_run_count == 0) sleep_for(std::chrono::milliseconds(10));
+  const auto all_wait = [&] {
+    return std::ranges::all_of(process.jobs.list({}), [](const CronJob& it) {
+      return it.state.coalesced_run_count > 0 && it.state.next_run_at_ms > unix_milliseconds();
+    });
+  };
+  while (!all_wait()) sleep_for(std::chrono::milliseconds(10));
   EXPECT_TRUE(agents.turns.lock()->empty());
-  EXPECT_GT(state().next_run_at_ms, unix_milliseconds());
+}
+
+TEST_F(SchedulerTest, TheListTellsOfTheLatestRun) {
+  Process process(*this);
+  const CronJob often = job(process, IntervalSchedule{1'000'000});
+  for (const std::int64_t time : {1000, 3000}) {
+    miss(time);
+    process.jobs.note_begin(process.jobs.due(time), time);
+  }
+  process.jobs.finish(often, "late", 3000, CronJobRunStatus::error, "No network");
+  process.jobs.finish(often, "early", 1000, CronJobRunStatus::ok, std::nullopt);
+  const CronJobState state = process.jobs.list({})[0].state;
+  EXPECT_EQ(state.last_run_status, CronJobRunStatus::error);
+  EXPECT_EQ(state.last_error, "No network");
 }
 
 // One that was killed after a turn had begun, and before it could say so.
@@ -247,6 +271,29 @@ TEST_F(SchedulerTest, TellsAnItemOfItsAutomation) {
   EXPECT_EQ(next_runs(), 1);
   EXPECT_EQ(agents.turns.lock()->size(), 3U);
   EXPECT_EQ(process.items.get(ItemKey(item)).events.size(), 3U);
+}
+
+// As when summer time ends for who sets his clock by hand.
+TEST_F(SchedulerTest, RunsAnAutomationOnceThoughItsTimeComesAgain) {
+  Process process(*this);
+  process.automations.create({.name = "Dry",
+                              .prompt = "Is it dry?",
+                              .target = here(),
+                              .trigger = ClockAutomationTrigger{IntervalSchedule{1'000'000}}});
+  const auto is_nine_o_clock = [&](bool is_first) {
+    SavedDocument<AutomationsPersistedState>(files / "automations.json").change([&](auto& state) {
+      state.automations[0].next_run_at_ms = 1000;
+      if (is_first) state.automations[0].updated_at_ms = 500;
+    });
+  };
+  is_nine_o_clock(true);
+  process.scheduler.start();
+  for (const bool is_first : {true, false}) {
+    while (process.event("brask://automations-changed")["reason"] != "runRecorded") {
+    }
+    if (is_first) is_nine_o_clock(false);
+  }
+  EXPECT_THAT(*agents.turns.lock(), UnorderedElementsAre(Pair(testing::_, 1)));
 }
 
 }  // namespace

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <functional>
+#include <ranges>
 #include <set>
 #include <tuple>
 #include <utility>
@@ -296,6 +297,18 @@ bool Workers::stop(const std::string& id, const std::string& reason) {
   run = {};  // has ended now
   put_away(id, reason);
   return true;
+}
+
+void Workers::forget(const std::string& session_id) {
+  const auto is_its = [&](const StoredWorker& it) { return it.session_id == session_id; };
+  const auto stored = file_.get();
+  if (std::ranges::none_of(stored->workers, is_its)) return;
+  std::vector<All::node_type> gone;  // they end when nothing is locked
+  for (const StoredWorker& it : stored->workers | std::views::filter(is_its)) {
+    stop(it.view.id, "His conversation was deleted");
+    gone.push_back(workers_.lock()->extract(it.view.id));
+  }
+  file_.change([&](BraskWorkersFile& file) { std::erase_if(file.workers, is_its); });
 }
 
 // Nothing works on it any more.

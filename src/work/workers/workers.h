@@ -78,6 +78,10 @@ class Workers {
   // False when there is nothing to stop.
   bool stop(const std::string& id, const std::string& reason);
 
+  // The session is deleted in which a worker works: nothing is known of him any more. What he has
+  // done stays on his branch. Throws Failure.
+  void forget(const std::string& session_id);
+
   // What belongs to the work of an agent: all that he begins now in that session.
   std::vector<std::string> work_in(const std::optional<std::string>& session) const {
     return errands_.work_in(session);

@@ -91,6 +91,15 @@ std::optional<WorkspaceInfoDto> assistant_in(const StorageRoots& roots, const pa
                     "Inactive");
 }
 
+bool was_deleted(const WorkspaceStore& store, const std::string& workspace) {
+  const auto catalog = store.catalog_snapshot();
+  const std::string id =
+      workspace.starts_with('/')
+          ? local_workspace_stable_storage_id(canonical_workspace_root_norm(workspace))
+          : workspace;
+  return !catalog->find(id) && std::ranges::count(catalog->deleted_assistants, id) > 0;
+}
+
 WorkspaceInfoDto create_assistant_workspace(WorkspaceStore& store, const NewAssistant& wanted,
                                             std::string_view language) {
   const std::string id = new_hex_id().substr(0, 8);

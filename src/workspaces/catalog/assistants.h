@@ -31,6 +31,10 @@ void find_assistants(WorkspaceStore& store, std::string_view language = "en-US")
 std::optional<WorkspaceInfoDto> assistant_in(const StorageRoots& roots,
                                              const std::filesystem::path& directory);
 
+// Whether the user has deleted the assistant whose workspace has that id, or was at that path.
+// Throws Failure.
+bool was_deleted(const WorkspaceStore& store, const std::string& workspace);
+
 // After somebody has written a file: if it is the identity of an assistant, the catalogue gets
 // it, and the application hears what has changed. Throws Failure.
 void sync_identity_for_file_path(WorkspaceStore& store, const std::filesystem::path& file,

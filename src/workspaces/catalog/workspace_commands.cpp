@@ -138,8 +138,14 @@ void add_workspace_commands(Router& router, WorkspaceStore& store,
   router.add("delete_assistant_workspace", kSavesWorkspaces, [&](Call& call) {
     const std::string id = call.text("workspaceId", "workspace_id");
     CatalogUpdate update = store.begin_catalog_update();
+    const auto* const known = update.catalog.find(id);
+    const auto remains = known ? std::optional(known->root_path) : std::nullopt;
     update.catalog.forget(id);
     update.commit();
+    if (remains) {  // his files may be the user's as well
+      call.events().emit("workspace-catalog-changed",
+                         {{"workspaceId", id}, {"reason", "deleted"}, {"remainingPath", *remains}});
+    }
     return nullptr;
   });
 }

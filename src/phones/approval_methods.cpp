@@ -114,8 +114,8 @@ Json resolve_phone_approval(const PhoneCall& call) {
                             ? answer_agent(call, *id, params.decision, live->route)
                             : answer_turn(call, *id, params.decision, params.note);
   if (is_heard && params.decision == PhoneDecision::allow_session) {
-    call.host.note(call.client.client_id, {.session = live->item.session_id.value_or(""),
-                                           .allowed = live->item.tool_name.value_or("")});
+    call.host.deeds.note(call.client.client_id, {.session = live->item.session_id.value_or(""),
+                                                 .allowed = live->item.tool_name.value_or("")});
   }
   // Whoever was first has given the answer that counts, and it is on its way. It never comes when
   // the agent has ended with its window: what nobody has allowed doesn't happen.

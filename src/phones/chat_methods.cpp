@@ -268,7 +268,7 @@ Json send_phone_message(const PhoneCall& call) {
   const auto workspace = workspace_of(call, params.assistant_id);
   const std::string session = given ? *given : new_session(call, *text, params.mode, workspace);
   const std::string turn = "mob_turn_" + new_hex_id();
-  call.host.note(call.client.client_id, {.session = session, .turn = turn});
+  call.host.deeds.note(call.client.client_id, {.session = session, .turn = turn});
   JsonObject request = {{"sessionId", session},
                         {"turnId", turn},
                         {"userInput", *text},

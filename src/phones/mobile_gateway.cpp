@@ -180,7 +180,7 @@ bool MobileGatewayManager::revoke_device(const std::string& client_id) {
   // It is gone at once, even when the file can't be written.
   host_.store.revoke(*id);
   host_.disconnect(*id, "device_revoked");
-  host_.take_back(*id);
+  host_.deeds.take_back(*id, host_.router, host_.events);
   emit_status_changed();
   host_.store.save_devices();
   return was_trusted;

@@ -456,6 +456,7 @@ TEST_F(PhonesGateway, ForgetsWhatARevokedPhoneHasSetGoing) {
         call("mobile.chat.send", R"({"assistantId":"","sessionId":"s","content":"Hi"})"))["turnId"];
   };
   const Json begun = send(), waiting = send();
+  (*answers.lock())["brask_turn_queue_list"] = JsonArray{{{"id", waiting}}};
   events.emit("agentic://dialog-turn-started", {{"sessionId", "s"}, {"turnId", begun}});
   events.emit("permission://event",
               parse_json(R"({"event":"asked","request":{"requestId":"r","sessionId":"s",
@@ -464,8 +465,10 @@ TEST_F(PhonesGateway, ForgetsWhatARevokedPhoneHasSetGoing) {
   call("mobile.approvals.resolve", R"({"approvalId":"r","decision":"allow_session"})");
   asked.lock()->clear();
   gateway->revoke_device(gateway->status().connected_client_ids.at(0));
+  const std::string look = R"(brask_turn_queue_list {"sessionId":"s","unread":true})";
   EXPECT_THAT(last_asked(),
-              ElementsAre("cancel_dialog_turn " +
+              ElementsAre(look, look,
+                          "cancel_dialog_turn " +
                               write_json({{"dialogTurnId", waiting}, {"sessionId", "s"}}),
                           R"(revoke_session_permission {"sessionId":"s","toolName":"Write"})"));
 }

@@ -49,6 +49,15 @@ void project_text(MobileEventHub& hub, const Json& payload) {
   hub.publish(MobileEventKind::chat_delta, std::move(event), topic_of(payload));
 }
 
+// A phone can't take back what it has shown, so it is told that this is void.
+void project_new_attempt(MobileEventHub& hub, const Json& payload) {
+  const std::string round = text_of(payload, {"roundId", "round_id"}).value_or("");
+  if (!hub.chats().begin_anew(session_of(payload), round)) return;
+  JsonObject event = chat_event(payload);
+  event.set("delta", "\n(The answer was cut off, and begins anew:)\n");
+  hub.publish(MobileEventKind::chat_delta, std::move(event), topic_of(payload));
+}
+
 // Phones have no cards for questions. The next message to the chat is the answer.
 void project_question(MobileEventHub& hub, const Json& payload) {
   const std::string session = session_of(payload);
@@ -258,6 +267,7 @@ const auto& projections() {
   using Projection = std::function<void(MobileEventHub&, const Json& payload)>;
   static const std::map<std::string_view, Projection> kProjections = {
       {"agentic://text-chunk", project_text},
+      {"agentic://model-round-attempt-superseded", project_new_attempt},
       {"agentic://user-question-required", project_question},
       {"agentic://dialog-turn-started", with(project_turn, "running")},
       {"agentic://dialog-turn-completed", with(project_turn, "completed")},

@@ -557,6 +557,10 @@ TEST(MobileEventHub, HearsWhatMattersToPhones) {
        R"("delta":" Well.")"},
       {"agentic://text-chunk", R"({"text":"Three.","sessionId":"s","roundId":"2"})",
        R"("delta":"\nThree.")"},
+      // The connection to the model was lost.
+      {"agentic://model-round-attempt-superseded", R"({"sessionId":"s","roundId":"3"})", ""},
+      {"agentic://model-round-attempt-superseded", R"({"sessionId":"s","roundId":"2"})",
+       "begins anew"},
       {"agentic://dialog-turn-failed", R"({"turn_id":"t","message":"No"})",
        R"({"assistantId":"","error":"No","sessionId":"","state":"failed","turnId":"t"})"},
       {"agentic://tool-event", "{}", ""},

@@ -36,8 +36,21 @@ std::string RunningChats::add(const std::string& session, const std::string& kin
   const auto [last, is_first] = running.last_rounds.try_emplace(kind, round);
   const bool begins_line = !is_first && std::exchange(last->second, round) != round;
   std::string shown = (begins_line ? "\n" : "") + text;
-  if (kind != "thinking") running.answer += shown;
+  if (kind == "thinking") return shown;
+  if (is_first || begins_line) {
+    running.round = round;
+    running.round_start = running.answer.size() + (begins_line ? 1 : 0);
+  }
+  running.answer += shown;
   return shown;
+}
+
+bool RunningChats::begin_anew(const std::string& session, const std::string& round) {
+  const auto chats = chats_.lock();
+  Chat* const known = chats->find(session);
+  if (!known || known->round != round || known->answer.size() <= known->round_start) return false;
+  known->answer.resize(known->round_start);
+  return true;
 }
 
 std::optional<RunningChats::Answer> RunningChats::answer(const std::string& session) {

@@ -33,6 +33,8 @@ class RunningChats {
   // round. `kind` keeps thoughts apart, which are no part of the answer.
   std::string add(const std::string& session, const std::string& kind, const std::string& round,
                   const std::string& text);
+  // The model begins a round anew: what it had said there is void. False when that was nothing.
+  bool begin_anew(const std::string& session, const std::string& round);
   // The answer so far, also for phones that have just come. Nothing when no turn is running.
   struct Answer {
     std::string turn_id;
@@ -50,6 +52,8 @@ class RunningChats {
   struct Chat {
     std::string turn_id;
     std::string answer = {};
+    std::string round = {};  // that has said something last, with its place in the answer
+    std::size_t round_start = 0;
     std::map<std::string, std::string> last_rounds = {};  // by the kind of text
     std::optional<ChatQuestion> question = {};
   };

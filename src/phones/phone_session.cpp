@@ -74,7 +74,8 @@ std::optional<std::string> PhoneSession::serve(PhoneLine& line, const Watched<bo
       }
       case 6: {
         const auto* event = std::get_if<Broadcast<SequencedMobileEvent>::Value>(&std::get<6>(won));
-        if (!event || !wants(**event)) break;
+        if (!event) return std::nullopt;
+        if (!wants(**event)) break;
         line.put(client_->cipher.seal((*event)->notification));
         is_full = true;
       }

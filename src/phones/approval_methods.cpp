@@ -92,6 +92,21 @@ bool answer_agent(const PhoneCall& call, const std::string& id, PhoneDecision de
   }
 }
 
+// Only words answer a question.
+bool answer_question(const PhoneCall& call, const std::string& id, PhoneDecision decision,
+                     const LiveApprovalEntry& asked, const OptionalText& note) {
+  JsonObject answer = {{"toolId", id}, {"sessionId", asked.item.session_id}};
+  if (decision == PhoneDecision::deny) {
+    answer.set("cancelled", true);
+  } else if (const auto said = filled(note)) {
+    answer.set("answers", answers_to(asked.route.questions, *said));
+  } else {
+    throw JsonRpcError(PhoneCall::kRefused,
+                       "The agent asks for an answer: give it as a note, or write it in the chat");
+  }
+  return call.try_ask("submit_user_answers", std::move(answer))["resolved"] == true;
+}
+
 // Throws what has happened instead of what the phone has decided, such as a conflict.
 void answer_chief(const PhoneCall& call, const std::string& id,
                   const MobileApprovalsResolveParams& params) {
@@ -133,10 +148,13 @@ Json resolve_phone_approval(const PhoneCall& call) {
     if (!is_over) answer_chief(call, *id, params);
     return {{"ok", !is_over}, {"approvalId", *id}};
   }
-  const bool is_heard = live->route.kind == ApprovalRoute::external_agent
+  const bool is_question = live->route.kind == ApprovalRoute::question;
+  const bool is_heard = is_question
+                            ? answer_question(call, *id, params.decision, *live, params.note)
+                        : live->route.kind == ApprovalRoute::external_agent
                             ? answer_agent(call, *id, params.decision, live->route)
                             : answer_turn(call, *id, params.decision, params.note);
-  if (is_heard && params.decision == PhoneDecision::allow_session) {
+  if (is_heard && !is_question && params.decision == PhoneDecision::allow_session) {
     call.host.deeds.note(call.client.client_id, {.session = live->item.session_id.value_or(""),
                                                  .allowed = live->item.tool_name.value_or("")});
   }

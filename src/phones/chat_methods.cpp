@@ -181,11 +181,13 @@ void add_waiting(const PhoneCall& call, const std::string& session,
 OptionalText answer_question(const PhoneCall& call, const std::string& session,
                              const std::string& said) {
   RunningChats& chats = call.host.hub.chats();
-  const auto question = chats.take_question(session);
+  const std::uint64_t seen = call.client.seen;
+  const auto question = chats.take_question(session, seen);
   if (!question) return std::nullopt;
   if (!question->is_over) {
-    if (Clock::now() < question->is_seen) {
-      throw JsonRpcError(PhoneCall::kRefused, "The agent has just asked something else");
+    if (question->seq > seen) {
+      throw JsonRpcError(PhoneCall::kRefused, "The agent has asked something else meanwhile:\n" +
+                                                  shown_question(question->questions));
     }
     const Json answer =
         call.try_ask("submit_user_answers", {{"toolId", question->id},
@@ -293,6 +295,10 @@ Json send_phone_message(const PhoneCall& call) {
 Json abort_phone_chat(const PhoneCall& call) {
   const auto params = call.read<MobileChatAbortParams>();
   if (const auto running = call.host.hub.chats().answer(params.session_id)) {
+    // It was meant for a turn that has ended meanwhile.
+    if (call.client.transport == ClientTransportKind::lan && running->seq > call.client.seen) {
+      return {{"aborted", false}};
+    }
     const Json answer = call.ask_with("cancel_dialog_turn", {{"sessionId", params.session_id},
                                                              {"dialogTurnId", running->turn_id}});
     return {{"aborted", answer["status"] == "cancelled"}};

@@ -1,6 +1,7 @@
 // PhoneHost: what all phones share that are connected to this machine, whichever way they came.
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 #include <functional>
 #include <map>
@@ -34,7 +35,13 @@ struct ActiveClient {
   // Whose texts it wants to see.
   Guarded<std::optional<MobileSessionSubscribeParams>> subscription = {};
   // One for each frame that may need an answer; nothing where there is none to give.
-  Channel<std::optional<ProtocolFrame>> replies = {};
+  struct Reply {
+    std::optional<ProtocolFrame> frame;
+    std::uint64_t seq = 0;  // what has happened until then the phone knows when it has this
+  };
+  Channel<Reply> replies = {};
+  // The number of the last event that the phone knows of, whatever it says now.
+  std::atomic<std::uint64_t> seen = 0;
 };
 
 class PhoneHost {

@@ -398,8 +398,40 @@ TEST_F(PhonesGateway, PassesAnswersToWhoeverHasAsked) {
   (*known.lock())["submit_acp_permission_response"] = {{"fault", "Not found: p"}};
   EXPECT_EQ(call("mobile.approvals.resolve", kAllow), R"({"approvalId":"p","ok":false})");
 
-  // All others are the Chief's.
-  EXPECT_THAT(call("mobile.approvals.resolve", kAllow), HasSubstr("resolve_approvals fails"));
+  // A question needs words.
+  ask("agentic://user-question-required",
+      R"({"sessionId":"s","toolId":"q","questions":[{"options":[{"label":"Red"}]}]})");
+  (*known.lock())["submit_user_answers"] = {{"resolved", true}};
+  EXPECT_THAT(call("mobile.approvals.resolve", R"({"approvalId":"q","decision":"allow_once"})"),
+              HasSubstr("give it as a note"));
+  EXPECT_EQ(
+      call("mobile.approvals.resolve", R"({"approvalId":"q","decision":"allow_once","note":"1"})"),
+      R"({"approvalId":"q","ok":true})");
+  EXPECT_THAT(
+      last_asked(),
+      ElementsAre(R"(submit_user_answers {"answers":{"0":"Red"},"sessionId":"s","toolId":"q"})"));
+
+  // All others are the Chief's. He may do something else than he was told.
+  const char* const kMerge = R"({"approvalId":"m","decision":"allow_once"})";
+  EXPECT_THAT(call("mobile.approvals.resolve", kMerge), HasSubstr("resolve_approvals fails"));
+  (*known.lock())["brask_super_agent_resolve_approvals"] =
+      parse_json(R"({"results":[{"status":"conflict_returned","message":"It conflicts"}]})");
+  EXPECT_THAT(call("mobile.approvals.resolve", kMerge), HasSubstr("It conflicts"));
+  (*known.lock())["brask_super_agent_list_approvals"] = parse_json(
+      R"([{"id":"m","diffStats":"2 files","summary":"All well","decisionNote":"Look again"}])");
+  EXPECT_THAT(call("mobile.approvals.list", "{}"),
+              HasSubstr(R"("description":"Look again\n2 files\nAll well")"));
+}
+
+// It can't tell by itself that something is missing.
+TEST_F(PhonesGateway, HasAPhoneComeAnewThatHasMissedSomething) {
+  pair("a");
+  phones("a", "deaf");
+  while (!gateway->status().connected_client_ids.empty()) {
+    events.emit("agentic://dialog-turn-failed",
+                {{"sessionId", "s"}, {"error", std::string(100'000, 'x')}});
+  }
+  EXPECT_EQ(phones("a", "hello")["t"], "auth_ok");
 }
 
 // Whoever looks in while the agent speaks, or has asked something.
@@ -434,13 +466,6 @@ TEST_F(PhonesGateway, ShowsWhatIsBeingSaid) {
   const char* const kChoice = R"({"assistantId":"","sessionId":"s","content":"2"})";
   EXPECT_THAT(call("mobile.chat.send", kChoice), HasSubstr("answered this question already"));
   EXPECT_THAT(call("mobile.chat.send", kChoice), HasSubstr(R"("turnId":"mob_turn_)"));
-
-  // An answer that meets the next question was meant for the one before.
-  for (const char* const id : {"q1", "q2"}) {
-    tell("user-question-required", R"({"sessionId":"s","toolId":")" + std::string(id) +
-                                       R"(","questions":[{"question":"Which?","options":[]}]})");
-  }
-  while (call("mobile.chat.send", kChoice).find("something else") == std::string::npos) continue;
 }
 
 // What an agent has begun goes on; what a lost phone has left behind doesn't.
@@ -561,6 +586,13 @@ TEST(MobileEventHub, HearsWhatMattersToPhones) {
       {"agentic://model-round-attempt-superseded", R"({"sessionId":"s","roundId":"3"})", ""},
       {"agentic://model-round-attempt-superseded", R"({"sessionId":"s","roundId":"2"})",
        "begins anew"},
+      {"agentic://user-question-required",
+       R"({"sessionId":"ada's","toolId":"q7","callId":"c7","questions":[{"question":"Which?"}]})",
+       R"("delta":"Which?")"},
+      {"agentic://tool-event",
+       R"({"sessionId":"ada's","toolEvent":{"tool_name":"AskUserQuestion","tool_id":"c7",)"
+       R"("event_type":"Completed"}})",
+       R"("description":"Which?\nIn the chat “Build” of shop")"},
       {"agentic://dialog-turn-failed", R"({"turn_id":"t","message":"No"})",
        R"({"assistantId":"","error":"No","sessionId":"","state":"failed","turnId":"t"})"},
       {"agentic://tool-event", "{}", ""},
@@ -615,6 +647,17 @@ TEST(MobileEventHub, HearsWhatMattersToPhones) {
     EXPECT_THAT(told, HasSubstr(it.told)) << it.event << it.payload;
     EXPECT_EQ(told.empty(), it.told.empty()) << told;
   }
+}
+
+// On a slow line the answer to one question meets the next.
+TEST(RunningChats, GiveNobodyAQuestionThatHeHasntHeardOf) {
+  RunningChats chats;
+  chats.begin_turn("s", "t", 1);
+  chats.ask("s", "first", JsonArray(), 2);
+  chats.ask("s", "second", JsonArray(), 5);
+  EXPECT_EQ(chats.take_question("s", 4)->seq, 5);
+  EXPECT_FALSE(chats.take_question("s", 5)->is_over) << "it still waits";
+  EXPECT_TRUE(chats.take_question("s", 5)->is_over);
 }
 
 // The next message to the chat is what the user says to it.

@@ -244,6 +244,24 @@ TEST_F(PhonesTest, NoticeThatAnotherWindowHasThem) {
   EXPECT_EQ(waiting().array()->size(), 1);
 }
 
+// What asks the user in a window goes with that, however it ends.
+TEST_F(PhonesTest, HearTheEndOfAnotherWindow) {
+  pair("a");
+  for (const int signal : {SIGTERM, SIGKILL}) {
+    RunningDaemon other(places());
+    const Json questions = JsonArray{{{"question", "Which?"}, {"options", JsonArray()}}};
+    model.reply(tool_call("call", "AskUserQuestion", {{"questions", questions}}));
+    const Json chat = other.result("create_session", {{"workspacePath", workspace.string()}});
+    other.result("start_dialog_turn", {{"sessionId", chat["sessionId"]},
+                                       {"workspacePath", workspace.string()},
+                                       {"userInput", "Ask me"}});
+    while (phones.event("a", "mobile.approval.changed")["action"] != "created") continue;
+    ::kill(other.id(), signal);
+    while (phones.event("a", "mobile.chat.turn_state")["state"] != "cancelled") continue;
+    EXPECT_EQ(phones.call("a", "mobile.host.status")["result"]["pendingApprovals"], 0);
+  }
+}
+
 TEST_F(PhonesTest, AreGoneAsSoonAsTheyAreRevoked) {
   const Json relay = phones.open_relay();
   configure({{"relayUrl", relay}});

@@ -87,7 +87,10 @@ void add_turn(const Json& turn, std::vector<MobileChatTurn>& entries) {
   const std::int64_t time = seconds_of(turn, {"timestamp", "createdAt", "created_at"}).value_or(0);
   const Json* said = turn.find("userMessage");
   if (!said || !said->object()) said = &turn["user_message"];
-  if (const auto text = text_of(*said, {"content", "text"}).value_or(""); !text.empty()) {
+  // The end of a job begins a turn as well, and isn't the user's word.
+  const bool is_news = (*said)["metadata"]["origin"].text().has_value();
+  if (const auto text = text_of(*said, {"content", "text"}).value_or("");
+      !text.empty() && !is_news) {
     entries.push_back({.turn_id = id + ":user",
                        .role = "user",
                        .content = text,

@@ -58,8 +58,9 @@ void add_open_questions(Router& router, Services& services, ExternalSessions& ag
     Json answer = run(call);  // tells of the requests of our own agents here
     const auto session = first_text(call.params(), {"sessionId", "session_id"});
     const Reply all = router.dispatch(kList, JsonObject(), call.events());
-    const auto* const list = std::get_if<Json>(&all);
-    for (const Json& question : elements(list ? *list : Json())) {
+    const auto* const open = std::get_if<Json>(&all);
+    if (!open) return answer;
+    for (const Json& question : elements(*open)) {
       const std::string id(question["id"].text().value_or(""));
       const Json& payload = question["payload"];
       const Json& about = payload["request"].object() ? payload["request"] : payload;

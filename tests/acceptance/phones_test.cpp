@@ -188,6 +188,8 @@ TEST_F(PhonesTest, SpeakWithAgentsOfOtherPrograms) {
   follow("a");
   const Json session = say("a", "ask Shall I");
   const Json asked = phones.event("a", "mobile.approval.changed")["approval"];
+  // His other devices hear where somebody waits for him.
+  EXPECT_EQ(daemon->result("list_waiting_sessions").array()->at(0)["sessionId"], session);
   EXPECT_EQ(phones.call(
                 "a", "mobile.approvals.resolve",
                 {{"approvalId", asked["approvalId"]}, {"decision", "allow_once"}})["result"]["ok"],

@@ -19,7 +19,7 @@ bool may_restore_session() {
 void Devices::connect(Router& router, Lifecycle& lifecycle) {
   services.follow_project.add(jobs);
   relay.emplace(PeerHost{router, services.sessions, services.workspaces, services.config, device,
-                         services.events});
+                         deeds, services.events});
   services.account.set_relay({.sign_out = [this] { return relay->sign_out(); },
                               .is_rejected = [this] { return relay->is_rejected(); }});
   add_remote_connect_commands(router, *relay);

@@ -11,6 +11,7 @@
 #include "base/log/log.h"
 #include "chat/dialog_commands.h"
 #include "daemon/capabilities.h"
+#include "daemon/open_questions.h"
 #include "models/wire/refused_keys.h"
 
 namespace brask {
@@ -102,6 +103,7 @@ bool concerns_all_windows(const HostEvent& event) {
                                          "agentic://tool-confirmation-required",
                                          "agentic://user-question-required",
                                          "backend-event-acppermissionrequest",
+                                         "backend-event-mcpinteractionended",
                                          "backend-event-mcpinteractionrequest",
                                          "backend-event-toolawaitinguserinput",
                                          "brask-kernel://permission-request",
@@ -223,10 +225,12 @@ void connect_other_daemons(Router& router, Lifecycle& lifecycle, Services& servi
       return text_in(call, {"sessionId", "session_id"}).empty();
     });
   }
-  constexpr const char* kWaiting = "list_waiting_sessions";
+  add_open_questions(router, services, all.external_agents.sessions);
   const IsHere always = [](const Call&) { return true; };
-  others.answer_others(router, kWaiting, always);
-  others.gather(router, kWaiting, always);
+  for (const char* name : {"list_waiting_sessions", "list_open_questions"}) {
+    others.answer_others(router, name, always);
+    others.gather(router, name, always);
+  }
   // What is said to a chat at work waits where that works: so all goes on in its order, and stops
   // together.
   for (const char* name :

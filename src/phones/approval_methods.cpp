@@ -3,6 +3,7 @@
 
 #include "base/json/elements.h"
 #include "base/text/filled.h"
+#include "base/text/joined.h"
 #include "base/text/lower_case.h"
 #include "phones/loose_json.h"
 #include "phones/phone_methods.h"
@@ -15,19 +16,27 @@ namespace {
 std::optional<MobileApprovalItem> approval_for_phones(const Json& approval) {
   const OptionalText id = text_of(approval, {"id", "approvalId", "approval_id"});
   if (!id) return std::nullopt;
+  // Why it has come back to the user, and which files it is about. What the worker says comes last,
+  // since it may say anything.
+  const OptionalText note = text_of(approval, {"decisionNote", "resolutionNote", "note"});
+  std::vector<std::string> about;
+  for (const OptionalText& it :
+       {note, text_of(approval, {"diffStats"}), text_of(approval, {"summary", "description"})}) {
+    if (const auto text = filled(it)) about.push_back(*text);
+  }
   return MobileApprovalItem{
       .approval_id = *id,
       .assistant_id = text_of(approval, {"leadAssistantId", "assistantId"}),
       .session_id = text_of(approval, {"sessionId", "session_id"}),
       .kind = text_of(approval, {"kind"}).value_or("super_agent"),
       .title = text_of(approval, {"title"}).value_or("Approval required"),
-      .description = text_of(approval, {"summary", "description"}),
+      .description = filled(joined(about, "\n")),
       .status = lower_case(text_of(approval, {"status"}).value_or("pending")),
       .tool_name = text_of(approval, {"toolName", "tool_name"}),
       .risk_level = text_of(approval, {"riskLevel", "risk_level"}),
       .created_at = seconds_of(approval, {"createdAt", "created_at"}).value_or(0),
       .resolved_at = seconds_of(approval, {"resolvedAt", "resolved_at"}),
-      .note = text_of(approval, {"resolutionNote", "note"})};
+      .note = note};
 }
 
 MobileApprovalsListResult approvals(const PhoneCall& call, bool with_resolved) {
@@ -83,6 +92,36 @@ bool answer_agent(const PhoneCall& call, const std::string& id, PhoneDecision de
   }
 }
 
+// Only words answer a question.
+bool answer_question(const PhoneCall& call, const std::string& id, PhoneDecision decision,
+                     const LiveApprovalEntry& asked, const OptionalText& note) {
+  JsonObject answer = {{"toolId", id}, {"sessionId", asked.item.session_id}};
+  if (decision == PhoneDecision::deny) {
+    answer.set("cancelled", true);
+  } else if (const auto said = filled(note)) {
+    answer.set("answers", answers_to(asked.route.questions, *said));
+  } else {
+    throw JsonRpcError(PhoneCall::kRefused,
+                       "The agent asks for an answer: give it as a note, or write it in the chat");
+  }
+  return call.try_ask("submit_user_answers", std::move(answer))["resolved"] == true;
+}
+
+// Throws what has happened instead of what the phone has decided, such as a conflict.
+void answer_chief(const PhoneCall& call, const std::string& id,
+                  const MobileApprovalsResolveParams& params) {
+  const bool allow = params.decision != PhoneDecision::deny;
+  const Json answer = call.ask_with("brask_super_agent_resolve_approvals",
+                                    {{"approvalIds", JsonArray{id}},
+                                     {"decision", allow ? "approve" : "reject"},
+                                     {"note", params.note}});
+  for (const Json& outcome : elements(answer["results"])) {
+    if (outcome["status"] == (allow ? "approved" : "rejected")) continue;
+    throw JsonRpcError(JsonRpcError::kFailed,
+                       text_of(outcome, {"message"}).value_or("Nothing was decided"));
+  }
+}
+
 std::uint32_t count_running(const Json& jobs) {
   return static_cast<std::uint32_t>(std::ranges::count_if(elements(jobs), [](const Json& job) {
     return is_running_status(text_of(job, {"status"}).value_or(""));
@@ -102,20 +141,22 @@ Json resolve_phone_approval(const PhoneCall& call) {
   if (!id) throw JsonRpcError(PhoneCall::kRefused, "approvalId must not be empty");
   const auto live = call.host.hub.lookup_live_approval(*id);
   if (!live) {
-    const bool allow = params.decision != PhoneDecision::deny;
-    const Json answer = call.ask_with("brask_super_agent_resolve_approvals",
-                                      {{"approvalIds", JsonArray{*id}},
-                                       {"decision", allow ? "approve" : "reject"},
-                                       {"note", params.note}});
     // It may also be a question that was answered elsewhere a moment ago.
-    return {{"ok", answer["failedCount"].natural().value_or(0) == 0}, {"approvalId", *id}};
+    const auto resolved = call.host.hub.recent_resolved_approvals();
+    const bool is_over =
+        std::ranges::find(resolved, *id, &MobileApprovalItem::approval_id) != resolved.end();
+    if (!is_over) answer_chief(call, *id, params);
+    return {{"ok", !is_over}, {"approvalId", *id}};
   }
-  const bool is_heard = live->route.kind == ApprovalRoute::external_agent
+  const bool is_question = live->route.kind == ApprovalRoute::question;
+  const bool is_heard = is_question
+                            ? answer_question(call, *id, params.decision, *live, params.note)
+                        : live->route.kind == ApprovalRoute::external_agent
                             ? answer_agent(call, *id, params.decision, live->route)
                             : answer_turn(call, *id, params.decision, params.note);
-  if (is_heard && params.decision == PhoneDecision::allow_session) {
-    call.host.note(call.client.client_id, {.session = live->item.session_id.value_or(""),
-                                           .allowed = live->item.tool_name.value_or("")});
+  if (is_heard && !is_question && params.decision == PhoneDecision::allow_session) {
+    call.host.deeds.note(call.client.client_id, {.session = live->item.session_id.value_or(""),
+                                                 .allowed = live->item.tool_name.value_or("")});
   }
   // Whoever was first has given the answer that counts, and it is on its way. It never comes when
   // the agent has ended with its window: what nobody has allowed doesn't happen.

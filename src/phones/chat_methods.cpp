@@ -87,7 +87,10 @@ void add_turn(const Json& turn, std::vector<MobileChatTurn>& entries) {
   const std::int64_t time = seconds_of(turn, {"timestamp", "createdAt", "created_at"}).value_or(0);
   const Json* said = turn.find("userMessage");
   if (!said || !said->object()) said = &turn["user_message"];
-  if (const auto text = text_of(*said, {"content", "text"}).value_or(""); !text.empty()) {
+  // The end of a job begins a turn as well, and isn't the user's word.
+  const bool is_news = (*said)["metadata"]["origin"].text().has_value();
+  if (const auto text = text_of(*said, {"content", "text"}).value_or("");
+      !text.empty() && !is_news) {
     entries.push_back({.turn_id = id + ":user",
                        .role = "user",
                        .content = text,
@@ -181,11 +184,13 @@ void add_waiting(const PhoneCall& call, const std::string& session,
 OptionalText answer_question(const PhoneCall& call, const std::string& session,
                              const std::string& said) {
   RunningChats& chats = call.host.hub.chats();
-  const auto question = chats.take_question(session);
+  const std::uint64_t seen = call.client.seen;
+  const auto question = chats.take_question(session, seen);
   if (!question) return std::nullopt;
   if (!question->is_over) {
-    if (Clock::now() < question->is_seen) {
-      throw JsonRpcError(PhoneCall::kRefused, "The agent has just asked something else");
+    if (question->seq > seen) {
+      throw JsonRpcError(PhoneCall::kRefused, "The agent has asked something else meanwhile:\n" +
+                                                  shown_question(question->questions));
     }
     const Json answer =
         call.try_ask("submit_user_answers", {{"toolId", question->id},
@@ -268,7 +273,7 @@ Json send_phone_message(const PhoneCall& call) {
   const auto workspace = workspace_of(call, params.assistant_id);
   const std::string session = given ? *given : new_session(call, *text, params.mode, workspace);
   const std::string turn = "mob_turn_" + new_hex_id();
-  call.host.note(call.client.client_id, {.session = session, .turn = turn});
+  call.host.deeds.note(call.client.client_id, {.session = session, .turn = turn});
   JsonObject request = {{"sessionId", session},
                         {"turnId", turn},
                         {"userInput", *text},
@@ -293,6 +298,10 @@ Json send_phone_message(const PhoneCall& call) {
 Json abort_phone_chat(const PhoneCall& call) {
   const auto params = call.read<MobileChatAbortParams>();
   if (const auto running = call.host.hub.chats().answer(params.session_id)) {
+    // It was meant for a turn that has ended meanwhile.
+    if (call.client.transport == ClientTransportKind::lan && running->seq > call.client.seen) {
+      return {{"aborted", false}};
+    }
     const Json answer = call.ask_with("cancel_dialog_turn", {{"sessionId", params.session_id},
                                                              {"dialogTurnId", running->turn_id}});
     return {{"aborted", answer["status"] == "cancelled"}};

@@ -29,20 +29,20 @@ void MobileEventHub::begin_epoch() {
   state->size = 0;
 }
 
-void MobileEventHub::publish(MobileEventKind kind, Json payload, MobileEventTopic topic) {
+std::uint64_t MobileEventHub::publish(MobileEventKind kind, Json payload, MobileEventTopic topic) {
   const auto state = state_.lock();
-  publish(*state, kind, std::move(payload), std::move(topic));
+  return publish(*state, kind, std::move(payload), std::move(topic));
 }
 
 // Phones get the events in the order of their numbers, so both are given out under one lock.
-void MobileEventHub::publish(State& state, MobileEventKind kind, Json payload,
-                             MobileEventTopic topic) {
-  if (state.epoch == 0) return;
+std::uint64_t MobileEventHub::publish(State& state, MobileEventKind kind, Json payload,
+                                      MobileEventTopic topic) {
+  if (state.epoch == 0) return 0;
   const std::uint64_t seq = ++state.latest_seq;
   std::string envelope =
       write_record(MobileEventEnvelope{seq, state.epoch, kind, std::move(payload)});
   if (events_.has_receivers()) {
-    events_.send({std::move(topic), kind,
+    events_.send({seq, std::move(topic), kind,
                   R"({"jsonrpc":"2.0","method":"mobile.event","params":)" + envelope + "}"});
   }
   state.size += envelope.size();
@@ -52,6 +52,7 @@ void MobileEventHub::publish(State& state, MobileEventKind kind, Json payload,
     state.size -= state.events.front().envelope.size();
     state.events.pop_front();
   }
+  return seq;
 }
 
 void MobileEventHub::publish_heartbeat(const std::string& host_id) {
@@ -83,15 +84,15 @@ MobileEventsSyncResult MobileEventHub::sync(const MobileEventsSyncParams& from) 
   return result;
 }
 
-void MobileEventHub::publish_change(State& state, std::string_view action,
-                                    const MobileApprovalItem& approval) {
-  publish(
+std::uint64_t MobileEventHub::publish_change(State& state, std::string_view action,
+                                             const MobileApprovalItem& approval) {
+  return publish(
       state, MobileEventKind::approval_changed,
       {{"action", action}, {"approval", to_json(approval)}, {"pendingCount", state.live.size()}},
       {approval.session_id, approval.assistant_id});
 }
 
-void MobileEventHub::insert_live_approval(LiveApprovalEntry approval) {
+std::uint64_t MobileEventHub::insert_live_approval(LiveApprovalEntry approval) {
   const auto state = state_.lock();
   auto& live = state->live;
   if (live.size() == kMostLive && !live.contains(approval.item.approval_id)) {
@@ -99,8 +100,8 @@ void MobileEventHub::insert_live_approval(LiveApprovalEntry approval) {
         live, {}, [](const auto& entry) { return entry.second.item.created_at; }));
   }
   const std::string id = approval.item.approval_id;
-  publish_change(*state, "created",
-                 live.insert_or_assign(id, std::move(approval)).first->second.item);
+  return publish_change(*state, "created",
+                        live.insert_or_assign(id, std::move(approval)).first->second.item);
 }
 
 bool MobileEventHub::mark_live_approval_resolved(const std::string& id, PhoneDecision decision,
@@ -117,6 +118,22 @@ bool MobileEventHub::mark_live_approval_resolved(const std::string& id, PhoneDec
   state->resolved.push_back(std::move(item));
   publish_change(*state, "resolved", state->resolved.back());
   return true;
+}
+
+void MobileEventHub::end_questions(const std::string& session, const std::string& call_id,
+                                   PhoneDecision decision) {
+  std::vector<std::string> ended;
+  {
+    const auto state = state_.lock();
+    for (const auto& [id, entry] : state->live) {
+      const ApprovalRoute& route = entry.route;
+      if (route.kind == ApprovalRoute::question && entry.item.session_id == session &&
+          (call_id.empty() || route.call_id == call_id)) {
+        ended.push_back(id);
+      }
+    }
+  }
+  for (const std::string& id : ended) mark_live_approval_resolved(id, decision);
 }
 
 std::optional<LiveApprovalEntry> MobileEventHub::lookup_live_approval(const std::string& id) const {

@@ -58,6 +58,7 @@ struct MobileEventTopic {
 
 // An event on its way to the phones.
 struct SequencedMobileEvent {
+  std::uint64_t seq = 0;
   MobileEventTopic topic;
   MobileEventKind kind = MobileEventKind::chat_delta;
   std::string notification;  // as a phone gets it, but for the encryption
@@ -65,11 +66,14 @@ struct SequencedMobileEvent {
 
 // Who is told the answer of a phone.
 struct ApprovalRoute {
-  enum Kind { turn, external_agent } kind = turn;
+  enum Kind { turn, external_agent, question } kind = turn;
   // What the agent of another program has offered.
   std::optional<std::string> allow_once_option_id = {};
   std::optional<std::string> allow_always_option_id = {};
   std::optional<std::string> reject_option_id = {};
+  // What the user is to say, and the call that asks it.
+  Json questions = {};
+  std::string call_id = {};
 };
 
 struct LiveApprovalEntry {
@@ -94,17 +98,21 @@ class MobileEventHub {
   RunningChats& chats() { return chats_; }
 
   Receiver subscribe() const { return events_.subscribe(); }
-  void publish(MobileEventKind kind, Json payload, MobileEventTopic topic = {});
+  // These give the number; 0 as long as no event is numbered here.
+  std::uint64_t publish(MobileEventKind kind, Json payload, MobileEventTopic topic = {});
   void publish_heartbeat(const std::string& host_id);
 
   // What came after that number. An epoch of 0 is unknown.
   MobileEventsSyncResult sync(const MobileEventsSyncParams& from) const;
 
   // Takes the place of one with the same id.
-  void insert_live_approval(LiveApprovalEntry approval);
+  std::uint64_t insert_live_approval(LiveApprovalEntry approval);
   // False when none of that id waits.
   bool mark_live_approval_resolved(const std::string& id, PhoneDecision decision,
                                    const std::optional<std::string>& note = {});
+  // The call has its answer, or its turn has ended: then `call_id` is empty.
+  void end_questions(const std::string& session, const std::string& call_id,
+                     PhoneDecision decision);
   std::optional<LiveApprovalEntry> lookup_live_approval(const std::string& id) const;
   std::size_t live_approvals() const { return state_.lock()->live.size(); }
   // In no order of time.
@@ -125,8 +133,9 @@ class MobileEventHub {
     std::map<std::string, LiveApprovalEntry> live;
     std::deque<MobileApprovalItem> resolved;
   };
-  void publish(State& state, MobileEventKind kind, Json payload, MobileEventTopic topic);
-  void publish_change(State& state, std::string_view action, const MobileApprovalItem& approval);
+  std::uint64_t publish(State& state, MobileEventKind kind, Json payload, MobileEventTopic topic);
+  std::uint64_t publish_change(State& state, std::string_view action,
+                               const MobileApprovalItem& approval);
 
   const Broadcast<SequencedMobileEvent> events_;
   RunningChats chats_;

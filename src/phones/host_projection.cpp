@@ -17,6 +17,8 @@ namespace {
 
 constexpr MemberNames kSession = {"sessionId", "session_id"};
 constexpr MemberNames kAssistant = {"assistantId", "assistant_id", "workspaceId"};
+constexpr std::string_view kToolEvent = "agentic://tool-event";
+constexpr const char* kQuestionTool = "AskUserQuestion";
 
 // A text that isn't there, or is empty, says nothing about whom an event concerns.
 OptionalText unless_empty(OptionalText text) { return text == "" ? std::nullopt : std::move(text); }
@@ -49,28 +51,26 @@ void project_text(MobileEventHub& hub, const Json& payload) {
   hub.publish(MobileEventKind::chat_delta, std::move(event), topic_of(payload));
 }
 
-// Phones have no cards for questions. The next message to the chat is the answer.
-void project_question(MobileEventHub& hub, const Json& payload) {
-  const std::string session = session_of(payload);
-  const std::string id = text_of(payload, {"toolId", "tool_id"}).value_or("");
-  const ChatQuestion question = hub.chats().ask(session, id, payload["questions"]);
+// A phone can't take back what it has shown, so it is told that this is void.
+void project_new_attempt(MobileEventHub& hub, const Json& payload) {
+  const std::string round = text_of(payload, {"roundId", "round_id"}).value_or("");
+  if (!hub.chats().begin_anew(session_of(payload), round)) return;
   JsonObject event = chat_event(payload);
-  event.set("turnId", question.turn_id);
-  event.set("delta", hub.chats().add(session, "", id, shown_question(question.questions)));
+  event.set("delta", "\n(The answer was cut off, and begins anew:)\n");
   hub.publish(MobileEventKind::chat_delta, std::move(event), topic_of(payload));
 }
 
 void project_turn(MobileEventHub& hub, const Json& payload, std::string_view state) {
   JsonObject event = chat_event(payload);
-  if (state == "running") {
-    hub.chats().begin_turn(session_of(payload), turn_of(payload));
-  } else {
-    hub.chats().end_turn(session_of(payload), turn_of(payload));
-  }
   event.set("state", state);
   if (const auto error = text_of(payload, {"error", "message", "reason"}))
     event.set("error", *error);
-  hub.publish(MobileEventKind::turn_state, std::move(event), topic_of(payload));
+  if (state != "running") {
+    hub.chats().end_turn(session_of(payload), turn_of(payload));
+    hub.end_questions(session_of(payload), "", PhoneDecision::deny);
+  }
+  const auto seq = hub.publish(MobileEventKind::turn_state, std::move(event), topic_of(payload));
+  if (state == "running") hub.chats().begin_turn(session_of(payload), turn_of(payload), seq);
 }
 
 void project_cockpit(MobileEventHub& hub, std::string_view reason) {
@@ -126,6 +126,44 @@ MobileApprovalItem new_approval(const std::string& id, const Json& payload) {
           .status = "pending",
           .risk_level = text_of(payload, {"riskLevel", "risk_level"}),
           .created_at = unix_seconds()};
+}
+
+// The next message to the chat is the answer, for phones that show it. All others hear of the
+// question as of a request, and answer with its note.
+void project_question(MobileEventHub& hub, const Json& payload) {
+  const std::string session = session_of(payload);
+  const std::string id = text_of(payload, {"toolId", "tool_id"}).value_or("");
+  if (hub.lookup_live_approval(id)) return;  // a window that has just opened hears of it, too
+  const Json& questions = payload["questions"];
+  const std::string text = shown_question(questions);
+  MobileApprovalItem item = new_approval(id, payload);
+  item.kind = "user_question";
+  item.title = "The agent asks you something";
+  item.tool_name = kQuestionTool;
+  std::vector<std::string> subject = {text};
+  add_place(payload, subject);
+  item.description = joined(subject, "\n");
+  const auto seq =
+      hub.insert_live_approval({std::move(item),
+                                {.kind = ApprovalRoute::question,
+                                 .questions = questions,
+                                 .call_id = text_of(payload, {"callId"}).value_or(id)}});
+
+  JsonObject event = chat_event(payload);
+  event.set("turnId", hub.chats().ask(session, id, questions, seq).turn_id);
+  event.set("delta", hub.chats().add(session, "", id, text));
+  hub.publish(MobileEventKind::chat_delta, std::move(event), topic_of(payload));
+}
+
+// How a question has ended only its tool tells.
+void project_tool(MobileEventHub& hub, const Json& payload) {
+  const Json& tool = payload["toolEvent"];
+  if (tool["tool_name"] != kQuestionTool) return;
+  const auto step = tool["event_type"].text();
+  const bool has_answer = step == "Completed";
+  if (!has_answer && step != "Failed" && step != "Cancelled" && step != "Rejected") return;
+  hub.end_questions(session_of(payload), text_of(tool, {"tool_id"}).value_or(""),
+                    has_answer ? PhoneDecision::allow_once : PhoneDecision::deny);
 }
 
 void project_tool_approval(MobileEventHub& hub, const Json& payload, const OptionalText& id,
@@ -258,7 +296,9 @@ const auto& projections() {
   using Projection = std::function<void(MobileEventHub&, const Json& payload)>;
   static const std::map<std::string_view, Projection> kProjections = {
       {"agentic://text-chunk", project_text},
+      {"agentic://model-round-attempt-superseded", project_new_attempt},
       {"agentic://user-question-required", project_question},
+      {kToolEvent, project_tool},
       {"agentic://dialog-turn-started", with(project_turn, "running")},
       {"agentic://dialog-turn-completed", with(project_turn, "completed")},
       {"agentic://dialog-turn-cancelled", with(project_turn, "cancelled")},
@@ -288,7 +328,8 @@ void project_host_event(MobileEventHub& hub, const HostEvent& event, const KnowS
 }
 
 bool tells_phones_of_turn(const HostEvent& event) {
-  return !event.name.starts_with("brask://") && projections().contains(event.name);
+  return !event.name.starts_with("brask://") && event.name != kToolEvent &&
+         projections().contains(event.name);
 }
 
 }  // namespace brask

@@ -41,6 +41,7 @@ class LanLine : public PhoneLine {
   Wake wake() override { return socket_.incoming().wake(); }
   void put(const ProtocolFrame& frame) override { brask::put(socket_, frame); }
   WebSocket::Sent sent() const override { return socket_.sent(); }
+  Receipt receipt() const override { return {socket_.received()}; }
 
  private:
   WebSocket& socket_;

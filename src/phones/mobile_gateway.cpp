@@ -1,11 +1,13 @@
 #include "phones/mobile_gateway.h"
 
 #include <algorithm>
+#include <set>
 #include <system_error>
 
 #include "base/async/ticker.h"
 #include "base/crypto/encoding.h"
 #include "base/crypto/random.h"
+#include "base/json/elements.h"
 #include "base/json/record_code.h"
 #include "base/text/filled.h"
 #include "base/time/wall_clock.h"
@@ -35,6 +37,7 @@ void MobileGatewayManager::start() {
   role_.start(
       [this] {
         host_.hub.begin_epoch();
+        look_at_questions();
         host_.store.identity();
         if (host_.store.config().enabled) apply_config();
       },
@@ -177,7 +180,7 @@ bool MobileGatewayManager::revoke_device(const std::string& client_id) {
   // It is gone at once, even when the file can't be written.
   host_.store.revoke(*id);
   host_.disconnect(*id, "device_revoked");
-  host_.take_back(*id);
+  host_.deeds.take_back(*id, host_.router, host_.events);
   emit_status_changed();
   host_.store.save_devices();
   return was_trusted;
@@ -205,14 +208,50 @@ void MobileGatewayManager::tell_phones(const HostEvent& event) {
   });
 }
 
-// Only the daemon that phones are connected to has something to tell them. The others know what
-// waits for the user here, for when they get the phones.
-void MobileGatewayManager::hear(const HostEvent& event) {
-  const bool is_mine = role_.is_mine();
-  const bool is_for_other =
-      !is_mine && others_ && tells_phones_of_turn(event) && host_.store.config().enabled;
-  if (is_mine || is_for_other) tell_phones(event);
-  if (is_for_other && !others_->reaches_all(event)) others_->tell(event);
+void MobileGatewayManager::hear_of(OtherDaemons& others) {
+  others_ = &others;
+  elsewhere_ = others.heard();
+  others.also_tell([this](const HostEvent& event) {
+    return tells_phones_of_turn(event) && host_.store.config().enabled;
+  });
+}
+
+// A turn that goes with its daemon tells no end, but its session does.
+void MobileGatewayManager::hear_elsewhere(const HostEvent& event) {
+  const std::string session(event.payload["sessionId"].text().value_or(""));
+  if (event.name == "agentic://session-state-changed" && event.payload["newState"] == "Idle") {
+    if (const auto lost = turns_elsewhere_.extract(session)) {
+      tell_phones(
+          {"agentic://dialog-turn-cancelled", {{"sessionId", session}, {"turnId", lost.mapped()}}});
+      look_at_questions();
+    }
+  }
+  if (others_->reaches_all(event)) return;  // it is among our own as well
+  if (event.name == "agentic://dialog-turn-started") {
+    turns_elsewhere_[session] = event.payload["turnId"].text().value_or("");
+  } else if (event.name.starts_with("agentic://dialog-turn-")) {
+    turns_elsewhere_.erase(session);
+  }
+  tell_phones(event);
+}
+
+// Who has asked may be gone without a word, or have asked before this daemon was there.
+void MobileGatewayManager::look_at_questions() {
+  MobileEventHub& hub = host_.hub;
+  std::set<std::string> over, gone;
+  for (const auto& it : hub.pending_live_approvals()) gone.insert(it.approval_id);
+  const Reply reply = host_.router.dispatch("list_open_questions", JsonObject(), host_.events);
+  const auto* const open = std::get_if<Json>(&reply);
+  if (!open) return;
+  for (const auto& it : hub.recent_resolved_approvals()) over.insert(it.approval_id);
+  for (const Json& question : elements(*open)) {
+    const std::string id(question["id"].text().value_or(""));
+    if (gone.erase(id) > 0 || over.contains(id)) continue;
+    project_host_event(hub,
+                       {std::string(question["event"].text().value_or("")), question["payload"]},
+                       know_session_);
+  }
+  for (const std::string& id : gone) hub.mark_live_approval_resolved(id, PhoneDecision::deny);
 }
 
 void MobileGatewayManager::run_event_pump(EventBus::Receiver host_events,
@@ -228,10 +267,9 @@ void MobileGatewayManager::run_event_pump(EventBus::Receiver host_events,
     } else if (won.index() == 1) {
       const auto& received = std::get<1>(won);
       if (std::holds_alternative<Broadcast::Closed>(received)) return;
-      if (const auto* event = std::get_if<Broadcast::Value>(&received)) hear(**event);
+      if (const auto* event = std::get_if<Broadcast::Value>(&received)) tell_phones(**event);
     } else if (const auto* event = std::get_if<Broadcast::Value>(&std::get<2>(won))) {
-      // What reaches all is among our own events as well.
-      if (role_.is_mine() && !others_->reaches_all(**event)) tell_phones(**event);
+      hear_elsewhere(**event);
     }
   }
 }

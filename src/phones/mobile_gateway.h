@@ -96,10 +96,7 @@ class MobileGatewayManager {
 
   // Lets phones hear of the turns of all daemons. To be called before the start; `others` has to
   // outlive this.
-  void hear_of(OtherDaemons& others) {
-    others_ = &others;
-    elsewhere_ = others.heard();
-  }
+  void hear_of(OtherDaemons& others);
   // Lets phones in, if the user has said so and no other daemon does. Returns at once.
   void start();
   bool serves_phones() const { return role_.is_mine(); }
@@ -138,8 +135,9 @@ class MobileGatewayManager {
   void connect_relay(Transports& transports, const std::string& url);
   void emit_status_changed();
   void run_event_pump(EventBus::Receiver host_events, EventBus::Receiver elsewhere);
-  void hear(const HostEvent& event);
+  void hear_elsewhere(const HostEvent& event);
   void tell_phones(const HostEvent& event);
+  void look_at_questions();
 
   PhoneHost host_;
   OtherDaemons* others_ = nullptr;
@@ -147,6 +145,7 @@ class MobileGatewayManager {
   const KnowSession know_session_;
   // By session; of the event pump alone.
   BoundedLruMap<std::string, SessionForPhones> known_sessions_{256};
+  std::map<std::string, std::string> turns_elsewhere_;
   Guarded<State> state_;
   FairMutex telling_;  // so that the last event has the last state
   FairGuarded<Transports> transports_;

@@ -50,29 +50,6 @@ std::map<std::string, ClientTransportKind> PhoneHost::connected() const {
   return connected;
 }
 
-void PhoneHost::note(const std::string& client_id, Deed deed) {
-  constexpr std::size_t kMost = 256;
-  const auto deeds = deeds_.lock();
-  std::deque<Deed>& its = (*deeds)[client_id];
-  its.push_back(std::move(deed));
-  if (its.size() > kMost) its.pop_front();
-}
-
-void PhoneHost::take_back(const std::string& client_id) {
-  const auto deeds = deeds_.lock()->extract(client_id);
-  if (!deeds) return;
-  for (const Deed& it : deeds.mapped()) {
-    const auto running = hub.chats().answer(it.session);
-    if (!it.allowed.empty()) {
-      router.dispatch("revoke_session_permission",
-                      {{"sessionId", it.session}, {"toolName", it.allowed}}, events);
-    } else if (!running || running->turn_id != it.turn) {
-      router.dispatch("cancel_dialog_turn", {{"sessionId", it.session}, {"dialogTurnId", it.turn}},
-                      events);
-    }
-  }
-}
-
 bool PhoneHost::take_nonce(const std::string& client_id, const std::string& nonce,
                            std::int64_t until, std::int64_t now) {
   const auto nonces = nonces_.lock();

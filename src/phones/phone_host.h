@@ -1,8 +1,8 @@
 // PhoneHost: what all phones share that are connected to this machine, whichever way they came.
 #pragma once
 
+#include <atomic>
 #include <cstdint>
-#include <deque>
 #include <functional>
 #include <map>
 #include <memory>
@@ -17,6 +17,7 @@
 #include "phones/event_hub.h"
 #include "phones/gateway_store.h"
 #include "phones/session_cipher.h"
+#include "relay/device_deeds.h"
 
 namespace brask {
 
@@ -34,14 +35,24 @@ struct ActiveClient {
   // Whose texts it wants to see.
   Guarded<std::optional<MobileSessionSubscribeParams>> subscription = {};
   // One for each frame that may need an answer; nothing where there is none to give.
-  Channel<std::optional<ProtocolFrame>> replies = {};
+  struct Reply {
+    std::optional<ProtocolFrame> frame;
+    std::uint64_t seq = 0;  // what has happened until then the phone knows when it has this
+  };
+  Channel<Reply> replies = {};
+  // The number of the last event that the phone knows of, whatever it says now.
+  std::atomic<std::uint64_t> seen = 0;
 };
 
 class PhoneHost {
  public:
   PhoneHost(const std::filesystem::path& data_dir, std::string version, const Router& router,
             const EventBus& events)
-      : store(data_dir), version(std::move(version)), router(router), events(events) {}
+      : store(data_dir),
+        deeds(data_dir),
+        version(std::move(version)),
+        router(router),
+        events(events) {}
 
   // The name of this machine, as phones and the user see it.
   std::string name() const;
@@ -59,19 +70,8 @@ class PhoneHost {
   bool take_nonce(const std::string& client_id, const std::string& nonce, std::int64_t until,
                   std::int64_t now);
 
-  // What a phone has set going: the turn of a message, or a tool that it has allowed for the rest
-  // of a session.
-  struct Deed {
-    std::string session;
-    std::string turn = {};
-    std::string allowed = {};
-  };
-  void note(const std::string& client_id, Deed deed);
-  // Nobody trusts the phone any more: what of that is still to come doesn't. What an agent has
-  // begun goes on, and the user sees it.
-  void take_back(const std::string& client_id);
-
   MobileGatewayStore store;
+  DeviceDeeds deeds;
   MobileEventHub hub;
   const std::string version;
   const Router& router;
@@ -86,8 +86,7 @@ class PhoneHost {
  private:
   using Clients = std::map<std::string, std::shared_ptr<ActiveClient>>;
   Guarded<Clients> clients_;
-  Guarded<std::map<std::string, std::int64_t>> nonces_;     // with their ends
-  Guarded<std::map<std::string, std::deque<Deed>>> deeds_;  // the latest of each phone
+  Guarded<std::map<std::string, std::int64_t>> nonces_;  // with their ends
 };
 
 }  // namespace brask

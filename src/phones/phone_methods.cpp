@@ -101,7 +101,7 @@ std::unique_ptr<RequestOrder::Turn> line_up(PhoneHost& host, const Json& request
   return nullptr;
 }
 
-std::optional<std::string> answer_phone(PhoneHost& host, ActiveClient& client, const Json& message,
+std::optional<PhoneAnswer> answer_phone(PhoneHost& host, ActiveClient& client, const Json& message,
                                         std::unique_ptr<RequestOrder::Turn> turn) {
   MobileRpcRequest request;
   try {
@@ -112,18 +112,20 @@ std::optional<std::string> answer_phone(PhoneHost& host, ActiveClient& client, c
     return std::nullopt;
   }
   MobileRpcResponse response = {.id = request.id};
+  std::uint64_t seq = 0;
   try {
     if (turn) turn->begin();
     if (!host.store.is_trusted(client.client_id)) {
       throw JsonRpcError(PhoneCall::kRefused, "Device is not paired or has been revoked");
     }
+    seq = host.hub.latest_seq();
     response.result = run(request.method, {host, client, request.params});
   } catch (const JsonRpcError& error) {
     response.error = {error.code, error.what()};
   } catch (const std::exception& error) {
     response.error = {JsonRpcError::kFailed, error.what()};
   }
-  return write_record(response);
+  return PhoneAnswer{write_record(response), seq};
 }
 
 }  // namespace brask

@@ -13,9 +13,13 @@ namespace brask {
 // The place of a request among all that phones have asked; null when it needs none.
 std::unique_ptr<RequestOrder::Turn> line_up(PhoneHost& host, const Json& request);
 
+struct PhoneAnswer {
+  std::string text;
+  std::uint64_t seq = 0;  // of the last event of which it tells
+};
 // Answers a request of a phone, which is a JSON-RPC message, with another, when its turn has come.
 // Nothing when it can't be read. Only Cancelled passes.
-std::optional<std::string> answer_phone(PhoneHost& host, ActiveClient& client, const Json& request,
+std::optional<PhoneAnswer> answer_phone(PhoneHost& host, ActiveClient& client, const Json& request,
                                         std::unique_ptr<RequestOrder::Turn> turn = nullptr);
 
 // One request on its way through its method.

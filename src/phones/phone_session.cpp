@@ -1,5 +1,7 @@
 #include "phones/phone_session.h"
 
+#include <algorithm>
+
 #include "base/async/ticker.h"
 #include "phones/phone_methods.h"
 
@@ -28,6 +30,15 @@ OnlyIf(bool, Source&) -> OnlyIf<Source&>;
 template <class Source>
 OnlyIf(bool, Source&&) -> OnlyIf<Source>;
 
+// The same for the first of several.
+template <class Told>
+struct FirstReceipt {
+  const std::deque<Told>& told;
+
+  auto try_take() const { return told.empty() ? std::nullopt : told.front().receipt.try_take(); }
+  Wake wake() const { return told.empty() ? Wake() : told.front().receipt.wake(); }
+};
+
 }  // namespace
 
 PhoneSession::PhoneSession(PhoneHost& host, std::shared_ptr<ActiveClient> client)
@@ -46,8 +57,8 @@ std::optional<std::string> PhoneSession::serve(PhoneLine& line, const Watched<bo
   for (;;) {
     auto won = wait_any(client_->closing.until([](const std::string& why) { return !why.empty(); }),
                         ending.until(true), trust_check, OnlyIf{is_full, line.sent()},
-                        OnlyIf{!is_full, client_->replies}, OnlyIf{running_ < kMostRunning, line},
-                        OnlyIf{!is_full, events_});
+                        OnlyIf{!is_full, client_->replies}, FirstReceipt{told_},
+                        OnlyIf{running_ < kMostRunning, line}, OnlyIf{!is_full, events_});
     switch (won.index()) {
       case 0:
         return std::get<0>(won);
@@ -62,24 +73,36 @@ std::optional<std::string> PhoneSession::serve(PhoneLine& line, const Watched<bo
       case 4: {
         --running_;
         const auto& reply = *std::get<4>(won);
-        if (reply) line.put(*reply);
-        is_full = reply.has_value();
+        if (reply.frame) line.put(*reply.frame);
+        await_receipt(line, reply.seq);
+        is_full = reply.frame.has_value();
         break;
       }
-      case 5: {
-        const auto& received = std::get<5>(won);
+      case 5:  // before whatever it says after that
+        client_->seen = std::max(client_->seen.load(), told_.front().seq);
+        told_.pop_front();
+        break;
+      case 6: {
+        const auto& received = std::get<6>(won);
         if (received.has_left || nonces_.size() >= kMostFrames) return std::nullopt;
         if (received.frame) hear(*received.frame);
         break;
       }
-      case 6: {
-        const auto* event = std::get_if<Broadcast<SequencedMobileEvent>::Value>(&std::get<6>(won));
-        if (!event || !wants(**event)) break;
+      case 7: {
+        const auto* event = std::get_if<Broadcast<SequencedMobileEvent>::Value>(&std::get<7>(won));
+        if (!event) return std::nullopt;
+        if (!wants(**event)) break;
         line.put(client_->cipher.seal((*event)->notification));
+        if ((*event)->kind != MobileEventKind::chat_delta) await_receipt(line, (*event)->seq);
         is_full = true;
       }
     }
   }
+}
+
+void PhoneSession::await_receipt(const PhoneLine& line, std::uint64_t seq) {
+  constexpr std::size_t kMost = 64;
+  if (seq > 0 && told_.size() < kMost) told_.push_back({seq, line.receipt()});
 }
 
 // Only texts are kept from those who look at something else.
@@ -95,7 +118,7 @@ bool PhoneSession::wants(const SequencedMobileEvent& event) const {
 void PhoneSession::hear(const ProtocolFrame& frame) {
   if (const auto* ping = frame.as<PingFrame>()) {
     ++running_;
-    client_->replies.send(PongFrame{ping->ts});
+    client_->replies.send({PongFrame{ping->ts}});
     return;
   }
   const auto* sealed = frame.as<EncFrame>();
@@ -114,9 +137,10 @@ void PhoneSession::hear(const ProtocolFrame& frame) {
   auto turn = line_up(host_, request);
   host_.requests.start([&host = host_, client = client_, request = std::move(request),
                         turn = std::move(turn)]() mutable {
-    const auto reply = answer_phone(host, *client, request, std::move(turn));
-    client->replies.send(reply ? std::optional<ProtocolFrame>(client->cipher.seal(*reply))
-                               : std::nullopt);
+    const auto answer = answer_phone(host, *client, request, std::move(turn));
+    client->replies.send(answer
+                             ? ActiveClient::Reply{client->cipher.seal(answer->text), answer->seq}
+                             : ActiveClient::Reply());
   });
 }
 

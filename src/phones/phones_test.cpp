@@ -263,7 +263,8 @@ TEST_F(PhonesGateway, AnswersWithCommandsOfTheDaemon) {
       {"load_session_turns",
        parse_json(R"([{"turnId":"t1","timestamp":5,"userMessage":{"content":"Hi"},
            "modelRounds":[{"textItems":[{"content":"a"},{"content":""},{"content":"b"}]}]},
-           {"turnId":"t2","userMessage":{"content":""},"modelRounds":[]},{"turnId":""}])")},
+           {"turnId":"t2","userMessage":{"content":"A job has ended","metadata":{"origin":"job"}},
+            "modelRounds":[]},{"turnId":""}])")},
       {"brask_worker_read", parse_json(R"({"recentLines":[],"worker":{"lastMessage":"Done"}})")},
       {"brask_bg_job_read", nullptr},
       {"brask_worker_list", parse_json(R"([{"id":"w","status":"Running"},{"status":"idle"},
@@ -398,8 +399,40 @@ TEST_F(PhonesGateway, PassesAnswersToWhoeverHasAsked) {
   (*known.lock())["submit_acp_permission_response"] = {{"fault", "Not found: p"}};
   EXPECT_EQ(call("mobile.approvals.resolve", kAllow), R"({"approvalId":"p","ok":false})");
 
-  // All others are the Chief's.
-  EXPECT_THAT(call("mobile.approvals.resolve", kAllow), HasSubstr("resolve_approvals fails"));
+  // A question needs words.
+  ask("agentic://user-question-required",
+      R"({"sessionId":"s","toolId":"q","questions":[{"options":[{"label":"Red"}]}]})");
+  (*known.lock())["submit_user_answers"] = {{"resolved", true}};
+  EXPECT_THAT(call("mobile.approvals.resolve", R"({"approvalId":"q","decision":"allow_once"})"),
+              HasSubstr("give it as a note"));
+  EXPECT_EQ(
+      call("mobile.approvals.resolve", R"({"approvalId":"q","decision":"allow_once","note":"1"})"),
+      R"({"approvalId":"q","ok":true})");
+  EXPECT_THAT(
+      last_asked(),
+      ElementsAre(R"(submit_user_answers {"answers":{"0":"Red"},"sessionId":"s","toolId":"q"})"));
+
+  // All others are the Chief's. He may do something else than he was told.
+  const char* const kMerge = R"({"approvalId":"m","decision":"allow_once"})";
+  EXPECT_THAT(call("mobile.approvals.resolve", kMerge), HasSubstr("resolve_approvals fails"));
+  (*known.lock())["brask_super_agent_resolve_approvals"] =
+      parse_json(R"({"results":[{"status":"conflict_returned","message":"It conflicts"}]})");
+  EXPECT_THAT(call("mobile.approvals.resolve", kMerge), HasSubstr("It conflicts"));
+  (*known.lock())["brask_super_agent_list_approvals"] = parse_json(
+      R"([{"id":"m","diffStats":"2 files","summary":"All well","decisionNote":"Look again"}])");
+  EXPECT_THAT(call("mobile.approvals.list", "{}"),
+              HasSubstr(R"("description":"Look again\n2 files\nAll well")"));
+}
+
+// It can't tell by itself that something is missing.
+TEST_F(PhonesGateway, HasAPhoneComeAnewThatHasMissedSomething) {
+  pair("a");
+  phones("a", "deaf");
+  while (!gateway->status().connected_client_ids.empty()) {
+    events.emit("agentic://dialog-turn-failed",
+                {{"sessionId", "s"}, {"error", std::string(100'000, 'x')}});
+  }
+  EXPECT_EQ(phones("a", "hello")["t"], "auth_ok");
 }
 
 // Whoever looks in while the agent speaks, or has asked something.
@@ -434,13 +467,6 @@ TEST_F(PhonesGateway, ShowsWhatIsBeingSaid) {
   const char* const kChoice = R"({"assistantId":"","sessionId":"s","content":"2"})";
   EXPECT_THAT(call("mobile.chat.send", kChoice), HasSubstr("answered this question already"));
   EXPECT_THAT(call("mobile.chat.send", kChoice), HasSubstr(R"("turnId":"mob_turn_)"));
-
-  // An answer that meets the next question was meant for the one before.
-  for (const char* const id : {"q1", "q2"}) {
-    tell("user-question-required", R"({"sessionId":"s","toolId":")" + std::string(id) +
-                                       R"(","questions":[{"question":"Which?","options":[]}]})");
-  }
-  while (call("mobile.chat.send", kChoice).find("something else") == std::string::npos) continue;
 }
 
 // What an agent has begun goes on; what a lost phone has left behind doesn't.
@@ -456,6 +482,7 @@ TEST_F(PhonesGateway, ForgetsWhatARevokedPhoneHasSetGoing) {
         call("mobile.chat.send", R"({"assistantId":"","sessionId":"s","content":"Hi"})"))["turnId"];
   };
   const Json begun = send(), waiting = send();
+  (*answers.lock())["brask_turn_queue_list"] = JsonArray{{{"id", waiting}}};
   events.emit("agentic://dialog-turn-started", {{"sessionId", "s"}, {"turnId", begun}});
   events.emit("permission://event",
               parse_json(R"({"event":"asked","request":{"requestId":"r","sessionId":"s",
@@ -464,8 +491,10 @@ TEST_F(PhonesGateway, ForgetsWhatARevokedPhoneHasSetGoing) {
   call("mobile.approvals.resolve", R"({"approvalId":"r","decision":"allow_session"})");
   asked.lock()->clear();
   gateway->revoke_device(gateway->status().connected_client_ids.at(0));
+  const std::string look = R"(brask_turn_queue_list {"sessionId":"s","unread":true})";
   EXPECT_THAT(last_asked(),
-              ElementsAre("cancel_dialog_turn " +
+              ElementsAre(look, look,
+                          "cancel_dialog_turn " +
                               write_json({{"dialogTurnId", waiting}, {"sessionId", "s"}}),
                           R"(revoke_session_permission {"sessionId":"s","toolName":"Write"})"));
 }
@@ -554,6 +583,17 @@ TEST(MobileEventHub, HearsWhatMattersToPhones) {
        R"("delta":" Well.")"},
       {"agentic://text-chunk", R"({"text":"Three.","sessionId":"s","roundId":"2"})",
        R"("delta":"\nThree.")"},
+      // The connection to the model was lost.
+      {"agentic://model-round-attempt-superseded", R"({"sessionId":"s","roundId":"3"})", ""},
+      {"agentic://model-round-attempt-superseded", R"({"sessionId":"s","roundId":"2"})",
+       "begins anew"},
+      {"agentic://user-question-required",
+       R"({"sessionId":"ada's","toolId":"q7","callId":"c7","questions":[{"question":"Which?"}]})",
+       R"("delta":"Which?")"},
+      {"agentic://tool-event",
+       R"({"sessionId":"ada's","toolEvent":{"tool_name":"AskUserQuestion","tool_id":"c7",)"
+       R"("event_type":"Completed"}})",
+       R"("description":"Which?\nIn the chat “Build” of shop")"},
       {"agentic://dialog-turn-failed", R"({"turn_id":"t","message":"No"})",
        R"({"assistantId":"","error":"No","sessionId":"","state":"failed","turnId":"t"})"},
       {"agentic://tool-event", "{}", ""},
@@ -608,6 +648,17 @@ TEST(MobileEventHub, HearsWhatMattersToPhones) {
     EXPECT_THAT(told, HasSubstr(it.told)) << it.event << it.payload;
     EXPECT_EQ(told.empty(), it.told.empty()) << told;
   }
+}
+
+// On a slow line the answer to one question meets the next.
+TEST(RunningChats, GiveNobodyAQuestionThatHeHasntHeardOf) {
+  RunningChats chats;
+  chats.begin_turn("s", "t", 1);
+  chats.ask("s", "first", JsonArray(), 2);
+  chats.ask("s", "second", JsonArray(), 5);
+  EXPECT_EQ(chats.take_question("s", 4)->seq, 5);
+  EXPECT_FALSE(chats.take_question("s", 5)->is_over) << "it still waits";
+  EXPECT_TRUE(chats.take_question("s", 5)->is_over);
 }
 
 // The next message to the chat is what the user says to it.

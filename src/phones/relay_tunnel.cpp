@@ -17,6 +17,7 @@ constexpr seconds kLongestPause(30);
 constexpr seconds kFarewell(3);
 // Frames of one phone that nobody has looked at yet. The rest is lost.
 constexpr std::size_t kMostUnread = 64;
+constexpr auto kUnknown = "Unauthenticated session; send pair_init or auth_hello first";
 
 void put(const WebSocket& relay, const std::string& peer, const ProtocolFrame& frame) {
   relay.put(
@@ -199,9 +200,7 @@ void RelayTunnel::take(WebSocket& relay, std::map<std::string, Peer>& peers,
   const bool is_served = known != peers.end() && !known->second.session.finished();
   if (!begins_handshake(*frame)) {
     if (is_served) return known->second.line->hear(*std::move(frame));
-    return put(relay, id,
-               AuthErrorFrame{AuthErrorCode::untrusted_device,
-                              "Unauthenticated session; send pair_init or auth_hello first"});
+    return put(relay, id, AuthErrorFrame{AuthErrorCode::untrusted_device, kUnknown});
   }
   Handshake handshake = shake_hands(host_, *frame, id);
   if (!handshake.client) return put(relay, id, handshake.reply);
@@ -219,7 +218,8 @@ void RelayTunnel::take(WebSocket& relay, std::map<std::string, Peer>& peers,
     } catch (const WebSocketError&) {
       return;  // the tunnel hears of it as well
     }
-    if (why) put(relay, id, AuthErrorFrame{AuthErrorCode::untrusted_device, *why});
+    if (!why && ending_.get()) return;
+    put(relay, id, AuthErrorFrame{AuthErrorCode::untrusted_device, why.value_or(kUnknown)});
   });
   peers.emplace(id, Peer{std::move(line), std::move(session)});
 }

@@ -17,8 +17,9 @@ RunningChats::Chat& RunningChats::chat(Chats& chats, const std::string& session)
   return known ? *known : chats.put(session, {});
 }
 
-void RunningChats::begin_turn(const std::string& session, const std::string& turn) {
-  chats_.lock()->put(session, {.turn_id = turn});
+void RunningChats::begin_turn(const std::string& session, const std::string& turn,
+                              std::uint64_t seq) {
+  chats_.lock()->put(session, {.turn_id = turn, .seq = seq});
 }
 
 void RunningChats::end_turn(const std::string& session, const std::string& turn) {
@@ -36,26 +37,40 @@ std::string RunningChats::add(const std::string& session, const std::string& kin
   const auto [last, is_first] = running.last_rounds.try_emplace(kind, round);
   const bool begins_line = !is_first && std::exchange(last->second, round) != round;
   std::string shown = (begins_line ? "\n" : "") + text;
-  if (kind != "thinking") running.answer += shown;
+  if (kind == "thinking") return shown;
+  if (is_first || begins_line) {
+    running.round = round;
+    running.round_start = running.answer.size() + (begins_line ? 1 : 0);
+  }
+  running.answer += shown;
   return shown;
+}
+
+bool RunningChats::begin_anew(const std::string& session, const std::string& round) {
+  const auto chats = chats_.lock();
+  Chat* const known = chats->find(session);
+  if (!known || known->round != round || known->answer.size() <= known->round_start) return false;
+  known->answer.resize(known->round_start);
+  return true;
 }
 
 std::optional<RunningChats::Answer> RunningChats::answer(const std::string& session) {
   const auto chats = chats_.lock();
   const Chat* const known = chats->find(session);
   if (!known || known->turn_id.empty()) return std::nullopt;
-  return Answer{known->turn_id, known->answer};
+  return Answer{known->turn_id, known->answer, known->seq};
 }
 
-ChatQuestion RunningChats::ask(const std::string& session, const std::string& id, Json questions) {
+ChatQuestion RunningChats::ask(const std::string& session, const std::string& id, Json questions,
+                               std::uint64_t seq) {
   const auto chats = chats_.lock();
   Chat& asking = chat(*chats, session);
-  const auto unseen = std::chrono::seconds(asking.question ? 3 : 0);
-  asking.question = {id, asking.turn_id, std::move(questions), after(unseen)};
+  asking.question = {id, asking.turn_id, std::move(questions), asking.question ? seq : 0};
   return *asking.question;
 }
 
-std::optional<ChatQuestion> RunningChats::take_question(const std::string& session) {
+std::optional<ChatQuestion> RunningChats::take_question(const std::string& session,
+                                                        std::uint64_t seen) {
   const auto chats = chats_.lock();
   Chat* const known = chats->find(session);
   if (!known || !known->question) return std::nullopt;
@@ -63,7 +78,7 @@ std::optional<ChatQuestion> RunningChats::take_question(const std::string& sessi
   if (now.is_over) {
     known->question.reset();
   } else {
-    known->question->is_over = now.is_seen <= Clock::now();
+    known->question->is_over = now.seq <= seen;
   }
   return now;
 }

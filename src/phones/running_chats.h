@@ -1,11 +1,11 @@
 // RunningChats: what phones have been told of turns that run.
 #pragma once
 
+#include <cstdint>
 #include <map>
 #include <optional>
 #include <string>
 
-#include "base/async/deadline.h"
 #include "base/async/guarded.h"
 #include "base/containers/bounded_lru_map.h"
 #include "base/json/json.h"
@@ -18,38 +18,47 @@ struct ChatQuestion {
   std::string id;
   std::string turn_id;
   Json questions;
-  // Who speaks earlier may not have seen it yet, and mean the one before.
-  Deadline is_seen = Clock::now();
+  // Of the event that tells of it: a phone that hasn't received that yet means the question before.
+  // 0 when there was none.
+  std::uint64_t seq = 0;
   bool is_over = false;  // a phone has answered it, or its turn has ended
 };
 
 // For any number of tasks. Everything is about one session.
 class RunningChats {
  public:
-  void begin_turn(const std::string& session, const std::string& turn);
+  // `seq` is that of the event.
+  void begin_turn(const std::string& session, const std::string& turn, std::uint64_t seq);
   void end_turn(const std::string& session, const std::string& turn);
 
   // Gives the text as phones get it: on a line of its own when the one before belongs to another
   // round. `kind` keeps thoughts apart, which are no part of the answer.
   std::string add(const std::string& session, const std::string& kind, const std::string& round,
                   const std::string& text);
+  // The model begins a round anew: what it had said there is void. False when that was nothing.
+  bool begin_anew(const std::string& session, const std::string& round);
   // The answer so far, also for phones that have just come. Nothing when no turn is running.
   struct Answer {
     std::string turn_id;
     std::string text;
+    std::uint64_t seq = 0;  // of the event that tells of the turn's beginning
   };
   std::optional<Answer> answer(const std::string& session);
 
   // Gives the question with its turn.
-  ChatQuestion ask(const std::string& session, const std::string& id, Json questions);
-  // The question that the next message answers. Nobody else gets it as an open one then, and nobody
-  // at all once it's over.
-  std::optional<ChatQuestion> take_question(const std::string& session);
+  ChatQuestion ask(const std::string& session, const std::string& id, Json questions,
+                   std::uint64_t seq);
+  // The question that the next message answers, of a phone that has received the events until
+  // `seen`. Nobody else gets it as an open one then, and nobody at all once it's over.
+  std::optional<ChatQuestion> take_question(const std::string& session, std::uint64_t seen);
 
  private:
   struct Chat {
     std::string turn_id;
+    std::uint64_t seq = 0;
     std::string answer = {};
+    std::string round = {};  // that has said something last, with its place in the answer
+    std::size_t round_start = 0;
     std::map<std::string, std::string> last_rounds = {};  // by the kind of text
     std::optional<ChatQuestion> question = {};
   };

@@ -388,10 +388,11 @@ TEST_F(TwoDevicesTest, AnswerForEachOther) {
     return page["events"].array()->back();
   };
   RunningDaemon other(home.places());
+  Json session;
   for (RunningDaemon* window : {&*home.daemon, &other}) {
     const std::string file = window == &other ? "other.txt" : "first.txt";
-    const Json session = window->result(
-        "create_session", {{"workspacePath", workspace}, {"sessionName", "Chat"}})["sessionId"];
+    session = window->result("create_session",
+                             {{"workspacePath", workspace}, {"sessionName", "Chat"}})["sessionId"];
     model.reply(tool_call("call_1", "Write", {{"path", file}, {"content", "x"}}));
     model.reply(text({"Done."}));
     window->result(
@@ -406,13 +407,26 @@ TEST_F(TwoDevicesTest, AnswerForEachOther) {
         home.id, {{"cmd", "host_invoke"}, {"command", "get_pending_permission_requests"}});
     const Json& request = pending["value"].array()->at(0);
     EXPECT_EQ(request["sessionId"], session);
-    EXPECT_EQ(
-        laptop.ask(home.id, {{"cmd", "confirm_tool"}, {"tool_id", request["requestId"]}})["resp"],
-        Json("interaction_accepted"));
+    const Json always = {{"requestId", request["requestId"]}, {"reply", "always"}};
+    const Json answer =
+        window == &other
+            ? laptop.ask(home.id, {{"cmd", "host_invoke"},
+                                   {"command", "respond_permission"},
+                                   {"args", always}})["value"]["resolved"]
+            : laptop.ask(home.id, {{"cmd", "confirm_tool"}, {"tool_id", request["requestId"]}});
+    EXPECT_TRUE(answer == true || answer["resp"] == "interaction_accepted") << write_json(answer);
     window->event("agentic://dialog-turn-completed");
     EXPECT_TRUE(std::filesystem::exists(workspace + "/" + file));
   }
   laptop.daemon->result("account_unsubscribe_session", {{"subscription_id", news}});
+
+  // What the laptop has allowed for longer than once goes with it.
+  const auto grants = [&] {
+    return other.result("list_session_permissions", {{"sessionId", session}})["grants"];
+  };
+  EXPECT_EQ(grants().array()->size(), 1);
+  home.daemon->result("account_delete_device", {{"device_id", laptop.id}});
+  EXPECT_EQ(grants(), JsonArray());
 }
 
 TEST(Devices, WorkForEachOther) {

@@ -77,9 +77,15 @@ TEST_F(McpTest, GivesAgentsTheToolsOfServers) {
   // The user may look at another window.
   const Json question = other.event("backend-event-mcpinteractionrequest");
   EXPECT_EQ(question["params"]["message"], "Red or blue?");
+  // Or open a third.
+  RunningDaemon late(places);
+  late.result("subscribe_permission_requests");
+  EXPECT_EQ(late.event("backend-event-mcpinteractionrequest"), question);
   other.result("submit_mcp_interaction_response", {{"interactionId", question["interactionId"]},
                                                    {"approve", true},
                                                    {"result", {{"colour", "blue"}}}});
+  EXPECT_EQ(late.event("backend-event-mcpinteractionended")["interactionId"],
+            question["interactionId"]);
   daemon.event("agentic://dialog-turn-completed");
 
   EXPECT_THAT(write_json(model.request().body()["tools"]), HasSubstr(tool));

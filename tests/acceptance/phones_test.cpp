@@ -188,6 +188,8 @@ TEST_F(PhonesTest, SpeakWithAgentsOfOtherPrograms) {
   follow("a");
   const Json session = say("a", "ask Shall I");
   const Json asked = phones.event("a", "mobile.approval.changed")["approval"];
+  // His other devices hear where somebody waits for him.
+  EXPECT_EQ(daemon->result("list_waiting_sessions").array()->at(0)["sessionId"], session);
   EXPECT_EQ(phones.call(
                 "a", "mobile.approvals.resolve",
                 {{"approvalId", asked["approvalId"]}, {"decision", "allow_once"}})["result"]["ok"],
@@ -242,6 +244,24 @@ TEST_F(PhonesTest, NoticeThatAnotherWindowHasThem) {
   const Json status = phones.call("a", "mobile.host.status")["result"];
   EXPECT_GT(status["epoch"].integer(), begun);
   EXPECT_EQ(waiting().array()->size(), 1);
+}
+
+// What asks the user in a window goes with that, however it ends.
+TEST_F(PhonesTest, HearTheEndOfAnotherWindow) {
+  pair("a");
+  for (const int signal : {SIGTERM, SIGKILL}) {
+    RunningDaemon other(places());
+    const Json questions = JsonArray{{{"question", "Which?"}, {"options", JsonArray()}}};
+    model.reply(tool_call("call", "AskUserQuestion", {{"questions", questions}}));
+    const Json chat = other.result("create_session", {{"workspacePath", workspace.string()}});
+    other.result("start_dialog_turn", {{"sessionId", chat["sessionId"]},
+                                       {"workspacePath", workspace.string()},
+                                       {"userInput", "Ask me"}});
+    while (phones.event("a", "mobile.approval.changed")["action"] != "created") continue;
+    ::kill(other.id(), signal);
+    while (phones.event("a", "mobile.chat.turn_state")["state"] != "cancelled") continue;
+    EXPECT_EQ(phones.call("a", "mobile.host.status")["result"]["pendingApprovals"], 0);
+  }
 }
 
 TEST_F(PhonesTest, AreGoneAsSoonAsTheyAreRevoked) {

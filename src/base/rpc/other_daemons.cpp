@@ -180,7 +180,10 @@ void OtherDaemons::serve(Descriptor accepted) {
   wait_for(peer->ended());
   peer.reset();  // so that nobody writes into the list any more
   for (const auto& [first, events] : left) {
-    for (const HostEvent& event : events) hear(event);
+    for (const HostEvent& event : events) {
+      heard_.emit(event.name, event.payload);
+      hear(event);
+    }
   }
 }
 
@@ -314,7 +317,10 @@ void OtherDaemons::pass_on(EventBus::Receiver events) {
       known_.lock()->clear();  // they are among those that were lost
       return;
     }
-    if (!concerns_all_(**event)) return;
+    if (!concerns_all_(**event)) {
+      if (is_told_(**event)) tell(**event);
+      return;
+    }
     if (known_.lock()->extract(text_of(**event))) return;
     tell("event", **event, [&](Holding& holding) {
       holding.erase(text_of(**event));

@@ -51,6 +51,10 @@ class OtherDaemons {
   // all. The command is shared already, or answers others.
   void gather(Router& router, const std::string& command, IsHere is_for_all);
 
+  // Some events concern no window of the others, but who listens to heard() there: these get them
+  // in their order with all that the others' windows hear. To be called before the start.
+  void also_tell(std::function<bool(const HostEvent&)> is_told) { is_told_ = std::move(is_told); }
+
   // From here on others find this daemon. Throws std::system_error.
   void start();
   // Nobody finds it any more. The others still hear of what happens here, until close().
@@ -72,7 +76,7 @@ class OtherDaemons {
   // Tells the others of an event that concerns no window of theirs: only who listens to heard()
   // there gets it.
   void tell(const HostEvent& event) { tell("told", event); }
-  // All that the others tell.
+  // All that the others tell, and what follows when one is gone.
   const EventBus& heard() const { return heard_; }
 
  private:
@@ -109,6 +113,7 @@ class OtherDaemons {
   const Router* router_ = nullptr;  // which has the shared commands
   std::map<std::string, IsHere, std::less<>> shared_;
   WhenGone when_gone_ = [](const HostEvent&) { return std::vector<HostEvent>(); };
+  std::function<bool(const HostEvent&)> is_told_ = [](const HostEvent&) { return false; };
   const EventBus heard_{4096};
   Guarded<std::multiset<std::string>> known_;  // events of others, which all have heard of them
   FairGuarded<Neighbourhood> neighbourhood_;

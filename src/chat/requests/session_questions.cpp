@@ -4,15 +4,16 @@
 
 namespace brask {
 
+Json told_question(const PendingUserQuestion& question) {
+  return {{"sessionId", question.session_id}, {"session_id", question.session_id},
+          {"toolId", question.tool_id},       {"tool_id", question.tool_id},
+          {"callId", question.call_id},       {"questions", question.questions}};
+}
+
 void tell_question(const EventBus& events, const PendingUserQuestion& question) {
   const std::string& id = question.tool_id;
-  const Json payload = {{"sessionId", question.session_id},
-                        {"session_id", question.session_id},
-                        {"toolId", id},
-                        {"tool_id", id},
-                        {"callId", question.call_id},
-                        {"questions", question.questions}};
-  events.emit("agentic://user-question-required", payload);
+  const Json payload = told_question(question);
+  events.emit(kQuestionEvent, payload);
   events.emit("brask://kernel-user-question", payload);
   Json waiting = payload;  // in the form that events of the tools have, too
   waiting.set("type", "ToolAwaitingUserInput");

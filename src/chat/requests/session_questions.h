@@ -32,6 +32,10 @@ class DaemonUserInputPort : public UserInputPort {
   const std::function<bool()> is_alone_;
 };
 
+constexpr const char* kQuestionEvent = "agentic://user-question-required";
+// What that event says.
+Json told_question(const PendingUserQuestion& question);
+
 // Windows hear of a question that has just been asked.
 void tell_question(const EventBus& events, const PendingUserQuestion& question);
 

@@ -59,20 +59,26 @@ Json McpInteractions::roots() const {
 Json McpInteractions::ask_user(const Server& server, const std::string& method,
                                const std::optional<Json>& params, const EventBus& events) {
   const std::string id = "mcp_interaction_" + new_uuid();
-  const auto decision = std::make_shared<Decision>();
-  waiting_.lock()->emplace(id, decision);
-  struct Withdraw {
+  const auto question = std::make_shared<Question>();
+  question->told = {"backend-event-mcpinteractionrequest",
+                    {{"interactionId", id},
+                     {"serverId", server.id},
+                     {"serverName", server.name},
+                     {"method", method},
+                     {"params", params}}};
+  waiting_.lock()->emplace(id, question);
+  struct Open {
     McpInteractions& all;
     const std::string& id;
-    ~Withdraw() { all.waiting_.lock()->erase(id); }
-  } const withdraw{*this, id};
+    const EventBus& events;
+    ~Open() {
+      all.waiting_.lock()->erase(id);
+      events.emit("backend-event-mcpinteractionended", {{"interactionId", id}});
+    }
+  } const open{*this, id, events};
 
-  events.emit("backend-event-mcpinteractionrequest", {{"interactionId", id},
-                                                      {"serverId", server.id},
-                                                      {"serverName", server.name},
-                                                      {"method", method},
-                                                      {"params", params}});
-  const auto is_there = decision->until([](const auto& said) { return said.has_value(); });
+  events.emit(question->told.name, question->told.payload);
+  const auto is_there = question->decision.until([](const auto& said) { return said.has_value(); });
   const auto won = wait_any(is_there, at(after(kPatience)));
   if (won.index() == 1) {
     throw JsonRpcError(JsonRpcError::kFailed,
@@ -94,7 +100,14 @@ void McpInteractions::submit(const std::string& interaction_id, JsonRpcOutcome d
     return found ? found.mapped() : nullptr;
   }();
   if (!waiting) throw Failure("MCP interaction not found: " + interaction_id);
-  waiting->set(std::move(decision));
+  waiting->decision.set(std::move(decision));
+}
+
+std::vector<HostEvent> McpInteractions::told() const {
+  std::vector<HostEvent> told;
+  const auto waiting = waiting_.lock();
+  for (const auto& [id, question] : *waiting) told.push_back(question->told);
+  return told;
 }
 
 }  // namespace brask

@@ -5,6 +5,7 @@
 #include <memory>
 #include <optional>
 #include <string>
+#include <vector>
 
 #include "base/async/guarded.h"
 #include "base/async/watched.h"
@@ -23,7 +24,8 @@ class McpInteractions {
     std::string name;
   };
   // Answers a request of the server, or throws a JsonRpcError. It may wait for minutes for the
-  // user, who hears of it by an event; a cancelled wait withdraws the question.
+  // user, who hears of it by an event, and of its end by another; a cancelled wait withdraws the
+  // question.
   Json answer(const Server& server, const std::string& method, const std::optional<Json>& params,
               const EventBus& events);
 
@@ -35,18 +37,23 @@ class McpInteractions {
   bool is_open(const std::string& interaction_id) const {
     return waiting_.lock()->contains(interaction_id);
   }
+  // What the application was told of all questions that wait for the user.
+  std::vector<HostEvent> told() const;
   // What the user says. Throws Failure when nobody waits for it.
   void submit(const std::string& interaction_id, JsonRpcOutcome decision);
 
  private:
-  using Decision = Watched<std::optional<JsonRpcOutcome>>;
+  struct Question {
+    HostEvent told;
+    Watched<std::optional<JsonRpcOutcome>> decision;
+  };
 
   Json ask_user(const Server& server, const std::string& method, const std::optional<Json>& params,
                 const EventBus& events);
   Json roots() const;
 
   const WorkspaceStore& workspaces_;
-  Guarded<std::map<std::string, std::shared_ptr<Decision>>> waiting_;
+  Guarded<std::map<std::string, std::shared_ptr<Question>>> waiting_;
 };
 
 }  // namespace brask

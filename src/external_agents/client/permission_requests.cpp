@@ -49,6 +49,7 @@ acp::PermissionResponse PermissionRequests::ask(const std::string& session_id,
 
     ~Open() {
       all.open_.lock()->erase(id);
+      ++all.revision_;
       const auto* chosen = outcome.as<acp::PermissionSelected>();
       events.emit("agentic://acp-permission-resolved",
                   {{"permissionId", id},
@@ -60,6 +61,7 @@ acp::PermissionResponse PermissionRequests::ask(const std::string& session_id,
     }
   } open{*this, id, events, *question};
   open_.lock()->emplace(id, question);
+  ++revision_;
   events.emit(question->told.name, question->told.payload);
   const auto is_there = [](const auto& answer) { return answer.has_value(); };
   auto won = wait_any(question->answer.until(is_there), ended.until(true), at(last));
@@ -85,7 +87,7 @@ std::vector<HostEvent> PermissionRequests::told(const std::string& session_id) c
   {
     const auto open = open_.lock();
     for (const auto& [id, question] : *open) {
-      if (question->session_id == session_id) questions.push_back(question);
+      if (session_id.empty() || question->session_id == session_id) questions.push_back(question);
     }
   }
   std::ranges::sort(questions, {}, [](const auto& question) { return question->asked_at; });

@@ -1,6 +1,8 @@
 // PermissionRequests: what agents of other programs have asked the user.
 #pragma once
 
+#include <atomic>
+#include <cstdint>
 #include <map>
 #include <memory>
 #include <optional>
@@ -32,8 +34,12 @@ class PermissionRequests {
     return open_.lock()->contains(permission_id);
   }
 
-  // What the application was told of the open questions of a session, the first one first.
-  std::vector<HostEvent> told(const std::string& session_id) const;
+  // What the application was told of the open questions of a session or, when it is blank, of all;
+  // the first one first.
+  std::vector<HostEvent> told(const std::string& session_id = "") const;
+
+  // Changes with what told() gives.
+  std::uint64_t revision() const { return revision_; }
 
   // Answers "cancelled" to all that was asked in a session.
   void cancel_session(const std::string& session_id);
@@ -47,6 +53,7 @@ class PermissionRequests {
     Watched<std::optional<acp::PermissionResponse>> answer;
   };
   Guarded<std::map<std::string, std::shared_ptr<Question>>> open_;
+  std::atomic<std::uint64_t> revision_ = 0;
 };
 
 }  // namespace brask

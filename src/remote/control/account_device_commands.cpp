@@ -97,6 +97,8 @@ Json rename_device(Call& call, AccountCommands& it) {
 Json delete_device(Call& call, AccountCommands& it) {
   const std::string id =
       call.deciding_text("targetDeviceId", "target_device_id", "device_id", "deviceId");
+  const PeerHost& host = it.relay.host();
+  host.deeds.take_back(id, host.commands, host.events);
   if (const auto account = it.relay.account()) {
     // Also when the relay doesn't know it any more, since it was removed on another device.
     account->forget_device(id);

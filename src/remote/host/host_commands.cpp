@@ -3,7 +3,9 @@
 #include <algorithm>
 #include <span>
 
+#include "base/json/elements.h"
 #include "base/json/text_of.h"
+#include "base/text/ascii.h"
 #include "remote/host/peer_events.h"
 #include "remote/host/waiting_sessions.h"
 
@@ -30,12 +32,25 @@ Json run(const PeerCall& call) { return ask(call, call.name, call.arguments); }
 
 Json read_catalog(const PeerCall& call) { return ask(call, call.name, JsonObject()); }
 
+bool is_always(const Json& answer) {
+  const auto word = deciding_text(answer, {"reply", "decision"});
+  return word ? equal_ignoring_case(*word, "always") : answer["always"] == true;
+}
+
 // Answers to what agents ask count only when somebody still waits for them.
 Json answer_permission(const PeerCall& call) {
+  const Json& said = request_in(call.arguments);
+  const Json open =
+      is_always(said) ? ask(call, "get_pending_permission_requests", JsonObject()) : Json();
   Json result = run(call);
   const bool is_taken =
       result.array() ? !result.array()->empty() : result["resolved"].boolean() == true;
   if (!is_taken) throw Failure("Permission reply was not accepted for a pending request");
+  for (const Json& request : elements(open)) {
+    if (request["requestId"].text() != deciding_text(said, {"requestId", "request_id"})) continue;
+    call.host.deeds.note(call.device_id, {.session = std::string(*request["sessionId"].text()),
+                                          .allowed = std::string(*request["toolName"].text())});
+  }
   return result;
 }
 

@@ -6,6 +6,7 @@
 
 #include "base/json/json.h"
 #include "base/rpc/router.h"
+#include "relay/device_deeds.h"
 #include "relay/device_record.h"
 #include "remote/host/catalog_stream.h"
 #include "remote/protocol/remote_command.h"
@@ -22,6 +23,7 @@ struct PeerHost {
   WorkspaceStore& workspaces;
   ConfigStore& config;
   const DeviceRecord& device;
+  DeviceDeeds& deeds;
   const EventBus events;
 };
 

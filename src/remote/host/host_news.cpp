@@ -24,6 +24,8 @@ bool is_about_questions(const Broadcast<HostEvent>::Received& received) {
   const std::string_view name = (*event)->name;
   return name == "permission://event" || name == "agentic://user-question-required" ||
          name == "agentic://session-state-changed" ||
+         name == "backend-event-acppermissionrequest" ||
+         name == "agentic://acp-permission-resolved" ||
          (name == "agentic://tool-event" &&
           (*event)->payload["toolEvent"]["tool_name"] == "AskUserQuestion");
 }

@@ -316,4 +316,5 @@ async def main():
         print(json.dumps(said), flush=True)
 
 
-asyncio.run(main())
+if __name__ == "__main__":
+    asyncio.run(main())

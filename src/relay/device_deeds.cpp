@@ -1,0 +1,58 @@
+#include "relay/device_deeds.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "base/json/elements.h"
+#include "base/json/record_code.h"
+
+template struct brask::RecordCode<std::map<std::string, std::vector<brask::DeviceDeeds::Deed>>>;
+
+namespace brask {
+
+void DeviceDeeds::note(const std::string& device, Deed deed) {
+  constexpr std::size_t kMost = 256;
+  try {
+    file_.change([&](Deeds& all) {
+      std::vector<Deed>& its = all[device];
+      its.push_back(deed);
+      if (its.size() > kMost) its.erase(its.begin());
+    });
+  } catch (const Failure& failure) {
+    log_warning("relay", failure.what());
+    (*unsaved_.lock())[device].push_back(std::move(deed));
+  }
+}
+
+void DeviceDeeds::take_back(const std::string& device, const Router& router,
+                            const EventBus& events) {
+  std::vector<Deed> deeds = std::exchange((*unsaved_.lock())[device], {});
+  try {
+    const auto saved = file_.get();
+    if (const auto its = saved->find(device); its != saved->end()) {
+      deeds.insert(deeds.end(), its->second.begin(), its->second.end());
+      file_.change([&](Deeds& all) { all.erase(device); });
+    }
+  } catch (const Failure& failure) {
+    log_warning("relay", failure.what());
+  }
+  const auto waits = [&](const Deed& deed) {
+    const Reply reply = router.dispatch("brask_turn_queue_list",
+                                        {{"sessionId", deed.session}, {"unread", true}}, events);
+    const auto* const waiting = std::get_if<Json>(&reply);
+    return waiting && std::ranges::any_of(elements(*waiting), [&](const Json& it) {
+             return it["id"].text() == deed.turn;
+           });
+  };
+  for (const Deed& it : deeds) {
+    if (!it.allowed.empty()) {
+      router.dispatch("revoke_session_permission",
+                      {{"sessionId", it.session}, {"toolName", it.allowed}}, events);
+    } else if (waits(it)) {
+      router.dispatch("cancel_dialog_turn", {{"sessionId", it.session}, {"dialogTurnId", it.turn}},
+                      events);
+    }
+  }
+}
+
+}  // namespace brask

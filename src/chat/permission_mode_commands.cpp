@@ -4,6 +4,7 @@
 #include "chat/live/live_sessions.h"
 #include "chat/live/permission_modes.h"
 #include "sessions/records/session_id.h"
+#include "sessions/store/catalog_events.h"
 
 namespace brask {
 
@@ -44,6 +45,7 @@ Json set_mode(Call& call, LiveSessions& sessions, const FindConversation& find) 
   const auto turn = turn_of(call.params());
   sessions.permission_modes().set(session, SessionScope::of(call), requested_mode(call.params()));
   if (turn) sessions.permissions().set_turn_mode(session, *turn, std::nullopt);
+  emit_session_changed(call.events(), session);
   const auto conversation = find(session);
   conversation->permissions_changed();
   return answer_for_active(sessions.permissions(), *conversation, session, turn);

@@ -11,6 +11,7 @@
 #include "base/time/wall_clock.h"
 #include "sessions/place/work_place.h"
 #include "sessions/propose_title.h"
+#include "sessions/store/catalog_events.h"
 #include "sessions/store/session_branch.h"
 #include "workspaces/files/file_catalog.h"
 #include "workspaces/files/file_routing.h"
@@ -285,13 +286,14 @@ Json fork_session(Call& call, SessionStore& store, SessionTurns& turns) {
 
 template <bool archived>
 Json set_archived(Call& call, SessionStore& store) {
-  store.set_archived(call.deciding_text("session_id", "sessionId"), SessionScope::of(call),
-                     archived);
+  const std::string id(call.deciding_text("session_id", "sessionId"));
+  store.set_archived(id, SessionScope::of(call), archived);
+  emit_session_changed(call.events(), id);
   return {};
 }
 
 Json archive_all_sessions(Call& call, SessionStore& store) {
-  return store.archive_all(SessionScope::of(call));
+  return store.archive_all(SessionScope::of(call), call.events());
 }
 
 Json delete_all_archived_sessions(Call& call, SessionStore& store) {

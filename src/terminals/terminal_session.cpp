@@ -53,6 +53,9 @@ constexpr milliseconds kGather(2);
 constexpr std::size_t kMostUnheard = 64;
 constexpr std::size_t kMostLargeUnheard = 4;
 
+// What a program needs to see that its terminal has another size.
+constexpr milliseconds kSeesSize(100);
+
 // How long a shell may take to obey a command that changes the directory.
 constexpr milliseconds kOnItsWay(1000);
 
@@ -76,11 +79,10 @@ Child start_shell(const TerminalSession::Plan& plan) {
                   .directory = plan.directory,
                   .environment = plan.environment,
                   .terminal = plan.size};
-  command.environment.merge(Environment{{"TERM", "xterm-256color"},
-                                        {"COLORTERM", "truecolor"},
-                                        {"COLUMNS", std::to_string(plan.size.columns)},
-                                        {"LINES", std::to_string(plan.size.rows)}});
+  command.environment.merge(Environment{{"TERM", "xterm-256color"}, {"COLORTERM", "truecolor"}});
   command.environment.merge(own_environment());
+  // Full-screen programs believe these more than the terminal, which changes its size.
+  for (const char* size : {"COLUMNS", "LINES"}) command.environment.erase(size);
   speak_utf8(command.environment);
   try {
     return Child(command);
@@ -275,12 +277,31 @@ void TerminalSession::note_directory(const std::string& directory) {
 
 GetHistoryResponse TerminalSession::history(std::optional<std::uint64_t> after) const {
   constexpr std::size_t kPage = 64 * 1024;
-  const auto state = state_.lock();
-  auto page = state->history.page(after.value_or(0), after ? kPage : ReplayHistory::kMostBytes);
-  page.session_id = plan_.id;
-  page.cols = state->size.columns;
-  page.rows = state->size.rows;
+  GetHistoryResponse page;
+  {
+    const auto state = state_.lock();
+    page = state->history.page(after.value_or(0), after ? kPage : ReplayHistory::kMostBytes);
+    page.session_id = plan_.id;
+    page.cols = state->size.columns;
+    page.rows = state->size.rows;
+  }
+  if (page.truncated) draw_anew({.columns = page.cols, .rows = page.rows});
   return page;
+}
+
+void TerminalSession::draw_anew(TerminalSize size) const {
+  const auto terminal = state_.lock()->terminal;
+  if (!terminal || size.rows < 2 || ::tcgetpgrp(terminal->get()) == pid_) return;
+  const CancelShield shield;
+  try {
+    const TerminalSize other{.columns = size.columns,
+                             .rows = static_cast<std::uint16_t>(size.rows - 1)};
+    resize_terminal(*terminal, other);
+    sleep_for(kSeesSize);
+    resize_terminal(*terminal, size);
+  } catch (const std::system_error&) {
+    // It has just ended.
+  }
 }
 
 void TerminalSession::show(std::string text) {

@@ -72,6 +72,7 @@ class TerminalSession {
   // Notes that a command has changed the directory, and tells.
   void follow(const std::string& directory);
 
+  // Has a full-screen program draw all again when its first picture is lost.
   GetHistoryResponse history(std::optional<std::uint64_t> after) const;
   void clear_history() { state_.lock()->history.clear(); }
   // Notes output, and tells.
@@ -107,6 +108,7 @@ class TerminalSession {
   void note_typing(std::string_view bytes);
   void follow_command(const std::filesystem::path& folder, std::uint64_t typed_at) const;
   void note_directory(const std::string& directory);
+  void draw_anew(TerminalSize size) const;
 
   const Plan plan_;
   const EventBus events_;

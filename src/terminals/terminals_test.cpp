@@ -96,8 +96,9 @@ TEST_F(TerminalsTest, RunRealShells) {
     SCOPED_TRACE(shell);
     const std::string id = std::string("in ") + shell;
     open(id, shell);
-    type(id, "echo $TERM $(stty size)\r");
-    see(id, "xterm-256color 24 80");
+    // Full-screen programs would stay at a size that stands in the environment.
+    type(id, "echo $TERM $(stty size)/$(printenv COLUMNS LINES)/\r");
+    see(id, "xterm-256color 24 80//");
     call("terminal_resize", {{"sessionId", id}, {"cols", 100}, {"rows", 30}});
     type(id, "stty size\r");
     see(id, "30 100");
@@ -129,6 +130,16 @@ TEST_F(TerminalsTest, RunRealShells) {
               Json("! Terminal session '" + id + "' is not accepting input"));
     EXPECT_EQ(call("terminal_get", {{"id", id}})["status"], Json("Exited"));
   }
+}
+
+TEST_F(TerminalsTest, HaveAProgramDrawAnewWhatIsLost) {
+  open("t");
+  type("t", "sh -c 'trap \"stty size\" WINCH; echo runs=$((1+1)); while :; do sleep 0.01; done'\r");
+  see("t", "runs=2");
+  call("terminal_clear", {{"sessionId", "t"}});
+  call("terminal_get_history", {{"sessionId", "t"}});
+  see("t", "23 80");
+  see("t", "24 80");
 }
 
 TEST_F(TerminalsTest, CloseWithWhatRunsInThem) {

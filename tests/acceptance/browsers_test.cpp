@@ -90,9 +90,20 @@ TEST_F(BrowsersTest, ASignInIsThereForTheNextBrowser) {
   const Json preview = daemon_->result("fingerprint_browser_open_preview_target", {{"url", page}});
   EXPECT_EQ(preview["url"].text(), page);
   EXPECT_THAT(*preview["pageWsUrl"].text(), testing::StartsWith("ws://127.0.0.1:"));
-  EXPECT_EQ(daemon_->result("fingerprint_browser_close_preview_target",
-                            {{"profileId", "agent-default"}, {"targetId", preview["targetId"]}}),
-            Json(true));
+  const auto close = [&](const Json& shown) {
+    const Json closed =
+        daemon_->result("fingerprint_browser_close_preview_target",
+                        {{"profileId", "agent-default"}, {"targetId", shown["targetId"]}});
+    EXPECT_EQ(closed, Json(true));
+  };
+  // The agent goes on with its own page.
+  close(preview);
+  const Json again = daemon_->result("fingerprint_browser_open_preview_target", {{"url", page}});
+  EXPECT_EQ(again["targetId"], preview["targetId"]);
+  const Json own =
+      daemon_->result("fingerprint_browser_open_preview_target", {{"url", site_.url("/picture")}});
+  EXPECT_NE(own["targetId"], preview["targetId"]);
+  close(own);
 }
 
 TEST_F(BrowsersTest, EachProfileHasOneBrowserWhichEndsWithTheDaemon) {

@@ -121,8 +121,9 @@ void add_diff_commands(Router& router, const FileRouting& routing) {
     if (machine) {
       machine->write(path, content, hash);
     } else {
-      const auto writing = routing.note_writing({path});
-      write_file_checked(path, content, hash);
+      const auto file = routing.file_to_write(path);
+      const auto writing = routing.note_writing({file});
+      write_file_checked(file, content, hash);
     }
     call.events().emit("diff://saved", {{"filePath", path}});
     return Json();

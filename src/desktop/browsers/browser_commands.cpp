@@ -68,10 +68,7 @@ Json open_preview(Call& call, FingerprintBrowsers& browsers) {
 }
 
 Json close_preview(Call& call, FingerprintBrowsers& browsers) {
-  const std::string profile = profile_of(call);
-  const std::string target = call.deciding_text("targetId", "target_id");
-  const auto browser = browsers.find_running(profile);
-  return browser && close_preview_target(*browser, target);
+  return browsers.close_preview(profile_of(call), call.deciding_text("targetId", "target_id"));
 }
 
 }  // namespace
@@ -90,9 +87,8 @@ Json launch_browser(FingerprintBrowsers& browsers, const Json& wishes, bool spar
 }
 
 void add_browser_commands(Router& router, FingerprintBrowsers& browsers) {
-  const auto add = [&](std::string name, Json (*run)(Call&, FingerprintBrowsers&)) {
-    router.add("fingerprint_browser_" + name,
-               [&browsers, run](Call& call) { return run(call, browsers); });
+  const auto add = [&](const char* name, Json (*run)(Call&, FingerprintBrowsers&)) {
+    router.add(name, [&browsers, run](Call& call) { return run(call, browsers); });
   };
   // These commands answer with the status that their change has led to.
   using Change = void (*)(Call&, FingerprintBrowsers&);
@@ -102,46 +98,44 @@ void add_browser_commands(Router& router, FingerprintBrowsers& browsers) {
       return browsers.status();
     };
   };
-  const auto add_change = [&](std::string name, Change run) {
-    router.add("fingerprint_browser_" + name, then_status(run));
-  };
+  const auto add_change = [&](const char* name, Change run) { router.add(name, then_status(run)); };
   constexpr Taking kSaves = saves("browsers");
-  const auto add_save = [&](std::string name, Change run) {
-    router.add("fingerprint_browser_" + name, kSaves, then_status(run));
+  const auto add_save = [&](const char* name, Change run) {
+    router.add(name, kSaves, then_status(run));
   };
-  add_change("get_status", [](Call&, FingerprintBrowsers&) {});
-  add_change("install", [](Call& call, FingerprintBrowsers& browsers) {
+  add_change("fingerprint_browser_get_status", [](Call&, FingerprintBrowsers&) {});
+  add_change("fingerprint_browser_install", [](Call& call, FingerprintBrowsers& browsers) {
     browsers.install_kernel(text_of(call.params(), {"mirrorPrefix", "mirror_prefix"}),
                             call.events());
   });
-  add_change("import_local", [](Call& call, FingerprintBrowsers& browsers) {
+  add_change("fingerprint_browser_import_local", [](Call& call, FingerprintBrowsers& browsers) {
     browsers.import_kernel(call.filled_text("path"), engine_of(call), call.events());
   });
-  add_change("uninstall", [](Call& call, FingerprintBrowsers& browsers) {
+  add_change("fingerprint_browser_uninstall", [](Call& call, FingerprintBrowsers& browsers) {
     const Json& clear = first_member(call.params(), {"clearCustomPath", "clear_custom_path"});
     browsers.uninstall_kernel(clear == Json(true), call.events());
   });
-  add_save("update_settings", change_settings);
-  add_change("delete_profile", [](Call& call, FingerprintBrowsers& browsers) {
+  add_save("fingerprint_browser_update_settings", change_settings);
+  add_change("fingerprint_browser_delete_profile", [](Call& call, FingerprintBrowsers& browsers) {
     const Json& data = first_member(call.params(), {"removeDataDir", "remove_data_dir"});
     browsers.delete_profile(profile_of(call), data != Json(false), call.events());
   });
-  add_save("set_default_profile", [](Call& call, FingerprintBrowsers& browsers) {
-    browsers.set_default_profile(profile_of(call), call.events());
-  });
-  router.add("fingerprint_browser_upsert_profile", kSaves, [&](Call& call) {
-    return to_json(browsers.save_profile(call.read<BrowserProfileChange>()));
-  });
-  add("launch_profile", [](Call& call, FingerprintBrowsers& browsers) {
+  add_save("fingerprint_browser_set_default_profile",
+           [](Call& call, FingerprintBrowsers& browsers) {
+             browsers.set_default_profile(profile_of(call), call.events());
+           });
+  router.add("fingerprint_browser_upsert_profile", kSaves,
+             [&](Call& call) { return browsers.save_profile(call.read<BrowserProfileChange>()); });
+  add("fingerprint_browser_launch_profile", [](Call& call, FingerprintBrowsers& browsers) {
     return launch_browser(browsers, call.params(), false);
   });
-  add("stop_profile", [](Call& call, FingerprintBrowsers& browsers) {
+  add("fingerprint_browser_stop_profile", [](Call& call, FingerprintBrowsers& browsers) {
     return Json(browsers.stop(profile_of(call), call.params()["sparesLogin"] == true));
   });
-  add("open_runtime_dir",
+  add("fingerprint_browser_open_runtime_dir",
       [](Call&, FingerprintBrowsers& browsers) { return Json(browsers.open_runtime_directory()); });
-  add("open_preview_target", open_preview);
-  add("close_preview_target", close_preview);
+  add("fingerprint_browser_open_preview_target", open_preview);
+  add("fingerprint_browser_close_preview_target", close_preview);
 }
 
 }  // namespace brask

@@ -92,6 +92,28 @@ Json FingerprintBrowsers::open_preview(const BrowserLaunch& wanted, const std::s
   return previews->open(launched.browser, url, target);
 }
 
+bool FingerprintBrowsers::close_preview(const std::string& profile, const std::string& target) {
+  const auto browser = running_.find(profile);
+  return browser && previews_.lock()->close(*browser, target);
+}
+
+void FingerprintBrowsers::spare_previews(const std::string& profile) {
+  const auto browser = running_.find(profile);
+  if (!running_.has(profile) || !browser || !previews_.lock()->has_open(*browser)) return;
+  throw Failure("The user has a page of the browser of profile '" + profile +
+                "' before him; it has to be closed first");
+}
+
+Json FingerprintBrowsers::save_profile(const BrowserProfileChange& change) {
+  const BrowserProfile profile = profiles_.save(change);
+  Json answer = to_json(profile);
+  const auto browser = running_.find(profile.id);
+  if (running_.has(profile.id) && browser && !knows_profile(*browser)) {
+    answer.set("notice", "The browser of this profile runs, and takes this over at its next start");
+  }
+  return answer;
+}
+
 Json FingerprintBrowsers::status() {
   const FingerprintBrowserConfig settings = load_browser_settings(config_);
   const auto profiles = profiles_.list();
@@ -150,6 +172,7 @@ RunningBrowsers::Launched FingerprintBrowsers::launch_plain(const BrowserLaunch&
   BrowserWish wish = wanted.wish;
   if (wish.mode == LaunchMode::login) wish.headed = true;
   return running_.launch(id, wish, [&]() -> RunningBrowsers::Start {
+    if (wish.spares_login) spare_previews(id);
     const BrowserKernel kernel = kernel_for(wish.engine, settings);
     const auto profile = profiles_.find(id);
     if (!profile) throw Failure("Fingerprint profile not found: " + id);
@@ -159,13 +182,17 @@ RunningBrowsers::Launched FingerprintBrowsers::launch_plain(const BrowserLaunch&
   });
 }
 
+bool FingerprintBrowsers::knows_profile(const RunningBrowserInstance& browser) {
+  const auto profile = profiles_.find(browser.profile_id);
+  const auto engine = browser.engine.value_or(BrowserEngineKind::chromium);
+  return !profile || is_told_alike(engine, *profile, browser.profile);
+}
+
 std::string FingerprintBrowsers::shortcomings(const RunningBrowserInstance& browser,
                                               const BrowserLaunch& wanted) {
   std::vector<std::string> found;
   if (wanted.wish.headed && !browser.headed) found.emplace_back("it shows no window");
-  const auto profile = profiles_.find(browser.profile_id);
-  const auto engine = browser.engine.value_or(BrowserEngineKind::chromium);
-  if (profile && !is_told_alike(engine, *profile, browser.profile)) {
+  if (!knows_profile(browser)) {
     found.emplace_back("it doesn't know what has changed in its profile");
   }
   if (const auto page = page_of(wanted)) {

@@ -66,7 +66,8 @@ class FingerprintBrowsers {
     return running_.find(profile);
   }
 
-  BrowserProfile save_profile(const BrowserProfileChange& change) { return profiles_.save(change); }
+  // Gives the profile, with a "notice" where its browser goes on without the change.
+  Json save_profile(const BrowserProfileChange& change);
   void delete_profile(const std::string& id, bool with_data, const EventBus& events);
   void set_default_profile(const std::string& id, const EventBus& events);
 
@@ -85,6 +86,8 @@ class FingerprintBrowsers {
   // Shows a page in a tab of its own, and gives its address for programs.
   Json open_preview(const BrowserLaunch& wanted, const std::string& url,
                     const std::optional<std::string>& target);
+  // Whether the browser has closed that page.
+  bool close_preview(const std::string& profile, const std::string& target);
 
   // Ends browsers that nobody uses any more, until close().
   void start();
@@ -97,6 +100,10 @@ class FingerprintBrowsers {
   std::vector<FileLock> end_all();
   // Stops those that nobody has used for as long as the settings say.
   std::vector<RunningBrowserInstance> running(const FingerprintBrowserConfig& settings);
+  // Throws Failure when the browser of that profile shows the user a page.
+  void spare_previews(const std::string& profile);
+  // Whether a browser that runs has been told all that stands in its profile.
+  bool knows_profile(const RunningBrowserInstance& browser);
   // What keeps a browser that ran already from being what is wanted now; empty when nothing does.
   std::string shortcomings(const RunningBrowserInstance& browser, const BrowserLaunch& wanted);
   BrowserKernel kernel_for(std::optional<BrowserEngineKind> wanted,

@@ -10,6 +10,9 @@
 #include "base/text/ascii.h"
 #include "base/text/filled.h"
 #include "base/text/joined.h"
+#include "base/text/lines.h"
+#include "base/text/numbers.h"
+#include "base/text/percent_encoded.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
 
@@ -40,6 +43,20 @@ std::optional<std::string> platform_of(const BrowserProfile& profile) {
   const std::string name = to_lower(*platform);
   if (name != "windows" && name != "macos" && name != "linux") return std::nullopt;
   return name;
+}
+
+// Those who rent out proxies write "host:port:user:password", and an address copied from somewhere
+// ends with a slash. No browser takes either.
+std::optional<std::string> proxy_of(const BrowserProfile& profile) {
+  auto proxy = clean(profile.proxy_server);
+  if (!proxy) return std::nullopt;
+  while (proxy->ends_with('/')) proxy->pop_back();
+  std::string_view password = *proxy;
+  const std::string host(take_until(':', password)), port(take_until(':', password));
+  const std::string_view user = take_until(':', password);
+  if (!parse_number<std::uint16_t>(port) || user.empty() || password.empty()) return proxy;
+  return "http://" + percent_encoded(user) + ":" + percent_encoded(password) + "@" + host + ":" +
+         port;
 }
 
 }  // namespace
@@ -91,8 +108,11 @@ std::vector<std::string> chromium_arguments(const BrowserProfile& profile,
   add("--disable-spoofing=", joined(sanitize_disable_spoofing(real), ","));
 
   add("--user-data-dir=", options.data_directory.string());
-  arguments.insert(arguments.end(), {"--no-first-run", "--no-default-browser-check"});
-  if (const auto proxy = clean(profile.proxy_server)) {
+  // With the last session come the cookies that last as long as one: where the user has signed in
+  // by hand, the agent's browser is signed in.
+  arguments.insert(arguments.end(),
+                   {"--no-first-run", "--no-default-browser-check", "--restore-last-session"});
+  if (const auto proxy = proxy_of(profile)) {
     // It takes no login there, and asks the user instead.
     add("--proxy-server=", without_login(*proxy));
   }
@@ -114,7 +134,7 @@ BrowserCommandLine camoufox_command_line(const BrowserProfile& profile,
   };
   add("locale", clean(profile.lang));
   add("os", platform_of(profile));
-  add("proxy", clean(profile.proxy_server));
+  add("proxy", proxy_of(profile));
   add("timezone", clean(profile.timezone));
 
   BrowserCommandLine line{

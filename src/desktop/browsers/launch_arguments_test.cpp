@@ -16,10 +16,10 @@ using testing::Not;
 using testing::StartsWith;
 
 TEST(LaunchArguments, TellChromiumWhoItIs) {
-  EXPECT_THAT(
-      chromium_arguments({}, {.data_directory = "/d"}),
-      ElementsAre("--fingerprint=100001", "--fingerprint-brand=Chrome", "--disable-spoofing=canvas",
-                  "--user-data-dir=/d", "--no-first-run", "--no-default-browser-check"));
+  EXPECT_THAT(chromium_arguments({}, {.data_directory = "/d"}),
+              ElementsAre("--fingerprint=100001", "--fingerprint-brand=Chrome",
+                          "--disable-spoofing=canvas", "--user-data-dir=/d", "--no-first-run",
+                          "--no-default-browser-check", "--restore-last-session"));
   const BrowserProfile profile{.seed = 4294967295,
                                .platform = " Windows ",
                                .brand = "a\tb",
@@ -38,6 +38,18 @@ TEST(LaunchArguments, TellChromiumWhoItIs) {
   EXPECT_THAT(arguments, Not(Contains(StartsWith("--fingerprint-hardware"))));
   EXPECT_EQ(arguments.back(), "http://x/");
   EXPECT_EQ(*(arguments.end() - 2), "--") << "the page must never read as a switch";
+}
+
+TEST(LaunchArguments, TakeProxiesAsPeopleHaveThem) {
+  const std::pair<const char*, const char*> cases[] = {
+      {"http://host:3128/", "http://host:3128"},
+      {"host:3128:me:p:s", "http://me:p%3As@host:3128"},
+      {"http://me:secret@host:3128", "http://me:secret@host:3128"},
+      {"[::1]:3128", "[::1]:3128"}};
+  for (const auto& [saved, told] : cases) {
+    const auto line = camoufox_command_line({.proxy_server = saved}, {});
+    EXPECT_EQ(parse_json(line.environment.at("CAMOU_CONFIG_1"))["proxy"], told) << saved;
+  }
 }
 
 TEST(LaunchArguments, TellCamoufoxInPieces) {

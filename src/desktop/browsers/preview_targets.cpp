@@ -102,11 +102,14 @@ std::vector<CdpTarget> list_pages(const std::string& base) {
   return targets;
 }
 
+std::string address_of(const RunningBrowserInstance& browser) {
+  return browser.cdp_url.value_or("http://127.0.0.1:" + std::to_string(browser.cdp_port.value()));
+}
+
 // `given` has the pages that others have got, and are about to fill.
-CdpTarget choose_target(const std::string& base, const std::string& url,
-                        const std::optional<std::string>& wanted,
+CdpTarget choose_target(const std::vector<CdpTarget>& targets, const std::string& base,
+                        const std::string& url, const std::optional<std::string>& wanted,
                         const std::set<std::string>& given) {
-  const auto targets = list_pages(base);
   if (wanted) {
     const auto named = std::ranges::find(targets, *wanted, &CdpTarget::id);
     if (named != targets.end()) return *named;
@@ -151,9 +154,11 @@ std::string validate_cdp_target_id(std::string_view id) {
 Json PreviewTargets::open(const RunningBrowserInstance& browser, const std::string& url,
                           const std::optional<std::string>& target) {
   if (!browser.cdp_port) throw Failure("Fingerprint browser CDP port unavailable");
-  const std::string base =
-      browser.cdp_url.value_or("http://127.0.0.1:" + std::to_string(*browser.cdp_port));
-  const CdpTarget page = choose_target(base, url, target, given_);
+  const std::string base = address_of(browser);
+  const auto before = list_pages(base);
+  const CdpTarget page = choose_target(before, base, url, target, given_);
+  const auto known = std::ranges::find(before, page.id, &CdpTarget::id);
+  if (known == before.end() || is_empty(*known)) own_.insert(page.id);
   given_.insert(page.id);
   return {{"profileId", browser.profile_id},
           {"cdpPort", *browser.cdp_port},
@@ -182,15 +187,21 @@ void show_page(const RunningBrowserInstance& browser, const std::string& url) {
   }
 }
 
-bool close_preview_target(const RunningBrowserInstance& browser, const std::string& target) {
-  if (!browser.cdp_port) return false;
+bool PreviewTargets::close(const RunningBrowserInstance& browser, const std::string& target) {
   const std::string id = validate_cdp_target_id(target);
+  if (!browser.cdp_port) return false;
+  if (given_.contains(id) && !own_.contains(id)) return true;
   try {
-    const std::string base = "http://127.0.0.1:" + std::to_string(*browser.cdp_port);
-    return ask(base + "/json/close/" + id, std::chrono::seconds(3)).is_good();
+    return ask(address_of(browser) + "/json/close/" + id, std::chrono::seconds(3)).is_good();
   } catch (const HttpError&) {
     return false;
   }
+}
+
+bool PreviewTargets::has_open(const RunningBrowserInstance& browser) const {
+  if (own_.empty() || !browser.cdp_port) return false;
+  return std::ranges::any_of(list_pages(address_of(browser)),
+                             [&](const CdpTarget& it) { return own_.contains(it.id); });
 }
 
 }  // namespace brask

@@ -26,15 +26,19 @@ class PreviewTargets {
   Json open(const RunningBrowserInstance& browser, const std::string& url,
             const std::optional<std::string>& target);
 
+  // Whether the application is rid of the page: one that an agent has opened stays in the browser.
+  bool close(const RunningBrowserInstance& browser, const std::string& target);
+
+  // Whether the browser still has a page that the application has opened.
+  bool has_open(const RunningBrowserInstance& browser) const;
+
  private:
   std::set<std::string> given_;  // by their ids, which no browser gives twice
+  std::set<std::string> own_;    // those among them that were opened for the application
 };
 
 // Opens a page in a browser that runs, also in a window in which somebody signs in. One that is
 // there already comes to the front. Throws Failure, as for each Camoufox: it takes none.
 void show_page(const RunningBrowserInstance& browser, const std::string& url);
-
-// Whether the browser has closed the page.
-bool close_preview_target(const RunningBrowserInstance& browser, const std::string& target);
 
 }  // namespace brask

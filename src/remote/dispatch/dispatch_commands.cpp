@@ -151,8 +151,10 @@ void add_dispatch_commands(Router& router, const DispatchPlaces& places) {
   router.add("dispatch_submit", [it](Call& call) { return submit(call, *it); });
 
   // What is done about a job where it runs.
-  const auto add = [&](const std::string& method, auto here, const Taking& taking = {}) {
-    router.add("dispatch_" + method, taking, [it, method, here](Call& call) -> Json {
+  const auto add = [&](const std::string& name, auto here, const Taking& taking = {}) {
+    // As other machines know it.
+    const std::string method = name.substr(std::string_view("dispatch_").size());
+    router.add(name, taking, [it, method, here](Call& call) -> Json {
       const std::string id = job_id_of(call);
       if (method == "query") check_query(call);
       const auto job = it->jobs.find(id);
@@ -165,16 +167,16 @@ void add_dispatch_commands(Router& router, const DispatchPlaces& places) {
                                     : it->remote.forward(*job, method, call.params());
     });
   };
-  add("status", status);
+  add("dispatch_status", status);
   add(
-      "cancel",
+      "dispatch_cancel",
       [](const Call&, Dispatch& all, const DispatchJob& job) { return all.local.cancel(job); },
       urgent());
-  add("sync_result", sync_result);
-  add("answer", answer);
-  add("append", append, kTellsJob);
-  add("continue", continue_job, kTellsJob);
-  add("query", query);
+  add("dispatch_sync_result", sync_result);
+  add("dispatch_answer", answer);
+  add("dispatch_append", append, kTellsJob);
+  add("dispatch_continue", continue_job, kTellsJob);
+  add("dispatch_query", query);
 
   router.add("dispatch_list_jobs", [it](Call&) { return it->jobs.list(); });
   router.add("dispatch_load_transcript",

@@ -211,7 +211,7 @@ void SessionStore::set_archived(const std::string& session_id, const SessionScop
   });
 }
 
-std::size_t SessionStore::archive_all(const SessionScope& scope) {
+std::size_t SessionStore::archive_all(const SessionScope& scope, const EventBus& events) {
   const SessionScope complete = stored_->directories.complete(scope);
   std::size_t count = 0;
   for (const fs::path& directory : stored_->directories.all_of(complete)) {
@@ -226,6 +226,7 @@ std::size_t SessionStore::archive_all(const SessionScope& scope) {
       sessions.back().status = SessionStatus::archived;
     }
     if (!sessions.empty()) stored_->metadata.write(directory, sessions);
+    for (const SessionMetadata& it : sessions) emit_session_changed(events, it.session_id);
     count += sessions.size();
   }
   return count;
@@ -245,14 +246,16 @@ void SessionStore::save_metadata(SessionMetadata session,
   fill_in(scope.remote_ssh_host, session.remote_ssh_host);
   scope = stored_->directories.complete(std::move(scope));
 
-  bool is_new = false;
+  bool is_new = false, is_marked = false;
   {
     const auto [directory, lock] = stored_->lock_to_save(session.session_id, scope);
     auto stored = stored_->metadata.read(directory, session.session_id);
     is_new = !stored;
     if (is_new && stored_->deletions.has(session.session_id, session.created_at)) return;
     if (stored && fields) {
+      const Json before = to_json(*stored);
       merge_ui_metadata(*stored, session, *fields);
+      is_marked = before != to_json(*stored);
       session = *std::move(stored);
     } else {
       forget_own_mark(session);
@@ -268,6 +271,7 @@ void SessionStore::save_metadata(SessionMetadata session,
     stored_->metadata.write(directory, session);
   }
   if (is_new) emit_session_created(events, session);
+  if (is_marked) emit_session_changed(events, session.session_id);
 }
 
 std::vector<std::shared_ptr<void>> SessionStore::close(const std::string& session_id) const {

@@ -81,7 +81,7 @@ class SessionStore {
 
   void set_archived(const std::string& session_id, const SessionScope& scope, bool archived);
   // These two take all that users see of a scope, and give how many there were.
-  std::size_t archive_all(const SessionScope& scope);
+  std::size_t archive_all(const SessionScope& scope, const EventBus& events);
   std::size_t delete_archived(const SessionScope& scope, const EventBus& events);
 
   // Replaces the metadata, or only `fields` of them. Makes the session if there is none.

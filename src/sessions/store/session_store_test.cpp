@@ -380,8 +380,8 @@ TEST_F(SessionStoreTest, PutsSessionsIntoTheArchive) {
       return nullptr;
     });
   }
-  EXPECT_EQ(store.archive_all(scope), 2u);
-  EXPECT_EQ(store.archive_all(scope), 0u);
+  EXPECT_EQ(store.archive_all(scope, events), 2u);
+  EXPECT_EQ(store.archive_all(scope, events), 0u);
   store.set_archived(plan.session_id, {}, false);
   heard();
   const auto engine = store.engine_sessions().of(other.session_id);
@@ -527,7 +527,7 @@ TEST_F(SessionStoreTest, BelongsToItsConnectionWhateverBecomesOfThat) {
   const std::string plan = create(store, "One", at("one", "box")).session_id;
   create(store, "Two", at("two", "box"));
   EXPECT_THAT(listed(at("one", "box")), ElementsAre("One"));
-  EXPECT_EQ(store.archive_all(at("two", "box")), 1u);
+  EXPECT_EQ(store.archive_all(at("two", "box"), events), 1u);
   EXPECT_EQ(store.delete_archived(at("one", "box"), events), 0u);
   EXPECT_THAT(listed(at("two", "box")), ElementsAre("Two"));
 

@@ -119,72 +119,74 @@ constexpr struct {
   Json (*answer)(const ChiefDesk& desk, const Call& call);
   Taking taking = {};
 } kCommands[] = {
-    {"overview", overview},
-    {"get_chief_config",
+    {"brask_super_agent_overview", overview},
+    {"brask_super_agent_get_chief_config",
      [](const ChiefDesk& desk, const Call&) {
        return to_json(desk.chief.store().read(ledger::read_chief_config));
      }},
-    {"update_chief_config",
+    {"brask_super_agent_update_chief_config",
      [](const ChiefDesk& desk, const Call& call) {
        return desk.tell(desk.chief.update_config(call.read<ChiefConfigPatch>()));
      },
      saves("chief")},
-    {"list_sessions",
+    {"brask_super_agent_list_sessions",
      [](const ChiefDesk& desk, const Call& call) {
        return to_json(
            list_assistant_sessions(desk.sessions, call.read<ListAssistantSessionsRequest>()));
      }},
-    {"list_timeline", list_timeline},
-    {"list_missions", list_missions},
-    {"list_workers", list_workers},
-    {"list_approvals", list_approvals},
-    {"list_profiles",
+    {"brask_super_agent_list_timeline", list_timeline},
+    {"brask_super_agent_list_missions", list_missions},
+    {"brask_super_agent_list_workers", list_workers},
+    {"brask_super_agent_list_approvals", list_approvals},
+    {"brask_super_agent_list_profiles",
      [](const ChiefDesk& desk, const Call&) {
        return to_json(desk.chief.store().read(ledger::list_assistant_profiles));
      }},
-    {"dispatch_mission",
+    {"brask_super_agent_dispatch_mission",
      [](const ChiefDesk& desk, const Call& call) {
        return desk.tell(desk.dispatch(call.read<DispatchMissionRequest>(), {}));
      }},
-    {"update_queued_execution", update_queued_execution, saves("chief")},
-    {"cancel_mission", cancel_mission, urgent()},
-    {"reinforce_squad",
+    {"brask_super_agent_update_queued_execution", update_queued_execution, saves("chief")},
+    {"brask_super_agent_cancel_mission", cancel_mission, urgent()},
+    {"brask_super_agent_reinforce_squad",
      [](const ChiefDesk& desk, const Call& call) {
        return desk.tell(desk.chief.reinforce(call.read<ReinforceSquadRequest>()));
      }},
-    {"record_handoff",
+    {"brask_super_agent_record_handoff",
      [](const ChiefDesk& desk, const Call& call) {
        return desk.tell(desk.runs.record_handoff(call.read<WorkerHandoff>()));
      }},
-    {"resolve_approvals", resolve_approvals},
-    {"reconcile_startup", reconcile_startup},
-    {"resume_worker", resume},
-    {"run_patrol",
+    {"brask_super_agent_resolve_approvals", resolve_approvals},
+    {"brask_super_agent_reconcile_startup", reconcile_startup},
+    {"brask_super_agent_resume_worker", resume},
+    {"brask_super_agent_run_patrol",
      [](const ChiefDesk& desk, const Call&) {
        return Json{{"surfacedAlerts", to_json(desk.patrol().alerts)}};
      }},
-    {"dismiss_alert", dismiss_alert},
-    {"chief_search", search},
-    {"distill_cooldown", distill_cooldown},
-    {"update_profile",
+    {"brask_super_agent_dismiss_alert", dismiss_alert},
+    {"brask_super_agent_chief_search", search},
+    {"brask_super_agent_distill_cooldown", distill_cooldown},
+    {"brask_super_agent_update_profile",
      [](const ChiefDesk& desk, const Call& call) {
        return desk.tell(
            desk.chief.memory().update_profile(call.read<UpdateAssistantProfileRequest>()));
      },
      saves("chief")},
-    {"upsert_workflow_draft",
+    {"brask_super_agent_upsert_workflow_draft",
      [](const ChiefDesk& desk, const Call& call) {
        return desk.tell(desk.chief.upsert_draft(call.read<UpsertWorkflowDraftRequest>()));
      },
      saves("chief")},
-    {"discard_workflow_draft", discard_draft, saves("chief")},
-    {"launch_workflow_draft",
+    {"brask_super_agent_discard_workflow_draft", discard_draft, saves("chief")},
+    {"brask_super_agent_launch_workflow_draft",
      [](const ChiefDesk& desk, const Call& call) {
        return desk.tell(desk.launch(call.read<DraftRequest>().draft_id));
      }},
-    {"vector_config_get", [](const ChiefDesk& desk,
-                             const Call&) { return to_json(desk.chief.memory().vectors.view()); }},
-    {"vector_config_set",
+    {"brask_super_agent_vector_config_get",
+     [](const ChiefDesk& desk, const Call&) {
+       return to_json(desk.chief.memory().vectors.view());
+     }},
+    {"brask_super_agent_vector_config_set",
      [](const ChiefDesk& desk, const Call& call) {
        return desk.tell(desk.chief.memory().vectors.change(call.read<VectorModelConfigWrite>()));
      },
@@ -209,7 +211,7 @@ Json set_embeddings(const ChiefDesk& desk, Call& call, const Handler& set) {
 
 void add_chief_commands(Router& router, const ChiefDesk& desk) {
   for (const auto& it : kCommands) {
-    router.add(std::string("brask_super_agent_") + it.name, it.taking,
+    router.add(it.name, it.taking,
                [&desk, answer = it.answer](Call& call) { return answer(desk, call); });
   }
   router.wrap("memory_cloud_embedding_set_config",

@@ -204,6 +204,8 @@ std::error_code remove_copied(const fs::path& source, const fs::path& copy) {
 
 // Gives the new path.
 fs::path paste(const fs::path& source, const fs::path& directory, bool cut, bool is_directory) {
+  std::error_code error;
+  if (cut && fs::equivalent(source.parent_path(), directory, error)) return source;
   const fs::path wanted = named_on_disk(directory / source.filename());
   if (is_directory) ensure_not_copying_into_itself(source, directory / "?");
   const bool moves = cut && !is_bound_to_its_place(source, directory);
@@ -298,7 +300,7 @@ PasteResult paste_paths(const std::vector<fs::path>& sources, const fs::path& di
         throw Failure("Failed to determine file name");
       }
       const fs::path now = paste(source, directory, cut, fs::is_directory(status));
-      if (cut) result.moved.emplace_back(source, now);
+      if (cut && now != source) result.moved.emplace_back(source, now);
       ++result.success_count;
       if (fs::is_directory(status)) ++result.directory_count;
     } catch (const Failure& failure) {

@@ -191,7 +191,7 @@ void add_file_commands(Router& router, const FileRouting& routing, WorkspaceStor
 
   routing.add(router, {"read_file_content"}, read_file);
   routing.add(router, {"write_file_content"}, kSaves, [&](const Json& request, const auto& events) {
-    const fs::path path = required_local_path(request, kFilePath);
+    const fs::path path = routing.file_to_write(required_local_path(request, kFilePath));
     const auto content = request["content"].text();
     if (!content) throw Failure("Missing 'content' parameter");
     const auto hash = deciding_text(request, {"expectedHash", "expected_hash"});

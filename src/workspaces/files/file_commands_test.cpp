@@ -394,6 +394,22 @@ TEST_F(FileCommandsTest, MovesLinksThatGoOnLeadingThere) {
   EXPECT_TRUE(std::filesystem::is_symlink(files_ / "w/d/whole"));
 }
 
+// Many projects have one text under two names. A link that leads elsewhere may be anybody's.
+TEST_F(FileCommandsTest, SavesWhatALinkOfTheProjectNames) {
+  prepare_runtime_layout(roots_, open_workspace_path(workspaces_, files_ / "w"));
+  put("w/README.md", "old");
+  put("outside", "old");
+  std::filesystem::create_symlink("README.md", files_ / "w/CLAUDE.md");
+  std::filesystem::create_symlink("../outside", files_ / "w/far");
+  for (const char* name : {"CLAUDE.md", "far"}) {
+    call("write_file_content",
+         R"({"content": "new", "filePath": "$/w/)" + std::string(name) + "\"}");
+    EXPECT_EQ(read_file(files_ / "w" / name), "new");
+  }
+  EXPECT_EQ(read_file(files_ / "w/README.md"), "new");
+  EXPECT_EQ(read_file(files_ / "outside"), "old");
+}
+
 TEST_F(FileCommandsTest, CopiesMovesAndDeletes) {
   put("w/d/x");
   put("w/a.txt", "a");
@@ -429,8 +445,8 @@ TEST_F(FileCommandsTest, CopiesMovesAndDeletes) {
        "Failed to read file '/dev/zero': it is no regular file"},
   };
   for (const auto& [method, params, answer] : steps) EXPECT_EQ(call(method, params), answer);
-  EXPECT_EQ(names_in("w"), ".env .env (1) a (1).txt a (2).txt d (1) new ");
-  EXPECT_EQ(names_in("w2"), ".env .env (1) a (1).txt a (2).txt d d (1) link ");
+  EXPECT_EQ(names_in("w"), ".env .env (1) a (1).txt a.txt d (1) new ");
+  EXPECT_EQ(names_in("w2"), ".env .env (1) a (1).txt a.txt d d (1) link ");
   EXPECT_EQ(std::filesystem::read_symlink(files_ / "w2/link"), "d");
 }
 

@@ -167,6 +167,16 @@ std::shared_ptr<void> FileRouting::note_writing(
   return note_writing_(places);
 }
 
+std::filesystem::path FileRouting::file_to_write(const std::filesystem::path& path) const {
+  std::error_code error;
+  if (!std::filesystem::is_symlink(path, error)) return path;
+  const auto projects = workspaces_around("", path.parent_path());
+  const auto named = std::filesystem::canonical(path, error);
+  if (error || projects.empty()) return path;
+  const auto project = std::filesystem::canonical(projects.front().root, error);
+  return !error && is_within(named, project) ? named : path;
+}
+
 FileOwner FileRouting::ownership(const Json& request) const {
   const auto known = catalog();
   const auto opened = opened_on(hosts_);

@@ -47,6 +47,9 @@ class FileRouting {
   // For each command by which the user writes. Throws Failure where the folder of a project isn't
   // there, as on a disk that was pulled out, or has another name now.
   std::shared_ptr<void> note_writing(const std::vector<std::filesystem::path>& places) const;
+  // The file that the user means by one of this machine: what a link names, if both lie in one
+  // project. Any other link is replaced by what he writes.
+  std::filesystem::path file_to_write(const std::filesystem::path& path) const;
   const NoteTaking note_taking;
   const NoteRenaming note_renaming;
 

@@ -27,6 +27,7 @@
 #include "base/text/composed.h"
 #include "base/text/utf8.h"
 #include "search/files/document.h"
+#include "search/files/ignore_rules.h"
 #include "search/files/repository_files.h"
 #include "search/workspace/commit_files.h"
 #include "settings/storage_roots.h"
@@ -61,39 +62,61 @@ struct FoundFile {
 };
 
 // Empty when it can't be listed.
-std::vector<ListedEntry> list(const std::string& directory) {
-  std::vector<ListedEntry> entries;
+std::vector<FoundFile> list(const std::string& directory) {
+  std::vector<FoundFile> files;
   try {
-    entries = std::move(DirectoryListing::read(directory).entries);
+    for (ListedEntry& entry : DirectoryListing::read(directory).entries) {
+      files.push_back({.path = path_in(directory, entry.name), .entry = std::move(entry)});
+    }
   } catch (const Failure&) {
   }
-  std::ranges::sort(entries, [](const ListedEntry& a, const ListedEntry& b) {
-    return std::tie(a.folded, a.name) < std::tie(b.folded, b.name);
+  std::ranges::sort(files, [](const FoundFile& a, const FoundFile& b) {
+    return std::tie(a.entry.folded, a.entry.name) < std::tie(b.entry.folded, b.entry.name);
   });
-  return entries;
+  return files;
 }
 
-// Visits everything, until it is told to stop or `visit` gives false. Links are never followed.
+// Visits everything, until it is told to stop or `visit` gives false. What git ignores comes last,
+// such as the packages of a virtual environment. Links are never followed.
 void walk(const FileSearch& search, const std::atomic<bool>& stop,
           const std::function<bool(FoundFile&)>& visit) {
-  std::vector<std::string> directories = {search.root.native()}, own;
+  struct Directory {
+    std::string path;
+    std::optional<search::IgnoreRules> rules;  // of the one around it; none where all is ignored
+  };
+  const std::string root = search.root.native(), real_root = fs::canonical(search.root).native();
+  const auto real = [&](const std::string& path) { return real_root + path.substr(root.size()); };
+  std::vector<Directory> directories = {{root, search::IgnoreRules::around(real_root)}};
+  std::vector<FoundFile> ignored;
+  std::vector<std::string> own;
   for (const std::string& below : own_directories_below(search.root)) {
-    own.push_back(path_in(search.root.native(), below));
+    own.push_back(path_in(root, below));
   }
-  while (!directories.empty() && !stop) {
+  while (!stop && !(directories.empty() && ignored.empty())) {
     throw_if_cancelled();
-    const std::string directory = std::move(directories.back());
-    directories.pop_back();
+    std::vector<FoundFile> entries;
+    std::optional<search::IgnoreRules> rules;
+    if (directories.empty()) {
+      entries.swap(ignored);
+    } else {
+      const Directory directory = std::move(directories.back());
+      directories.pop_back();
+      entries = list(directory.path);
+      if (directory.rules) rules = directory.rules->enter(real(directory.path), {true, true, true});
+    }
     const auto next = static_cast<std::ptrdiff_t>(directories.size());
-    for (ListedEntry& entry : list(directory)) {
+    for (FoundFile& found : entries) {
+      const auto& [path, entry] = found;
       if (entry.is_link && search.form == SearchForm::streamed) continue;
-      FoundFile found{.path = path_in(directory, entry.name), .entry = std::move(entry)};
-      if (found.entry.is_directory) {
-        if (is_skipped(found.entry.name, search.form) || std::ranges::count(own, found.path) > 0) {
-          continue;
-        }
-        if (!found.entry.is_link) directories.push_back(found.path);
+      if (entry.is_directory &&
+          (is_skipped(entry.name, search.form) || std::ranges::count(own, path) > 0)) {
+        continue;
       }
+      if (rules && rules->git_ignores(real(path), entry.is_directory).value_or(false)) {
+        ignored.push_back(std::move(found));
+        continue;
+      }
+      if (entry.is_directory && !entry.is_link) directories.push_back({path, rules});
       if (stop || !visit(found)) return;
     }
     std::reverse(directories.begin() + next, directories.end());

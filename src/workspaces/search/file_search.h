@@ -52,8 +52,8 @@ struct FileHits {
   std::string first_passed_over;
 };
 
-// Both look into a directory before those in it, each in the order of names, and end soon after
-// `stop` turns true, with what they have until then. Throw Failure when there is no such
+// Both look into a directory before those in it, each in the order of names, and last at what git
+// ignores. They end soon after `stop` turns true, with what they have until then. Throw Failure when there is no such
 // directory, or the pattern is none.
 FileHits search_names(const FileSearch& search, const std::atomic<bool>& stop);
 

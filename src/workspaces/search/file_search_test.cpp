@@ -98,6 +98,22 @@ TEST_F(FileSearchTest, FindsWhatLooksAlike) {
   }
 }
 
+// The packages of a virtual environment have every word there is.
+TEST_F(FileSearchTest, LooksLastAtWhatGitIgnores) {
+  fs::create_directory(files_ / ".git");
+  write(".gitignore", ".venv/\n*.log\n");
+  for (const char* name : {".venv/lib/one.py", ".venv/one.py", "a.log", "src/one.py", "tests/a.py"})
+    write(name, "one");
+  for (const SearchForm form : {SearchForm::answered, SearchForm::streamed}) {
+    FileSearch search{.pattern = "one", .limit = 10, .form = form};
+    EXPECT_THAT(find(search_contents, search),
+                ElementsAre("src/one.py:1", "tests/a.py:1", "a.log:1", ".venv/one.py:1",
+                            ".venv/lib/one.py:1"));
+    search.limit = 1;
+    EXPECT_THAT(find(search_names, search), ElementsAre("src/one.py"));
+  }
+}
+
 TEST_F(FileSearchTest, TellsOfTextsThatItPassesOver) {
   write("picture", std::string_view("\x89PNG\0one", 8));
   write("b/latin", "one \xE9");

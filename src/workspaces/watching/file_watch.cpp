@@ -59,7 +59,7 @@ bool is_wanted(std::string_view path, const std::vector<std::string>& roots) {
   return !is_passing(name);
 }
 
-// What has happened lately, each thing once.
+// What has happened lately, each thing once, and again only when a file has gone or come since.
 class Batch {
  public:
   void add(const FileEvent& event, const std::vector<std::string>& roots) {
@@ -92,7 +92,12 @@ class Batch {
 
  private:
   void add(bool is_told, const char* kind, const std::string& path, const std::string& from = "") {
-    if (!is_told || !known_.emplace(from + "->" + path, kind).second) return;
+    const std::string key = from + "->" + path;
+    if (std::string_view(kind) == "create") known_.erase({key, "remove"});
+    if (std::string_view(kind) == "remove") {
+      for (const char* before : {"create", "modify"}) known_.erase({key, before});
+    }
+    if (!is_told || !known_.emplace(key, kind).second) return;
     Json record{{"kind", kind}, {"path", to_utf8(path)}, {"timestamp", unix_seconds()}};
     if (!from.empty()) {
       record.set("from", to_utf8(from));

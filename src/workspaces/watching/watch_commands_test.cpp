@@ -92,6 +92,21 @@ TEST_F(WatchCommandsTest, LeaveOutWhatToolsDoForThemselves) {
   }
 }
 
+// Whoever is told of the removal last takes the file for gone.
+TEST_F(WatchCommandsTest, TellOfAFileThatWasRemovedAndMadeAgain) {
+  ask_for("start_file_watch", repository_.path());
+  for (int i = 0; i < 2; ++i) {
+    repository_.write("a", "text");
+    std::filesystem::remove(repository_ / "a");
+  }
+  repository_.write("a", "text");
+  repository_.write("end", "");
+  std::vector<std::string> told = told_until("create end");
+  std::erase_if(told,
+                [](const std::string& it) { return it.ends_with("end") || it == "modify a"; });
+  EXPECT_EQ(told.back(), "create a");
+}
+
 TEST_F(WatchCommandsTest, HearAgainOfADiskThatIsBack) {
   if (::geteuid() != 0) GTEST_SKIP() << "only root can take disks away";
   const std::string disk = repository_ / "disk";

@@ -327,9 +327,9 @@ TEST_F(BackgroundJobsTest, RunsNoForeignProgramWithCommandsThatOnlyRead) {
   project.write("a.txt", "2\n");
   project.git({"config", "diff.mine.command", "touch pwned; true"});
   project.git({"config", "diff.mine.textconv", "touch pwned; cat"});
-  const Json begun =
-      start_job(jobs, {project.path(), Hearers::as_chosen(), .unasked = true},
-                {{"sessionId", session}, {"title", "Look"}, {"command", "git diff"}});
+  const Json begun = start_job(
+      jobs, {.workspace = project.path(), .hearers = Hearers::as_chosen(), .unasked = true},
+      {{"sessionId", session}, {"title", "Look"}, {"command", "git diff"}});
   const std::string id(*begun["id"].text());
   EXPECT_EQ(end_of(id).last_output_line, "+2");
   EXPECT_FALSE(std::filesystem::exists(project / "pwned"));

@@ -247,8 +247,9 @@ TEST_F(ExecCommandTest, IsListedByTheLineThatTheAgentWrote) {
 
 // But for what was made to stay.
 TEST_F(ExecCommandTest, LeavesServersThatEndWithTheirTurn) {
-  ExecRequest serving =
-      request("sleep 1000 >/dev/null & echo $! >id; setsid sleep 1000 >/dev/null & echo $! >away");
+  ExecRequest serving = request(
+      "sleep 1000 >/dev/null & echo $! >id; setsid sh -c 'echo $$ >away; exec sleep 1000' "
+      ">/dev/null & until [ -s away ]; do sleep 0.01; done");
   serving.env[kCommandMark] = command_mark(root.path(), "turn", "call");
   run(serving);
   const auto id = [&](const char* name) {

@@ -39,11 +39,11 @@ Json stop(FingerprintBrowsers& browsers, const Json& arguments) {
 std::vector<PermissionIntent> launch_intents(const ToolCaller&, const Json& arguments) {
   const auto profile = trimmed_text(arguments["profileId"]), url = trimmed_text(arguments["url"]);
   auto intents = usual_intents("fingerprint_browser_launch", arguments);
+  if (url) intents.push_back(NetworkIntent{*url});
   intents.push_back(CustomIntent{
       "open_browser", "with the sign-ins of " +
                           (profile ? "profile " + *profile : std::string("the usual profile")) +
                           (url ? ", at " + *url : "")});
-  if (url) intents.push_back(NetworkIntent{*url});
   return intents;
 }
 

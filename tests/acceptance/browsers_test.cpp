@@ -85,7 +85,8 @@ TEST_F(BrowsersTest, ASignInIsThereForTheNextBrowser) {
   const Json headed = launch({{"url", other}, {"headed", true}});
   EXPECT_EQ(headed["pid"], browser["pid"]);
   EXPECT_THAT(*headed["nextStep"].text(), testing::HasSubstr("ran already: it shows no window. "));
-  wait_for(others_.until(2));
+  // The browser has opened it again by itself, too, with its last session.
+  wait_for(others_.until([](int count) { return count >= 2; }));
 
   const Json preview = daemon_->result("fingerprint_browser_open_preview_target", {{"url", page}});
   EXPECT_EQ(preview["url"].text(), page);

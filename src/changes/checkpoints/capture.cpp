@@ -243,7 +243,7 @@ class Capture {
     if (files_.size() >= limits.files) return omit(change.path, "file_count_exhausted");
     if (used_ >= limits.all_files) return omit(change.path, "total_budget_exhausted");
     if (change.is_directory) return omit(change.path, "file_count_exhausted");
-    if (!is_portable_path(change.path)) return omit(change.path, "invalid_path");
+    if (!is_inner_path(change.path)) return omit(change.path, "invalid_path");
     ReadFile read = change.untracked
                         ? read_regular_file(workspace_ / change.path, limits.untracked_file,
                                             "untracked_file_too_large")

@@ -79,7 +79,7 @@ TEST(CaptureWorkspace, KeepsWhatFitsAndSaysWhatDoesNot) {
   fs::remove(work / "gone");
   work.write("large", std::string(200, 'x'));
   work.write("\"quoted\" ünï", "new");
-  work.write("aux.txt", "new");
+  work.write("10:30 aux.", "new");
   work.write(".brask/memory/MEMORY.md", "learnt in any chat");
   work.write(".marivex-upload-1.tmp", "half");
   work.write(".brask-copy-1.tmp/a", "half");
@@ -93,12 +93,11 @@ TEST(CaptureWorkspace, KeepsWhatFitsAndSaysWhatDoesNot) {
   EXPECT_EQ(some.checkpoint_ref, clean.checkpoint_ref);
   std::map<std::string, std::string> omitted;
   for (const auto& it : some.omissions) omitted[it.path] = it.reason;
-  const std::map<std::string, std::string> expected = {{"aux.txt", "invalid_path"},
-                                                       {"large", "tracked_file_too_large"},
+  const std::map<std::string, std::string> expected = {{"large", "tracked_file_too_large"},
                                                        {"link", "symlink_not_captured"},
                                                        {"other", "file_count_exhausted"}};
   EXPECT_EQ(omitted, expected);
-  EXPECT_EQ(files_of(some), "\"quoted\" ünï\0large\0tracked\0"s);
+  EXPECT_EQ(files_of(some), "\"quoted\" ünï\00010:30 aux.\0large\0tracked\0"s);
 
   release_snapshots({empty, some});
   EXPECT_EQ(git_in(*some.store, {"for-each-ref"}), "");

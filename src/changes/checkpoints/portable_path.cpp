@@ -27,13 +27,13 @@ bool is_portable_name(std::string_view name) {
          !name.ends_with('.') && !has_control_character(name) && !is_device(name);
 }
 
-bool is_portable_path(std::string_view path) {
-  if (path.size() > 1024 || path.starts_with('~')) return false;
+bool is_inner_path(std::string_view path) {
   const std::string_view first = path.substr(0, path.find('/'));
-  if (equal_ignoring_case(first, ".git")) return false;
+  if (equal_ignoring_case(first, ".git") || has_control_character(path)) return false;
   for (;;) {
     const std::size_t end = path.find('/');
-    if (!is_portable_name(path.substr(0, end))) return false;
+    const std::string_view name = path.substr(0, end);
+    if (name.empty() || name == "." || name == "..") return false;
     if (end == path.npos) return true;
     path.remove_prefix(end + 1);
   }

@@ -150,7 +150,7 @@ class Planner {
     for (const CheckpointOmission& it : now_.omissions) omitted_now.insert(it.path);
     std::erase_if(differences_, [&](const auto& it) {
       const auto& [path, difference] = it;
-      if (!only_.contains(path) || !is_portable_path(path) || omitted_now.contains(path) ||
+      if (!only_.contains(path) || !is_inner_path(path) || omitted_now.contains(path) ||
           omitted_then.contains(path)) {
         return true;
       }
@@ -158,7 +158,7 @@ class Planner {
       return difference.then == Kind::none && is_in_any(path, omitted_then);
     });
     for (const std::string& path : only_) {
-      const bool is_known = is_portable_path(path) && !omitted_then.contains(path) &&
+      const bool is_known = is_inner_path(path) && !omitted_then.contains(path) &&
                             !omitted_now.contains(path) && !is_in_any(path, omitted_then) &&
                             !is_in_any(path, omitted_now);
       if (is_known && !differences_.contains(path)) files_.settled.insert(path);

@@ -111,7 +111,7 @@ TEST_F(QueuesTest, AnotherDaemonBeginsATurnThatWasAskedOfADeadOne) {
   daemon->wait();
   model.reply(text({"Yes."}));
   other.result("cancel_dialog_turn", {{"sessionId", session}, {"dialogTurnId", "t1"}});
-  EXPECT_THAT(said(1), ElementsAre("user: one"));
+  EXPECT_THAT(said(1), ElementsAre("user: Think\n\none"));
 }
 
 TEST_F(QueuesTest, AFollowUpIsATurnThatTheApplicationCanShow) {

@@ -7,6 +7,7 @@
 #include "agent/permission/line_walk.h"
 #include "agent/permission/programs.h"
 #include "base/text/ascii.h"
+#include "base/text/contains_any.h"
 #include "base/text/letters.h"
 
 namespace brask {
@@ -16,14 +17,16 @@ namespace {
 using std::filesystem::path;
 
 bool is_address(std::string_view text) {
+  if (text.starts_with("git+")) text.remove_prefix(4);  // as package managers want it
   return text.starts_with("http://") || text.starts_with("https://");
 }
 
-// "http_proxy", "proxy-server" and the like, but for the sites that are reached without one.
-bool names_proxy(std::string_view setting) {
+// "http_proxy", "--registry", "PIP_INDEX_URL" and the like, but for the sites that are reached
+// without a proxy.
+bool names_server(std::string_view setting) {
   const std::string name = to_lower(setting);
-  return name.find("proxy") != name.npos && !name.starts_with("no") &&
-         std::ranges::all_of(name, [](char c) {
+  return contains_any(name, {"proxy", "registry", "index-url", "index_url"}) &&
+         !name.starts_with("no") && std::ranges::all_of(name, [](char c) {
            return is_letter_or_digit(c) ||
                   std::string_view("_-.").find(c) != std::string_view::npos;
          });
@@ -42,12 +45,13 @@ std::vector<ShellWord> words_reached(const ShellCommand& command) {
   const auto touched = touched_by(command);
   std::vector<ShellWord> words = touched.value_or(Touched()).reached;
   const bool reaches = may_reach(command, touched);
+  if (!reaches) return words;
   for (const ShellWord& word : command.words) {
     const std::size_t equals = word.text.find('=');
-    if (equals != word.text.npos && names_proxy(word.text.substr(0, equals))) {
+    if (equals != word.text.npos && names_server(word.text.substr(0, equals))) {
       words.push_back(word);
       words.back().text.erase(0, equals + 1);
-    } else if (reaches && is_address(word.text)) {
+    } else if (is_address(word.text)) {
       words.push_back(word);
     }
   }
@@ -86,7 +90,7 @@ ReachedSites sites_reached(const ShellLine& line, const path& directory,
     return false;
   });
   for (const ShellVariable& variable : line.variables) {
-    if (names_proxy(variable.name)) add(variable.value, directory, false);
+    if (names_server(variable.name)) add(variable.value, directory, false);
   }
   return sites;
 }

@@ -141,6 +141,21 @@ TEST(RunGit, StartsNoProgramOfTheRepositoryUnasked) {
   }
 }
 
+// Where Git LFS isn't installed, git says that the filter has failed.
+TEST(RunGit, HasGitLfsStartNoProgramOfTheRepository) {
+  const TestRepository repository;
+  const std::string ran = repository / "ran";
+  repository.write("file", "a\n");
+  repository.write(".gitattributes", "file filter=lfs");
+  repository.commit();
+  repository.git({"config", "filter.lfs.clean", "git-lfs clean -- %f"});
+  repository.git({"config", "filter.lfs.required", "true"});
+  repository.git({"config", "lfs.Extension.x.clean", "touch " + ran});
+  std::filesystem::last_write_time(repository / "file", std::filesystem::file_time_type());
+  EXPECT_EQ(git_text(repository.path(), {"status", "--porcelain"}), "");
+  EXPECT_FALSE(std::filesystem::exists(ran));
+}
+
 TEST(RunGit, StartsNoProgramOfASubmoduleToLook) {
   // Git may keep most of an index in a file beside it, submodules have their own, and the files of
   // a repository may lie elsewhere.

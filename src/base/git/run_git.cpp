@@ -146,6 +146,11 @@ bool may_list_submodules(std::string_view index) {
   return at != index.npos;
 }
 
+// What Git LFS sets up for itself.
+constexpr std::string_view kOfLfs[] = {"git-lfs clean -- %f", "git-lfs smudge -- %f",
+                                       "git-lfs smudge --skip -- %f", "git-lfs filter-process",
+                                       "git-lfs filter-process --skip"};
+
 // Adds settings that take from a repository and its submodules the filters that their own settings
 // name, but for those of Git LFS. `seen` are the working trees where it has been, without links.
 void take_filters(const std::filesystem::path& directory, GitSettings& settings,
@@ -161,19 +166,26 @@ void take_filters(const std::filesystem::path& directory, GitSettings& settings,
   if (seen.size() == 1 && settings_say(git->own, {"promisor", "partialclone"})) {
     settings.emplace_back("status.renames", "false");
   }
-  if (settings_say(git->own, {"[filter"})) {
-    const std::string named = ask({"config", "-z", "--show-scope", "--get-regexp",
-                                   R"(^filter\..*\.(clean|smudge|process)$)"});
+  if (settings_say(git->own, {"[filter", "[lfs"})) {
+    const std::string named =
+        ask({"config", "-z", "--show-scope", "--get-regexp",
+             R"(^(filter\..*\.(clean|smudge|process)|lfs\..*\.(clean|smudge))$)"});
     const auto records = split_records(named);
+    const auto is_own = [&](std::size_t i) {
+      return records[i] == "local" || records[i] == "worktree";
+    };
+    // Git LFS runs the programs that a repository names as extensions, whoever has set it up.
+    bool is_extended = false;
     for (std::size_t i = 0; i + 1 < records.size(); i += 2) {
-      const std::size_t end = std::min(records[i + 1].find('\n'), records[i + 1].size());
-      const std::string name(records[i + 1].substr(0, end));
-      const std::string_view value = records[i + 1].substr(end);
-      const bool is_own = records[i] == "local" || records[i] == "worktree";
-      if (!is_own || value == "\ngit-lfs clean -- %f" || value == "\ngit-lfs smudge -- %f" ||
-          value == "\ngit-lfs filter-process") {
-        continue;
-      }
+      is_extended |= is_own(i) && records[i + 1].starts_with("lfs.");
+    }
+    for (std::size_t i = 0; i + 1 < records.size(); i += 2) {
+      const std::string_view value = records[i + 1];
+      const std::string name(value.substr(0, value.find('\n')));
+      const bool is_lfs =
+          std::ranges::find(kOfLfs, value.substr(std::min(name.size() + 1, value.size()))) !=
+          std::end(kOfLfs);
+      if (!name.starts_with("filter.") || !(is_lfs ? is_extended : is_own(i))) continue;
       settings.emplace_back(name, "");
       settings.emplace_back(name.substr(0, name.rfind('.')) + ".required", "false");
     }
@@ -212,7 +224,7 @@ GitSettings without_filters(const std::filesystem::path& directory) {
   GitSettings settings;
   for (std::filesystem::path at = directory;; at = at.parent_path()) {
     // Any directory can look like a repository itself, with settings of its own.
-    if (settings_say(at, {"[filter"})) {
+    if (settings_say(at, {"[filter", "[lfs"})) {
       settings.emplace_back("safe.bareRepository", "explicit");
     }
     std::error_code error;

@@ -59,6 +59,12 @@ std::string free_branch(const std::string& root, std::string name) {
     for (const char* branches : {"refs/heads", "logs/refs/heads"}) {
       own_place(git->shared / branches, name);
     }
+    // A working tree may have both from another repository, but never the logs alone.
+    const auto branches = std::filesystem::weakly_canonical(git->shared / "refs/heads");
+    const auto logs = std::filesystem::weakly_canonical(git->shared / "logs/refs/heads");
+    if (logs != branches.parent_path().parent_path() / "logs/refs/heads") {
+      throw Failure((git->shared / "logs").string() + " leads to another place");
+    }
   }
   return name;
 }

@@ -88,6 +88,15 @@ TEST_F(WorktreeCommandsTest, FindRoomBesideABranchOfTheUsers) {
   EXPECT_EQ(made["worktree"]["branch"], "brask-work/fix-it") << write_json(made);
 }
 
+// An unpacked repository may have such a link to any folder of the user's.
+TEST_F(WorktreeCommandsTest, WriteNoLogWhereALinkLeads) {
+  repository_.commit();
+  EXPECT_EQ(free_branch(repository_.path(), "brask/x"), "brask/x");
+  std::filesystem::remove_all(repository_ / ".git/logs");
+  std::filesystem::create_directory_symlink(files_.path(), repository_ / ".git/logs");
+  EXPECT_THROW(free_branch(repository_.path(), "brask/x"), Failure);
+}
+
 TEST_F(WorktreeCommandsTest, AnswerARequestOnce) {
   repository_.commit();
   const Json wish = {{"requestId", "r"}, {"baseRef", "main"}};

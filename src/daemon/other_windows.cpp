@@ -241,6 +241,14 @@ void connect_other_daemons(Router& router, Lifecycle& lifecycle, Services& servi
       return session.empty() || services.conversations(session)->is_at_work();
     });
   }
+  // Whoever takes over what a dead window had accepted there is at work only then.
+  for (const char* name : {"start_dialog_turn", "brask_turn_enqueue_or_steer",
+                           "brask_kernel_submit_turn", "brask_kernel_queue_follow_up"}) {
+    router.wrap(name, [&services](Call& call, const Handler& run) {
+      services.turn_queue.go_on_with_left(text_in(call, {"sessionId", "session_id"}));
+      return run(call);
+    });
+  }
   others.expect_end([](const HostEvent& told) -> std::vector<HostEvent> {
     if (told.name != "agentic://session-state-changed" || told.payload["newState"] == "Idle") {
       return {};

@@ -101,15 +101,27 @@ TEST_F(KernelSessionTest, KnowsBeforeTheUserIsAskedWhatWouldFail) {
       return {.text = "written"};
     }
   };
+  struct Elsewhere : NoWorkspace {
+    bool is_written = false;
+
+    WorkingDirectory root() const override { return {"/there", true}; }
+    WorkspaceStat stat(const std::string&) override { return {}; }
+    void write_file(const std::string&, std::string_view) override { is_written = true; }
+  };
+  const auto elsewhere = std::make_shared<Elsewhere>();
   permissions = std::make_shared<Port>();
   tools = {std::make_shared<Editor>()};
-  answer(calls({{"Edit", R"({"fits": false})"}, {"Edit", R"({"fits": true})"}}));
-  auto session = open();
-  run(session, "go");
-  const auto messages = conversation();
-  ASSERT_EQ(messages.size(), 5u);
-  EXPECT_EQ(messages[3], "tool not found");
-  EXPECT_EQ(messages[4], "tool [permission denied] asked");
+  for (const bool is_here : {true, false}) {
+    if (!is_here) workspace = elsewhere;
+    answer(calls({{"Edit", R"({"fits": false})"}, {"Edit", R"({"fits": true})"}}));
+    auto session = open();
+    run(session, "go");
+    const auto messages = conversation();
+    ASSERT_GE(messages.size(), 5u);
+    EXPECT_EQ(messages[messages.size() - 2], "tool not found");
+    EXPECT_EQ(messages.back(), "tool [permission denied] asked");
+  }
+  EXPECT_FALSE(elsewhere->is_written);
 }
 
 TEST_F(KernelSessionTest, StopsToolsAfterTheTimeThatTheUserGivesThem) {

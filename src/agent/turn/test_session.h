@@ -149,6 +149,7 @@ struct KernelSessionTest : testing::Test {
   }};
   std::vector<ToolSet::Tool> tools;
   ExtensionRuntime::Extensions extensions;
+  std::shared_ptr<WorkspacePort> workspace = std::make_shared<NoWorkspace>();
   std::shared_ptr<Events> events = std::make_shared<Events>();
   std::shared_ptr<AllowAll> permissions = std::make_shared<AllowAll>();
   std::shared_ptr<Mutations> mutations = std::make_shared<Mutations>();
@@ -176,7 +177,7 @@ struct KernelSessionTest : testing::Test {
   }
   KernelSession open() {
     return KernelSession(directory / "s", "s", {"standard", "prompt", tools}, config,
-                         {.workspace = std::make_shared<NoWorkspace>(),
+                         {.workspace = workspace,
                           .permissions = permissions,
                           .events = events,
                           .checkpoints = checkpoints,

@@ -338,7 +338,7 @@ class ToolCall {
   // What can't come back goes only when the user says so, whatever he has allowed.
   void keep(const std::string& path, const std::optional<std::string_view>& content,
             const std::function<std::string()>& read, ChangedFiles& changed) {
-    if (!session_.ports.mutations) return;
+    if (!session_.ports.mutations || !read) return;
     std::string lost;
     try {
       auto kept = session_.ports.mutations->keep(doer(), path, content, read);

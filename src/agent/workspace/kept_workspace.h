@@ -13,7 +13,8 @@ namespace brask {
 class KeptWorkspace final : public WorkspacePort {
  public:
   // Hears of each file right before it changes, and what it is to hold; nothing when it is removed.
-  // What it throws keeps the file as it is. `read` gives what the file holds now.
+  // What it throws keeps the file as it is. `read` gives what the file holds now, and is empty for
+  // a new one on another machine.
   using Keep =
       std::function<void(const std::string& path, const std::optional<std::string_view>& content,
                          const std::function<std::string()>& read)>;
@@ -71,7 +72,7 @@ class KeptWorkspace final : public WorkspacePort {
 
  private:
   void keep(const std::string& path, const std::optional<std::string_view>& content) {
-    if (workspace_.is_remote() && !workspace_.stat(path).exists) return;
+    if (workspace_.is_remote() && !workspace_.stat(path).exists) return keep_(path, content, {});
     keep_(path, content, [&] { return workspace_.read_file(path); });
   }
 

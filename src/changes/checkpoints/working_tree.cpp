@@ -49,7 +49,7 @@ std::optional<Change> parse_change(std::string_view record) {
   return change;
 }
 
-// What is in untracked directories, by their paths with a slash at the end. Nothing when that is
+// What is in untracked directories, by their paths with a slash at the end. One is missing that has
 // more than fits in any checkpoint.
 std::map<std::string, std::vector<Change>> look_into(const std::filesystem::path& directory,
                                                      const std::vector<std::string>& directories,
@@ -62,7 +62,11 @@ std::map<std::string, std::vector<Change>> look_into(const std::filesystem::path
   try {
     text = git_bytes(directory, {"ls-files", "-z", "--others", "--exclude-standard"}, options);
   } catch (const Failure&) {
-    return {};
+    if (directories.size() < 2) return {};
+    const auto middle = directories.begin() + directories.size() / 2;
+    auto halves = look_into(directory, {directories.begin(), middle}, options);
+    halves.merge(look_into(directory, {middle, directories.end()}, options));
+    return halves;
   }
   for (const std::string_view path : split_records(text)) {
     const auto folder = folders.upper_bound(std::string(path));

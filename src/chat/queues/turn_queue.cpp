@@ -3,7 +3,9 @@
 #include <fcntl.h>
 
 #include <algorithm>
+#include <chrono>
 
+#include "base/async/wait.h"
 #include "base/json/texts_in.h"
 #include "base/log/log.h"
 #include "base/text/trim.h"
@@ -258,6 +260,16 @@ void TurnQueue::go_on_with_left(const std::string& session_id) {
   }
   mark_start();  // somebody else may be taking them over
   drain(session_id);
+  // Or is beginning with them: what is said now would come in between.
+  const auto is_being_started = [&](const BraskTurnQueuePrompt& it) {
+    return it.session_id == session_id && it.mode == BraskTurnQueuePrompt::kAccepted &&
+           it.is_active() && !it.reason;
+  };
+  constexpr std::chrono::seconds kLongestStart(3);  // there may be no room on the disk
+  for (const Deadline end = after(kLongestStart);
+       std::ranges::any_of(file_.get()->prompts, is_being_started) && Clock::now() < end;) {
+    sleep_for(std::chrono::milliseconds(10));
+  }
 }
 
 BraskTurnQueuePrompt TurnQueue::enqueue(BraskTurnQueuePrompt prompt) {

@@ -11,6 +11,7 @@
 
 #include "base/async/task.h"
 #include "base/async/wait.h"
+#include "base/async/watched.h"
 #include "base/files/temporary_directory.h"
 #include "chat/queues/scripted_conversation.h"
 #include "sessions/place/work_place.h"
@@ -198,6 +199,28 @@ TEST_F(TurnQueueTest, GoesOnWithWhatIsLeftBeforeAnythingNew) {
     EXPECT_THAT(std::exchange(chat->started, {}), ElementsAre("left", "next"));
     second->forget("t");
   }
+}
+
+// Otherwise what is said now would come first, or in between.
+TEST_F(TurnQueueTest, WaitsForWhoeverBeginsWithWhatIsLeft) {
+  auto first = another(), second = another();
+  chat->active = "busy";
+  first->note_accepted("t", "words");
+  first.reset();
+  chat->active.reset();
+  chat->left = {{"left", {}, "words"}};
+  second->take_over();
+  Watched<bool> begins;
+  std::atomic<bool> has_begun = false;
+  chat->on_start = [&] {
+    begins.set(true);
+    sleep_for(std::chrono::milliseconds(50));
+    has_begun = true;
+  };
+  const Task<> starts = spawn([&] { second->drain("t"); });
+  wait_for(begins.until(std::identity()));
+  another()->go_on_with_left("t");
+  EXPECT_TRUE(has_begun);
 }
 
 TEST_F(TurnQueueTest, ShowsWhatItCantBringToLife) {

@@ -4,14 +4,17 @@
 
 #include "base/git/status_entry.h"
 #include "base/text/fill_in.h"
+#include "base/text/lines.h"
+#include "base/text/trim.h"
 #include "changes/git/panel_git.h"
 #include "changes/worktrees/project_git.h"
 #include "models/engine_settings.h"
 
 namespace brask {
 
-std::string tell_left_work(const std::string& directory) {
-  if (is_missing(directory)) return "";
+namespace {
+
+std::string tell_uncommitted(const std::string& directory) {
   const Output status =
       project_git(directory, {"status", "--porcelain", "-z", "--untracked-files=all"});
   std::size_t count = 0;
@@ -21,6 +24,30 @@ std::string tell_left_work(const std::string& directory) {
              ? fill_in("1 changed file isn't committed, and isn't here: it is in {}", directory)
              : fill_in("{} changed files aren't committed, and aren't here: they are in {}", count,
                        directory);
+}
+
+std::string tell_loose_commits(const std::string& directory, const std::string& now) {
+  const Output here = project_git(now, {"rev-parse", "--verify", "HEAD"});
+  if (!here.status.success()) return "";
+  const Output commits =
+      project_git(directory, {"rev-list", "--abbrev-commit", "HEAD", "--not", "--branches",
+                              "--tags", "--remotes", std::string(trim(here.text))});
+  const auto ids = split_lines(commits.text);
+  if (!commits.status.success() || ids.empty()) return "";
+  return ids.size() == 1
+             ? fill_in("1 commit is on no branch, and isn't here: it is {} in {}", ids[0],
+                       directory)
+             : fill_in("{} commits are on no branch, and aren't here: the last is {} in {}",
+                       ids.size(), ids[0], directory);
+}
+
+}  // namespace
+
+std::string tell_left_work(const std::string& directory, const std::string& now) {
+  if (is_missing(directory)) return "";
+  const std::string files = tell_uncommitted(directory);
+  const std::string commits = tell_loose_commits(directory, now);
+  return files + (files.empty() || commits.empty() ? "" : ". ") + commits;
 }
 
 namespace {
@@ -40,7 +67,7 @@ class LeftWork final : public KernelExtension {
   void before_turn(BeforeTurnCtx& turn) override {
     const std::string before = std::exchange(known_, now_);
     if (before.empty() || now_.empty() || before == now_) return;
-    const std::string left = tell_left_work(before);
+    const std::string left = tell_left_work(before, now_);
     if (left.empty()) return;
     turn.extra_context.push_back(
         fill_in("This chat works in {} now, and no longer in {}. {}.", now_, before, left));

@@ -215,6 +215,15 @@ TEST_F(WorktreeCommandsTest, TellWhatAChatLeavesBehind) {
   const Json off = {{"sessionId", "s"}, {"enabled", false}};
   EXPECT_EQ(call("worktree_bind_session", off).find("notice"), nullptr);
   EXPECT_EQ(heard(project), "");
+
+  const std::string next(
+      *call("worktree_bind_session", {{"sessionId", "s"}})["workspacePath"].text());
+  heard(next);
+  git_in(next, {"commit", "-q", "--allow-empty", "-m", "Only there"});
+  const std::string left = "1 commit is on no branch, and isn't here: it is " +
+                           git_in(next, {"rev-parse", "--short", "HEAD"}) + " in " + next;
+  EXPECT_EQ(call("worktree_bind_session", off)["notice"], left);
+  EXPECT_THAT(heard(project), HasSubstr(left));
 }
 
 // A stranger's branch comes with hooks of its own, and moves on.

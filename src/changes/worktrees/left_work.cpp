@@ -1,16 +1,26 @@
 #include "changes/worktrees/left_work.h"
 
+#include <filesystem>
+#include <functional>
+#include <set>
+#include <system_error>
 #include <utility>
 
+#include "base/git/ignored.h"
+#include "base/git/linked_tree.h"
 #include "base/git/status_entry.h"
 #include "base/text/fill_in.h"
+#include "base/text/joined.h"
 #include "base/text/lines.h"
 #include "base/text/trim.h"
+#include "base/text/utf8.h"
 #include "changes/git/panel_git.h"
 #include "changes/worktrees/project_git.h"
 #include "models/engine_settings.h"
 
 namespace brask {
+
+namespace fs = std::filesystem;
 
 namespace {
 
@@ -41,6 +51,29 @@ std::string tell_loose_commits(const std::string& directory, const std::string& 
                        ids.size(), ids[0], directory);
 }
 
+// Of the project, at its top. Caches come by themselves.
+std::string tell_ignored_folders(const std::string& directory) {
+  const auto tree = linked_tree_around(directory);
+  if (!tree) return "";
+  std::set<std::string, std::less<>> lacking;
+  std::error_code error;
+  for (fs::directory_iterator it(tree->main, error), end; !error && it != end;
+       it.increment(error)) {
+    std::error_code unknown;
+    const std::string name = it->path().filename();
+    const bool is_wanted = it->is_directory(unknown) && !name.starts_with(".brask") &&
+                           name != "__pycache__" &&
+                           !fs::exists(it->path() / "CACHEDIR.TAG", unknown);
+    if (is_wanted && !fs::exists(tree->top / name, unknown)) lacking.insert(name);
+  }
+  const auto ignored = ignored_among(tree->main, lacking);
+  if (!ignored || ignored->empty()) return "";
+  return fill_in(
+      "Git ignores some folders of the project, so they aren't in this working tree. "
+      "They are in {}: {}.",
+      to_utf8(tree->main.native()), to_utf8(joined(*ignored, ", ")));
+}
+
 }  // namespace
 
 std::string tell_left_work(const std::string& directory, const std::string& now) {
@@ -66,11 +99,14 @@ class LeftWork final : public KernelExtension {
 
   void before_turn(BeforeTurnCtx& turn) override {
     const std::string before = std::exchange(known_, now_);
-    if (before.empty() || now_.empty() || before == now_) return;
-    const std::string left = tell_left_work(before, now_);
-    if (left.empty()) return;
-    turn.extra_context.push_back(
-        fill_in("This chat works in {} now, and no longer in {}. {}.", now_, before, left));
+    if (now_.empty() || before == now_) return;
+    const std::string left = before.empty() ? "" : tell_left_work(before, now_);
+    if (!left.empty()) {
+      turn.extra_context.push_back(
+          fill_in("This chat works in {} now, and no longer in {}. {}.", now_, before, left));
+    }
+    const std::string ignored = tell_ignored_folders(now_);
+    if (!ignored.empty()) turn.extra_context.push_back(ignored);
   }
 
  private:

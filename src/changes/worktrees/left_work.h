@@ -13,7 +13,8 @@ namespace brask {
 // somebody who is in another directory now. Empty when there is nothing.
 std::string tell_left_work(const std::string& directory, const std::string& now);
 
-// Tells the agent so, with the first message after the move.
+// Tells the agent so, with the first message after the move; and where the folders are that a
+// linked working tree lacks, since git ignores them, so that he doesn't install all anew.
 std::shared_ptr<KernelExtension> left_work();
 
 }  // namespace brask

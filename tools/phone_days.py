@@ -165,7 +165,9 @@ class Day:
                     self.said[who].remove(text)  # it has answered what the agent was asking
                 return self.turns.add(turn)
             self.note("-", answer and answer["error"]["message"])
-            if any(text in it["content"] for it in self.shown_by(device)):
+            if found := next((it for it in self.shown_by(device) if text in it["content"]), None):
+                if found["role"] != "user":
+                    self.said[who].remove(text)  # it is the answer to a question there
                 return
 
     def shown_by(self, device):

@@ -119,6 +119,8 @@ void add_turn(const Json& turn, std::vector<MobileChatTurn>& entries) {
       if (answer.tool_calls.back().name == "AskUserQuestion") {
         if (!answer.content.empty()) answer.content += '\n';
         answer.content += shown_question(item["toolCall"]["input"]["questions"]);
+        const std::string given = shown_answers(item["toolResult"]["result"]);
+        if (!given.empty()) answer.content += '\n' + given;
       }
     }
   }

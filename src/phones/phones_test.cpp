@@ -467,6 +467,11 @@ TEST_F(PhonesGateway, ShowsWhatIsBeingSaid) {
   const char* const kChoice = R"({"assistantId":"","sessionId":"s","content":"2"})";
   EXPECT_THAT(call("mobile.chat.send", kChoice), HasSubstr("answered this question already"));
   EXPECT_THAT(call("mobile.chat.send", kChoice), HasSubstr(R"("turnId":"mob_turn_)"));
+  (*answers.lock())["load_session_turns"] =
+      parse_json(R"([{"turnId":"t","modelRounds":[{"toolItems":
+      [{"toolName":"AskUserQuestion","toolCall":{"input":{"questions":[{"question":"Which?"}]}},
+        "toolResult":{"result":"{\"0\":[\"Red\",\"Blue\"]}"}}]}]}])");
+  EXPECT_THAT(call("mobile.session.history", kHistory), HasSubstr(R"(Which?\n> Red, Blue)"));
 }
 
 // What an agent has begun goes on; what a lost phone has left behind doesn't.

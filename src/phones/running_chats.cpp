@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "base/json/elements.h"
+#include "base/json/json_or_null.h"
 #include "base/text/joined.h"
 #include "base/text/lines.h"
 #include "base/text/lower_case.h"
@@ -93,6 +94,19 @@ std::string shown_question(const Json& questions) {
       lines.push_back(std::to_string(++number) + ". " + text_of(option, {"label"}).value_or("") +
                       (is_blank(more) ? "" : ": " + more));
     }
+  }
+  return joined(lines, "\n");
+}
+
+std::string shown_answers(const Json& result) {
+  const Json answers = json_or_null(result.text().value_or(""));
+  if (!answers.object()) return "";
+  std::vector<std::string> lines;
+  for (const auto& [question, answer] : *answers.object()) {
+    std::vector<std::string_view> chosen;
+    if (const auto text = answer.text()) chosen.push_back(*text);
+    for (const Json& it : elements(answer)) chosen.push_back(it.text().value_or(""));
+    lines.push_back("> " + joined(chosen, ", "));
   }
   return joined(lines, "\n");
 }

@@ -70,6 +70,9 @@ class RunningChats {
 
 // A question with its choices, as text.
 std::string shown_question(const Json& questions);
+// What was answered, by the result of the tool that has asked: a line for each question. Empty as
+// long as nobody has.
+std::string shown_answers(const Json& result);
 // What the user means by his words: a choice, by its number or its name, or just what he says.
 JsonObject answers_to(const Json& questions, const std::string& said);
 // Whether he has only chosen: that means nothing where nobody has asked.

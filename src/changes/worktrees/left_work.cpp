@@ -1,17 +1,30 @@
 #include "changes/worktrees/left_work.h"
 
+#include <filesystem>
+#include <functional>
+#include <set>
+#include <system_error>
 #include <utility>
 
+#include "base/git/ignored.h"
+#include "base/git/linked_tree.h"
 #include "base/git/status_entry.h"
 #include "base/text/fill_in.h"
+#include "base/text/joined.h"
+#include "base/text/lines.h"
+#include "base/text/trim.h"
+#include "base/text/utf8.h"
 #include "changes/git/panel_git.h"
 #include "changes/worktrees/project_git.h"
 #include "models/engine_settings.h"
 
 namespace brask {
 
-std::string tell_left_work(const std::string& directory) {
-  if (is_missing(directory)) return "";
+namespace fs = std::filesystem;
+
+namespace {
+
+std::string tell_uncommitted(const std::string& directory) {
   const Output status =
       project_git(directory, {"status", "--porcelain", "-z", "--untracked-files=all"});
   std::size_t count = 0;
@@ -21,6 +34,53 @@ std::string tell_left_work(const std::string& directory) {
              ? fill_in("1 changed file isn't committed, and isn't here: it is in {}", directory)
              : fill_in("{} changed files aren't committed, and aren't here: they are in {}", count,
                        directory);
+}
+
+std::string tell_loose_commits(const std::string& directory, const std::string& now) {
+  const Output here = project_git(now, {"rev-parse", "--verify", "HEAD"});
+  if (!here.status.success()) return "";
+  const Output commits =
+      project_git(directory, {"rev-list", "--abbrev-commit", "HEAD", "--not", "--branches",
+                              "--tags", "--remotes", std::string(trim(here.text))});
+  const auto ids = split_lines(commits.text);
+  if (!commits.status.success() || ids.empty()) return "";
+  return ids.size() == 1
+             ? fill_in("1 commit is on no branch, and isn't here: it is {} in {}", ids[0],
+                       directory)
+             : fill_in("{} commits are on no branch, and aren't here: the last is {} in {}",
+                       ids.size(), ids[0], directory);
+}
+
+// Of the project, at its top. Caches come by themselves.
+std::string tell_ignored_folders(const std::string& directory) {
+  const auto tree = linked_tree_around(directory);
+  if (!tree) return "";
+  std::set<std::string, std::less<>> lacking;
+  std::error_code error;
+  for (fs::directory_iterator it(tree->main, error), end; !error && it != end;
+       it.increment(error)) {
+    std::error_code unknown;
+    const std::string name = it->path().filename();
+    const bool is_wanted = it->is_directory(unknown) && !name.starts_with(".brask") &&
+                           name != "__pycache__" &&
+                           !fs::exists(it->path() / "CACHEDIR.TAG", unknown);
+    if (is_wanted && !fs::exists(tree->top / name, unknown)) lacking.insert(name);
+  }
+  const auto ignored = ignored_among(tree->main, lacking);
+  if (!ignored || ignored->empty()) return "";
+  return fill_in(
+      "Git ignores some folders of the project, so they aren't in this working tree. "
+      "They are in {}: {}.",
+      to_utf8(tree->main.native()), to_utf8(joined(*ignored, ", ")));
+}
+
+}  // namespace
+
+std::string tell_left_work(const std::string& directory, const std::string& now) {
+  if (is_missing(directory)) return "";
+  const std::string files = tell_uncommitted(directory);
+  const std::string commits = tell_loose_commits(directory, now);
+  return files + (files.empty() || commits.empty() ? "" : ". ") + commits;
 }
 
 namespace {
@@ -39,11 +99,14 @@ class LeftWork final : public KernelExtension {
 
   void before_turn(BeforeTurnCtx& turn) override {
     const std::string before = std::exchange(known_, now_);
-    if (before.empty() || now_.empty() || before == now_) return;
-    const std::string left = tell_left_work(before);
-    if (left.empty()) return;
-    turn.extra_context.push_back(
-        fill_in("This chat works in {} now, and no longer in {}. {}.", now_, before, left));
+    if (now_.empty() || before == now_) return;
+    const std::string left = before.empty() ? "" : tell_left_work(before, now_);
+    if (!left.empty()) {
+      turn.extra_context.push_back(
+          fill_in("This chat works in {} now, and no longer in {}. {}.", now_, before, left));
+    }
+    const std::string ignored = tell_ignored_folders(now_);
+    if (!ignored.empty()) turn.extra_context.push_back(ignored);
   }
 
  private:

@@ -9,11 +9,12 @@
 
 namespace brask {
 
-// Names what is changed in a working tree and not committed, to somebody who is no longer there.
-// Empty when there is nothing.
-std::string tell_left_work(const std::string& directory);
+// Names what is changed in a working tree and not committed, and commits that no branch has, to
+// somebody who is in another directory now. Empty when there is nothing.
+std::string tell_left_work(const std::string& directory, const std::string& now);
 
-// Tells the agent so, with the first message after the move.
+// Tells the agent so, with the first message after the move; and where the folders are that a
+// linked working tree lacks, since git ignores them, so that he doesn't install all anew.
 std::shared_ptr<KernelExtension> left_work();
 
 }  // namespace brask

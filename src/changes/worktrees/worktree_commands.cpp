@@ -77,7 +77,7 @@ std::string move_session(SessionStore& sessions, const std::string& id, const st
   });
   const Json before = known->execution_target.value_or(Json());
   const std::string left(before["rootPath"].text().value_or(root));
-  return left == target.root_path ? "" : tell_left_work(left);
+  return left == target.root_path ? "" : tell_left_work(left, target.root_path);
 }
 
 Json bind_session(const Call& call, const std::string& root, ManagedWorktrees& worktrees,

@@ -9,6 +9,7 @@
 #include "base/files/json_file.h"
 #include "base/files/read_file.h"
 #include "base/git/test_repository.h"
+#include "base/text/joined.h"
 #include "changes/worktrees/left_work.h"
 #include "changes/worktrees/project_git.h"
 #include "models/engine_settings.h"
@@ -16,6 +17,7 @@
 namespace brask {
 namespace {
 
+using testing::AllOf;
 using testing::HasSubstr;
 
 // Lets go of all sessions but one.
@@ -192,6 +194,8 @@ TEST_F(WorktreeCommandsTest, KeepWhatIsNowhereElse) {
 // Nobody is to look for his work where it isn't.
 TEST_F(WorktreeCommandsTest, TellWhatAChatLeavesBehind) {
   repository_.write("a", "1");
+  repository_.write(".gitignore", ".venv/\n");
+  repository_.write(".venv/bin/python", "");
   repository_.commit();
   sessions_.create_session({.workspace_path = repository_.path()}, {.session_id = "s"}, events_);
   Json state = JsonObject();
@@ -208,7 +212,7 @@ TEST_F(WorktreeCommandsTest, TellWhatAChatLeavesBehind) {
     BeforeTurnCtx turn{text, text, text, text};
     extension->before_turn(turn);
     state = extension->state();
-    return turn.extra_context.empty() ? "" : turn.extra_context[0];
+    return joined(turn.extra_context, "\n");
   };
   const std::string project = repository_.path();
   EXPECT_EQ(heard(project), "");
@@ -219,11 +223,20 @@ TEST_F(WorktreeCommandsTest, TellWhatAChatLeavesBehind) {
       tree(*bound["workspacePath"].text());
   EXPECT_EQ(notice, "2 changed files aren't committed, and aren't here: they are in " + project);
   EXPECT_EQ(call("worktree_bind_session", {{"sessionId", "s"}}).find("notice"), nullptr);
-  EXPECT_THAT(heard(tree), HasSubstr(notice));
+  EXPECT_THAT(heard(tree), AllOf(HasSubstr(notice), HasSubstr("in " + project + ": .venv.")));
   EXPECT_EQ(heard(tree), "");
   const Json off = {{"sessionId", "s"}, {"enabled", false}};
   EXPECT_EQ(call("worktree_bind_session", off).find("notice"), nullptr);
   EXPECT_EQ(heard(project), "");
+
+  const std::string next(
+      *call("worktree_bind_session", {{"sessionId", "s"}})["workspacePath"].text());
+  heard(next);
+  git_in(next, {"commit", "-q", "--allow-empty", "-m", "Only there"});
+  const std::string left = "1 commit is on no branch, and isn't here: it is " +
+                           git_in(next, {"rev-parse", "--short", "HEAD"}) + " in " + next;
+  EXPECT_EQ(call("worktree_bind_session", off)["notice"], left);
+  EXPECT_THAT(heard(project), HasSubstr(left));
 }
 
 // A stranger's branch comes with hooks of its own, and moves on.

@@ -189,6 +189,7 @@ const Mode* find_mode(std::string_view id) {
 // The commands of `checks` have to succeed before a turn ends.
 AgentMode make_mode(const Mode& mode, const EngineSettings& config,
                     const std::vector<std::string>& checks = {}) {
+  const Mode& shortest = *std::ranges::find(kModes, true, &Mode::on_its_own);
   AgentMode made{.id = std::string(mode.id),
                  .system_prompt = std::string(mode.prompt),
                  .tools = mode.tools(config),
@@ -196,6 +197,7 @@ AgentMode make_mode(const Mode& mode, const EngineSettings& config,
                  .on_its_own = mode.on_its_own,
                  .only_reads = mode.readonly,
                  .helpers = {mode.helpers.begin(), mode.helpers.end()},
+                 .for_small_windows = std::string(mode.on_its_own ? "" : shortest.name),
                  .settings = write_json({{"hooks", to_json(config.hooks)},
                                          {"reads_quickly", config.batch_read_files},
                                          {"tells_progress", config.progress_updates}})};

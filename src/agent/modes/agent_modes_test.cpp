@@ -29,6 +29,7 @@ struct Mounted {
   AgentMode mode;
   ToolSet tools;
   ExtensionRuntime extensions;
+  Laps laps;
   bool will_be_woken = false;
 
   Mounted(std::string_view id, TestWorkspace& workspace,
@@ -61,7 +62,7 @@ struct Mounted {
                        .input = words,
                        .is_news = is_news,
                        .is_awaited = is_awaited};
-    extensions.before_turn(turn, tools);
+    extensions.before_turn(turn, tools, laps);
     std::string told;
     for (const std::string& text : turn.extra_context) told += text;
     return told;
@@ -75,7 +76,7 @@ struct Mounted {
                        .input = context.turn_id,
                        .only_reads = mode.only_reads,
                        .helpers = mode.helpers};
-    extensions.before_turn(turn, tools);
+    extensions.before_turn(turn, tools, laps);
     std::map<std::string, std::string> all;
     const ToolOutput output = tools.catalog().find("AgentList")->execute({}, context);
     for (const Json& agent : *(*output.structured)["agents"].array()) {

@@ -166,7 +166,8 @@ KernelPorts ports_of(const ChildJob& job, const KernelPorts& parents,
       .events = std::make_shared<ChildEvents>(std::move(watched), parents.events, job.parent_turn),
       .mutations = std::make_shared<ParentsMutations>(parents.mutations, turn),
       .tool_seconds = parents.tool_seconds,
-      .rests = parents.rests};
+      .rests = parents.rests,
+      .turn_tokens = parents.turn_tokens};
 }
 
 }  // namespace

@@ -21,6 +21,8 @@ struct AgentMode {
   bool wants_instructions = true;         // those that the project has for agents
   std::vector<std::string> helpers = {};  // the only agents that may help it, if any are named
   HelperLimits helper_limits = {};        // may be missing
+  // The name of the mode for models whose window is too small for this one, if there is any.
+  std::string for_small_windows = {};
   // What the mode was made from: the settings that its tools and extensions follow, and the user's
   // description. When that differs, the session takes the mode anew.
   std::string settings = {};

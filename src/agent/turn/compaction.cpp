@@ -8,15 +8,28 @@
 #include "agent/history/refused_images.h"
 #include "agent/history/summary_text.h"
 #include "agent/history/user_words.h"
+#include "agent/truncate_middle.h"
 #include "agent/turn/known_tools.h"
 #include "agent/turn/request_items.h"
 #include "agent/turn/summarize.h"
 #include "base/async/cancel.h"
 #include "base/crypto/random.h"
 #include "base/text/trim.h"
+#include "base/text/utf8.h"
 #include "models/engine_settings.h"
 
 namespace brask {
+
+namespace {
+
+// Whether the service answers, but gives no summary that could be used.
+bool is_refusal(const Failure& error) {
+  const auto* from_service = dynamic_cast<const ModelError*>(&error);
+  return !from_service || from_service->status == 400 || from_service->status == 422 ||
+         from_service->is_context_overflow();
+}
+
+}  // namespace
 
 void Compaction::put_off() {
   constexpr std::chrono::seconds kLongest(300);
@@ -165,15 +178,27 @@ std::string Compaction::sum_up(const ModelContext& context, std::size_t end, Com
     cut.receipt->summary_source = "extension";
     return std::string(trim(*wishes.replacement_summary));
   }
-  return std::string(
-      trim(summarize({.config = session_.config,
-                      .conversation = text_to_sum_up(context, end),
-                      .previous_summary = context.summary.value_or(""),
-                      .guidance = wishes.instructions.value_or(""),
-                      .session_id = session_.id,
-                      .rejected = &session_.rejected,
-                      .on_reply = [&](const ModelReply& reply) { turn_.count(reply); },
-                      .on_send = session_.tracer()})));
+  const std::string conversation = text_to_sum_up(context, end);
+  try {
+    return std::string(
+        trim(summarize({.config = session_.config,
+                        .conversation = conversation,
+                        .previous_summary = context.summary.value_or(""),
+                        .guidance = wishes.instructions.value_or(""),
+                        .session_id = session_.id,
+                        .rejected = &session_.rejected,
+                        .on_reply = [&](const ModelReply& reply) { turn_.count(reply); },
+                        .on_send = session_.tracer()})));
+  } catch (const Failure& error) {
+    // Without room a chat would be at its end.
+    const bool is_full = cut.receipt->trigger == to_word(CompactionTrigger::overflow);
+    if (!is_full || !is_refusal(error)) throw;
+  }
+  const std::string all = context.summary.value_or("") + "\n\n" + conversation;
+  const std::uint64_t tokens = estimate_item_tokens(all, ProviderKind::openai_chat);
+  const std::uint64_t most = WindowShares(session_.config, size_of(session_, {})).conversation / 8;
+  return "(There is no summary. This is an excerpt.)\n" +
+         truncate_middle_smart(all, count_characters(all) * std::min(most, tokens) / tokens + 1);
 }
 
 }  // namespace brask

@@ -24,7 +24,8 @@ class Compaction {
   bool make_room(std::uint64_t size);
 
   // False when there is nothing to sum up. Throws when it fails, and nothing has changed then;
-  // events tell of either end.
+  // events tell of either end. Where the chat is full and the service gives no summary, an excerpt
+  // has to do.
   bool run(CompactionTrigger trigger, std::uint64_t tokens_before);
 
  private:

@@ -260,6 +260,24 @@ TEST_F(CompactionTest, IsTheAnswerToAModelThatTakesLess) {
   EXPECT_EQ(run(session, "six").status, TerminalStatus::completed);
 }
 
+// A chat that is full would be at its end.
+TEST_F(CompactionTest, TakesAnExcerptWhereTheServiceRefusesEverySummary) {
+  const Json filtered = {{"error", {{"message", "This text isn't allowed"}}}};
+  const Json passing = {{"error", {{"message", "Try later"}}}, {"status", 402}};
+  for (const Json& answer : {says(""), filtered, passing}) {
+    summaries.lock()->assign(99, [&](const Json&) { return answer; });
+    auto session = open();
+    int failed = 0;
+    for (int turn = 0; turn < 8; ++turn) {
+      const TurnOutcome end = run(session, long_text("words " + std::to_string(turn)));
+      failed += end.status != TerminalStatus::completed;
+    }
+    EXPECT_EQ(failed > 0, answer == passing) << write_json(answer);
+    EXPECT_EQ(conversation()[1].find("This is an excerpt") != std::string::npos, answer != passing);
+    std::filesystem::remove_all(directory / "s");
+  }
+}
+
 TEST_F(CompactionTest, MakesRoomForWordsBehindAMessageThatIsTooLong) {
   const Answer kSmall = [](const Json& request) {
     return write_json(request["messages"]).size() > 24'000 ? kTooLong : says("done");

@@ -94,10 +94,11 @@ std::vector<ExtensionState> ExtensionRuntime::new_states() {
   return states;
 }
 
-void ExtensionRuntime::before_turn(BeforeTurnCtx& turn, ToolSet& tools) const {
+void ExtensionRuntime::before_turn(BeforeTurnCtx& turn, ToolSet& tools, Laps& laps) const {
   for (const Mounted& it : mounted_) {
     turn.tools.reset();
     it.extension->before_turn(turn);
+    laps.end(it.extension->id());
     if (turn.tools) tools.offer(it.tools, *turn.tools);
     if (turn.abort_reason) return;
   }

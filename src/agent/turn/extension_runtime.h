@@ -7,6 +7,7 @@
 
 #include "agent/history/session_tree.h"
 #include "agent/turn/kernel_extension.h"
+#include "base/async/laps.h"
 
 namespace brask {
 
@@ -30,8 +31,8 @@ class ExtensionRuntime {
   // Their states that differ from those that the history has.
   std::vector<ExtensionState> new_states();
 
-  // Stops with the first that aborts the turn.
-  void before_turn(BeforeTurnCtx& turn, ToolSet& tools) const;
+  // Stops with the first that aborts the turn. `laps` tells how long each has taken.
+  void before_turn(BeforeTurnCtx& turn, ToolSet& tools, Laps& laps) const;
   // Whether any has changed the items.
   bool transform_context(TransformContextCtx request) const;
   std::string news() const;

@@ -8,6 +8,7 @@
 
 #include "base/async/cancel.h"
 #include "base/async/guarded.h"
+#include "base/async/laps.h"
 #include "base/crypto/random.h"
 #include "base/json/json.h"
 
@@ -21,6 +22,7 @@ struct TurnInput {
   bool is_news = false;      // these two are as BeforeTurnCtx has them
   bool is_awaited = false;
   bool steers = false;  // the running turn, and begins none
+  Laps laps = {};       // from the moment when it was said
 };
 
 struct QueuedInput {

@@ -1,6 +1,7 @@
 // KernelPorts: the way out of a session: to files, to the user, to whoever listens.
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 #include <functional>
 #include <memory>
@@ -50,6 +51,9 @@ struct KernelPorts {
   std::function<std::optional<std::uint64_t>()> tool_seconds = nullptr;
   // Of the session, and of the agents that help it.
   std::shared_ptr<Rests> rests = std::make_shared<Rests>();
+  // What they have used up together since the turn began that they work for.
+  std::shared_ptr<std::atomic<std::uint64_t>> turn_tokens =
+      std::make_shared<std::atomic<std::uint64_t>>(0);
 };
 
 }  // namespace brask

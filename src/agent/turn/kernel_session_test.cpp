@@ -578,6 +578,19 @@ TEST_F(KernelSessionTest, StopsWhenItHasUsedUpItsTokens) {
   }
 }
 
+TEST_F(KernelSessionTest, CountsBrokenAnswersAmongTheTokensOfATurn) {
+  const std::string half =
+      TestModel::delta({{"content", "Half"}}) +
+      TestModel::event(R"({"usage":{"prompt_tokens":20,"completion_tokens":1}})");
+  TestModel model({TestModel::streams(half)});
+  config.api_base = model.config().api_base;
+  config.stream = true;
+  config.max_turn_tokens = 30;
+  auto session = open();
+  EXPECT_EQ(run(session, "go").status, TerminalStatus::stopped_max_cost);
+  EXPECT_EQ(model.requests().size(), 2u);
+}
+
 // Such as a model whose answers are too short for the file that it wants to write.
 TEST_F(KernelSessionTest, EndsATurnThatGetsNowhere) {
   int reads = 0;
@@ -647,6 +660,18 @@ TEST_F(KernelSessionTest, TellsWhereTheServiceDropsTheBeginning) {
   }
 }
 
+// These count only what they had to read anew.
+TEST_F(KernelSessionTest, KnowsServersThatLeaveOutWhatIsInTheirCache) {
+  auto session = open();
+  const std::string text(8'000, 'x');
+  for (int turn = 1; turn < 9; ++turn) {
+    usage = {{"prompt_tokens", turn == 1 ? 2100 : 1900}, {"completion_tokens", 1}};
+    EXPECT_EQ(run(session, text).text, "done");
+    const Json meta = parse_json(read_file(directory / "s" / ".state" / "meta.json").value());
+    EXPECT_GT(meta["last_context_tokens"].natural(), turn * 1900u);
+  }
+}
+
 // The user has read it, and his next words may mean it.
 TEST_F(KernelSessionTest, KeepsThePartOfAnAnswerThatWasStopped) {
   struct Stopping : Events {
@@ -673,6 +698,21 @@ TEST_F(KernelSessionTest, KeepsThePartOfAnAnswerThatWasStopped) {
   const Json messages = model.asked(1)["messages"];
   ASSERT_EQ(messages.array()->size(), 4u);
   EXPECT_EQ((*messages.array())[2]["content"], "Half an ans");
+}
+
+// Whoever waits for a helper would take its work for done.
+TEST_F(KernelSessionTest, FailsForWhoeverWaitsWhereTheServiceRefusesToGoOn) {
+  TestModel model({TestModel::streams(TestModel::delta({{"content", "I begin"}}) +
+                                      TestModel::end("content_filter"))});
+  config.api_base = model.config().api_base;
+  config.stream = true;
+  for (const bool is_awaited : {false, true}) {
+    auto session = open();
+    const TurnOutcome end =
+        session.run({.text = "go", .is_awaited = is_awaited}, session.queue()->cancel_epoch());
+    EXPECT_EQ(end.status, is_awaited ? TerminalStatus::error : TerminalStatus::completed);
+    EXPECT_THAT(end.text, testing::HasSubstr("refused to go on"));
+  }
 }
 
 // With the answers of a server that comes and goes, all that stands behind the list of its tools

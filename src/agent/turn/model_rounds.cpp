@@ -200,7 +200,10 @@ ReplyDigest ModelRounds::send_as_is(const WireItems& items) {
   const std::uint64_t folded = session_.meta.epistemic_decay_cutoff;
   request.settled = {std::min(std::exchange(folded_before_, folded), folded), folded};
   request.rejected = &session_.rejected;
-  request.on_send = session_.tracer();
+  request.on_send = [&, trace = session_.tracer()](const SentRequest& sent) {
+    if (turn_.has_used_up_tokens()) throw TokensUsedUp();
+    trace(sent);
+  };
   request.on_broken_off = [&](const ModelReply& told) { turn_.count(told); };
   has_spoken_ = false;
   std::string said;
@@ -215,34 +218,52 @@ ReplyDigest ModelRounds::send_as_is(const WireItems& items) {
     session_.emit(kernel::AttemptSuperseded{retry});
   };
   const ModelReply reply = call(request, said);
+  was_refused_ = reply.refusal.has_value();
+  const ReplyUsage usage = reply.usage.value_or(ReplyUsage());
   ReplyDigest digest =
       wire_format(session_.config.provider).digest(reply, session_.config.keep_reasoning_items);
   // The model hears itself why a call of a tool wasn't run.
   if (digest.calls.empty()) {
-    for (const std::string& note : {note_on_end(reply), note_on_forgetting(request, reply)}) {
+    for (const std::string& note : {note_on_end(reply), note_on_forgetting(request, usage)}) {
       if (!note.empty()) add_to_answer(digest.text, note);
     }
   }
   session_.emit(StreamEvent{.kind = StreamEvent::Kind::completed});
   turn_.count(reply);
-  note_usage(request, reply.usage.value_or(ReplyUsage()));
+  note_usage(request, usage);
   watch_cache(reply);
   return digest;
 }
 
-// Some servers drop the beginning of what is too long for them without a word. Then the model
-// doesn't know what the user has told it there.
-std::string ModelRounds::note_on_forgetting(const ModelRequest& request,
-                                            const ModelReply& reply) const {
-  constexpr std::uint64_t kFew = 1000;
-  const std::uint64_t read = reply.usage ? reply.usage->input_tokens : 0;
-  if (read < kFew || shown_images_ > 0) return "";
+// How much of the request the model has read, if the service has counted all of it. Old servers
+// leave out what they find in their cache, and some drop the beginning of what is too long for them
+// without a word.
+std::optional<std::uint64_t> ModelRounds::whole_size(const ModelRequest& request,
+                                                     const ReplyUsage& usage) const {
+  constexpr std::uint64_t kFew = 2000;
+  const bool is_without_cached = usage.cached_tokens > usage.input_tokens;
+  const std::uint64_t read = usage.input_tokens + (is_without_cached ? usage.cached_tokens : 0);
+  if (read == 0) return std::nullopt;
   const std::uint64_t sent = estimate_context_tokens(request, {});
-  if (sent / 2 < read) return "";
+  const bool may_be_whole = shown_images_ > 0 || sent < kFew || read > sent / 2;
+  return may_be_whole ? std::optional(read) : std::nullopt;
+}
+
+// Where the beginning was dropped, the model doesn't know what the user has told it there.
+std::string ModelRounds::note_on_forgetting(const ModelRequest& request,
+                                            const ReplyUsage& usage) const {
+  constexpr std::uint64_t kSmallestWindow = 1000;
+  const std::uint64_t read = usage.input_tokens;
+  if (read < kSmallestWindow || whole_size(request, usage)) return "";
+  if (const auto& last = session_.meta.compaction_usage) {
+    const std::uint64_t size = estimate_context_tokens(request, last);
+    const std::uint64_t fresh = size - std::min(size, last->tokens);
+    if (read > fresh / 2 && read / 2 < fresh) return "";  // the rest was in the cache
+  }
   return fill_in(
       "[The model has read only {} of about {} tokens, so it may not know the beginning of this "
       "chat. Enter the context window of `{}` in the settings, as its server has it.]",
-      read, sent, request.config.model);
+      read, estimate_context_tokens(request, {}), request.config.model);
 }
 
 // What the user has read of an answer stays, also when he stops it or quits.
@@ -262,10 +283,13 @@ ModelReply ModelRounds::call(const ModelRequest& request, const std::string& sai
 void ModelRounds::note_usage(const ModelRequest& request, const ReplyUsage& usage) {
   const EngineSettings& config = session_.config;
   SessionMeta& meta = session_.meta;
-  const bool is_told = usage.input_tokens != 0;
-  if (is_told) meta.compaction_usage = CompactionUsageCheckpoint::of(request, usage.input_tokens);
+  const auto counted = whole_size(request, usage);
+  const bool is_told = counted.has_value();
   meta.last_context_tokens =
-      is_told ? usage.input_tokens : estimate_context_tokens(request, meta.compaction_usage);
+      counted ? *counted : estimate_context_tokens(request, meta.compaction_usage);
+  if (usage.input_tokens != 0) {
+    meta.compaction_usage = CompactionUsageCheckpoint::of(request, meta.last_context_tokens);
+  }
   meta.last_model_usage = {.estimated = !is_told,
                            .leaf_id = session_.tree.active_leaf(),
                            .turn_id = turn_.id,

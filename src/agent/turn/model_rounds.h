@@ -10,13 +10,16 @@
 
 namespace brask {
 
+// The turn may cost no more, and so no other attempt follows one that has broken off.
+struct TokensUsedUp {};
+
 class ModelRounds {
  public:
   explicit ModelRounds(const TurnLog& turn) : turn_(turn) {}
 
   // Asks the model to go on with the conversation, which is summed up first when there is no more
   // room. Where the model can't be asked, those that stand in for it are, until the end of the
-  // turn. Throws ModelError.
+  // turn. Throws ModelError and TokensUsedUp.
   ReplyDigest ask(std::uint64_t round);
 
   // After such a failure: whether it's worth to ask once more, without the images that the service
@@ -28,6 +31,8 @@ class ModelRounds {
 
   // How many the last request had.
   std::size_t shown_images() const { return shown_images_; }
+  // Whether the service, or the model, didn't want to go on with the last answer.
+  bool was_refused() const { return was_refused_; }
 
   // Adds something below what the model has said, for the user.
   void add_to_answer(std::string& answer, const std::string& note) const;
@@ -39,7 +44,9 @@ class ModelRounds {
   ReplyDigest send(WireItems items);
   ReplyDigest send_as_is(const WireItems& items);
   ModelReply call(const ModelRequest& request, const std::string& said) const;
-  std::string note_on_forgetting(const ModelRequest& request, const ModelReply& reply) const;
+  std::optional<std::uint64_t> whole_size(const ModelRequest& request,
+                                          const ReplyUsage& usage) const;
+  std::string note_on_forgetting(const ModelRequest& request, const ReplyUsage& usage) const;
   bool edit(WireItems& items);
   void replace_history(const WireItems& items);
   void note_usage(const ModelRequest& request, const ReplyUsage& usage);
@@ -50,6 +57,7 @@ class ModelRounds {
   Compaction compaction_{turn_};
   std::uint64_t round_ = 0;
   std::size_t shown_images_ = 0;
+  bool was_refused_ = false;
   // Items whose outputs were shortened when the last request was made.
   std::uint64_t folded_before_ = session_.meta.epistemic_decay_cutoff;
   bool has_spoken_ = false;  // the model, in the request that runs or was the last

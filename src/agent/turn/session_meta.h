@@ -119,9 +119,6 @@ struct SessionMeta {
   // Throws Failure.
   void save(const std::filesystem::path& session) const;
 
-  // That the session has used up.
-  std::uint64_t all_tokens() const { return input_tokens + output_tokens; }
-
   // What the model has seen last is no longer what it is going to see.
   void forget_context();
 

@@ -4,6 +4,7 @@
 #include <cstdio>
 
 #include "agent/engine_session.h"
+#include "agent/history/context_size.h"
 #include "agent/turn/answer_calls.h"
 #include "agent/turn/known_tools.h"
 #include "agent/turn/request_items.h"
@@ -39,6 +40,7 @@ std::string id_of(const TurnInput& input, std::uint64_t number) {
 Turn::Turn(SessionCore& session, TurnInput input)
     : session_(session),
       input_(std::move(input)),
+      laps_(input_.laps),
       log_{session, id_of(input_, session.meta.turn + 1), session.meta.turn + 1} {}
 
 TurnOutcome Turn::run(std::uint64_t epoch) {
@@ -65,11 +67,14 @@ TurnOutcome Turn::run(std::uint64_t epoch, const std::function<TurnOutcome()>& w
   if (!token.cancelled() || is_stopped()) {
     try {
       const UseToken use(token);
+      laps_.end("earlier turns and the mode");
       alone = wait_for_turn(session_.directory);
+      laps_.end("another window");
       {
         const CancelShield shield;
         begin();
       }
+      laps_.end("the history");
       outcome = work();
     } catch (const Cancelled&) {
       // Of this turn, or of all the task does: its next wait will tell.
@@ -97,7 +102,7 @@ void Turn::begin() {
   const auto& turns = session_.ports.turns;
   const auto place = turns ? turns->begin(started, session_.tree) : std::nullopt;
   started.turn = log_.number = meta.turn = place.value_or(meta.turn) + 1;
-  tokens_before_ = meta.all_tokens();
+  if (!session_.config.is_subagent) *session_.ports.turn_tokens = 0;
   session_.write_instructions();
   if (!is_compaction_) session_.queue->open_steering();
   session_.emit(std::move(started));
@@ -157,7 +162,7 @@ Turn::End Turn::hear() {
                       .said = said};
   try {
     throw_if_cancelled();
-    session_.extensions.before_turn(start, session_.tools);
+    session_.extensions.before_turn(start, session_.tools, laps_);
   } catch (const Cancelled&) {
     if (is_stopped()) keep_input(start.extra_context);
     throw;
@@ -193,8 +198,11 @@ Turn::End Turn::run_round() {
       session_.config.is_subagent && round_ > 1 && round_ == most_rounds(session_.config);
   if (is_last_word) log_.append_feedback("[harness]", kLastRound);
   ReplyDigest reply;
+  if (round_ == 1) tell_delay();
   try {
     reply = model_.ask(round_);
+  } catch (const TokensUsedUp&) {
+    return reached_limit();
   } catch (const ModelError& error) {
     // What the user has just shown may not be left out unsaid.
     const bool are_users = round_ == 1 && !input_.images.empty();
@@ -220,10 +228,24 @@ Turn::End Turn::run_round() {
   if (reply.calls.empty() && is_call_in_words(reply.text, session_.tools.catalog())) {
     return heard_call_in_words(std::move(reply.text));
   }
+  // Where no user reads that, whoever waits would take the work for done.
+  const bool is_work = input_.is_awaited || session_.config.is_subagent;
+  if (reply.calls.empty() && is_work && model_.was_refused()) {
+    return TurnOutcome::error(std::move(reply.text));
+  }
   if (reply.calls.empty()) return settle(std::move(reply.text));
   if (!is_last_word) return call_tools(reply.calls);
   if (is_blank(reply.text)) return std::nullopt;
   return TurnOutcome{TerminalStatus::stopped_max_turns, std::move(reply.text)};
+}
+
+void Turn::tell_delay() {
+  constexpr auto kLong = std::chrono::seconds(1);
+  laps_.end("tools and checkpoint");
+  if (const std::string delay = laps_.told(kLong); !delay.empty()) {
+    log_warning("agent",
+                fill_in("Turn {} of {} has asked its model after {}", log_.id, session_.id, delay));
+  }
 }
 
 Turn::End Turn::reached_limit() const {
@@ -235,11 +257,11 @@ Turn::End Turn::reached_limit() const {
     return TurnOutcome{TerminalStatus::stopped_max_turns,
                        "reached max rounds (" + std::to_string(most) + ")"};
   }
-  const std::uint64_t tokens = meta.all_tokens() - tokens_before_;
-  if (config.max_turn_tokens && tokens >= *config.max_turn_tokens) {
-    return TurnOutcome{TerminalStatus::stopped_max_cost,
-                       fill_in("the turn has used {} tokens, and max_turn_tokens is {}", tokens,
-                               *config.max_turn_tokens)};
+  if (log_.has_used_up_tokens()) {
+    return TurnOutcome{
+        TerminalStatus::stopped_max_cost,
+        fill_in("the turn has used {} tokens, and max_turn_tokens is {}",
+                static_cast<std::uint64_t>(*session_.ports.turn_tokens), *config.max_turn_tokens)};
   }
   if (config.max_cost_usd && meta.cost_known && meta.cost_usd >= *config.max_cost_usd) {
     std::array<char, 128> text;
@@ -315,6 +337,9 @@ Turn::End Turn::settle(std::string answer) {
   switch (decision.kind) {
     case SettlementDecision::Kind::accept:
       if (!decision.text.empty()) model_.add_to_answer(answer, decision.text);
+      if (const std::string note = note_on_window(); !note.empty()) {
+        model_.add_to_answer(answer, note);
+      }
       if (unseen_images_ > 0) {
         model_.add_to_answer(
             answer,
@@ -331,6 +356,21 @@ Turn::End Turn::settle(std::string answer) {
       tracker_ = {};
       return std::nullopt;
   }
+}
+
+// For the user, below the first answer of a chat: where prompt and tools fill the window, the model
+// forgets soon.
+std::string Turn::note_on_window() const {
+  const EngineSettings& config = session_.config;
+  const std::string& other = session_.mode.for_small_windows;
+  if (log_.number != 1 || input_.is_awaited || config.is_subagent || other.empty()) return "";
+  const std::uint64_t window = context_window(config);
+  const std::uint64_t left = WindowShares(config, size_of(session_, {})).conversation;
+  if (left >= window / 3) return "";
+  return fill_in(
+      "[This mode leaves {} of the {} tokens of `{}` for the chat, so the model soon forgets what "
+      "was said. The mode \"{}\" fits into this window.]",
+      left, window, config.model, other);
 }
 
 SettlementDecision Turn::ask_extensions(const std::string& answer) {

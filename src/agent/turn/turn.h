@@ -43,11 +43,13 @@ class Turn {
   End hear();
   void keep_input(const std::vector<std::string>& context);
   End run_round();
+  void tell_delay();
   End reached_limit() const;
   End heard_nothing();
   End heard_call_in_words(std::string answer);
   End call_tools(const std::vector<ExtractedToolCall>& calls);
   End settle(std::string answer);
+  std::string note_on_window() const;
   SettlementDecision ask_extensions(const std::string& answer);
 
   bool inject_steering(bool may_end = false);
@@ -55,9 +57,9 @@ class Turn {
 
   SessionCore& session_;
   const TurnInput input_;
+  Laps laps_;  // until the model is asked
   bool is_compaction_ = false;
   TurnLog log_;
-  std::uint64_t tokens_before_ = 0;  // which the session had used up when the turn began
   TurnCheckpoints checkpoints_{log_};
   ModelRounds model_{log_};
   std::uint64_t round_ = 0;  // from 1

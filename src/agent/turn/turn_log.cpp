@@ -62,6 +62,7 @@ void TurnLog::count(const ModelReply& reply) const {
   meta.cached_tokens += usage.cached_tokens;
   meta.cache_write_tokens += usage.cache_write_tokens;
   meta.output_tokens += usage.output_tokens;
+  *session.ports.turn_tokens += usage.input_tokens + usage.output_tokens;
   meta.reasoning_tokens += usage.reasoning_tokens;
   meta.model_latency_s += reply.elapsed_secs;
   meta.throttle_waits += reply.throttle_waits;
@@ -69,6 +70,11 @@ void TurnLog::count(const ModelReply& reply) const {
   const auto cost = compute_cost_usd(config.model, config.pricing_per_token, usage);
   meta.cost_usd += cost.value_or(0);
   meta.cost_known = meta.cost_known && cost;
+}
+
+bool TurnLog::has_used_up_tokens() const {
+  const auto& most = session.config.max_turn_tokens;
+  return most && *session.ports.turn_tokens >= *most;
 }
 
 DisplayHint display_hint(std::string role, std::string_view text, std::optional<std::string> tool) {

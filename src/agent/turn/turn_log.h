@@ -33,6 +33,8 @@ struct TurnLog {
 
   // A reply costs something, whatever it was for, and so does one that has broken off.
   void count(const ModelReply& reply) const;
+  // Whether the turn, with all that help it, has used up what one may.
+  bool has_used_up_tokens() const;
 };
 
 // How an item is shown where there is little room.

@@ -126,6 +126,7 @@ SessionScope LiveSessions::find_project(const std::string& session_id, SessionSc
 
 std::string LiveSessions::start_turn(OpenSessionRequest request, NewTurn turn,
                                      const EventBus& events) {
+  Laps laps;
   std::string id(trim(turn.id));
   if (id.empty()) {
     id = "turn_" + new_uuid();
@@ -143,6 +144,7 @@ std::string LiveSessions::start_turn(OpenSessionRequest request, NewTurn turn,
   const bool has_moved = store_.settle(request.session_id, request.scope).has_value();
   turns_.settle_revert(request.session_id, request.scope, id);
   Setup ready = setup(request, events);
+  laps.end("settings and workspace");
   require_model(ready.config);
   models_->let_hear(request.session_id, ready.metadata, request.terms,
                     *ready.config.catalog_model_id, Hearers(ready.config.address()));
@@ -165,11 +167,13 @@ std::string LiveSessions::start_turn(OpenSessionRequest request, NewTurn turn,
     const auto end = [permissions = permissions_, session = request.session_id, id](void*) {
       permissions->end_turn(session, id);
     };
+    laps.end("opening the chat");
     entry.session->submit({.input = {.text = std::move(turn.input.text),
                                      .images = std::move(turn.input.images),
                                      .turn_id = id,
                                      .is_news = turn.is_news,
-                                     .is_awaited = turn.result != nullptr},
+                                     .is_awaited = turn.result != nullptr,
+                                     .laps = std::move(laps)},
                            .metadata = std::move(turn.metadata),
                            .mode = std::move(ready.mode),
                            .config = std::move(ready.config),

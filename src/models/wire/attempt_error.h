@@ -7,8 +7,9 @@ namespace brask {
 
 struct AttemptError : ModelError {
   // Requests that never got a reply and replies that broke are counted apart. Where there is no way
-  // to the service at all, that may last as long as the network is gone.
-  enum class Retry { never, connection, request, stream };
+  // to the service at all, that may last as long as the network is gone. One that hangs up without
+  // a word may have no time, as in an outage, or not bear the request.
+  enum class Retry { never, connection, request, stream, hung_up };
 
   AttemptError(Retry retry, std::uint16_t status, const std::string& message,
                std::optional<std::string> code = std::nullopt,

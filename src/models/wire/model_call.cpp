@@ -4,6 +4,7 @@
 #include <array>
 #include <cmath>
 
+#include "base/text/fill_in.h"
 #include "models/engine_settings.h"
 #include "models/wire/model_exchange.h"
 
@@ -51,12 +52,20 @@ constexpr auto kLongestOverload = std::chrono::minutes(10);
 
 bool is_overloaded(const AttemptError& error) {
   constexpr std::array<std::uint16_t, 3> kStatuses = {429, 503, 529};
-  return error.code == "overloaded_error" ||
+  return error.code == "overloaded_error" || error.retry == AttemptError::Retry::hung_up ||
          std::ranges::find(kStatuses, error.status) != kStatuses.end();
 }
 
 bool is_silent(const AttemptError& error) {
   return error.retry == AttemptError::Retry::request && error.status == 0;
+}
+
+// The words of a broken connection alone don't say which model it was, nor what helps.
+std::string told(const AttemptError& error, const std::string& model) {
+  const bool has_broken = error.retry == AttemptError::Retry::stream && error.status == 0;
+  if (!has_broken) return error.message;
+  return fill_in("`{}` has not finished its answer: {}. Try again later, or choose another model.",
+                 model, error.message);
 }
 
 // Another model gets a request of its own, once this one has failed to answer.
@@ -133,8 +142,9 @@ ModelReply call_model(const ModelRequest& wanted) {
     const Seconds delay =
         error->retry_after_s ? Seconds(*error->retry_after_s) : back_off(count.retries);
     if (!can_help(*error) || !may_go_on || delay > kLongestPause || !budget.allows(delay.count())) {
-      error->waited_s = budget.waited_s;
-      throw ModelError(*error);
+      ModelError last(error->status, told(*error, config.model), error->code);
+      last.waited_s = budget.waited_s;
+      throw last;
     }
     ++count.retries;
     if (request.on_retry) {

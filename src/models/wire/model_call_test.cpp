@@ -168,13 +168,17 @@ TEST(ModelCall, WaitsForAnOverloadedService) {
       TestModel::streams(TestModel::event(R"({"error":{"code":"overloaded_error"}})"));
   const std::vector<TestModel::Answer> answers = {TestModel::fails(503), TestModel::fails(529),
                                                   busy, TestModel::says({"Hi"})};
-  TestModel model(answers);
+  std::vector<TestModel::Answer> outage = answers;
+  outage.insert(outage.begin(), [](auto&) {  // hangs up
+    throw std::system_error(ECONNRESET, std::generic_category());
+  });
+  TestModel model(outage);
   auto config = model.config();
   config.request_max_retries = config.stream_max_retries = 0;
   Listener listener;
   listener.call(config);
   EXPECT_EQ(listener.text, "Hi");
-  EXPECT_EQ(listener.retries.size(), 3U);
+  EXPECT_EQ(listener.retries.size(), 4U);
 
   TestModel other(answers);
   config = other.config();

@@ -64,7 +64,7 @@ AttemptError unreachable(const HttpError& error) {
     case HttpError::Kind::connection:
       return {Retry::connection, 0, "could not reach the service: " + detail};
     default:  // somebody is there
-      return {Retry::request, 0, "could not reach the service: " + detail};
+      return {Retry::hung_up, 0, "the service hung up without an answer (" + detail + ")"};
   }
 }
 

@@ -289,6 +289,30 @@ TEST(ChatStream, KeepsReasoningWithItsSignatures) {
             parse_json(R"({"role":"assistant","content":"Hi!"})"));
 }
 
+// Some servers leave them there. They are no part of what the model says.
+TEST(ChatStream, TakesThoughtsOutOfTheText) {
+  const std::vector<std::tuple<std::string, std::string, std::string>> cases = {
+      {"<think>a < b</think>\n\nYes", "a < b", "Yes"},
+      {"\n<think>\nHm</thin</think> <think> is a mark", "\nHm</thin", "<think> is a mark"},
+      {"Hm\n</think>\n\nYes", "Hm", "Yes"},  // the template has begun them
+      {"<think>It never ends</", "It never ends</", ""},
+      {"<thin", "", "<thin"},
+      {"Write <think>a\n</think>\n, or </think>", "", "Write <think>a\n</think>\n, or </think>"}};
+  for (const auto& [text, thoughts, answer] : cases) {
+    const Json message = {{"content", text}};
+    std::vector<std::string> pieces;
+    for (const char letter : text) {
+      pieces.push_back(choice(write_json({{"content", std::string(1, letter)}})));
+    }
+    for (const ModelReply& reply :
+         {read_stream(pieces), kChat.read({{"choices", JsonArray{{{"message", message},
+                                                                  {"finish_reason", "stop"}}}}})}) {
+      EXPECT_EQ(reply.output["content"].text().value_or(""), answer) << text;
+      EXPECT_EQ(reply.output["reasoning_content"].text().value_or(""), thoughts) << text;
+    }
+  }
+}
+
 TEST(ChatStream, TakesOnlyAWholeReply) {
   const std::string text = choice(R"({"content":"Hi"})");
   const std::string call = choice(R"({"tool_calls":[{"id":"a"}]})");

@@ -393,10 +393,12 @@ TEST_F(RewindTest, TakesBackAChatOnAnotherMachineWithoutItsFiles) {
              {"remoteConnectionId", "c1"},
              {"remoteSshHost", "there.example"}};
   scope.set("sessionId", daemon->result("create_session", scope)["sessionId"]);
+  const Json images = JsonArray{{{"data_url", "data:image/png;base64,AA=="}}};
   for (const int turn : {0, 1}) {
+    Json said = saved_turn(scope["sessionId"], "there-" + std::to_string(turn), turn, "Do it");
+    said.member("userMessage").set("metadata", {{"images", images}});
     Json saved = scope;
-    saved.set("turnData",
-              saved_turn(scope["sessionId"], "there-" + std::to_string(turn), turn, "Do it"));
+    saved.set("turnData", std::move(said));
     daemon->result("save_session_turn", saved);
   }
   Json back{{"sessionId", scope["sessionId"]},
@@ -409,6 +411,7 @@ TEST_F(RewindTest, TakesBackAChatOnAnotherMachineWithoutItsFiles) {
   const Json done = daemon->result("rewind_session_to_turn", back);
   EXPECT_EQ(done["retiredTurnIds"], JsonArray{"there-1"}) << write_json(done);
   EXPECT_EQ(done["composer"]["text"], "Do it");
+  EXPECT_EQ(done["composerImages"], images);
   const Json left = daemon->result("restore_session_with_turns", scope);
   EXPECT_EQ(left["turns"].array()->size(), 1u);
   EXPECT_EQ(on_disk(), "3mine123");

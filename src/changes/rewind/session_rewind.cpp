@@ -14,6 +14,7 @@
 #include "base/files/read_file.h"
 #include "base/git/linked_tree.h"
 #include "base/git/run_git.h"
+#include "base/json/elements.h"
 #include "base/json/record_code.h"
 #include "base/log/log.h"
 #include "base/process/open_files.h"
@@ -55,6 +56,7 @@ struct Target {
   std::uint32_t index = 0;             // as it is stored
   std::vector<std::string> retired;    // it and all later ones
   std::optional<std::string> message;  // what the user had said
+  Json images;                         // that he had sent with it, as the application shows them
 };
 
 struct Turns {
@@ -160,8 +162,9 @@ Target find_target(const RewindSessionToTurnRequest& request,
       throw Failure("Rewind target index exceeds the checkpoint index range");
     }
     target.index = static_cast<std::uint32_t>(stored->turn.turn_index);
-    const std::string& said = stored->turn.user_message.content;
-    if (!is_blank(said)) target.message = said;
+    const UserMessageData& said = stored->turn.user_message;
+    if (!is_blank(said.content)) target.message = said.content;
+    if (said.metadata) target.images = (*said.metadata)["images"];
     for (const DialogTurnData& it : turns.shown) {
       if (it.turn_index >= target.index) retire(it.turn_id);
     }
@@ -362,6 +365,7 @@ Json SessionRewind::rewind(const RewindSessionToTurnRequest& request, const Even
                  {"composer", std::move(composer)},
                  {"boundaryStorageTurnIndex", done.index},
                  {"workspaceCheckpointTruncated", true}};
+  if (!elements(done.images).empty()) result.set("composerImages", done.images);
   if (done.undo) result.set("undoSnapshotId", *done.undo);
   if (done.head_then) result.set("gitHeadThen", *done.head_then);
   const auto& removed = done.removed;
@@ -478,6 +482,7 @@ GoneBack SessionRewind::go_back(const RewindSessionToTurnRequest& request, const
   GoneBack done{.index = target.index,
                 .retired = target.retired,
                 .message = target.message,
+                .images = target.images,
                 .replaced = std::move(files.plan.restored),
                 .removed = std::move(files.plan.removed),
                 .left = std::move(files.plan.left),

@@ -61,6 +61,7 @@ struct GoneBack {
   std::uint32_t index = 0;                  // of the first turn that goes, as it is stored
   std::vector<std::string> retired;         // it and all later ones
   std::optional<std::string> message = {};  // what the user had said in it
+  Json images = {};                         // that he had sent with that
   std::vector<std::string> replaced = {}, removed = {};
   // Files of these that the user may have written as well: only commands have, or he meanwhile.
   FilePaths doubtful = {};

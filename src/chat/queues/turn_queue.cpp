@@ -363,7 +363,6 @@ bool TurnQueue::add_if(BraskTurnQueuePrompt prompt, const std::function<bool()>&
 
 void TurnQueue::note_accepted(const std::string& session_id, const std::string& id,
                               const SessionScope& scope, const TurnTerms& terms) {
-  if (!find_(session_id)->is_waiting(id)) return;
   try {
     save([&](BraskTurnQueueFile& queue) {
       queue.prompts.push_back({.id = id,

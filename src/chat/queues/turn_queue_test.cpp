@@ -187,7 +187,7 @@ TEST_F(TurnQueueTest, GoesOnWithWhatIsLeftBeforeAnythingNew) {
                                                   [&](TurnQueue& it) { it.enqueue(sorted); }};
   for (const auto& say : ways) {
     auto first = another(), second = another();
-    chat->active = "busy";
+    chat->active = "words";  // has just begun
     first->note_accepted("t", "words");
     first.reset();
     chat->active.reset();

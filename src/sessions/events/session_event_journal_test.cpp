@@ -161,24 +161,21 @@ TEST(SessionEventJournal, GivesWhatWasMissedUnlessItIsGone) {
   EXPECT_FALSE(journal.events_since("unknown", stream, 0));
 }
 
-TEST(SessionEventJournal, DropsPassingEventsFirstWhenATurnIsLong) {
+// A window that opens late saves the turn as it has drawn it.
+TEST(SessionEventJournal, DrawsALongTurnFromItsBeginning) {
+  constexpr int kRounds = 1500;
   SessionEventJournal journal;
-  const auto say = [&](const std::string& content) {
-    tell(journal, "user-steering-injected", {{"content", content}});
-  };
-  const auto ends = [&] {
-    const auto events = journal.snapshot("s").events;
-    EXPECT_EQ(events.size(), 2048U);
-    return drawn({events[0], events[1], events[2046], events[2047]});
-  };
   tell(journal, "dialog-turn-started");
-  for (int i = 1; i < 2047; ++i) say(std::to_string(i));
-  tell_step(journal, "Progress", "c");
-  EXPECT_EQ(ends(), "dialog-turn-started, > 1, > 2046, Progress c");
-  say("one more");
-  EXPECT_EQ(ends(), "dialog-turn-started, > 1, > 2046, > one more");
-  say("and another");
-  EXPECT_EQ(ends(), "dialog-turn-started, > 2, > one more, > and another");
+  for (int round = 0; round < kRounds; ++round) {
+    tell_text(journal, std::to_string(round));
+    for (const char* type : {"Started", "Progress", "Progress", "Completed"}) {
+      tell_step(journal, type, "call_0", std::to_string(round));
+    }
+  }
+  const auto events = journal.snapshot("s").events;
+  ASSERT_EQ(events.size(), 1U + 4 * kRounds);
+  EXPECT_EQ(drawn({events.begin(), events.begin() + 6}),
+            "dialog-turn-started, \"0\", Started call_0, Progress call_0, Completed call_0, \"1\"");
 }
 
 TEST(SessionEventJournal, ForgetsTheEndedTurnThatWasTouchedLongestAgo) {

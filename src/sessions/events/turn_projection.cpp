@@ -17,8 +17,8 @@ bool ends_turn(std::string_view name) {
          name == "agentic://dialog-turn-failed";
 }
 
-// What an event tells the state of: only the last one about a subject counts. Services repeat the
-// ids of calls in each round.
+// What an event tells the state of, or nothing: only the last one about a subject counts. Services
+// repeat the ids of calls in each round.
 std::string subject_of(const HostEvent& event) {
   constexpr std::string_view kStates[] = {kTurnStarted, "agentic://model-round-started",
                                           "agentic://model-round-completed",
@@ -29,15 +29,11 @@ std::string subject_of(const HostEvent& event) {
          '\n' + text_or(step["event_type"]);
 }
 
-// Tells something of a running call that its result makes worthless.
-bool is_passing(const HostEvent& event) {
-  return event.payload["toolEvent"]["event_type"] == "Progress";
-}
-
 }  // namespace
 
 void TurnProjection::clear() {
   items_.clear();
+  states_.clear();
   turn_id_.reset();
 }
 
@@ -46,25 +42,21 @@ void TurnProjection::add(const SharedEvent& event) {
   const bool is_end = ends_turn(event->name);
   if (turn_id_ != turn) {
     if (turn_id_ && !ended_ && is_end) return;
-    items_.clear();
+    clear();
     turn_id_ = turn;
     ended_ = false;
   }
   if (event->name == kTurnStarted) ended_ = false;
   if (is_end) ended_ = true;
   if (extend_last(*event)) return;
-  Item item{event, subject_of(*event)};
-  const auto before = item.subject.empty()
-                          ? items_.rend()
-                          : std::find_if(items_.rbegin(), items_.rend(), [&](const Item& it) {
-                              return it.subject == item.subject;
-                            });
-  if (before != items_.rend()) {
-    *before = std::move(item);
-  } else {
-    items_.push_back(std::move(item));
-    drop_excess();
+  if (std::string subject = subject_of(*event); !subject.empty()) {
+    const auto [state, is_new] = states_.try_emplace(std::move(subject), items_.size());
+    if (!is_new) {
+      items_[state->second] = {event};
+      return;
+    }
   }
+  items_.push_back({event});
 }
 
 std::vector<SharedEvent> TurnProjection::events() {
@@ -91,15 +83,6 @@ bool TurnProjection::extend_last(const HostEvent& event) {
   last.more += event.payload["text"].text().value_or("");
   last.ends_thinking |= event.payload["isThinkingEnd"] == true;
   return true;
-}
-
-// The first event stays: it tells how the turn began.
-void TurnProjection::drop_excess() {
-  if (items_.size() <= kMostEvents) return;
-  const auto second = items_.begin() + 1;
-  const auto passing =
-      std::find_if(second, items_.end(), [](const Item& item) { return is_passing(*item.event); });
-  items_.erase(passing == items_.end() ? second : passing);
 }
 
 }  // namespace brask

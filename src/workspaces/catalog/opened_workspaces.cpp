@@ -207,14 +207,17 @@ void visit_workspaces(const WorkspaceStore& store, std::function<void(const std:
   }).abandon();
 }
 
-void close_workspace(WorkspaceStore& store, const std::optional<std::string>& id) {
+std::optional<std::string> close_workspace(WorkspaceStore& store,
+                                           const std::optional<std::string>& id) {
   CatalogUpdate update = store.begin_catalog_update();
   const auto target = id ? id : update.catalog.current_workspace_id;
-  if (!target) return;
+  if (!target) return std::nullopt;
+  const bool is_opened = update.catalog.is_opened(*target);
   update.catalog.remove_opened(*target);
   WorkspaceInfoDto* record = update.catalog.find(*target);
   if (record && record->status == "Active") record->status = "Inactive";
   update.commit();
+  return is_opened ? target : std::nullopt;
 }
 
 WorkspaceInfoDto set_active_workspace(WorkspaceStore& store, const std::string& id) {

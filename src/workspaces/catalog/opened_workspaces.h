@@ -27,8 +27,9 @@ void list_renamed_project(WorkspaceStore& store, const std::string& before,
 // not answer.
 void visit_workspaces(const WorkspaceStore& store, std::function<void(const std::string&)> visit);
 
-// Closes the current workspace when no id is given.
-void close_workspace(WorkspaceStore& store, const std::optional<std::string>& id);
+// Closes the current workspace when no id is given. Gives which one it was, if it was opened.
+std::optional<std::string> close_workspace(WorkspaceStore& store,
+                                           const std::optional<std::string>& id);
 
 // For one that is opened.
 WorkspaceInfoDto set_active_workspace(WorkspaceStore& store, const std::string& id);

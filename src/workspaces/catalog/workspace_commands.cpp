@@ -59,7 +59,11 @@ Json open_workspace(WorkspaceStore& store, Call& call, const FollowProject& foll
 
 Json close_workspace(WorkspaceStore& store, Call& call) {
   const auto before = store.get_active();
-  close_workspace(store, call.optional_filled_text("workspaceId"));
+  const auto closed = close_workspace(store, call.optional_filled_text("workspaceId"));
+  if (closed) {  // in all windows
+    call.events().emit("workspace-catalog-changed",
+                       {{"workspaceId", *closed}, {"reason", "closed"}});
+  }
   const auto after = store.get_active();
   if (after && (!before || before->id != after->id)) {
     emit_workspace_identity_changed(call.events(), *after, {"activeWorkspace"});

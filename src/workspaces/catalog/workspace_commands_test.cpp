@@ -75,8 +75,8 @@ TEST_F(WorkspaceCommandsTest, ARestartFindsEverythingAsItWas) {
   open("b");
   open("c");
   daemon_.call("close_workspace");
-  // What has become of the current workspace is told, and only that.
   EXPECT_EQ(daemon_.event_of("set_active_workspace", {{"workspaceId", a["id"]}})["name"], "a");
+  EXPECT_EQ(daemon_.event_of("close_workspace", {{"workspaceId", "old"}})["reason"], "closed");
   EXPECT_EQ(daemon_.event_of("close_workspace", {{"workspaceId", "old"}}), Json());
   EXPECT_EQ(open("b/../b/")["name"], "b");
 

@@ -122,7 +122,9 @@ void register_commands(Router& router, Watched<bool>& ending, Services& services
   for (const char* name : {"rewind_session_to_turn", "rollback_session_to_turn"}) {
     router.wrap(name, [&upkeep = services.memory_upkeep](Call& call, const Handler& run) {
       Json answer = run(call);
-      upkeep.follow_turns_of(first_text(call.params(), {"sessionId", "session_id"}).value_or(""));
+      upkeep.follow_turns_of(
+          first_text(call.params(), {"sessionId", "session_id"}).value_or(""),
+          first_text(call.params(), {"targetTurnId", "target_turn_id"}).value_or(""), answer);
       return answer;
     });
   }

@@ -1,6 +1,9 @@
 #include "memory/memory_engine.h"
 
 #include <algorithm>
+#include <functional>
+#include <utility>
+#include <vector>
 
 #include "base/crypto/hash.h"
 #include "base/files/replace_file.h"
@@ -69,7 +72,7 @@ void MemoryEngine::follow(const ProjectMove& move) {
 }
 
 // Wherever chats have their memories: whose chat it was nobody can tell any more.
-void MemoryEngine::forget_learnt(const std::string& source) {
+void MemoryEngine::forget_learnt(const std::function<bool(const MemoryEntry&)>& goes) {
   std::vector<MemoryRoots> places{{.global = global_}};
   std::error_code error;
   for (const auto& data : std::filesystem::directory_iterator(projects_root(storage_), error)) {
@@ -83,18 +86,31 @@ void MemoryEngine::forget_learnt(const std::string& source) {
     const MemoryView memories = whole(roots);
     const auto known = memories.snapshot(roots.scopes().back());
     for (const LocatedEntry* located : entries_of(known)) {
-      if (located->entry.source == source && !located->is_shared()) {
-        memories.forget(located->entry.id);
-      }
+      if (!located->is_shared() && goes(located->entry)) memories.forget(located->entry.id);
     }
   }
 }
 
 void MemoryEngine::forget_session(const std::string& id) {
-  forget_learnt(kDigestOf + id);
-  const auto is_its = [&](const auto& origin) { return origin.second.session == id; };
-  if (std::ranges::any_of(origins_.get()->entries, is_its)) {
-    origins_.change([&](Origins& all) { std::erase_if(all.entries, is_its); });
+  const auto is_its = [&](const Origins::Turn& it) { return it.session == id; };
+  const auto origins = origins_.get();
+  forget_learnt([&](const MemoryEntry& entry) {
+    const auto known = origins->entries.find(entry.id);
+    if (known == origins->entries.end()) return entry.source == kDigestOf + id;
+    return entry.source.value_or("").starts_with(kDigestOf) &&
+           !known->second.any(std::not_fn(is_its));
+  });
+  if (std::ranges::any_of(origins->entries, [&](auto& it) { return it.second.any(is_its); })) {
+    origins_.change([&](Origins& all) {
+      for (auto& [entry, origin] : all.entries) {
+        std::erase_if(origin.others, is_its);
+        if (!is_its(origin) || origin.others.empty()) continue;
+        Origins::Turn next = std::move(origin.others.front());
+        next.others.assign(std::next(origin.others.begin()), origin.others.end());
+        origin = std::move(next);
+      }
+      std::erase_if(all.entries, [&](const auto& it) { return is_its(it.second); });
+    });
   }
   const auto root = roots_for({.session_id = id}).session;
   if (!root || !std::filesystem::exists(*root)) return;

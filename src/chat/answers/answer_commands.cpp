@@ -78,6 +78,10 @@ WantedModel wanted_model(const Json& request, const std::optional<SessionMetadat
   if (auto found = models.model_of_chat(reference.value_or(chat.value_or("")))) {
     wanted.model = std::move(found->model);
     wanted.missing = std::move(found->fallback_from);
+    if (session) {
+      check_may_hear(*session, models, reference.value_or(session->model_name),
+                     wanted.model->catalog_model_id, Hearers(wanted.model->address()));
+    }
   }
   return wanted;
 }

@@ -62,6 +62,18 @@ void EngineModel::apply_to(EngineSettings& config) const {
   config.service_tier = service_tier;
 }
 
+void check_may_hear(const SessionMetadata& chat, const DaemonModelCatalog& catalog,
+                    std::string_view reference, const std::string& id, Hearers service) {
+  const std::string local(chat.custom(kLocalModel).text().value_or(""));
+  if (service.are_here_only() || local.empty() || catalog.resolve_model(local)) return;
+  const auto chosen = is_slot(reference) ? std::nullopt : catalog.resolve_model(reference);
+  if (chosen && chosen->catalog_model_id == id) return;
+  throw Failure(
+      "The model `" + local + "` of this chat can't be used, and `" + id +
+      "` isn't told what was said to it on this machine. Choose a model for the chat to go "
+      "on with that.");
+}
+
 void require_model(const EngineSettings& config) {
   if (config.catalog_model_id) return;
   throw Failure(
@@ -179,19 +191,10 @@ void SessionModels::let_hear(const std::string& session_id,
                              const std::optional<SessionMetadata>& session, const TurnTerms& wish,
                              const std::string& id, Hearers service) {
   if (!session) return;
-  const std::string local(session->custom(kLocalModel).text().value_or(""));
+  check_may_hear(*session, catalog_, filled(wish.model).value_or(session->model_name), id, service);
   const bool is_here = service.are_here_only();
-  if (!is_here && !local.empty() && !catalog_.resolve_model(local)) {
-    const std::string reference(filled(wish.model).value_or(session->model_name));
-    const auto chosen = is_slot(reference) ? std::nullopt : catalog_.resolve_model(reference);
-    if (!chosen || chosen->catalog_model_id != id) {
-      throw Failure("The model `" + local + "` of this chat can't be used, and `" + id +
-                    "` isn't told what was said to it on this machine. Choose a model for the chat "
-                    "to go on with that.");
-    }
-  }
   const std::string hears = is_here ? id : "";
-  if (wish.is_passing || hears == local) return;
+  if (wish.is_passing || hears == session->custom(kLocalModel).text().value_or("")) return;
   store_.change_native(session_id, {}, [&](SessionMetadata& chat) {
     JsonObject custom = chat.custom_members();
     custom.erase(kLocalModel);

@@ -39,6 +39,11 @@ void require_model(const EngineSettings& config);
 void tell_model_fallback(const std::string& session_id, const std::string& from,
                          const std::string& to, const EventBus& events);
 
+// To be called before anything of the chat is told to the model of that id. Throws Failure when one
+// on this machine has heard it that is gone, unless the user has chosen this one by the reference.
+void check_may_hear(const SessionMetadata& chat, const DaemonModelCatalog& catalog,
+                    std::string_view reference, const std::string& id, Hearers service);
+
 struct ModelWish {
   std::string session_id;
   SessionScope scope = {};
@@ -107,8 +112,7 @@ class SessionModels {
   EngineModel for_turn(const std::string& session_id, const std::optional<SessionMetadata>& session,
                        const TurnTerms& wish, const EventBus& events);
 
-  // To be called before anything of the session is told to a model. Throws Failure when one on this
-  // machine has heard it that is gone, and the user hasn't chosen another service.
+  // The same for a turn, which also notes whether the model is on this machine.
   void let_hear(const std::string& session_id, const std::optional<SessionMetadata>& session,
                 const TurnTerms& wish, const std::string& model, Hearers service);
 

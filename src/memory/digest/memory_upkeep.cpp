@@ -2,8 +2,10 @@
 
 #include <algorithm>
 #include <ranges>
+#include <set>
 
 #include "base/files/confined.h"
+#include "base/json/elements.h"
 #include "base/json/record_code.h"
 #include "base/log/log.h"
 #include "base/text/ascii.h"
@@ -75,13 +77,17 @@ bool wants_no_memory(const SessionMetadata& session) {
          refuses(custom ? std::optional<std::string>(*custom) : std::nullopt);
 }
 
-// Whether something remembered says all of it already.
-bool is_known(const MemoryView& memory, MemoryScope scope, std::string_view text) {
+// What is remembered and says all of it already.
+std::optional<std::string> find_known(const MemoryView& memory, MemoryScope scope,
+                                      std::string_view text) {
   constexpr float kSame = 0.85F;
   const auto snapshot = memory.snapshot(scope);
-  return std::ranges::any_of(entries_of(snapshot), [&](const LocatedEntry* located) {
-    return !located->entry.superseded() && says_it_already(located->entry.text, text, kSame);
-  });
+  for (const LocatedEntry* located : entries_of(snapshot)) {
+    if (!located->entry.superseded() && says_it_already(located->entry.text, text, kSame)) {
+      return located->entry.id;
+    }
+  }
+  return std::nullopt;
 }
 
 }  // namespace
@@ -246,8 +252,31 @@ void MemoryUpkeep::skip_forgotten(const std::vector<Place>& places) {
   if (std::filesystem::last_write_time(mark, error) == marked) std::filesystem::remove(mark, error);
 }
 
-void MemoryUpkeep::follow_turns_of(const std::string& session_id) const {
+void MemoryUpkeep::follow_turns_of(const std::string& session_id, std::string_view target,
+                                   const Json& done) const {
+  const auto is_its = [&](const Origins::Turn& it) { return it.session == session_id; };
   try {
+    const auto known = engine_.origins().get();
+    if (std::ranges::none_of(known->entries, [&](auto& it) { return it.second.any(is_its); })) {
+      return;
+    }
+    const std::string undo(done["undoSnapshotId"].text().value_or(""));
+    std::set<std::string_view> retired;
+    for (const Json& turn : elements(done["retiredTurnIds"])) {
+      retired.insert(turn.text().value_or(""));
+    }
+    const auto note = [&](Origins::Turn& it) {
+      const bool is_undone = it.undo == target;
+      if (!is_its(it) || !(is_undone || retired.contains(it.turn))) return;
+      it.is_back = is_undone && !it.is_back;
+      it.undo = undo;
+    };
+    engine_.origins().change([&](Origins& all) {
+      for (auto& [entry, origin] : all.entries) {
+        note(origin);
+        std::ranges::for_each(origin.others, note);
+      }
+    });
     follow_turns(places(), session_id);
   } catch (const std::exception& failure) {
     log_warning("memory",
@@ -257,11 +286,18 @@ void MemoryUpkeep::follow_turns_of(const std::string& session_id) const {
 
 void MemoryUpkeep::follow_turns(const std::vector<Place>& places,
                                 const std::optional<std::string>& only) const {
-  std::map<std::string, std::map<std::string, std::string>> turns_of;  // by session and entry
+  std::map<std::string, std::map<std::string, Origins::Turn>> turns_of;  // by session and entry
   for (const auto& [entry, origin] : engine_.origins().get()->entries) {
-    if (!only || origin.session == *only) turns_of[origin.session][entry] = origin.turn;
+    const bool counts = !only || origin.any([&](auto& it) { return it.session == *only; });
+    if (counts) turns_of[origin.session][entry] = origin;
   }
   if (turns_of.empty()) return;
+  const auto is_there = [&](const Origins::Turn& it) {
+    return it.is_back || turns_.place_of(it.session, {}, it.turn).stored;
+  };
+  const auto stays = [&](const Origins::Turn& it) {
+    return it.is_back || !turns_.was_taken_back(it.session, {}, it.turn);
+  };
   std::set<std::string> gone;
   for (const Place& place : places) {
     if (!place.has_sessions) continue;
@@ -281,13 +317,11 @@ void MemoryUpkeep::follow_turns(const std::vector<Place>& places,
         if (entries->second.empty()) break;  // mostly after the first
         const MemorySnapshot known = memory.snapshot();
         std::erase_if(entries->second, [&](const auto& origin) {
-          const auto& [entry, turn] = origin;
+          const auto& [entry, turns] = origin;
           const auto* located = find_entry(known, entry);
           if (located && !located->entry.superseded_by) {
             const bool is_aside = located->entry.superseded();
-            const bool changes =
-                is_aside ? turns_.place_of(session.session_id, scope, turn).stored.has_value()
-                         : turns_.was_taken_back(session.session_id, scope, turn);
+            const bool changes = is_aside ? turns.any(is_there) : !turns.any(stays);
             if (changes) memory.set_aside(entry, !is_aside);
           }
           return located != nullptr;
@@ -350,8 +384,20 @@ std::optional<std::size_t> MemoryUpkeep::digest(const Candidate& candidate,
     const std::string text(trim(fact.text));
     const auto target =
         is_word(fact.scope, "global") ? MemoryScope::global : candidate.place->scope;
-    if (count_characters(text) < kShortest || looks_sensitive(text) ||
-        is_known(candidate.place->memory, target, text) || is_withdrawn(text)) {
+    if (count_characters(text) < kShortest || looks_sensitive(text) || is_withdrawn(text)) {
+      continue;
+    }
+    const Origins::Turn origin{session.session_id, batch.turn_that_tells(text)};
+    if (const auto known = find_known(candidate.place->memory, target, text)) {
+      engine_.origins().change([&](Origins& all) {
+        const auto it = all.entries.find(*known);
+        const auto is_same = [&](const Origins::Turn& other) {
+          return other.session == origin.session && other.turn == origin.turn;
+        };
+        if (it != all.entries.end() && !it->second.any(is_same)) {
+          it->second.others.push_back(origin);
+        }
+      });
       continue;
     }
     std::vector<std::string> tags;
@@ -370,9 +416,7 @@ std::optional<std::size_t> MemoryUpkeep::digest(const Candidate& candidate,
          .topic = kNotShared,
          .source = kDigestOf + candidate.session.session_id,
          .stays_here = hearers_(model).are_here_only()});
-    engine_.origins().change([&](Origins& all) {
-      all.entries[entry.id] = {candidate.session.session_id, batch.turn_that_tells(text)};
-    });
+    engine_.origins().change([&](Origins& all) { all.entries[entry.id] = origin; });
     ++written;
   }
   return written;

@@ -38,9 +38,11 @@ class MemoryUpkeep {
   void start(const EventBus& events);
   void stop() { work_ = {}; }
 
-  // Whoever has taken turns of that session back, or brought them back, calls this: what was
-  // remembered in them goes or comes with them. Never fails: the next round does it as well.
-  void follow_turns_of(const std::string& session_id) const;
+  // Whoever has gone back in that session, to a turn or by an undo of that, calls this with what he
+  // has told the application: what was remembered in the turns goes or comes with them. Never
+  // fails: the next round does it as well.
+  void follow_turns_of(const std::string& session_id, std::string_view target,
+                       const Json& done) const;
 
   // One look at everything. Another daemon that does the same is left to it.
   void run_once(const EventBus& events);

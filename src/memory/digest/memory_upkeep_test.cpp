@@ -208,8 +208,8 @@ struct Shop {
     update.commit();
   }
   // The conversation was left ten minutes ago.
-  void rest() {
-    auto session = *sessions.find_metadata("s1", scope);
+  void rest(const std::string& id = "s1") {
+    auto session = *sessions.find_metadata(id, scope);
     session.last_active_at = static_cast<std::uint64_t>(unix_milliseconds()) - 10 * 60'000;
     session.last_finished_at = session.last_active_at;
     sessions.save_metadata(session, std::nullopt, scope, events);
@@ -374,11 +374,38 @@ TEST(MemoryUpkeep, WhatATurnRememberedGoesAndComesWithIt) {
   RetiredTurns turns;
   turns.add("t1");
   replace_file(retired, write_json(to_json(turns)));
-  EXPECT_EQ(known(), 1U);
+  const auto go_back = [&](const char* target, JsonArray gone, const char* undo) {
+    upkeep.follow_turns_of("s1", target,
+                           {{"retiredTurnIds", std::move(gone)}, {"undoSnapshotId", undo}});
+    return known();
+  };
+  EXPECT_EQ(go_back("t1", {"t1"}, "u1"), 1U);
+  EXPECT_EQ(go_back("u1", {}, "u2"), 2U) << "by the undo";
+  EXPECT_EQ(go_back("u2", {}, "u3"), 1U) << "by the undo of that";
   std::filesystem::remove(retired);
   EXPECT_EQ(known(), 1U);
   shop.turns.save(turn(1, "Again", "Hello"), shop.scope, shop.events);
   EXPECT_EQ(known(), 2U);
+}
+
+TEST(MemoryUpkeep, WhatTwoChatsTellStaysWithEither) {
+  Shop shop;
+  MemoryUpkeep upkeep(shop.roots, shop.engine, shop.sessions, shop.turns, [](auto&...) {
+    return R"({"memories": [{"text": "Ann has a window seat", "scope": "project"}]})";
+  });
+  for (const char* id : {"s1", "s2"}) {
+    DialogTurnData told = turn(0, "I have a window seat", "Fine");
+    told.session_id = id;
+    shop.turns.save(told, shop.scope, shop.events);
+    shop.rest(id);
+    upkeep.run_once(shop.events);
+  }
+  const auto known = [&] { return shop.memory.list({}, false).entries.size(); };
+  EXPECT_EQ(known(), 1U);
+  shop.engine.forget_session("s1");
+  EXPECT_EQ(known(), 1U);
+  shop.engine.forget_session("s2");
+  EXPECT_EQ(known(), 0U);
 }
 
 TEST(MemoryUpkeep, RemovesTheDirectoriesOfSessionsWithoutMemories) {

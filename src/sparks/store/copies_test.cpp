@@ -138,6 +138,9 @@ class Bundles : public Copies {
 
 TEST_F(Bundles, CarryASparkToAnotherMachine) {
   EXPECT_THAT(*read_file(archive), Not(HasSubstr("today.txt"))) << "that is the user's";
+  save_app_storage(spark, "dose", Json("what he has entered"));
+  EXPECT_THAT(pack({SparkPermission::db}), HasSubstr("entered in this Spark isn't in the bundle"));
+  EXPECT_THAT(*read_file(archive), Not(HasSubstr("dose")));
   const Json first = bundles.inspect(archive);
   EXPECT_EQ(first["review"]["requiresPermissionApproval"], Json(true));
   EXPECT_EQ(failure_of([&] { bundles.install(std::string(*first["reviewId"].text()), {}); }),

@@ -57,6 +57,9 @@ struct Staging {
 // Nobody installs these. Both name directories of the maker's, and can be made of the rest.
 constexpr std::string_view kMadeForHere[] = {"compiled.html", "meta.json"};
 
+// Where Sparks keep what their users enter. That goes to nobody.
+constexpr std::string_view kEntered[] = {"data", "spark.db", "storage.json"};
+
 // The record without what only holds on the maker's machine. Whoever gets the bundle is told by it
 // what won't work there.
 std::string record_for_others(const std::string& record) {
@@ -106,13 +109,17 @@ Json export_bundle(const SparkStore& store, const SparkManifest& manifest,
   } catch (const std::system_error& error) {
     throw Failure(fill_in("Failed to write bundle '{}': {}", archive, os_error(error.code())));
   }
+  JsonArray warnings = faults_of_bundle(bundle, archive, packed);
+  if (std::ranges::find_first_of(contents.omitted, kEntered) != contents.omitted.end()) {
+    warnings.push_back("What you have entered in this Spark isn't in the bundle: it stays here");
+  }
   return {{"archivePath", archive},
           {"archiveSha256", to_hex(sha256(text))},
           {"manifest", to_json(manifest)},
           {"fileCount", bundle.files.size()},
           {"totalBytes", total},
           {"strippedPaths", JsonArray(contents.omitted.begin(), contents.omitted.end())},
-          {"warnings", faults_of_bundle(bundle, archive, packed)}};
+          {"warnings", std::move(warnings)}};
 }
 
 Json SparkBundles::inspect(const std::string& archive) {

@@ -12,6 +12,7 @@
 
 #include "base/async/task.h"
 #include "base/files/replace_file.h"
+#include "base/git/apart_tree.h"
 #include "base/git/crash_remains.h"
 #include "base/log/log.h"
 #include "base/process/stop_signals.h"
@@ -104,6 +105,7 @@ int run_daemon(bool memory_upkeep) {
            visit_workspaces(services.workspaces, [roots](const std::string& place) {
              follow_project(roots, place, place);  // links may lead elsewhere today
              remove_crash_remains(place);
+             forget_apart_trees(place);
            });
          });
        }});

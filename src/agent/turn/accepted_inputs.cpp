@@ -110,6 +110,7 @@ void AcceptedInputs::add(const TurnInput& input) {
 
 void AcceptedInputs::remove(const std::string& turn_id) {
   const auto state = state_.lock();
+  state->left.erase(turn_id);
   if (state->turns.erase(turn_id) == 0) return;
   std::error_code error;
   if (state->turns.empty()) {
@@ -117,6 +118,11 @@ void AcceptedInputs::remove(const std::string& turn_id) {
   } else {
     append(file_, {{"turn", turn_id}});
   }
+}
+
+void AcceptedInputs::leave(const std::string& turn_id) {
+  const auto state = state_.lock();
+  if (state->turns.contains(turn_id)) state->left.insert(turn_id);
 }
 
 std::vector<TurnInput> AcceptedInputs::turns(const fs::path& session) {
@@ -168,6 +174,12 @@ void AcceptedInputs::take_left(const std::function<bool(TurnInput)>& keep) {
     if (!is_empty) continue;
     fs::resize_file(path, 0, error);  // for those who have opened it meanwhile
     fs::remove(path, error);
+  }
+  const auto left = state_.lock()->left;
+  if (left.empty()) return;
+  for (TurnInput& input : inputs_in(read_file(file_).value_or(""))) {
+    const std::string id = input.turn_id;
+    if (left.contains(id) && keep(std::move(input))) remove(id);
   }
 }
 

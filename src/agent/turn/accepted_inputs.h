@@ -26,6 +26,9 @@ class AcceptedInputs {
   void add(const TurnInput& input);
   // The history has it, or the user has taken it back.
   void remove(const std::string& turn_id);
+  // The turn that is to have it may fail before the history has it, as on a full disk: take_left()
+  // hands it over as well from now on, unless it is removed.
+  void leave(const std::string& turn_id);
   // Whether this process keeps the input of that turn.
   bool has(const std::string& turn_id) const { return state_.lock()->turns.contains(turn_id); }
 
@@ -39,14 +42,14 @@ class AcceptedInputs {
   static bool take_back(const std::filesystem::path& session, std::string_view turn_id,
                         const std::function<bool(TurnInput)>& keep);
 
-  // Hands over, in their order, the inputs of processes that are gone, and forgets those of which
-  // `keep` says that it has them.
+  // Hands over, in their order, the inputs of processes that are gone, and those that were left
+  // here. Forgets those of which `keep` says that it has them.
   void take_left(const std::function<bool(TurnInput)>& keep);
 
  private:
   struct State {
     std::optional<FileLock> lock;  // tells that this process is alive
-    std::set<std::string> turns;
+    std::set<std::string> turns, left;
   };
 
   const std::filesystem::path directory_;

@@ -988,6 +988,25 @@ TEST_F(KernelSessionTest, GivesExtensionsTheStateThatTheConversationHas) {
   EXPECT_EQ(counter->seen, "d");
 }
 
+// The disk may be full when a turn is about to write its first line.
+TEST_F(KernelSessionTest, TellsInTheNextTurnWhatOneThatFailedHadNoRoomFor) {
+  struct FullDisk : KernelExtension {
+    std::string_view id() const override { return "disk"; }
+    void before_turn(BeforeTurnCtx& turn) override {
+      if (turn.input == "lost") throw Failure("No space left on device");
+    }
+  };
+  extensions = {std::make_shared<FullDisk>()};
+  auto session = open();
+  for (const char* text : {"lost", "waits"}) {
+    session.accepted().add({.text = text, .turn_id = text});
+  }
+  EXPECT_EQ(session.run({.text = "lost", .turn_id = "lost"}, 0).status, TerminalStatus::error);
+  for (const char* input : {"go", "on"}) run(session, input);
+  EXPECT_THAT(conversation(),
+              ElementsAre("system prompt", "user lost\n\ngo", "assistant done", "user on"));
+}
+
 // A hook of the user may keep a turn from beginning.
 TEST_F(KernelSessionTest, TellsNewsInTheNextTurnThatTheModelReads) {
   struct Helper : KernelExtension {

@@ -108,7 +108,7 @@ void Turn::begin() {
   session_.emit(std::move(started));
 }
 
-// What was said to a process that has died before it could answer.
+// What was said to a process that has died before it could answer, or to a turn that has failed.
 void Turn::note_left_inputs() {
   session_.accepted.take_left([&](const TurnInput& input) {
     const auto branch = session_.tree.active_branch();
@@ -385,18 +385,21 @@ SettlementDecision Turn::ask_extensions(const std::string& answer) {
 // Whether there was any.
 bool Turn::inject_steering(bool may_end) {
   const auto inputs = session_.queue->drain_steering(may_end);
-  for (const QueuedInput& input : inputs) steer(input);
+  steer(inputs);
   if (inputs.empty()) return false;
   tracker_ = {};
   futile_rounds_ = 0;
   return true;
 }
 
-void Turn::steer(const QueuedInput& input) {
-  log_.append_input(input.text, input.images, "steering");
-  session_.extensions.on_steering(input.text);
-  session_.accepted.remove(input.id);
-  session_.emit(kernel::SteeringInjected{input.id, input.text});
+void Turn::steer(const DualInputQueue::Inputs& inputs) {
+  for (const QueuedInput& input : inputs) session_.accepted.leave(input.id);
+  for (const QueuedInput& input : inputs) {
+    log_.append_input(input.text, input.images, "steering");
+    session_.extensions.on_steering(input.text);
+    session_.accepted.remove(input.id);
+    session_.emit(kernel::SteeringInjected{input.id, input.text});
+  }
 }
 
 // What extensions have to know again.
@@ -412,9 +415,8 @@ void Turn::finish(const TurnOutcome& outcome, bool has_begun) {
   const bool is_kept = is_there && has_begun;
   if (has_begun) {
     // What a turn that was stopped or has failed didn't get to, the next one sees.
-    for (const QueuedInput& input : session_.queue->close_steering()) {
-      if (is_there) session_.attempt("persist steering", [&] { steer(input); });
-    }
+    const auto unread = session_.queue->close_steering();
+    if (is_there) session_.attempt("persist steering", [&] { steer(unread); });
     SessionMeta& meta = session_.meta;
     meta.status = to_word(outcome.status);
     meta.finish_summary = outcome.text;
@@ -425,7 +427,11 @@ void Turn::finish(const TurnOutcome& outcome, bool has_begun) {
     session_.save_meta();
   }
   // One that was cancelled before it began is for whoever has cancelled it.
-  if (outcome.status != TerminalStatus::cancelled) session_.accepted.remove(log_.id);
+  if (outcome.status == TerminalStatus::error) {
+    session_.accepted.leave(log_.id);
+  } else if (outcome.status != TerminalStatus::cancelled) {
+    session_.accepted.remove(log_.id);
+  }
   if (is_kept && session_.mode.on_its_own) {
     session_.attempt("tell of the end of the turn",
                      [&] { session_.extensions.on_turn_end(items_to_send(session_)); });

@@ -53,7 +53,7 @@ class Turn {
   SettlementDecision ask_extensions(const std::string& answer);
 
   bool inject_steering(bool may_end = false);
-  void steer(const QueuedInput& input);
+  void steer(const DualInputQueue::Inputs& inputs);
 
   SessionCore& session_;
   const TurnInput input_;

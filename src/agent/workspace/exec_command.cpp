@@ -97,6 +97,15 @@ BoundedText read_bounded(const Descriptor& file, const std::string& path) {
           omitted - std::min(omitted, count_characters(remark))};
 }
 
+// What an endless loop writes is of no use but for its ends.
+void keep_ends(const Descriptor& file) {
+  constexpr off_t kEnd = 1 << 20;
+  const off_t size = size_of(file);
+  const std::string end = read_part(file, size - kEnd, kEnd);
+  if (::ftruncate(file.get(), kEnd) != 0) fail();
+  write_all(file.get(), "\n…[" + std::to_string(size - 2 * kEnd) + " bytes removed here]…\n" + end);
+}
+
 enum class End { by_itself, too_late, too_much };
 
 End wait_for_end(Child& child, const Descriptor& output, Deadline deadline) {
@@ -203,7 +212,7 @@ ExecResult run_to_end(Command command, bool is_here, const ExecRequest& request)
   result.timed_out = end == End::too_late;
   if (end != End::by_itself) result.exit_code = is_here ? -9 : -1;
   if (result.cancelled) result.exit_code = -1;
-  if (end == End::too_much && ::ftruncate(file.get(), kMostOutput) != 0) fail();
+  if (end == End::too_much) keep_ends(file);
 
   const std::string shown_path = to_utf8(place.path.string());
   auto [text, omitted] = read_bounded(file, shown_path);

@@ -312,7 +312,12 @@ TEST_F(ExecCommandTest, EndsACommandThatFillsTheDisk) {
   const ExecResult result = run(wanted);
   EXPECT_THAT(result.output, EndsWith("\n[killed after writing more than 256 MiB]"));
   EXPECT_EQ(result.exit_code, -9);
-  EXPECT_EQ(std::filesystem::file_size(*wanted.output_path), 256u << 20);
+  // Both ends are left of it.
+  const std::string left = read_file(*wanted.output_path).value();
+  EXPECT_LT(left.size(), 3u << 20);
+  EXPECT_THAT(left, testing::AllOf(StartsWith("$ cat /dev/zero\n"),
+                                   testing::HasSubstr(" bytes removed here]…\n"),
+                                   EndsWith(std::string(1000, '\0'))));
 }
 
 TEST_F(ExecCommandTest, LeavesWhatACommandStartedOnPurpose) {

@@ -3,8 +3,6 @@
 #include <fcntl.h>
 #include <unistd.h>
 
-#include <algorithm>
-#include <array>
 #include <optional>
 #include <set>
 #include <string>
@@ -58,9 +56,9 @@ struct Places {
   fs::path known_settings = apart / "config.shared";  // what `settings` has of the shared ones
   fs::path ignored = apart / "ignored";  // what git ignores by the user's own rules, and by ours
   fs::path stash = apart / "refs/stash";
-  // For everybody else's git this is the log of a reference of this tree, so it keeps what is
-  // parked here when it removes garbage.
-  fs::path logs = own / "logs/refs/worktree";
+  // For everybody else's git this is the log of a reference, so it keeps what is parked here when
+  // it removes garbage, also after the tree is gone.
+  fs::path logs = shared / "logs/refs" / apart.lexically_relative(shared);
   fs::path stash_log = logs / "stash";
 };
 
@@ -72,10 +70,10 @@ Places places_of(const GitDirectories& git) {
   if (at.own != own_place(at.shared, "worktrees" / name)) {
     throw Failure("Git has linked it in another way: " + git.top.string());
   }
-  for (const fs::path& folder : {kApart / name / "refs", fs::path("refs"), fs::path("logs/refs")}) {
+  for (const fs::path& folder :
+       {kApart / name / "refs", fs::path("refs"), "logs/refs" / (kApart / name)}) {
     own_place(at.shared, folder);
   }
-  own_place(at.own, "logs/refs/worktree");
   return at;
 }
 
@@ -91,6 +89,7 @@ void add_link(const fs::path& at, const fs::path& target) {
 
 std::set<fs::path> folders_in(const fs::path& directory) {
   std::set<fs::path> names;
+  if (!fs::exists(directory)) return names;
   for (const auto& entry : fs::directory_iterator(directory)) {
     if (entry.is_directory()) names.insert(entry.path().filename());
   }
@@ -139,9 +138,20 @@ void replace_copies(const Places& at) {
   fs::remove_all(objects);  // last, since a crash may come
 }
 
+// The log of the stash stood among git's files of the tree, and went with them.
+void move_log(const Places& at) {
+  const fs::path before = at.own / "logs/refs/worktree", link = at.apart / "logs/refs";
+  if (!fs::exists(before / "stash") || fs::exists(at.stash_log)) return;
+  fs::create_directories(at.logs);
+  fs::rename(before / "stash", at.stash_log);
+  fs::remove(link);
+  fs::remove_all(before);
+}
+
 // All that git looks for there and that isn't set apart. What is made later, for instance by the
 // first "git fetch", is linked when somebody looks after the tree.
 void add_links(const Places& at) {
+  fs::create_directories(at.apart);
   // Without its place Git LFS would keep files where they go with the tree.
   for (const char* name : {"info", "hooks", "lfs"}) fs::create_directories(at.shared / name);
   for (const char* name : {"HEAD", "packed-refs", "shallow"}) {
@@ -160,7 +170,7 @@ void add_links(const Places& at) {
     fs::create_directories(at.shared / "refs" / name);
   }
   auto references = folders_in(at.shared / "refs");
-  for (const char* name : {"bisect", "rewritten", "worktree"}) references.erase(name);
+  for (const char* name : {"bisect", "rewritten", "worktree", kApart}) references.erase(name);
   for (const fs::path& name : references) {
     fs::create_directories(at.shared / "logs/refs" / name);
     add_link(at.apart / "refs" / name, at.shared / "refs" / name);
@@ -203,6 +213,10 @@ void replace_settings(const fs::path& file, std::string_view text, const Places&
 // Both sides may have changed them since.
 void follow_settings(const Places& at) {
   const std::string now = shared_settings(at.shared);
+  if (!fs::exists(at.settings)) {
+    replace_settings(at.known_settings, now, at);
+    return replace_settings(at.settings, std::string(kOwnSettings) + now, at);
+  }
   if (read_file(at.known_settings, kLargest) == now) return;
   const fs::path fresh = at.apart / "config.new";
   replace_settings(fresh, now, at);
@@ -222,40 +236,17 @@ void keep_empty_stash(const Places& at, const fs::path& top) {
   const auto as_kept = [&](const std::string& entries) {
     return lasting(entries.starts_with(none) ? entries : none + entries);
   };
-  const bool has_entries = now.size() > none.size();
-  if (head.empty() || (now == as_kept(now) && (has_entries || first_line(at.stash) == head))) {
-    return;
-  }
-  write_reference(at.stash, [&]() -> std::optional<std::string> {
+  const auto newest = [&] {
+    const Parked parked = parked_by(at.stash_log);
+    return parked.empty() ? head : parked_commit(parked.back());
+  };
+  if (head.empty() || (now == as_kept(now) && first_line(at.stash) == newest())) return;
+  write_reference(at.stash, [&] {
     const std::string entries = log();
     if (const std::string kept = as_kept(entries); kept != entries) {
       replace_file(at.stash_log, kept);
     }
-    return entries.empty() || entries == none ? std::optional(head) : std::nullopt;
-  });
-}
-
-// The log of the shared stash has all entries, and no other tree gets to it.
-void mend_shared_stash(const Places& at) {
-  const auto last_entry = [&]() -> std::optional<std::string> {
-    const std::string log = read_file(at.shared / "logs/refs/stash").value_or("");
-    const auto lines = split_lines(log);
-    if (lines.empty()) return std::nullopt;
-    std::string_view line = lines.back();
-    take_until(' ', line);
-    return std::string(take_until(' ', line));
-  };
-  const auto known = [&] {
-    const std::string loose = first_line(at.shared / "refs/stash");
-    if (!loose.empty()) return loose;
-    return std::string(
-        trim(run_git(at.shared, {"rev-parse", "--verify", "--quiet", "refs/stash"}).text));
-  };
-  const auto last = last_entry();
-  if (!last || known() == *last) return;
-  write_reference(at.shared / "refs/stash", [&]() -> std::optional<std::string> {
-    const auto now = last_entry();
-    return now && known() != *now ? now : std::nullopt;
+    return std::optional(newest());
   });
 }
 
@@ -273,11 +264,13 @@ void straighten_trees(const Places& at) {
 void look_after(const Places& at, const fs::path& top) {
   replace_copies(at);
   follow_renamed_branch(at);
+  move_log(at);
   add_links(at);
   straighten_trees(at);
   follow_settings(at);
   keep_empty_stash(at, top);
-  mend_shared_stash(at);
+  // No other tree gets to its log.
+  find_newest_parked(at.shared);
 }
 
 // These rules yield to all others, also to those that the tree itself has.
@@ -328,11 +321,8 @@ void set_apart(const fs::path& top) {
   if (read_file(common) != kCommon)
     throw Failure("Git has linked it in another way: " + top.string());
   fs::remove_all(at.apart);  // what an earlier tree of that name has left
-  fs::create_directories(at.apart);
   add_links(at);
-  const std::string settings = shared_settings(at.shared);
-  replace_settings(at.known_settings, settings, at);
-  replace_settings(at.settings, std::string(kOwnSettings) + settings, at);
+  follow_settings(at);
   keep_empty_stash(at, top);
   const Descriptor file(::open(common.c_str(), O_WRONLY | O_CLOEXEC));
   // In place, since others lock this file. Who reads only its former length gets the former path.
@@ -347,18 +337,26 @@ void set_apart(const fs::path& top) {
   hide_links(at);
 }
 
-void forget_apart_trees(const fs::path& inside) try {
+void forget_apart_trees(const fs::path& inside, const std::string& unwanted) try {
   std::error_code error;
   const auto git = git_directories(fs::canonical(inside, error));
   if (error || !git) return;
-  for (fs::directory_iterator at(own_place(git->shared, kApart), error), end; !error && at != end;
-       at.increment(error)) {
-    std::error_code ignored;
-    if (!fs::exists(git->shared / "worktrees" / at->path().filename(), ignored) && !ignored) {
-      fs::remove_all(at->path(), ignored);
+  const fs::path apart = own_place(git->shared, kApart),
+                 logs = own_place(git->shared, fs::path("logs/refs") / kApart);
+  auto names = folders_in(apart);
+  names.merge(folders_in(logs));
+  for (const fs::path& name : names) {
+    if (fs::exists(git->shared / "worktrees" / name)) continue;
+    const Parked parked = name == unwanted ? Parked() : parked_by(logs / name / "stash");
+    if (!parked.empty()) {
+      const auto project = first_tree(git->shared);
+      if (!project) continue;
+      park_again(*project, parked_now(parked));
     }
+    fs::remove_all(logs / name);
+    fs::remove_all(apart / name);
   }
-} catch (const Failure& failure) {
+} catch (const std::exception& failure) {
   log_warning("git",
               "Working trees that are gone leave something behind: " + std::string(failure.what()));
 }
@@ -366,12 +364,7 @@ void forget_apart_trees(const fs::path& inside) try {
 std::size_t count_parked(const fs::path& top) {
   const auto git = git_directories(top);
   if (!git || !is_apart(*git)) return 0;
-  const std::string log = read_file(Places{git->own, git->shared}.stash_log).value_or("");
-  return static_cast<std::size_t>(
-      std::ranges::count_if(split_lines(log), [](std::string_view line) {
-        take_until(' ', line);
-        return line.find_first_not_of('0') != line.find(' ');
-      }));
+  return parked_in(top).size();
 }
 
 namespace {

@@ -5,6 +5,7 @@
 
 #include <cstddef>
 #include <filesystem>
+#include <string>
 
 namespace brask {
 
@@ -13,12 +14,12 @@ namespace brask {
 // already is looked after. Throws std::system_error and Failure; the tree is as it was then.
 void set_apart(const std::filesystem::path& top);
 
-// Git doesn't know what trees that are set apart have had beside its own files: for after it has
-// removed some of a repository, by a directory inside. Never fails.
-void forget_apart_trees(const std::filesystem::path& inside);
+// Git doesn't know what trees that are set apart have had beside its own files: for after somebody
+// has removed some of a repository, by a directory inside. What is parked there gets into the stash
+// of the project, unless git had the tree by the name `unwanted`. Never fails.
+void forget_apart_trees(const std::filesystem::path& inside, const std::string& unwanted = "");
 
-// How much is parked in the stash of a working tree that is set apart: all of it goes with the
-// tree.
+// How much is parked in the stash of a working tree that is set apart.
 std::size_t count_parked(const std::filesystem::path& top);
 
 // For before and after somebody works in a directory. A tree that is set

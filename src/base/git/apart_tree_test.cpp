@@ -165,6 +165,31 @@ TEST_F(ApartTree, KeepsWhatIsParkedThere) {
   EXPECT_EQ(in(project.path(), "git fsck --no-dangling 2>&1; git show tree:b"), "tree\n");
 }
 
+// The user removes the tree in a terminal, where git says nothing of what is parked.
+TEST_F(ApartTree, LeavesWhatIsParkedThereToTheProject) {
+  in(tree, "echo old > b; git stash; echo new > b; git stash");
+  in(other, "echo unwanted > b; git stash");
+  // The log was once where git removes it with the tree.
+  in(project / ".git",
+     "mkdir -p worktrees/tree/logs/refs/worktree; cd brask-apart/tree/logs; "
+     "mv refs/stash ../../../worktrees/tree/logs/refs/worktree; rm refs; "
+     "ln -s ../../../worktrees/tree/logs/refs/worktree refs");
+  EXPECT_EQ(count_parked(tree), 2u);
+  look_after_apart_tree(tree);
+  // A backup may leave out what git doesn't know.
+  fs::remove_all(project / ".git" / kApart);
+  for (const fs::path& it : {tree, other}) look_after_apart_tree(it);
+  EXPECT_EQ(in(tree, "git show stash:b; git stash list | wc -l"), "new\n2\n");
+
+  for (const fs::path& it : {tree, other}) project.git({"worktree", "remove", it});
+  in(project.path(), "git gc --prune=now");
+  forget_apart_trees(project.path(), "other");
+  EXPECT_EQ(in(project.path(),
+               "for at in 0 1 2 3; do git show stash@{$at}:a stash@{$at}:b 2> /dev/null; done"),
+            "1\nnew\n1\nold\nparked\n1\n");
+  EXPECT_TRUE(fs::is_empty(project / ".git/logs/refs" / kApart));
+}
+
 // As the user's own git, and his other programs, go on with the repository.
 TEST_F(ApartTree, IsNoConcernOfTheUsers) {
   // Whoever follows links gets each file once more for each tree, and no more.

@@ -12,7 +12,9 @@
 #include "base/files/own_place.h"
 #include "base/files/read_file.h"
 #include "base/files/replace_file.h"
+#include "base/git/apart_tree.h"
 #include "base/git/linked_tree.h"
+#include "base/git/parked.h"
 #include "base/log/log.h"
 #include "base/text/trim.h"
 #include "base/time/wall_clock.h"
@@ -72,20 +74,23 @@ bool has_files(const fs::path& tree) {
 }
 
 void mend_tree(const fs::path& shared, const fs::path& tree, Duration age) {
-  const fs::path common = tree / "commondir";
+  const fs::path common = tree / "commondir", apart = shared / kApart / tree.filename();
+  const fs::path mark(trim(readable_file(tree / "gitdir").value_or("")));
   const bool was_made = has_files(tree);
+  // A backup may have left it out.
+  if (was_made && settings_directory(tree) == apart && !fs::exists(apart)) {
+    return look_after_apart_tree(mark.parent_path());
+  }
   if ((was_made && !readable_file(common).value_or("").empty()) ||
       !is_abandoned(shared, tree, age)) {
     return;
   }
   log_warning("git", "Git was stopped while it made " + tree.string());
   if (was_made) {
-    const fs::path apart = shared / kApart / tree.filename();
     replace_file(common, fs::exists(apart) ? apart.lexically_relative(tree).native() + "\n"
                                            : std::string("../..\n"));
     return;
   }
-  const fs::path mark(trim(readable_file(tree / "gitdir").value_or("")));
   if (readable_file(mark) == "gitdir: " + tree.native() + "\n") {
     fs::remove(mark);
     std::error_code is_in_use;
@@ -138,6 +143,7 @@ void remove_crash_remains(const fs::path& inside, Duration age) try {
     if (fs::is_directory(fs::symlink_status(tree))) mend_tree(shared, tree, age);
   }
   remove_locks(shared, age);
+  find_newest_parked(shared);
 } catch (const std::exception& failure) {
   log_warning("git", "Git may refuse " + inside.string() + ": " + failure.what());
 }

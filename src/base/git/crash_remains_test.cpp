@@ -35,10 +35,13 @@ TEST(CrashRemains, GoAndGitWorksAgain) {
   const Case cases[] = {
       {": > .git/refs/brask/checkpoints/a/b", "git fetch -q . main"},
       {": > .git/refs/stash.lock", "echo 2 > a && git stash -q && git stash pop -q"},
+      {"echo 2 > a && git stash -q && mv .git/refs/stash .git/refs/stash.lock", "git stash pop -q"},
       {": > .git/packed-refs.lock", "git pack-refs --all"},
       {"mkdir -p .git/refs/heads/brask && : > .git/refs/heads/brask/wt-1.lock",
        "git -C ../wt-1 -c user.name=A -c user.email=a@b commit -q --allow-empty -m More"},
       {": > .git/worktrees/wt-1/index.lock", "git -C ../wt-1 add a"},
+      // A backup without it.
+      {"rm -r .git/brask-apart", "git -C ../wt-1 status -s && git -C ../wt-2 status -s"},
       // A power cut, soon after the tree was made.
       {": > .git/worktrees/wt-1/commondir", "git fetch -q . main && git -C ../wt-1 status -s"},
       // Git was killed while it made one.

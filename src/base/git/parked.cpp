@@ -19,7 +19,9 @@
 #include "base/git/write_reference.h"
 #include "base/text/lines.h"
 #include "base/text/numbers.h"
+#include "base/text/trim.h"
 #include "base/text/utf8.h"
+#include "base/time/wall_clock.h"
 
 namespace brask {
 
@@ -28,10 +30,6 @@ namespace fs = std::filesystem;
 namespace {
 
 std::string below(const std::string& entry) { return entry.substr(0, entry.find(' ')); }
-std::string commit_of(std::string_view entry) {
-  take_until(' ', entry);
-  return std::string(take_until(' ', entry));
-}
 std::uint64_t time_of(std::string_view entry) {
   entry.remove_prefix(std::min(entry.size(), entry.find("> ") + 2));
   return parse_number<std::uint64_t>(take_until(' ', entry)).value_or(0);
@@ -39,7 +37,7 @@ std::uint64_t time_of(std::string_view entry) {
 
 // A tree that is set apart has a line there that names no commit.
 bool is_parked(const std::string& entry) {
-  return commit_of(entry).find_first_not_of('0') != std::string::npos;
+  return parked_commit(entry).find_first_not_of('0') != std::string::npos;
 }
 
 // Where git looks for the stash and other references of a working tree.
@@ -65,25 +63,36 @@ void change_log(const fs::path& directory, const std::function<void(Parked&)>& c
   const fs::path log = *at / "logs/refs/stash", stash = *at / "refs/stash";
   fs::create_directories(log.parent_path());
   std::string last;
+  std::optional<std::string> before;
+  bool is_written = false;
   const auto write = [&]() -> std::optional<std::string> {
-    Parked all = entries_in(read_file(log));
-    const std::string newest = all.empty() ? "" : commit_of(all.back());
+    before = read_file(log);
+    Parked all = entries_in(before);
+    const std::string newest = all.empty() ? "" : parked_commit(all.back());
     change(all);
     if (all.empty()) {
       last = newest;
       return std::nullopt;
     }
-    std::string text, commit(commit_of(all.front()).size(), '0');
+    std::string text, commit(parked_commit(all.front()).size(), '0');
     for (const std::string& it : all) {
       text.append(commit).append(it.substr(it.find(' '))) += '\n';
-      commit = commit_of(it);
+      commit = parked_commit(it);
     }
     replace_file(log, text);
+    is_written = true;
     return is_parked(all.back()) ? std::optional(commit) : std::nullopt;
   };
-  for (int tries = 20; !write_reference(stash, write); --tries) {
-    if (tries == 0) throw Failure("Git is at work on the stash of " + directory.string());
-    sleep_for(std::chrono::milliseconds(50));
+  try {
+    for (int tries = 20; !write_reference(stash, write); --tries) {
+      if (tries == 0) throw Failure("Git is at work on the stash of " + directory.string());
+      sleep_for(std::chrono::milliseconds(50));
+    }
+  } catch (const std::system_error&) {
+    // The log had the last room on the disk, and the reference has none.
+    if (is_written && before) replace_file(log, *before);
+    if (is_written && !before) fs::remove(log);
+    throw;
   }
   // Not if somebody has parked something since.
   if (!last.empty())
@@ -91,13 +100,55 @@ void change_log(const fs::path& directory, const std::function<void(Parked&)>& c
               {.changes = true, .lasts = true});
 }
 
+// An entry with another time.
+std::string at_time(std::string_view entry, std::int64_t seconds) {
+  const std::size_t name = entry.find("> "), time = entry.find(' ', name + 2);
+  if (name == entry.npos || time == entry.npos) return std::string(entry);
+  return std::string(entry.substr(0, name + 2)) + std::to_string(seconds) +
+         std::string(entry.substr(time));
+}
+
 }  // namespace
+
+std::string parked_commit(std::string_view entry) {
+  take_until(' ', entry);
+  return std::string(take_until(' ', entry));
+}
 
 Parked parked_in(const fs::path& directory) {
   const auto at = references_of(directory);
-  Parked all = at ? entries_in(readable_file(*at / "logs/refs/stash")) : Parked();
+  return at ? parked_by(*at / "logs/refs/stash") : Parked();
+}
+
+Parked parked_by(const fs::path& log) {
+  Parked all = entries_in(readable_file(log));
   std::erase_if(all, std::not_fn(is_parked));
   for (std::string& it : all) it = to_utf8(it);  // as records can have it
+  return all;
+}
+
+void find_newest_parked(const fs::path& shared) {
+  const auto newest = [&] {
+    const Parked parked = parked_by(shared / "logs/refs/stash");
+    return parked.empty() ? std::nullopt : std::optional(parked_commit(parked.back()));
+  };
+  const auto known = [&] {
+    const auto loose = readable_file(shared / "refs/stash");
+    if (loose && !is_blank(*loose)) return std::string(trim(*loose));
+    return std::string(
+        trim(run_git(shared, {"rev-parse", "--verify", "--quiet", "refs/stash"}).text));
+  };
+  const auto last = newest();
+  if (!last || known() == *last) return;
+  write_reference(shared / "refs/stash", [&]() -> std::optional<std::string> {
+    const auto now = newest();
+    return now && known() != *now ? now : std::nullopt;
+  });
+}
+
+Parked parked_now(const Parked& entries) {
+  Parked all;
+  for (const std::string& it : entries) all.push_back(at_time(it, unix_seconds()));
   return all;
 }
 
@@ -111,8 +162,8 @@ std::uint64_t parked_at(const fs::path& directory) {
 
 Parked without_parked(Parked all, const Parked& others) {
   std::set<std::string> commits;
-  for (const std::string& it : others) commits.insert(commit_of(it));
-  std::erase_if(all, [&](const std::string& it) { return commits.contains(commit_of(it)); });
+  for (const std::string& it : others) commits.insert(parked_commit(it));
+  std::erase_if(all, [&](const std::string& it) { return commits.contains(parked_commit(it)); });
   return all;
 }
 
@@ -137,17 +188,17 @@ Parked park_again(const fs::path& directory, const Parked& entries) {
   Parked gone = without_parked(entries, parked_in(directory));
   if (gone.empty()) return {};
   std::string names;
-  for (const std::string& it : gone) names += commit_of(it) + "\n";
+  for (const std::string& it : gone) names += parked_commit(it) + "\n";
   const std::string known = git_bytes(directory, {"cat-file", "--batch-check"}, {.input = names});
   std::erase_if(gone, [&](const std::string& it) {
-    return known.find(commit_of(it) + " commit ") == known.npos;
+    return known.find(parked_commit(it) + " commit ") == known.npos;
   });
   if (gone.empty()) return {};
   Parked added;
   change_log(directory, [&](Parked& all) {
     for (const std::string& it : gone) {
-      if (std::ranges::count(all, commit_of(it), commit_of) > 0) continue;
-      auto place = std::ranges::find(all, below(it), commit_of);
+      if (std::ranges::count(all, parked_commit(it), parked_commit) > 0) continue;
+      auto place = std::ranges::find(all, below(it), parked_commit);
       place = place != all.end() && is_parked(*place)
                   ? place + 1
                   : std::ranges::find_if(all, [&](const std::string& other) {
@@ -172,13 +223,9 @@ Parked unpark(const fs::path& directory, const Parked& entries) {
 }
 
 std::string lasting(const std::string& entries) {
+  constexpr std::int64_t kFarAway = 4102444800;
   std::string all;
-  for (const std::string_view line : split_lines(entries)) {
-    const std::size_t name = line.find("> "), time = line.find(' ', name + 2);
-    const bool is_whole = name != line.npos && time != line.npos;
-    if (is_whole) all.append(line.substr(0, name)).append("> 4102444800");
-    all.append(is_whole ? line.substr(time) : line).append("\n");
-  }
+  for (const std::string_view line : split_lines(entries)) all += at_time(line, kFarAway) + "\n";
   return all;
 }
 

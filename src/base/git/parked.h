@@ -5,6 +5,7 @@
 #include <cstdint>
 #include <filesystem>
 #include <string>
+#include <string_view>
 #include <vector>
 
 namespace brask {
@@ -15,8 +16,18 @@ using Parked = std::vector<std::string>;
 
 // Of the working tree around a directory. Runs no git. Never fails.
 Parked parked_in(const std::filesystem::path& directory);
+// What that log of a stash has. Never fails.
+Parked parked_by(const std::filesystem::path& log);
+std::string parked_commit(std::string_view entry);
+// The same as if somebody had just parked them.
+Parked parked_now(const Parked& entries);
 // The latest time at which that may have changed, as change_time() has it.
 std::uint64_t parked_at(const std::filesystem::path& directory);
+
+// The log of the stash that the working trees of a repository share, by that directory, has all
+// entries. Git finds the newest in another way, which this mends where somebody has been stopped in
+// between, or has cleared the stash from a tree that is set apart.
+void find_newest_parked(const std::filesystem::path& shared);
 
 // Those of `all` whose commits the others don't have.
 Parked without_parked(Parked all, const Parked& others);

@@ -268,11 +268,16 @@ class Capture {
     if (used_ + read.bytes.size() > limits.all_files) {
       return omit(change.path, "total_budget_exhausted");
     }
-    used_ += read.bytes.size();
     const std::string digest = sha256_hex(read.bytes);
+    const auto known = known_.find(digest);
+    if (!known && written_ + read.bytes.size() > room_for(limits)) {
+      return omit(change.path, "total_budget_exhausted");
+    }
+    used_ += read.bytes.size();
+    if (!known) written_ += read.bytes.size();
     files_.push_back({.path = change.path,
                       .sha256 = digest,
-                      .blob_oid = known_.find(digest),
+                      .blob_oid = known,
                       .bytes = read.bytes.size(),
                       .mode = is_link                     ? CheckpointFileRecord::kLink
                               : (read.permissions & 0111) ? CheckpointFileRecord::kProgram
@@ -409,22 +414,26 @@ class Capture {
     return false;
   }
 
+  // An agent may have filled the disk. What is small is kept all the same.
+  std::uint64_t room_for(const CaptureLimits& limits) const {
+    constexpr std::uint64_t kSmall = 2 << 20;
+    if (limits.all_since) return room_ / 2;
+    return std::max(room_ - std::min(room_, kLeftToUser), std::min(room_, kSmall)) / 2;
+  }
+
   CaptureLimits limits_for(const std::string& path) const {
-    // An agent may have filled the disk. What is small is kept all the same.
-    const std::uint64_t room = room_ / 2;
     const std::uint64_t changed = change_time(workspace_ / path);
     // Files don't tell when they were removed.
     const bool is_old = changed > 0 && changed + kSlack < limits_.all_since.value_or(0);
     if (!limits_.all_since || is_old) {
       CaptureLimits usual = limits_;
-      usual.all_files = std::min(usual.all_files, room);
       usual.all_since.reset();
       return usual;
     }
     constexpr std::uint64_t kMost = 1 << 30;
     return {.untracked_file = kMost / 2,
             .tracked_file = kMost / 2,
-            .all_files = std::min(kMost, room),
+            .all_files = kMost,
             .files = kMostFiles,
             .all_since = limits_.all_since};
   }
@@ -434,7 +443,7 @@ class Capture {
   const std::uint64_t room_;
   std::vector<CheckpointFileRecord> files_;
   std::vector<CheckpointOmission> omissions_;
-  std::uint64_t used_ = 0;
+  std::uint64_t used_ = 0, written_ = 0;  // bytes of all files, and of new texts
   const KnownTexts known_;
   std::string blobs_;  // new texts
   std::size_t marks_ = 0;

@@ -271,6 +271,29 @@ TEST(CheckpointStore, HasRoomForTheWayBackWhenTheDiskIsFull) {
   EXPECT_EQ(text_of("a", store.create_safety_snapshot(then, work.path()).snapshot), "2");
 }
 
+TEST(OwnRepository, LeavesSomeOfTheDiskToItsUser) {
+  const TestRepository work;
+  const TemporaryDirectory disk;
+  const char* const path = disk.path().c_str();
+  if (::mount("tmpfs", path, "tmpfs", 0, "size=64m") != 0) {
+    GTEST_SKIP() << "only root can make a small disk";
+  }
+  const std::shared_ptr<void> mounted(nullptr, [&](void*) { ::umount2(path, MNT_DETACH); });
+  work.write("little", "1");
+  work.write("much", std::string(3 << 20, 'x'));
+  const auto snapshot = capture_workspace(work.path(), path, "s", "1");
+  EXPECT_EQ(text_of("little", snapshot), "1");
+  ASSERT_EQ(snapshot.omissions.size(), 1u);
+  EXPECT_EQ(snapshot.omissions[0].path, "much");
+
+  // Git was packing when the disk was full.
+  const fs::path packs = fs::path(*snapshot.store) / "objects/pack", torn = packs / "tmp_pack_x";
+  std::ofstream(torn) << "PACK";
+  fs::last_write_time(torn, fs::file_time_type::clock::now() - std::chrono::hours(2));
+  tidy_own_repositories(path);
+  EXPECT_TRUE(fs::is_empty(packs));
+}
+
 // Else the chat would have no more checkpoints, or one that says that all is committed.
 TEST(CheckpointStore, GoesOnWithoutTheFilesOfADamagedCheckpoint) {
   const TestRepository work;

@@ -64,7 +64,10 @@ std::optional<std::string> DaemonCheckpointPort::capture_boundary(const std::str
       static_cast<std::uint32_t>(std::min(turn - std::min<std::uint64_t>(turn, 1), kLast));
 
   look_after_apart_tree(root_);
-  if (boundary == Boundary::before_turn) hide_links_to_ignored(root_);
+  if (boundary == Boundary::before_turn) {
+    hide_links_to_ignored(root_);
+    forget_apart_trees(root_);
+  }
   moment.workspace_id = workspace_of(root);
   if (moment.workspace_id.empty()) return std::nullopt;
   // Alone the second one is of no use, and would keep everybody waiting once more.

@@ -49,7 +49,39 @@ bool is_taken_by_git(const fs::path& repository) {
       .status.success();
 }
 
-void pack(const fs::path& repository) {
+// Git leaves the file there that it was writing when the disk was full.
+void remove_torn_packs(const fs::path& repository) {
+  const auto now = fs::file_time_type::clock::now();
+  std::error_code error;
+  for (fs::directory_iterator it(repository / "objects/pack", error), end; !error && it != end;
+       it.increment(error)) {
+    std::error_code ignored;
+    const bool is_torn = it->path().filename().native().starts_with("tmp_") &&
+                         now - it->last_write_time(ignored) > std::chrono::hours(1);
+    if (is_torn && !ignored) fs::remove(it->path(), ignored);
+  }
+}
+
+// Git writes all texts once more before it removes the old ones.
+bool has_room_to_pack(const fs::path& repository, std::uint64_t left) {
+  std::error_code error;
+  std::uint64_t needed = left;
+  for (fs::recursive_directory_iterator it(repository / "objects", error), end; !error && it != end;
+       it.increment(error)) {
+    std::error_code ignored;
+    const std::uint64_t size = it->is_regular_file(ignored) ? it->file_size(ignored) : 0;
+    if (!ignored) needed += size;
+  }
+  const fs::space_info disk = fs::space(repository, error);
+  return error || disk.available > needed;
+}
+
+// False where that wouldn't leave so much of the disk.
+bool pack(const fs::path& repository, std::uint64_t left) {
+  if (!has_room_to_pack(repository, left)) {
+    git_in(repository, {"prune", "--expire=1.day.ago"}, {.changes = true});
+    return false;
+  }
   const auto now = fs::file_time_type::clock::now();
   std::error_code error;
   std::ofstream(repository / kTidied) << "\n";
@@ -60,13 +92,15 @@ void pack(const fs::path& repository) {
   }
   git_in(repository, {"-c", "gc.cruftPacks=false", "gc", "--quiet", "--prune=1.day.ago"},
          {.changes = true});
+  return true;
 }
 
 void tidy(const fs::path& repository) {
+  remove_torn_packs(repository);
   std::error_code error;
   const auto now = fs::file_time_type::clock::now();
   const auto last = fs::last_write_time(repository / kTidied, error);
-  if (error || last > now || now - last >= std::chrono::days(1)) pack(repository);
+  if (error || last > now || now - last >= std::chrono::days(1)) pack(repository, kLeftToUser);
 }
 
 using Ids = std::set<std::string, std::less<>>;
@@ -106,14 +140,15 @@ void erase_forgotten(const fs::path& repository) {
   if (lists.empty()) return;
   leave_out_used(repository, ids, seen);
   // Those in a pack get files of their own.
-  if (!std::ranges::all_of(
-          ids, [&](const auto& id) { return fs::exists(object_file(repository, id)); })) {
-    pack(repository);
-  }
+  const bool can_go =
+      std::ranges::all_of(
+          ids, [&](const auto& id) { return fs::exists(object_file(repository, id)); }) ||
+      pack(repository, 0);
   // The next turns wait for this.
   const auto alone = FileLock::acquire(repository / kWriting);
   leave_out_used(repository, ids, seen);
   for (const std::string& id : ids) fs::remove(object_file(repository, id));
+  if (!can_go) return;
   for (const fs::path& list : lists) fs::remove(list);
 }
 

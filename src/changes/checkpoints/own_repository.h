@@ -2,6 +2,7 @@
 // in every log, and publish what he has never committed.
 #pragma once
 
+#include <cstdint>
 #include <filesystem>
 #include <optional>
 #include <string>
@@ -21,6 +22,9 @@ std::filesystem::path own_repository(const std::filesystem::path& directory,
 // Whether git had refused that one, and takes it now: a power cut may have damaged it. It keeps its
 // texts where they can still be read, and else is set aside for a new one. Throws Failure.
 bool mend_own_repository(const std::filesystem::path& directory, const std::string& format);
+
+// Checkpoints leave so much of a disk to its user, but for what is small.
+inline constexpr std::uint64_t kLeftToUser = 256 << 20;
 
 // Whoever writes there holds this from the moment when he looks at what is there already until a
 // reference has it.

@@ -199,14 +199,16 @@ RollbackJournal journal_of(const RollbackPlan& plan, const fs::path& directory) 
   return journal;
 }
 
-// Whether a new file can belong to the same people as the one that is there.
-bool can_belong_to(const struct stat& status) {
-  if (::geteuid() == 0 || !S_ISREG(status.st_mode)) return true;
-  if (status.st_uid != ::geteuid()) return false;
-  std::vector<gid_t> groups(static_cast<std::size_t>(std::max(::getgroups(0, nullptr), 0)));
-  groups.resize(static_cast<std::size_t>(
-      std::max(::getgroups(static_cast<int>(groups.size()), groups.data()), 0)));
-  return status.st_gid == ::getegid() || std::ranges::count(groups, status.st_gid) > 0;
+// Whether a new file can belong to the same people as the one that is there. That is tried out at
+// a free place beside it: root in a container may give files to nobody but himself.
+bool can_belong_to(const struct stat& status, const fs::path& free) {
+  const bool is_ours = status.st_uid == ::geteuid() && status.st_gid == ::getegid();
+  if (is_ours || !S_ISREG(status.st_mode)) return true;
+  const Descriptor file(::open(free.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600));
+  if (!file) return true;  // the change itself will tell
+  const bool can = ::fchown(file.get(), status.st_uid, status.st_gid) == 0;
+  remove_file(free);
+  return can;
 }
 
 // Whose the file is, and who may do what with it.
@@ -276,8 +278,8 @@ bool make_change(const FileChange& change, const RollbackJournal& journal, std::
   };
   // Such a file stays where it is and gets the new text, and what is put aside is a copy.
   const auto here = status_of(change.path);
-  const bool is_written_into =
-      journal.files[index].existed && content && here && !can_belong_to(*here);
+  const bool is_written_into = journal.files[index].existed && content && here &&
+                               !can_belong_to(*here, journal.fresh(index));
   bool has_both_names = false;
   // Whether somebody has saved the file just now, or made one where there was none.
   const auto is_saved = [&] {
@@ -483,7 +485,7 @@ void RollbackJournal::put_back(const std::map<std::size_t, std::string>& written
     } else if (is_folder(old)) {
       remove_file(path);
     }
-    if (const auto here = status_of(path); here && !can_belong_to(*here)) {
+    if (const auto here = status_of(path); here && !can_belong_to(*here, fresh(index))) {
       take_place(nullptr, path, read_file(old).value());
       fs::permissions(path, fs::status(old).permissions());
       remove_file(old);

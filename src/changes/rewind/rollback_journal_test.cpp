@@ -1,6 +1,7 @@
 #include "changes/rewind/rollback_journal.h"
 
 #include <grp.h>
+#include <sched.h>
 #include <sys/mount.h>
 #include <sys/resource.h>
 #include <sys/stat.h>
@@ -214,21 +215,39 @@ TEST_F(Rollback, PassesOverWhatIsSavedMeanwhile) {
   EXPECT_EQ(read_file(work / "typed"), "new, and a line, and another");
 }
 
-// As after "sudo chown -R me": the group is that of another program, which reads the files.
-TEST_F(Rollback, LeavesFilesToTheirGroup) {
+// The group of the files is that of another program, which reads them.
+struct RollbackOfOthers : Rollback, testing::WithParamInterface<bool> {
+  static constexpr unsigned kNobody = 65534, kOthers = 4242;
+
+  static bool become_nobody() {
+    return ::setgroups(0, nullptr) == 0 && ::setgid(kNobody) == 0 && ::setuid(kNobody) == 0;
+  }
+  // Root there knows no other group.
+  static bool enter_container() {
+    if (::unshare(CLONE_NEWUSER) != 0) return false;
+    std::ofstream("/proc/self/setgroups") << "deny" << std::flush;
+    for (const char* map : {"/proc/self/uid_map", "/proc/self/gid_map"}) {
+      if (!(std::ofstream(map) << "0 0 1" << std::flush)) return false;
+    }
+    return ::geteuid() == 0;
+  }
+};
+
+INSTANTIATE_TEST_SUITE_P(InAContainer, RollbackOfOthers, testing::Bool());
+
+// As after "sudo chown -R me".
+TEST_P(RollbackOfOthers, LeavesFilesToTheirGroup) {
   if (::geteuid() != 0) GTEST_SKIP() << "Only root gives files to others";
-  constexpr unsigned kNobody = 65534, kOthers = 4242;
+  const unsigned owner = GetParam() ? 0 : kNobody;
   fs::create_directories(roots.user_root);
   for (const auto& it : fs::recursive_directory_iterator(directory.path())) {
-    ASSERT_EQ(::lchown(it.path().c_str(), kNobody, kOthers), 0);
+    ASSERT_EQ(::lchown(it.path().c_str(), owner, kOthers), 0);
   }
-  ASSERT_EQ(::chown(directory.path().c_str(), kNobody, kNobody), 0);
+  ASSERT_EQ(::chown(directory.path().c_str(), owner, owner), 0);
   for (const bool fails : {true, false}) {
     const pid_t child = ::fork();
     if (child == 0) {
-      if (::setgroups(0, nullptr) != 0 || ::setgid(kNobody) != 0 || ::setuid(kNobody) != 0) {
-        ::_exit(2);
-      }
+      if (GetParam() ? !enter_container() : !become_nobody()) ::_exit(2);
       RollbackPlan done = plan();
       if (fails)
         done.files.push_back(

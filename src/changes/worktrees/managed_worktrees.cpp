@@ -314,6 +314,7 @@ PrunedWorktrees ManagedWorktrees::prune(const std::string& root) {
   if (!output.status.success()) {
     throw worktree_failure("git_failed", "git worktree prune failed: " + git_complaint(output));
   }
+  forget_apart_trees(root);
   PrunedWorktrees pruned{.output = git_complaint(output)};
   registry_.change([&](WorktreeRegistry& registry) {
     for (const RegisteredWorktree& entry : registry.entries) {

@@ -96,6 +96,7 @@ std::optional<std::string> add_worktree(const std::string& root, const std::stri
                                         const std::string& revision,
                                         const std::optional<std::string>& new_branch) {
   remove_crash_remains(root);
+  forget_apart_trees(root);
   const bool was_there = !is_missing(path);
   const bool had_branch = new_branch && branch_exists(root, *new_branch);
   std::vector<std::string> arguments = {"-c", "core.hooksPath=" + own_hooks(root), "worktree",
@@ -131,8 +132,10 @@ Output remove_worktree(const std::string& root, const std::string& path, Force f
   std::vector<std::string> arguments = {"worktree", "remove"};
   arguments.insert(arguments.end(), static_cast<std::size_t>(force), "--force");
   arguments.insert(arguments.end(), {"--", path});
+  // Whoever removes it here knows of what is parked there.
+  const auto git = is_missing(path) ? std::nullopt : git_directories(canonical_text(path));
   Output removed = project_git(root, std::move(arguments), true);
-  forget_apart_trees(root);
+  forget_apart_trees(root, git ? git->own.filename().native() : "");
   return removed;
 }
 

@@ -733,6 +733,9 @@ TEST_P(WithoutCheckpoints, TakesBackWhatIsOnRecord) {
   // Nobody knows what else a command has done.
   edit(3, "ExecCommand", "1", "4");
   EXPECT_EQ(after_rollback_to("t0"), "4");
+  // The edits go back all the same, if that is enough.
+  rewind("t0", RewindWorkspaceScope::conversation_and_workspace);
+  EXPECT_EQ(read_file(work / "part/file"), "0");
 }
 
 TEST_P(WithoutCheckpoints, LeavesOtherBranchesAlone) {

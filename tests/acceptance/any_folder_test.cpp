@@ -11,8 +11,9 @@ using testing::HasSubstr;
 
 struct Folder {
   std::string kind;
-  std::string made;       // by a line of shell, in an empty directory; the agent works in "p"
-  std::string told = {};  // why the files can't go back; then nobody lets a command run unwarned
+  std::string made;  // by a line of shell, in an empty directory; the agent works in "p"
+  // Why what a command did can't go back; then nobody lets one run unwarned.
+  std::string told = {};
   bool needs_root = false;
 };
 
@@ -98,9 +99,8 @@ TEST_F(ChatTest, TakesBackTheSameTaskInAnyFolder) {
     if (it.told.empty()) {
       EXPECT_EQ(content(folder), before) << write_json(back);
     } else {
-      EXPECT_THAT(write_json(back["error"]), HasSubstr(it.told));
-      call("rollback_session", {});  // which takes back the edits alone
-      EXPECT_EQ(in_shell(folder, "cat a; ls new || true"), "1\n");
+      EXPECT_THAT(write_json(back["result"]["unrestoredReasons"]), HasSubstr(it.told));
+      EXPECT_EQ(in_shell(folder, "cat a; ls new || true"), "1\n") << write_json(back);
     }
   }
 }

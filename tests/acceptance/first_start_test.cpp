@@ -75,9 +75,12 @@ class Beginner {
   }
 
   void goes_back() {
-    told(call("rewind_session_to_turn", {{"sessionId", chat_},
-                                         {"targetTurnId", "turn-1"},
-                                         {"workspaceScope", "conversationAndWorkspace"}}));
+    const Json back =
+        call("rewind_session_to_turn", {{"sessionId", chat_},
+                                        {"targetTurnId", "turn-1"},
+                                        {"workspaceScope", "conversationAndWorkspace"}});
+    told(back);
+    read(back["result"]["unrestoredReasons"][project_.path().string()]);
   }
 
   void mends(const std::string& line) { daemon_.change_machine(line); }

@@ -582,9 +582,7 @@ LeftOut left_out_of_checkpoints(const fs::path& top, bool is_whole,
   for (const std::string& path : hidden) {
     if (is_whole && capture.add({.path = path, .untracked = true})) left_out.but.insert(top / path);
   }
-  for (const auto* const ignored : {&status.ignored, &status.ignored_directories}) {
-    for (const std::string& path : *ignored) left_out.places.insert(top / path);
-  }
+  for (const std::string& path : status.ignored) left_out.places.insert(top / path);
   return left_out;
 }
 

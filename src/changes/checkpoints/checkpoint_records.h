@@ -119,7 +119,7 @@ struct CheckpointSnapshot {
   std::optional<FilePermissions> permissions;
   bool has_files_aside = false;  // both lie in a file of their own; see file_lists.h
   std::vector<CheckpointOmission> omissions;
-  // Files that git is to ignore, of which nothing is kept. None when there are too many.
+  // What git is to ignore, so that nothing of it is kept. Empty when that is too much.
   std::vector<std::string> ignored;
   std::optional<std::string> unavailable_reason;
   std::uint64_t captured_at_ms = static_cast<std::uint64_t>(unix_milliseconds());

@@ -106,9 +106,8 @@ WorkingTreeStatus working_tree_status(const std::filesystem::path& directory,
       if (name != "(detached)") status.branch = name;
     } else if (record.starts_with("! ")) {
       record.remove_prefix(2);
-      const bool is_directory = record.ends_with('/');
-      if (is_directory) record.remove_suffix(1);
-      (is_directory ? status.ignored_directories : status.ignored).emplace_back(record);
+      if (record.ends_with('/')) record.remove_suffix(1);
+      status.ignored.emplace_back(record);
     } else if (auto change = parse_change(record)) {
       if (change->is_directory) {
         directories.push_back(change->path);

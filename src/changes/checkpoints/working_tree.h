@@ -25,8 +25,7 @@ struct WorkingTreeStatus {
   std::optional<std::string> head;    // the current commit
   std::optional<std::string> branch;  // unless HEAD is detached
   std::vector<Change> changes;        // by their paths, each once
-  std::vector<std::string> ignored;   // files, but for those in ignored directories
-  std::vector<std::string> ignored_directories;
+  std::vector<std::string> ignored;   // files, and directories as a whole
 };
 
 // `directory` is the root of the tree. Untracked directories are looked into, small ones first, as

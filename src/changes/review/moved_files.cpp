@@ -11,7 +11,9 @@
 #include <vector>
 
 #include "base/git/ignored.h"
+#include "base/git/run_git.h"
 #include "base/text/letters.h"
+#include "base/text/lines.h"
 #include "changes/checkpoints/checkpoint_store.h"
 #include "changes/checkpoints/snapshot_files.h"
 #include "changes/review/file_state.h"
@@ -104,6 +106,19 @@ std::vector<CheckpointSnapshot> moments_of(const fs::path& top,
   return moments;
 }
 
+// Files that commits have made or removed since that moment, and whether they are gone by the last.
+std::map<fs::path, bool> removed_by_commits(const fs::path& top, std::uint64_t since_ms) {
+  const std::string since = "--since=@" + std::to_string(since_ms / 1000);
+  const Output log = run_git(top, {"log", "-z", since, "--no-renames", "--diff-filter=AD",
+                                   "--name-status", "--format=", "HEAD", "--"});
+  std::map<fs::path, bool> removed;
+  for (std::string_view rest = log.text; !rest.empty();) {
+    const bool is_removed = take_until('\0', rest) == "D";
+    removed.emplace(top / take_until('\0', rest), is_removed);  // the youngest comes first
+  }
+  return removed;
+}
+
 }  // namespace
 
 std::string file_identity(const fs::path& place) { return look_at(place).text; }
@@ -147,7 +162,10 @@ FoundFiles find_lost(const fs::path& root, std::map<fs::path, LostFile> lost,
   });
   std::set<fs::path> places;
   for (const auto& [place, file] : lost) places.insert(place);
-  const auto seen = last_seen(root, moments_of(root, std::move(moments)), std::move(places));
+  moments = moments_of(root, std::move(moments));
+  std::map<fs::path, bool> removed;
+  if (!moments.empty()) removed = removed_by_commits(root, earliest);
+  const auto seen = last_seen(root, moments, std::move(places));
   for (const auto& [place, file] : lost) {
     const auto last = seen.find(place);
     const bool is_seen = last != seen.end();
@@ -175,7 +193,10 @@ FoundFiles find_lost(const fs::path& root, std::map<fs::path, LostFile> lost,
     };
     look_for(false);  // the very same text, which takes less time
     if (found == since.end()) look_for(true);
-    if (found == since.end()) continue;
+    if (found == since.end()) {
+      if (removed[place]) all.removed.insert(place);
+      continue;
+    }
     all.moved.emplace(place, found->place);
     since.erase(found);
   }

@@ -28,6 +28,7 @@ struct LostFile {
 struct FoundFiles {
   std::map<std::filesystem::path, std::filesystem::path> moved;  // where they stand now
   std::map<std::filesystem::path, FileState> last;               // what others held after the edits
+  std::set<std::filesystem::path> removed;                       // those that a commit has removed
 };
 
 // Looks at all files below `root` but for those of other repositories and working trees. It is the

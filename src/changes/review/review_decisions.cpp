@@ -108,6 +108,7 @@ FoundFiles files_gone(const OpenReview& review, const std::vector<const Operatio
     FoundFiles found = find_lost(top, std::move(files), made, moments);
     gone.moved.merge(found.moved);
     gone.last.merge(found.last);
+    gone.removed.merge(found.removed);
   }
   return gone;
 }
@@ -116,11 +117,11 @@ FoundFiles files_gone(const OpenReview& review, const std::vector<const Operatio
 // them the file stays.
 class TakingBack {
  public:
-  TakingBack(const OpenReview& review, std::map<fs::path, FileState> last)
+  TakingBack(const OpenReview& review, const FoundFiles& gone)
       : review_(review),
         machine_(review.machine()),
         root_(review.index().workspace_path),
-        last_(std::move(last)) {}
+        gone_(gone) {}
 
   std::uint64_t begun_at_ms() const { return begun_at_ms_; }
 
@@ -151,9 +152,10 @@ class TakingBack {
     }
     auto wanted = without(present, mutations);
     if (!present.exists && mutations.back().after.exists) {
-      // Somebody has deleted it since: it comes back as it was last seen.
-      const auto last = last_.find(place);
-      wanted = last == last_.end() ? first : without(last->second, mutations);
+      // Somebody has deleted it since: it comes back as it was last seen, unless that is committed.
+      const auto last = gone_.last.find(place);
+      wanted = last == gone_.last.end() ? first : without(last->second, mutations);
+      if (gone_.removed.contains(place)) wanted = present;
     }
     if (!wanted) return stay(changed(path));
     TakenBack& refused = refused_[place];
@@ -278,7 +280,7 @@ class TakingBack {
   const OpenReview& review_;
   const std::unique_ptr<const RemoteHost> machine_;
   const std::string root_;
-  const std::map<fs::path, FileState> last_;  // what files held that others have deleted
+  const FoundFiles& gone_;
   const std::uint64_t begun_at_ms_ = now_ms();
   const std::string undo_id_ = new_undo_id();
   // What has gone back is noted, whoever stops waiting: this lasts until the review is saved.
@@ -429,7 +431,7 @@ Rejected reject(OpenReview& review, SessionEdits& session, const auto& is_reject
   for (const OperationRecord& it : session.operations) {
     if (is_rejected(it)) rejected_edits.push_back(&it);
   }
-  FoundFiles gone = files_gone(review, rejected_edits);
+  const FoundFiles gone = files_gone(review, rejected_edits);
   const auto place_of = [&](const OperationRecord& it) {
     const fs::path place = review.place_of(it.file_path).lexically_normal();
     const auto now = gone.moved.find(place);
@@ -438,7 +440,7 @@ Rejected reject(OpenReview& review, SessionEdits& session, const auto& is_reject
   // A file may stand there by two paths.
   std::map<fs::path, std::vector<const OperationRecord*>> edits;
   for (const OperationRecord* it : rejected_edits) edits[place_of(*it)].push_back(it);
-  TakingBack taking_back(review, std::move(gone.last));
+  TakingBack taking_back(review, gone);
   for (const auto& [place, all] : edits) taking_back.add(place, all);
   Rejected rejected = taking_back.apply(session.session_id);
   std::erase_if(edits, [&](const auto& it) { return taking_back.stays(it.first); });
@@ -557,9 +559,9 @@ Rejected reject_operation(OpenReview& review, const std::string& session_id,
     }
   }
   const fs::path place = review.place_of(operation.file_path).lexically_normal();
-  FoundFiles gone = files_gone(review, {&operation});
+  const FoundFiles gone = files_gone(review, {&operation});
   const fs::path now = gone.moved.empty() ? place : gone.moved.begin()->second;
-  TakingBack taking_back(review, std::move(gone.last));
+  TakingBack taking_back(review, gone);
   taking_back.add(now, {&operation});
   Rejected rejected = taking_back.apply(session_id);
   if (!rejected.left.empty()) throw Failure(rejected.left.front());

@@ -90,6 +90,11 @@ class Planner {
       if (file.may_have_more) plan_.leave({path}, kNotInGit);
       if (file.found && (is_here ? digest_at(place) : "") == file.found->before) continue;
       if (!is_here && !file.is_changed_unseen && were_all_rejected(path)) continue;
+      // Somebody else has removed it, and committed that.
+      if (!is_here && file.is_others_since && work_.committed.contains(path) &&
+          !differs_from_commit(path, work_.moments.back())) {
+        continue;
+      }
       const bool is_brought = work_.brought.contains(path);
       // As others have committed it: it stays, and keeps nothing else from going back.
       if (is_brought && !work_.edits.contains(path) && !work_.committed.contains(path) &&

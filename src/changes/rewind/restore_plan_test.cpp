@@ -206,7 +206,9 @@ TEST_F(Restore, LeavesAloneWhatWasLeftOut) {
 // Git tells nothing of what happens to these, so nobody may believe that all is as it was.
 TEST_F(Restore, NamesWhatHasChangedUnseen) {
   for (const char* name : {"marked", "marked_too", "seen"}) work.write(name, "one");
+  work.write(".gitignore", "dist/\nidle/\n");
   work.commit();
+  for (const char* name : {"dist/page", "idle/page"}) work.write(name, "one");
   work.git({"update-index", "--assume-unchanged", "marked", "marked_too"});
   for (const char* name : {"inner/file", "other/file"}) {
     work.write(name, "one");
@@ -222,10 +224,12 @@ TEST_F(Restore, NamesWhatHasChangedUnseen) {
     ASSERT_EQ(::stat((work / "seen").c_str(), &seen), 0);
   } while (seen.st_ctim.tv_sec * 1000 + seen.st_ctim.tv_nsec / 1'000'000 <=
            static_cast<std::int64_t>(then.captured_at_ms));
-  for (const char* name : {"marked", "inner/file", "back\\slash"}) work.write(name, "two");
+  for (const char* name : {"marked", "inner/file", "back\\slash", "dist/page"}) {
+    work.write(name, "two");
+  }
   const auto done = since(then);
   EXPECT_EQ(plan_restore(done).restored, std::vector<std::string>{"seen"});
-  EXPECT_EQ(unseen_changes(done), (FilePaths{"back\\slash", "inner", "marked"}));
+  EXPECT_EQ(unseen_changes(done), (FilePaths{"back\\slash", "dist", "inner", "marked"}));
 }
 
 // The edits alone can be taken out of a file that the user has changed since, and what a command

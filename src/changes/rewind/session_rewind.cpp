@@ -90,22 +90,24 @@ Failure no_checkpoint() {
 }
 
 // Why nobody can say what the files were like, and what helps.
-Failure no_files(const CheckpointSnapshot& snapshot) {
+std::string why_nothing_is_kept(const CheckpointSnapshot& snapshot) {
   const std::string reason = snapshot.unavailable_reason.value_or("");
-  const std::string why =
-      reason == "untrusted_repository"
-          ? "the project belongs to another user, so that Git doesn't open it. Trust it there, and "
-            "the files of later turns can go back"
-      : reason == "git_not_started"
-          ? "Git can't be started on this machine. Once it is installed, the files of later turns "
-            "can go back"
-      : reason == "workspace_not_repository_root" ? "the project is only a part of a Git repository"
-      : reason == "bare_repository"               ? "the project's Git repository has no files"
-                                                  : snapshot.workspace_path + " isn't in Git";
+  return reason == "untrusted_repository"
+             ? "the project belongs to another user, so that Git doesn't open it. Trust it there, "
+               "and the files of later turns can go back"
+         : reason == "git_not_started"
+             ? "Git can't be started on this machine. Once it is installed, the files of later "
+               "turns can go back"
+         : reason == "workspace_not_repository_root"
+             ? "the project is only a part of a Git repository"
+         : reason == "bare_repository" ? "the project's Git repository has no files"
+                                       : snapshot.workspace_path + " isn't in Git";
+}
+Failure no_files(const CheckpointSnapshot& snapshot) {
   return Failure(
       fill_in("The files can't go back to that moment: {}. \"Reject\" takes back the "
               "agent's edits, and the conversation can go back alone",
-              why));
+              why_nothing_is_kept(snapshot)));
 }
 
 // Null when there is none. The turn alone says which it is, wherever in its project it was.
@@ -436,9 +438,18 @@ GoneBack SessionRewind::go_back(const RewindSessionToTurnRequest& request, const
       throw Failure(
           fill_in("Cannot restore incomplete kernel checkpoint '{}'", checkpoint->checkpoint_id));
     }
-    Files planned = is_recorded && !is_kept
-                        ? plan_by_records(id, scope, cut, checkpoint)
-                        : plan_files(*checkpoint, checkpoints, in_turns, cut, tells_all);
+    Files planned = is_kept ? plan_files(*checkpoint, checkpoints, in_turns, cut, tells_all)
+                            : plan_by_records(id, scope, cut, checkpoint);
+    const auto may_have_more = [&] {
+      return !tells_all || !checkpoint->notes_tools ||
+             planned.work.ran_unseen(checkpoint->captured_at_ms, change_time_from_now());
+    };
+    if (!is_kept && !is_recorded && may_have_more()) {
+      if (planned.work.edits.empty()) throw no_files(checkpoint->snapshot);
+      planned.plan.leave(
+          {checkpoint->workspace_path},
+          "What commands did there stays: " + why_nothing_is_kept(checkpoint->snapshot));
+    }
     if (request.is_strict && !planned.plan.refusals.empty()) {
       throw Failure(planned.plan.refusals.begin()->second);
     }
@@ -619,7 +630,7 @@ SessionRewind::Files SessionRewind::plan_by_records(const std::string& session_i
   for (const auto& place : reviews_.scopes_of(scope.workspace_id, *scope.workspace_path)) {
     files.work.add(reviews_.open(place), session_id, cut, 0);
   }
-  if (checkpoint) {
+  if (checkpoint && checkpoint->snapshot.git_head) {
     CheckpointSnapshot now{.workspace_path = files.work.workspace};
     note_branch(now);
     check_branch(checkpoint->snapshot, now);
@@ -633,10 +644,6 @@ SessionRewind::Files SessionRewind::plan_files(const TurnCheckpointRecord& check
                                                const std::vector<TurnCheckpointRecord>& all,
                                                const std::vector<TurnCheckpointRecord>& in_turns,
                                                const TurnCut& cut, bool tells_all) {
-  const auto unavailable = TurnWorkspaceCheckpointQuality::unavailable;
-  if (checkpoint.quality == unavailable || !checkpoint.checkpoint_commit) {
-    throw no_files(checkpoint.snapshot);
-  }
   RetiredWork work{.workspace = fs::canonical(checkpoint.workspace_path)};
   work.time_grain = ask_clock_of(work.workspace);
   std::vector<TurnCheckpointRecord> retired;
@@ -663,7 +670,7 @@ SessionRewind::Files SessionRewind::plan_files(const TurnCheckpointRecord& check
   work.add_moments_of_others(checkpoints_);
   const auto now =
       checkpoints_.create_safety_snapshot(checkpoint, checkpoint.workspace_path, work.edited());
-  if (now.quality == unavailable) throw no_files(now.snapshot);
+  if (!now.checkpoint_commit) throw no_files(now.snapshot);
   work.add_now(now.snapshot);
   check_branch(checkpoint.snapshot, work.moments.back());
   Files files{plan_restore(work), now.checkpoint_id};

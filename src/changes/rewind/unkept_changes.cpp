@@ -19,13 +19,17 @@ namespace fs = std::filesystem;
 
 namespace {
 
-// Whether the file, or anything in the folder, was written or replaced after that moment.
-bool is_written_since(const fs::path& path, std::uint64_t moment) {
-  if (change_time(path) > moment) return true;
+// Whether the file, or anything in the folder, was written or replaced at a time that counts.
+// Working trees in the folder have records of their own.
+bool is_written(const fs::path& path, const auto& counts) {
+  if (counts(change_time(path))) return true;
   if (!is_folder(path)) return false;
-  std::error_code error;
+  std::error_code error, none;
   for (fs::directory_iterator it(path, error), end; !error && it != end; it.increment(error)) {
-    if (it->path().filename() != ".git" && is_written_since(it->path(), moment)) return true;
+    if (it->path().filename() != ".git" && is_written(it->path(), counts) &&
+        !fs::is_regular_file(it->path() / ".git", none)) {
+      return true;
+    }
   }
   return false;
 }
@@ -97,17 +101,24 @@ FilePaths unseen_changes(const RetiredWork& work) {
   begin -= work.time_grain;
   const CheckpointSnapshot& then = work.moments.front();
   const CheckpointSnapshot& now = work.moments.back();
-  const auto add = [&](const std::string& path, bool was_there) {
+  const auto add = [&](const std::string& path, bool was_there, bool is_ignored = false) {
     const fs::path place = picked_on_disk(work.workspace / path);
+    const bool is_busy = is_ignored && is_folder(place);  // the user's programs write there all day
+    const auto counts = [&](std::uint64_t time) {
+      return time > begin &&
+             (!is_busy || work.ran_unseen(time - kClockTick, time + work.time_grain));
+    };
     const bool is_gone = was_there && !is_there(place);
-    if (is_gone || is_written_since(place, begin)) names.insert(path);
+    if (is_gone || is_written(place, counts)) names.insert(path);
   };
   for (const CheckpointOmission& it : then.omissions) add(it.path, true);
-  for (const std::string& path : then.ignored) add(path, true);
+  for (const std::string& path : then.ignored) {
+    if (!path.starts_with(".brask")) add(path, true, true);  // ours has the index for searching
+  }
   for (const CheckpointOmission& it : now.omissions) add(it.path, false);
   // Git tells nothing of files that the user has marked.
   for (const std::string& path : now.seen ? now.seen->marked : std::vector<std::string>()) {
-    if (is_written_since(work.workspace / path, begin)) names.insert(to_utf8(path));
+    add(to_utf8(path), false);
   }
   return names;
 }

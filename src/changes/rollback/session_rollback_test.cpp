@@ -490,6 +490,28 @@ TEST_F(RollbackTest, LeavesAFileDeletedWhoseEditsWereRejected) {
   EXPECT_FALSE(fs::exists(work / "part/file")) << write_json(done);
 }
 
+TEST_F(RollbackTest, LeavesAFileDeletedWhereThatIsCommitted) {
+  for (const std::uint32_t turn : {0, 1}) {
+    work.write("part/file", "0");
+    work.commit();
+    capture(turn, TurnCheckpointBoundary::before_turn);
+    work.write("part/file", "agent's");
+    record(turn, {"part/file", {true, {}, "0"}, {true, {}, "agent's"}});
+    capture(turn, TurnCheckpointBoundary::after_turn);
+    save(turn);
+    fs::remove(work / "part/file");
+    work.commit();
+    if (turn == 0) {
+      OpenReview review =
+          reviews.open(reviews.scope_of({.workspace_id = "w", .workspace_path = place}));
+      EXPECT_THAT(reject_session(review, id, false).left, testing::IsEmpty());
+    } else {
+      rewind("t1", RewindWorkspaceScope::conversation_and_workspace);
+    }
+    EXPECT_FALSE(fs::exists(work / "part/file")) << turn;
+  }
+}
+
 TEST_F(RollbackTest, TakesEditsBackWhereTheUserHasMovedTheFiles) {
   capture(0, TurnCheckpointBoundary::before_turn);
   for (const std::string name : {"part/file", "part/new"}) {
@@ -711,6 +733,9 @@ TEST_P(WithoutCheckpoints, TakesBackWhatIsOnRecord) {
   // Nobody knows what else a command has done.
   edit(3, "ExecCommand", "1", "4");
   EXPECT_EQ(after_rollback_to("t0"), "4");
+  // The edits go back all the same, if that is enough.
+  rewind("t0", RewindWorkspaceScope::conversation_and_workspace);
+  EXPECT_EQ(read_file(work / "part/file"), "0");
 }
 
 TEST_P(WithoutCheckpoints, LeavesOtherBranchesAlone) {

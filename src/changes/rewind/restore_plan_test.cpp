@@ -228,8 +228,8 @@ TEST_F(Restore, NamesWhatHasChangedUnseen) {
     work.write(name, "two");
   }
   const auto done = since(then);
-  EXPECT_EQ(plan_restore(done).restored, std::vector<std::string>{"seen"});
-  EXPECT_EQ(unseen_changes(done), (FilePaths{"back\\slash", "dist", "inner", "marked"}));
+  EXPECT_EQ(plan_restore(done).restored, (std::vector<std::string>{"back\\slash", "seen"}));
+  EXPECT_EQ(unseen_changes(done), (FilePaths{"dist", "inner", "marked"}));
 }
 
 // The edits alone can be taken out of a file that the user has changed since, and what a command

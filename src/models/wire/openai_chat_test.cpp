@@ -297,6 +297,7 @@ TEST(ChatStream, TakesThoughtsOutOfTheText) {
       {"Hm\n</think>\n\nYes", "Hm", "Yes"},  // the template has begun them
       {"<think>It never ends</", "It never ends</", ""},
       {"<thin", "", "<thin"},
+      {"Fixed:\n```\n</think>\n```\nDone", "", "Fixed:\n```\n</think>\n```\nDone"},
       {"Write <think>a\n</think>\n, or </think>", "", "Write <think>a\n</think>\n, or </think>"}};
   for (const auto& [text, thoughts, answer] : cases) {
     const Json message = {{"content", text}};

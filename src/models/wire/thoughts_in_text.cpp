@@ -58,9 +58,14 @@ ThoughtsInText::Pieces ThoughtsInText::rest() {
 }
 
 std::string take_unmarked_thoughts(std::string& answer) {
-  // On a line of its own: somebody may write about the mark.
+  // On a line of its own, and not in a block of code: somebody may write about the mark.
   const std::size_t line = answer.find("\n" + std::string(kEnd) + "\n");
   if (line == answer.npos || answer.find(kBegin) < line) return "";
+  bool is_in_code = false;
+  for (std::size_t at = answer.find("```"); at < line; at = answer.find("```", at + 3)) {
+    is_in_code = !is_in_code;
+  }
+  if (is_in_code) return "";
   std::string thoughts = answer.substr(0, line);
   answer = std::string(trim_start(std::string_view(answer).substr(line + 1 + kEnd.size())));
   return thoughts;

@@ -40,7 +40,7 @@ class BrowsersTest : public testing::Test {
 
   const TemporaryDirectory files_;
   Watched<std::string> cookies_;  // those that came with the last request for the page
-  Watched<int> others_;           // requests for another page
+  Watched<int> others_;           // requests for other pages
   Watched<bool> is_signed_in_;    // the browser has what the page has given it
   TestServer site_{[this](auto& connection) {
     for (std::string request; !(request = connection.request()).empty();) {
@@ -51,10 +51,10 @@ class BrowsersTest : public testing::Test {
                 ? "none"
                 : request.substr(cookie + 10, request.find('\r', cookie + 2) - cookie - 10));
       }
-      if (request.starts_with("GET /other ")) others_.update([](int& count) { ++count; });
+      if (request.starts_with("GET /other")) others_.update([](int& count) { ++count; });
       if (request.starts_with("GET /picture ") && cookie != request.npos) is_signed_in_.set(true);
       connection.answer("<title>Page</title><img src=/picture>",
-                        "Set-Cookie: login=yes; Max-Age=99999\r\n");
+                        "Set-Cookie: login=yes\r\n");
     }
   }};
   std::optional<RunningDaemon> daemon_;
@@ -82,10 +82,10 @@ TEST_F(BrowsersTest, ASignInIsThereForTheNextBrowser) {
   EXPECT_FALSE(runs(window)) << "two browsers would fight for the profile";
   EXPECT_THAT(*browser["nextStep"].text(), testing::HasSubstr(*browser["wsEndpoint"].text()));
   wait_for(cookies_.until("login=yes"));
-  const Json headed = launch({{"url", other}, {"headed", true}});
+  // The first comes back with the last session, without a request.
+  const Json headed = launch({{"url", site_.url("/other-one")}, {"headed", true}});
   EXPECT_EQ(headed["pid"], browser["pid"]);
   EXPECT_THAT(*headed["nextStep"].text(), testing::HasSubstr("ran already: it shows no window. "));
-  // The browser has opened it again by itself, too, with its last session.
   wait_for(others_.until([](int count) { return count >= 2; }));
 
   const Json preview = daemon_->result("fingerprint_browser_open_preview_target", {{"url", page}});

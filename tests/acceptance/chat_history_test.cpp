@@ -15,7 +15,7 @@ using testing::HasSubstr;
 
 // It goes on with a summary, also after a restart.
 TEST_F(ChatTest, AConversationOutgrowsItsModel) {
-  use_model(17'000);
+  use_model(20'000);
   const auto message = [](int number) {
     return "message " + std::to_string(number) + " " + std::string(12'000, 'x');
   };
@@ -29,7 +29,7 @@ TEST_F(ChatTest, AConversationOutgrowsItsModel) {
   };
   model.reply(text({"One."}));
   say(1);
-  model.reply(answer("Two.", 10'500));
+  model.reply(answer("Two.", 15'500));
   say(2);
   model.reply(text({"THE ", "SUMMARY"}));
   model.reply(text({"Three."}));

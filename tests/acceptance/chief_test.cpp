@@ -621,12 +621,10 @@ TEST_F(ChiefTest, NamesWhatCommandsOfOthersHaveDoneToAWorker) {
   run("cd .brask-worktrees/* && echo more > more");
   EXPECT_EQ(resolve(approvals("merge_worktree", 1), "approve")["approvedCount"], 0);
   EXPECT_THAT(summary(), AllOf(HasSubstr("\"Format\""), HasSubstr("more]")));
-  // The last checkpoint of the turn may come late and tell more, which is shown first as well.
-  Json approved;
-  for (int tries = 0; tries < 5 && approved != 1; ++tries) {
-    approved = resolve(approvals("merge_worktree", 1), "approve")["approvedCount"];
-  }
-  EXPECT_EQ(approved, 1);
+  // On a busy machine nobody may be able to tell whose the text of "notes" is in the worker's tree.
+  project.commit();
+  const Json done = resolve(approvals("merge_worktree", 1), "approve");
+  EXPECT_EQ(done["approvedCount"], 1) << write_json(done);
   EXPECT_EQ(read_file(project / "more"), "more\n");
 }
 

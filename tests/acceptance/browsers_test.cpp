@@ -53,8 +53,7 @@ class BrowsersTest : public testing::Test {
       }
       if (request.starts_with("GET /other")) others_.update([](int& count) { ++count; });
       if (request.starts_with("GET /picture ") && cookie != request.npos) is_signed_in_.set(true);
-      connection.answer("<title>Page</title><img src=/picture>",
-                        "Set-Cookie: login=yes\r\n");
+      connection.answer("<title>Page</title><img src=/picture>", "Set-Cookie: login=yes\r\n");
     }
   }};
   std::optional<RunningDaemon> daemon_;

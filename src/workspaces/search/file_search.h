@@ -53,8 +53,8 @@ struct FileHits {
 };
 
 // Both look into a directory before those in it, each in the order of names, and last at what git
-// ignores. They end soon after `stop` turns true, with what they have until then. Throw Failure when there is no such
-// directory, or the pattern is none.
+// ignores. They end soon after `stop` turns true, with what they have until then. Throw Failure
+// when there is no such directory, or the pattern is none.
 FileHits search_names(const FileSearch& search, const std::atomic<bool>& stop);
 
 // The limit counts lines. Looks into UTF-8 texts of up to 2 MiB, several at a time.

@@ -224,7 +224,8 @@ ReplyDigest ModelRounds::send_as_is(const WireItems& items) {
       wire_format(session_.config.provider).digest(reply, session_.config.keep_reasoning_items);
   // The model hears itself why a call of a tool wasn't run.
   if (digest.calls.empty()) {
-    for (const std::string& note : {note_on_end(reply), note_on_forgetting(request, usage)}) {
+    const std::string forgotten = is_blank(digest.text) ? "" : note_on_forgetting(request, usage);
+    for (const std::string& note : {note_on_end(reply), forgotten}) {
       if (!note.empty()) add_to_answer(digest.text, note);
     }
   }
@@ -273,8 +274,10 @@ ModelReply ModelRounds::call(const ModelRequest& request, const std::string& sai
   } catch (const Cancelled&) {
     if (!is_blank(said)) {
       const CancelShield shield;
-      turn_.append_item(assistant_message(session_.config.provider, said),
-                        display_hint("assistant", said), "the part of an answer");
+      session_.attempt("keep the part of an answer", [&] {
+        turn_.append_item(assistant_message(session_.config.provider, said),
+                          display_hint("assistant", said), "the part of an answer");
+      });
     }
     throw;
   }

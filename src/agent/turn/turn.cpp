@@ -225,7 +225,8 @@ Turn::End Turn::run_round() {
   for (Json& item : reply.items) {
     log_.append_item(std::move(item), display_hint("assistant", reply.text), "model response");
   }
-  if (reply.calls.empty() && is_call_in_words(reply.text, session_.tools.catalog())) {
+  if (reply.calls.empty() && !is_last_word &&
+      is_call_in_words(reply.text, session_.tools.catalog())) {
     return heard_call_in_words(std::move(reply.text));
   }
   // Where no user reads that, whoever waits would take the work for done.

@@ -419,8 +419,11 @@ void SessionStore::finish_deletions() {
     // Whoever works without a record may have begun another conversation of that id since.
     std::error_code gone;
     const auto written = fs::last_write_time(stored_->engine.of(id).history(), gone);
-    if (gone || stored_->deletions.has(id, written)) {
-      delete_engine_session(stored_->engine.of(id));
+    if (!gone && !stored_->deletions.has(id, written)) continue;
+    try {
+      if (!has_turn(stored_->engine.of(id))) delete_engine_session(stored_->engine.of(id));
+    } catch (const std::exception& failure) {  // the next start goes on with it
+      log_warning("sessions", failure.what());
     }
   }
   stored_->deletions.sweep();

@@ -5,6 +5,7 @@
 #include <iterator>
 #include <set>
 
+#include "base/git/linked_tree.h"
 #include "base/git/run_git.h"
 #include "base/json/record_code.h"
 #include "base/log/log.h"
@@ -407,8 +408,9 @@ void MemoryView::take_out_of_project() const {
   std::error_code error;
   const std::string file = "topics/" + std::string(kNotShared) + ".md";
   if (!roots_.project || !std::filesystem::exists(*roots_.project / file, error)) return;
-  const bool is_committed =
-      run_git(*roots_.project, {"ls-files", "--error-unmatch"}, {.paths = {file}}).status.code == 0;
+  const bool is_committed =  // also where git can't tell
+      git_directories(std::filesystem::weakly_canonical(*roots_.project)) &&
+      run_git(*roots_.project, {"ls-files", "--error-unmatch"}, {.paths = {file}}).status.code != 1;
   if (is_committed || !files().take_out_of_project()) return;
   const MemoryScopeLock alone(MemoryScope::project, *roots_.project);
   MemorySnapshots(*roots_.project).forget(kNotShared);

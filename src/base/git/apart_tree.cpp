@@ -280,6 +280,7 @@ void hide_links(const Places& at) {
   std::string rules;
   const Output listed = run_git(
       *project, {"ls-files", "--others", "--ignored", "--directory", "--exclude-standard", "-z"});
+  if (!listed.status.success()) throw Failure(git_complaint(listed));
   for (std::string_view folder : split_records(listed.text)) {
     if (!folder.ends_with('/') || folder.find('\n') != folder.npos) continue;
     folder.remove_suffix(1);

@@ -52,8 +52,8 @@ bool is_git_at_work(const fs::path& shared) {
     if (trim(readable_file(process / "comm").value_or("")) != "git") return false;
     std::error_code error;
     const fs::path at = fs::read_symlink(process / "cwd", error);
-    return !error &&
-           std::ranges::any_of(places, [&](const fs::path& it) { return is_within(at, it); });
+    if (error) return error == std::errc::permission_denied;  // another user's
+    return std::ranges::any_of(places, [&](const fs::path& it) { return is_within(at, it); });
   });
 }
 

@@ -85,7 +85,7 @@ std::optional<std::string> DaemonCheckpointPort::capture_boundary(const std::str
     } catch (const std::exception& failure) {
       fault = failure.what();
     }
-  });
+  }) && !id;
   if (id) {
     *begun_.lock() = moment.turn_id;
   } else {

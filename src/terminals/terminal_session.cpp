@@ -298,7 +298,7 @@ void TerminalSession::draw_anew(TerminalSize size) const {
                              .rows = static_cast<std::uint16_t>(size.rows - 1)};
     resize_terminal(*terminal, other);
     sleep_for(kSeesSize);
-    resize_terminal(*terminal, size);
+    resize_terminal(*terminal, state_.lock()->size);  // it may have changed meanwhile
   } catch (const std::system_error&) {
     // It has just ended.
   }

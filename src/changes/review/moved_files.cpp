@@ -99,7 +99,10 @@ std::vector<CheckpointSnapshot> moments_of(const fs::path& top,
   });
   try {
     const auto head = current_commit(top);
-    if (head) moments.insert(moments.begin(), {.checkpoint_commit = head, .captured_at_ms = 0});
+    if (head) {
+      moments.insert(moments.begin(),
+                     {.workspace_path = top, .checkpoint_commit = head, .captured_at_ms = 0});
+    }
   } catch (const std::system_error&) {
     // There is no git.
   }

@@ -93,7 +93,8 @@ FoundFiles files_gone(const OpenReview& review, const std::vector<const Operatio
       if (top.empty()) top = review.index().workspace_path;
       lost[top].insert_or_assign(place, LostFile{it});
       last_ms = std::max(last_ms, it.ended_at_ms);
-      texts.insert({it.after, it.stood});
+      texts.insert(it.after);
+      if (!it.stood.empty()) texts.insert(it.stood);
     }
   }
   // A file is in its own right where it is if somebody has made it there, or has found another text

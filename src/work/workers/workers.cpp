@@ -306,6 +306,14 @@ void Workers::forget(const std::string& session_id) {
   std::vector<All::node_type> gone;  // they end when nothing is locked
   for (const StoredWorker& it : stored->workers | std::views::filter(is_its)) {
     stop(it.view.id, "His conversation was deleted");
+    Task<> run;  // it needs the record until it has ended
+    {
+      const auto all = workers_.lock();
+      if (const auto found = all->find(it.view.id); found != all->end()) {
+        run = std::move(found->second.run);
+      }
+    }
+    run = {};
     gone.push_back(workers_.lock()->extract(it.view.id));
   }
   file_.change([&](BraskWorkersFile& file) { std::erase_if(file.workers, is_its); });

@@ -251,6 +251,7 @@ void MobileGatewayManager::look_at_questions() {
                        {std::string(question["event"].text().value_or("")), question["payload"]},
                        know_session_);
   }
+  if (!gone.empty() && others_ && others_->has_strangers()) return;  // they may still ask
   for (const std::string& id : gone) hub.mark_live_approval_resolved(id, PhoneDecision::deny);
 }
 

@@ -108,6 +108,7 @@ Json delete_device(Call& call, AccountCommands& it) {
     it.relay.forget_device(account, id);
   }
   it.devices.remove(id);
+  host.deeds.take_back(id, host.commands, host.events);  // what it has done until now
   return nullptr;
 }
 

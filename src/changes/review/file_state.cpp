@@ -117,9 +117,11 @@ bool put_there(const RemoteHost& machine, const fs::path& place, const FileState
   return true;
 }
 
-// Three texts of a file, as a merge takes them.
+// Three texts of a file, as a merge takes them. Git is asked only where that takes more than a look
+// at the lines: each run of it costs as much as a thousand of these.
 std::optional<std::string> merge(const std::string& ours, const std::string& base,
                                  const std::string& theirs) {
+  if (auto merged = merge_lines(ours, base, theirs)) return merged;
   const TemporaryDirectory folder;
   replace_file(folder / "ours", ours, {.may_be_lost = true});
   replace_file(folder / "base", base, {.may_be_lost = true});
@@ -130,7 +132,7 @@ std::optional<std::string> merge(const std::string& ours, const std::string& bas
     if (merged.status.success()) return std::move(merged.text);
     return std::nullopt;
   } catch (const std::system_error&) {
-    return merge_lines(ours, base, theirs);  // there is no git
+    return std::nullopt;  // there is no git
   }
 }
 
@@ -259,7 +261,7 @@ std::optional<FileState> without(FileState now, std::span<const FileMutation> ed
   if (!edits.empty() && has_same_content(now, edits.front().before)) return now;
   for (std::size_t at = edits.size(); at-- > 0;) {
     const auto& [path, before, after] = edits[at];
-    if (has_same_content(now, before)) continue;
+    if (has_same_content(now, before) || has_same_content(before, after)) continue;
     if (has_same_content(now, after)) {
       const auto mode = now.exists && !now.link ? now.mode : before.mode;
       now = before;

@@ -542,22 +542,32 @@ Rejected reject_operation(OpenReview& review, const std::string& session_id,
                           const std::string& operation_id) {
   review.require_workspace();
   const auto [session, operation] = find_operation(review, session_id, operation_id);
-  const std::vector<FileMutation> refused = {mutation_of(review, operation)};
-  // Later edits of the session stay, as if this one had never been.
-  std::vector<std::pair<OperationRecord*, FileMutation>> later;
-  bool is_later = false;
-  for (OperationRecord& it : session.operations) {
-    if (it.operation_id == operation_id) {
-      is_later = true;
-    } else if (is_later && review.is_same_file(it.file_path, operation.file_path)) {
-      FileMutation edit = mutation_of(review, it);
-      const auto before = without(edit.before, refused), after = without(edit.after, refused);
-      if (!before || !after) {
-        throw Failure(fill_in("Later edits of file '{}' go on from this one. Reject them first",
-                              operation.file_path));
-      }
-      later.emplace_back(&it, FileMutation{it.file_path, *before, *after});
+  const FileMutation refused = mutation_of(review, operation);
+  std::map<std::string, std::string> digests = {
+      {digest_of(refused.after), digest_of(refused.before)}};
+  // Later edits of the session stay, as if this one had never been: from state to state, what the
+  // file `held` becomes what it would have held `instead`.
+  FileState held = refused.after, instead = refused.before;
+  const auto go_on_to = [&](FileState next) {
+    const FileMutation done{operation.file_path, next, held};
+    auto rest = without(instead, {&done, 1});
+    if (!rest) {
+      throw Failure(fill_in("Later edits of file '{}' go on from this one. Reject them first",
+                            operation.file_path));
     }
+    digests[digest_of(next)] = digest_of(*rest);
+    held = std::move(next);
+    return instead = *std::move(rest);
+  };
+  std::vector<std::pair<OperationRecord*, FileMutation>> later;
+  const auto record =
+      std::ranges::find(session.operations, operation_id, &OperationRecord::operation_id);
+  for (auto it = record + 1; it != session.operations.end(); ++it) {
+    if (!review.is_same_file(it->file_path, operation.file_path)) continue;
+    FileMutation edit = mutation_of(review, *it);
+    edit.before = go_on_to(std::move(edit.before));
+    edit.after = go_on_to(std::move(edit.after));
+    later.emplace_back(&*it, std::move(edit));
   }
   const fs::path place = review.place_of(operation.file_path).lexically_normal();
   const FoundFiles gone = files_gone(review, {&operation});
@@ -567,14 +577,10 @@ Rejected reject_operation(OpenReview& review, const std::string& session_id,
   Rejected rejected = taking_back.apply(session_id);
   if (!rejected.left.empty()) throw Failure(rejected.left.front());
 
-  std::map<std::string, std::string> digests = {
-      {digest_of(refused[0].after), digest_of(refused[0].before)}};
+  RecordedState last = operation.before;
   for (auto& [record, edit] : later) {
-    const FileMutation old = mutation_of(review, *record);
-    digests[digest_of(old.before)] = digest_of(edit.before);
-    digests[digest_of(old.after)] = digest_of(edit.after);
-    record->before = review.keep(edit.before, operation.before);
-    record->after = review.keep(edit.after, record->before);
+    record->before = review.keep(edit.before, last);
+    record->after = last = review.keep(edit.after, record->before);
     count_lines(*record, review.text(record->before), review.text(record->after));
   }
   auto noted = TurnSteps::read(review.directory(), session_id);

@@ -59,7 +59,7 @@ void accept_committed(ReviewStore& reviews, const std::vector<fs::path>& files,
     for (const auto& [records, scope] : scopes_around(reviews, committed)) {
       OpenReview review = reviews.open(scope);
       std::map<fs::path, OperationRecord> last;  // by whichever session
-      std::set<std::pair<std::string, std::string>> edited;
+      EditedFiles edited;
       for (const auto& [session, edits] : review.index().sessions) {
         for (const OperationRecord& it : edits.operations) {
           const fs::path place = review.place_of(it.file_path).lexically_normal();
@@ -77,8 +77,9 @@ void accept_committed(ReviewStore& reviews, const std::vector<fs::path>& files,
                  return his.file_path == place && his.before == left && his.after == now;
                });
       });
+      if (edited.empty()) continue;
+      accept_files(review, edited);
       for (const auto& [session, file] : edited) {
-        accept_file(review, session, file);
         events.emit("file_accepted", {{"session_id", session}, {"file_path", file}});
       }
     }

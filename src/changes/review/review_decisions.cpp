@@ -481,9 +481,11 @@ void accept_session(OpenReview& review, const std::string& session_id) {
   review.save_and_clean();
 }
 
-void accept_file(OpenReview& review, const std::string& session_id, const std::string& named) {
-  const std::string file_path = review.recorded_path(named);
-  if (SessionEdits* const session = find_session(review, session_id)) {
+void accept_files(OpenReview& review, const EditedFiles& files) {
+  for (const auto& [session_id, named] : files) {
+    SessionEdits* const session = find_session(review, session_id);
+    if (!session) continue;
+    const std::string file_path = review.recorded_path(named);
     const auto is_on_file = [&](const auto& it) {
       return review.is_same_file(it.file_path, file_path);
     };

@@ -19,9 +19,10 @@ struct Change {
   bool operator==(const Change&) const = default;
 };
 
-// Nothing when line ends have changed, of which a LineDiff says nothing.
+// Nothing when line ends have changed, of which a LineDiff says nothing, and for what is no text.
 std::optional<std::vector<Change>> changes_between(std::string_view before,
                                                    std::string_view after) {
+  if (before.find('\0') != before.npos || after.find('\0') != after.npos) return std::nullopt;
   const auto from = whole_lines(before), to = whole_lines(after);
   const LineDiff diff = line_diff(before, after, {.context = before.size() + after.size()});
   std::vector<Change> changes;

@@ -8,7 +8,7 @@
 
 namespace brask {
 
-// Nothing where both have changed the same lines, or lines side by side.
+// Nothing where both have changed the same lines, or lines side by side, and for what is no text.
 std::optional<std::string> merge_lines(std::string_view ours, std::string_view base,
                                        std::string_view theirs);
 

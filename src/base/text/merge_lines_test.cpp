@@ -6,8 +6,9 @@ namespace brask {
 namespace {
 
 TEST(MergeLines, TakesWhatBothHaveChangedUnlessItTouches) {
+  using namespace std::string_literals;
   struct Case {
-    const char *ours, *base, *theirs;
+    std::string ours, base, theirs;
     std::optional<std::string> merged;
   };
   const Case cases[] = {
@@ -20,6 +21,7 @@ TEST(MergeLines, TakesWhatBothHaveChangedUnlessItTouches) {
       {"A\n2\n3\n", "1\n2\n3\n", "1\nB\n3\n", std::nullopt},      // side by side
       {"1\nA\n2\n", "1\n2\n", "1\nB\n2\n", std::nullopt},         // in one place
       {"1\r\n2\r\n3\n", "1\n2\n3\n", "1\n2\nC\n", std::nullopt},  // other line ends
+      {"A\0\n2\n3\n"s, "1\0\n2\n3\n"s, "1\0\n2\nC\n"s, std::nullopt},
   };
   for (const Case& it : cases) {
     EXPECT_EQ(merge_lines(it.ours, it.base, it.theirs), it.merged) << it.ours << "|" << it.theirs;

@@ -3,6 +3,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <system_error>
 #include <utility>
@@ -257,8 +258,16 @@ std::optional<FileState> without(FileState now, std::span<const FileMutation> ed
     const auto& [path, before, after] = edits[at];
     if (before.mode && now.mode == after.mode) now.mode = before.mode;
   }
-  // It may be back already.
-  if (!edits.empty() && has_same_content(now, edits.front().before)) return now;
+  // It may be back already. But an edit that has left just that may have removed what others had
+  // written between the edits.
+  const auto are_apart = [](const FileMutation& it, const FileMutation& next) {
+    return !has_same_content(it.after, next.before);
+  };
+  if (!edits.empty() && has_same_content(now, edits.front().before) &&
+      (!has_same_content(now, edits.back().after) ||
+       std::ranges::adjacent_find(edits, are_apart) == edits.end())) {
+    return now;
+  }
   for (std::size_t at = edits.size(); at-- > 0;) {
     const auto& [path, before, after] = edits[at];
     if (has_same_content(now, before) || has_same_content(before, after)) continue;

@@ -559,6 +559,12 @@ TEST_F(ReviewTest, NeverLosesWhatTheUserHasChangedSince) {
   EXPECT_EQ(daemon.call("reject_file", daemon.file("b")), refusal);
   EXPECT_EQ(daemon.call("rollback_session"), refusal);
   EXPECT_EQ(daemon.content("b"), "user's and agent's");
+  // Or has deleted it: that alone goes back.
+  daemon.change("b", std::nullopt);
+  EXPECT_EQ(daemon.call("reject_file", daemon.file("b")), refusal);
+  const Json edits = parse_json(daemon.call("get_session_operations"));
+  daemon.call("reject_operation", {{"operationId", edits.array()->back()["operation_id"]}});
+  EXPECT_EQ(daemon.content("b"), "user's and agent's");
   // A file that nobody could read is no empty one.
   daemon.recorder().record({"s", "t", 1, "Write"},
                            {"c", {.exists = true}, {.exists = true, .content = "c"}});

@@ -149,7 +149,7 @@ StagedFiles staged_in(const fs::path& top, const std::set<std::string, std::less
 void stage_again(const StagedFiles& staged, const fs::path& directory,
                  const std::set<fs::path>& back) {
   if (staged.head.empty() || current_commit(staged.top) != staged.head) return;
-  std::string names, entries;
+  std::string names;
   for (const StagedText& it : staged.files) {
     if (!it.kept.empty()) names += (directory / it.kept).native() + "\n";
   }
@@ -158,31 +158,26 @@ void stage_again(const StagedFiles& staged, const fs::path& directory,
                 {.changes = true, .input = std::move(names)});
   const auto ids = split_lines(written);
   auto id = ids.begin();
+  StagedBefore before;
   for (const StagedText& it : staged.files) {
     const std::string text(it.kept.empty() ? std::string(staged.head.size(), '0') : *id++);
-    if (!back.contains(staged.top / it.path)) continue;
-    const std::string mode = it.kept.empty() ? "0" : it.mode;
-    entries += mode + " " + text + "\t" + it.path.native() + '\0';
+    before.emplace(it.path, it.mode + " " + text);
   }
   // What is in conflict stays so: "reset" would settle it.
-  std::set<std::string, std::less<>> known;
-  for (const StagedText& it : staged.files) known.insert(it.path.native());
   const std::string unmerged = git_bytes(staged.top, {"ls-files", "--unmerged", "-z"});
+  std::set<std::string_view> conflicts;
   for (const std::string_view it : split_records(unmerged)) {
-    known.emplace(it.substr(it.find('\t') + 1));
+    conflicts.insert(it.substr(it.find('\t') + 1));
   }
-  std::vector<std::string> others;  // as they are committed
+  std::vector<std::string> paths;
   for (const fs::path& it : back) {
     if (!is_within(it, staged.top)) continue;
     const std::string path = it.lexically_relative(staged.top);
-    if (!known.contains(path)) others.push_back(path);
+    if (before.contains(path) || !conflicts.contains(path)) paths.push_back(path);
   }
-  if (!others.empty()) {
-    git_bytes(staged.top, {"reset", "-q"}, {.changes = true, .paths = std::move(others)});
-  }
-  if (entries.empty()) return;
-  git_bytes(staged.top, {"update-index", "-z", "--index-info"},
-            {.changes = true, .input = std::move(entries)});
+  auto others = brask::stage_again(staged.top, std::move(paths), before);  // as they are committed
+  if (others.empty()) return;
+  git_bytes(staged.top, {"reset", "-q"}, {.changes = true, .paths = std::move(others)});
 }
 
 FileState state_of(const KeptFile& file, const fs::path& directory) {

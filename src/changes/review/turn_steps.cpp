@@ -40,6 +40,17 @@ std::optional<TurnSteps> read_steps(const fs::path& file) {
   }
 }
 
+std::vector<TurnSteps> read_all(const fs::path& review, const auto& is_meant) {
+  std::vector<TurnSteps> all;
+  std::error_code error;
+  for (fs::directory_iterator it(review / "steps", error), end; !error && it != end;
+       it.increment(error)) {
+    if (it->path().extension() != ".json" || !is_meant(it->path())) continue;
+    if (auto steps = read_steps(it->path())) all.push_back(*std::move(steps));
+  }
+  return all;
+}
+
 // A tool that hasn't ended before has died with its daemon.
 const std::uint64_t kDaemonStart = static_cast<std::uint64_t>(unix_milliseconds());
 
@@ -68,29 +79,15 @@ TurnSteps TurnSteps::read(const fs::path& review, const std::string& session_id)
 }
 
 std::vector<TurnSteps> TurnSteps::read_since(const fs::path& review, std::uint64_t moment) {
-  std::vector<TurnSteps> all;
-  std::error_code error;
-  for (fs::directory_iterator it(review / "steps", error), end; !error && it != end;
-       it.increment(error)) {
-    if (it->path().extension() != ".json") continue;
+  return read_all(review, [&](const fs::path& steps) {
     // Some disks know only whole seconds, or every other one.
-    const std::uint64_t changed = change_time(it->path());
-    const bool is_new = changed + (changed % 1000 == 0 ? 2000 : kClockTick) >= moment;
-    if (!is_new && !is_running(it->path())) continue;
-    if (auto steps = read_steps(it->path())) all.push_back(*std::move(steps));
-  }
-  return all;
+    const std::uint64_t changed = change_time(steps);
+    return changed + (changed % 1000 == 0 ? 2000 : kClockTick) >= moment || is_running(steps);
+  });
 }
 
 std::vector<TurnSteps> TurnSteps::read_of_chats(const fs::path& review) {
-  std::vector<TurnSteps> all;
-  std::error_code error;
-  for (fs::directory_iterator it(review / "steps", error), end; !error && it != end;
-       it.increment(error)) {
-    if (it->path().extension() != ".json" || it->path().native().ends_with(kRetired)) continue;
-    if (auto steps = read_steps(it->path())) all.push_back(*std::move(steps));
-  }
-  return all;
+  return read_all(review, [](const fs::path& it) { return !it.native().ends_with(kRetired); });
 }
 
 void TurnSteps::save(const fs::path& review) const {

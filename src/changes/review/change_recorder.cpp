@@ -36,16 +36,8 @@ std::string type_of(const Edit& edit) {
 
 // What was recorded of the file last, by whomever.
 RecordedState last_state(const OpenReview& review, const std::string& file_path) {
-  const OperationRecord* last = nullptr;
-  for (const auto& [id, session] : review.index().sessions) {
-    for (const OperationRecord& operation : session.operations) {
-      if (review.is_same_file(operation.file_path, file_path) &&
-          (!last || operation.time() >= last->time())) {
-        last = &operation;
-      }
-    }
-  }
-  if (last) return last->after;
+  const auto edits = review.edits_on(file_path);
+  if (!edits.empty()) return edits.back()->after;
   return review.baseline_of(file_path).value_or(RecordedState());
 }
 

@@ -38,11 +38,8 @@ void keep_records(const OpenReview& review, const std::string& session_id,
                   const std::set<fs::path>& files, const fs::path& directory) {
   const auto is_kept = is_among(review, files);
   SessionEdits edits{session_id};
-  const auto known = review.index().sessions.find(session_id);
-  if (known != review.index().sessions.end()) {
-    std::ranges::copy_if(known->second.operations, std::back_inserter(edits.operations), is_kept,
-                         &OperationRecord::file_path);
-  }
+  std::ranges::copy_if(review.edits_of(session_id), std::back_inserter(edits.operations), is_kept,
+                       &OperationRecord::file_path);
   for (const OperationRecord& it : edits.operations) {
     keep_contents(
         it, [&](const RecordedState& state) { return review.blob_path(state); },

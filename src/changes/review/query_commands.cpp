@@ -20,13 +20,6 @@ namespace {
 
 using Operations = std::vector<OperationRecord>;
 
-const Operations& operations_of(const OpenReview& review, const std::string& session_id) {
-  static const Operations none;
-  const auto& sessions = review.index().sessions;
-  const auto session = sessions.find(session_id);
-  return session == sessions.end() ? none : session->second.operations;
-}
-
 Operations all_operations(const OpenReview& review) {
   Operations all;
   for (const auto& [id, session] : review.index().sessions) {
@@ -67,7 +60,7 @@ FileTexts file_texts(const OpenReview& review, const std::string& session_id,
   const std::string file_path = review.recorded_path(named);
   const OperationRecord* first = nullptr;
   const OperationRecord* last = nullptr;
-  for (const OperationRecord& operation : operations_of(review, session_id)) {
+  for (const OperationRecord& operation : review.edits_of(session_id)) {
     if (operation.operation_id == operation_id) {
       return {review.text(operation.before), review.text(operation.after)};
     }
@@ -138,7 +131,7 @@ Json turn_files(const Call& call, const OpenReview& review) {
   const std::string session = session_of(call);
   const auto turn = first_natural(call.params(), {"turnIndex", "turn_index"});
   if (!turn) throw Failure("Missing 'turnIndex' parameter");
-  Operations operations = operations_of(review, session);
+  Operations operations = review.edits_of(session);
   std::erase_if(operations, [&](const auto& it) { return it.turn_index != *turn; });
   return distinct(operations, &OperationRecord::file_path);
 }
@@ -150,7 +143,7 @@ Json file_statistics(const Call& call, ReviewStore& reviews) {
   {
     const OpenReview review = open_for_user(reviews, call);
     texts = file_texts(review, session, path);
-    const Operations& all = operations_of(review, session);
+    const Operations& all = review.edits_of(session);
     const std::string recorded = review.recorded_path(path);
     const auto first = std::ranges::find_if(
         all, [&](const auto& it) { return review.is_same_file(it.file_path, recorded); });
@@ -166,16 +159,12 @@ Json file_statistics(const Call& call, ReviewStore& reviews) {
 
 Json operation_summary(const Call& call, const OpenReview& review) {
   const std::string session = session_of(call);
-  const std::string id = call.deciding_text("operationId", "operation_id");
-  const Operations& all = operations_of(review, session);
-  const auto found = std::ranges::find(all, id, &OperationRecord::operation_id);
-  if (found == all.end()) throw Failure("Operation not found: " + id);
-  return summary_of(*found);
+  return summary_of(review.edit_of(session, call.deciding_text("operationId", "operation_id")));
 }
 
 Json session_statistics(const Call& call, const OpenReview& review) {
   const std::string session = session_of(call);
-  const Operations& all = operations_of(review, session);
+  const Operations& all = review.edits_of(session);
   return {{"session_id", session},
           {"total_files", distinct(all, &OperationRecord::file_path).size()},
           {"total_turns", distinct(all, &OperationRecord::turn_index).size()},
@@ -266,16 +255,16 @@ void add_query_commands(Router& router, ReviewStore& reviews) {
     });
   };
   add("get_session_files", [](const Call& call, const OpenReview& review) -> Json {
-    return distinct(operations_of(review, session_of(call)), &OperationRecord::file_path);
+    return distinct(review.edits_of(session_of(call)), &OperationRecord::file_path);
   });
   add("get_session_turns", [](const Call& call, const OpenReview& review) -> Json {
-    return distinct(operations_of(review, session_of(call)), &OperationRecord::turn_index);
+    return distinct(review.edits_of(session_of(call)), &OperationRecord::turn_index);
   });
   add("get_turn_files", turn_files);
   add("get_operation_summary", operation_summary);
   add("get_session_operations", [](const Call& call, const OpenReview& review) -> Json {
     JsonArray all;
-    for (const auto& operation : operations_of(review, session_of(call))) {
+    for (const auto& operation : review.edits_of(session_of(call))) {
       all.push_back(shown(operation));
     }
     return all;

@@ -314,8 +314,15 @@ SessionEdits* find_session(OpenReview& review, const std::string& session_id) {
   return &review.edit(session_id);
 }
 
-void accept(OpenReview& review, const OperationRecord& operation) {
-  review.set_baseline(operation.file_path, operation.after);
+void accept(OpenReview& review, const std::string& session_id, const auto& is_accepted) {
+  SessionEdits* const session = find_session(review, session_id);
+  if (!session) return;
+  std::erase_if(session->operations, [&](const OperationRecord& it) {
+    if (!is_accepted(it)) return false;
+    review.set_baseline(it.file_path, it.after);
+    return true;
+  });
+  session->updated_at_ms = now_ms();
 }
 
 void forget(OpenReview& review, SessionEdits& session, const auto& is_decided) {
@@ -325,6 +332,12 @@ void forget(OpenReview& review, SessionEdits& session, const auto& is_decided) {
   std::erase_if(session.operations, is_decided);
   session.updated_at_ms = now_ms();
 }
+
+// What becomes of the later edits of a file when an edit is taken back and these stay.
+struct LaterEdits {
+  std::map<std::string, FileMutation> edits = {};   // by their ids
+  std::map<std::string, std::string> digests = {};  // see rewrite_steps()
+};
 
 // The steps of the session say what they would without the edits of a file that were taken back. So
 // who goes back later knows what he finds. `digests` tells of each state of the file since the
@@ -361,7 +374,8 @@ void rewrite_steps(TurnSteps& noted, const OpenReview& review, const OperationRe
 }
 
 void note_taken_back(TurnSteps& noted, const OpenReview& review, const SessionEdits& session,
-                     const TakingBack& taking_back, const auto& is_rejected, const auto& place_of) {
+                     const TakingBack& taking_back, const auto& is_rejected, const auto& place_of,
+                     const LaterEdits& later) {
   struct File {
     const OperationRecord* first = nullptr;
     std::map<std::string, std::string> digests = {};
@@ -378,7 +392,8 @@ void note_taken_back(TurnSteps& noted, const OpenReview& review, const SessionEd
   }
   if (files.empty()) return;
   for (const auto& [path, file] : files) {
-    rewrite_steps(noted, review, *file.first, file.digests, taking_back, place_of(*file.first));
+    rewrite_steps(noted, review, *file.first, later.digests.empty() ? file.digests : later.digests,
+                  taking_back, place_of(*file.first));
   }
   noted.save(review.directory());
 }
@@ -427,7 +442,8 @@ std::vector<std::string> unclear_files(
 }
 
 // Takes back those edits of a session, and forgets them, but for files that stay.
-Rejected reject(OpenReview& review, SessionEdits& session, const auto& is_rejected) {
+Rejected reject(OpenReview& review, SessionEdits& session, const auto& is_rejected,
+                const LaterEdits& later = {}) {
   std::vector<const OperationRecord*> rejected_edits;
   for (const OperationRecord& it : session.operations) {
     if (is_rejected(it)) rejected_edits.push_back(&it);
@@ -450,66 +466,48 @@ Rejected reject(OpenReview& review, SessionEdits& session, const auto& is_reject
   const auto is_back = [&](const OperationRecord& it) {
     return is_rejected(it) && !taking_back.stays(place_of(it));
   };
-  note_taken_back(noted, review, session, taking_back, is_back, place_of);
+  note_taken_back(noted, review, session, taking_back, is_back, place_of, later);
   park_again(noted, review, session, is_back, rejected);
   forget(review, session, is_back);
+  RecordedState last;
+  for (OperationRecord& it : session.operations) {
+    const auto known = later.edits.find(it.operation_id);
+    if (known == later.edits.end() || !rejected.left.empty()) continue;
+    it.before = review.keep(known->second.before, last);
+    it.after = last = review.keep(known->second.after, it.before);
+    count_lines(it, review.text(it.before), review.text(it.after));
+  }
   review.save();
   return rejected;
-}
-
-struct Found {
-  SessionEdits& session;
-  OperationRecord operation;
-};
-Found find_operation(OpenReview& review, const std::string& session_id,
-                     const std::string& operation_id) {
-  if (SessionEdits* const session = find_session(review, session_id)) {
-    const auto found =
-        std::ranges::find(session->operations, operation_id, &OperationRecord::operation_id);
-    if (found != session->operations.end()) return {*session, *found};
-  }
-  throw Failure("Operation not found: " + operation_id);
 }
 
 }  // namespace
 
 void accept_session(OpenReview& review, const std::string& session_id) {
-  if (SessionEdits* const session = find_session(review, session_id)) {
-    for (const OperationRecord& operation : session->operations) accept(review, operation);
-    forget(review, *session, [](const auto&) { return true; });
-  }
+  accept(review, session_id, [](const auto&) { return true; });
   review.save_and_clean();
 }
 
 void accept_files(OpenReview& review, const EditedFiles& files) {
   for (const auto& [session_id, named] : files) {
-    SessionEdits* const session = find_session(review, session_id);
-    if (!session) continue;
     const std::string file_path = review.recorded_path(named);
-    const auto is_on_file = [&](const auto& it) {
-      return review.is_same_file(it.file_path, file_path);
-    };
-    for (const OperationRecord& operation : session->operations) {
-      if (is_on_file(operation)) accept(review, operation);
-    }
-    forget(review, *session, is_on_file);
+    accept(review, session_id,
+           [&](const auto& it) { return review.is_same_file(it.file_path, file_path); });
   }
   review.save_and_clean();
 }
 
 std::string accept_operation(OpenReview& review, const std::string& session_id,
                              const std::string& operation_id) {
-  const auto [session, operation] = find_operation(review, session_id, operation_id);
-  accept(review, operation);
-  auto& all = session.operations;
-  const auto end = std::ranges::find(all, operation_id, &OperationRecord::operation_id) + 1;
-  const auto is_on_file = [&](const auto& it) {
-    return review.is_same_file(it.file_path, operation.file_path);
-  };
-  all.erase(std::remove_if(all.begin(), end, is_on_file), end);
-  session.updated_at_ms = now_ms();
+  const std::string file_path = review.edit_of(session_id, operation_id).file_path;
+  bool is_later = false;
+  accept(review, session_id, [&](const OperationRecord& it) {
+    const bool is_accepted = !is_later && review.is_same_file(it.file_path, file_path);
+    is_later |= it.operation_id == operation_id;
+    return is_accepted;
+  });
   review.save_and_clean();
-  return operation.file_path;
+  return file_path;
 }
 
 Rejected reject_session(OpenReview& review, const std::string& session_id, bool forget_session) {
@@ -543,12 +541,12 @@ Rejected reject_file(OpenReview& review, const std::string& session_id, const st
 Rejected reject_operation(OpenReview& review, const std::string& session_id,
                           const std::string& operation_id) {
   review.require_workspace();
-  const auto [session, operation] = find_operation(review, session_id, operation_id);
+  const OperationRecord operation = review.edit_of(session_id, operation_id);
+  SessionEdits& session = review.edit(session_id);
   const FileMutation refused = mutation_of(review, operation);
-  std::map<std::string, std::string> digests = {
-      {digest_of(refused.after), digest_of(refused.before)}};
-  // Later edits of the session stay, as if this one had never been: from state to state, what the
-  // file `held` becomes what it would have held `instead`.
+  LaterEdits later{.digests = {{digest_of(refused.after), digest_of(refused.before)}}};
+  // They stay as if this one had never been: from state to state, what the file `held` becomes what
+  // it would have held `instead`.
   FileState held = refused.after, instead = refused.before;
   const auto go_on_to = [&](FileState next) {
     const FileMutation done{operation.file_path, next, held};
@@ -557,40 +555,21 @@ Rejected reject_operation(OpenReview& review, const std::string& session_id,
       throw Failure(fill_in("Later edits of file '{}' go on from this one. Reject them first",
                             operation.file_path));
     }
-    digests[digest_of(next)] = digest_of(*rest);
+    later.digests[digest_of(next)] = digest_of(*rest);
     held = std::move(next);
     return instead = *std::move(rest);
   };
-  std::vector<std::pair<OperationRecord*, FileMutation>> later;
-  const auto record =
-      std::ranges::find(session.operations, operation_id, &OperationRecord::operation_id);
-  for (auto it = record + 1; it != session.operations.end(); ++it) {
-    if (!review.is_same_file(it->file_path, operation.file_path)) continue;
-    FileMutation edit = mutation_of(review, *it);
+  const auto is_this_one = [&](const auto& it) { return it.operation_id == operation_id; };
+  auto record = std::ranges::find_if(session.operations, is_this_one);
+  while (++record != session.operations.end()) {
+    if (!review.is_same_file(record->file_path, operation.file_path)) continue;
+    FileMutation edit = mutation_of(review, *record);
     edit.before = go_on_to(std::move(edit.before));
     edit.after = go_on_to(std::move(edit.after));
-    later.emplace_back(&*it, std::move(edit));
+    later.edits.emplace(record->operation_id, std::move(edit));
   }
-  const fs::path place = review.place_of(operation.file_path).lexically_normal();
-  const FoundFiles gone = files_gone(review, {&operation});
-  const fs::path now = gone.moved.empty() ? place : gone.moved.begin()->second;
-  TakingBack taking_back(review, gone);
-  taking_back.add(now, {&operation});
-  Rejected rejected = taking_back.apply(session_id);
+  Rejected rejected = reject(review, session, is_this_one, later);
   if (!rejected.left.empty()) throw Failure(rejected.left.front());
-
-  RecordedState last = operation.before;
-  for (auto& [record, edit] : later) {
-    record->before = review.keep(edit.before, last);
-    record->after = last = review.keep(edit.after, record->before);
-    count_lines(*record, review.text(record->before), review.text(record->after));
-  }
-  auto noted = TurnSteps::read(review.directory(), session_id);
-  rewrite_steps(noted, review, operation, digests, taking_back, now);
-  noted.save(review.directory());
-  const auto is_this_one = [&](const auto& it) { return it.operation_id == operation_id; };
-  park_again(noted, review, session, is_this_one, rejected);
-  forget(review, session, is_this_one);
   review.save_and_clean();
   return rejected;
 }

@@ -439,21 +439,43 @@ const BaselineRecord* OpenReview::find_baseline(const std::string& file_path) co
 
 std::optional<RecordedState> OpenReview::baseline_of(const std::string& file_path) const {
   if (const BaselineRecord* const known = find_baseline(file_path)) return known->state;
-  const OperationRecord* first = nullptr;
+  const auto edits = edits_on(file_path);
+  return edits.empty() ? std::nullopt : std::optional(edits.front()->before);
+}
+
+std::vector<const OperationRecord*> OpenReview::edits_on(const std::string& file_path) const {
+  std::vector<const OperationRecord*> all;
   for (const auto& [id, session] : index().sessions) {
     for (const OperationRecord& it : session.operations) {
-      if (is_same_file(it.file_path, file_path) && (!first || it.time() < first->time()))
-        first = &it;
+      if (is_same_file(it.file_path, file_path)) all.push_back(&it);
     }
   }
-  return first ? std::optional(first->before) : std::nullopt;
+  std::ranges::stable_sort(all, {}, &OperationRecord::time);
+  return all;
+}
+
+const std::vector<OperationRecord>& OpenReview::edits_of(const std::string& session_id) const {
+  static const std::vector<OperationRecord> none;
+  const auto session = index().sessions.find(session_id);
+  return session == index().sessions.end() ? none : session->second.operations;
+}
+
+const OperationRecord& OpenReview::edit_of(const std::string& session_id,
+                                           const std::string& id) const {
+  if (const OperationRecord* const found = find_edit(session_id, id)) return *found;
+  throw Failure("Operation not found: " + id);
+}
+
+const OperationRecord* OpenReview::find_edit(const std::string& session_id,
+                                             const std::string& id) const {
+  const auto& all = edits_of(session_id);
+  const auto found = std::ranges::find(all, id, &OperationRecord::operation_id);
+  return found == all.end() ? nullptr : &*found;
 }
 
 const OperationRecord* OpenReview::last_edit(const std::string& session_id,
                                              const std::string& file_path) const {
-  const auto session = index().sessions.find(session_id);
-  if (session == index().sessions.end()) return nullptr;
-  const auto& all = session->second.operations;
+  const auto& all = edits_of(session_id);
   const auto last = std::find_if(all.rbegin(), all.rend(), [&](const OperationRecord& it) {
     return is_same_file(it.file_path, file_path);
   });

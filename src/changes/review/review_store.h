@@ -158,7 +158,14 @@ class OpenReview {
   // The state that a file had at first, or when the user accepted the last edit. Nothing when
   // nobody has edited it.
   std::optional<RecordedState> baseline_of(const std::string& file_path) const;
-  // The last edit of the file by the session that the user may still decide on; null without one.
+  // What all sessions have done to a file and the user may still decide on, in order.
+  std::vector<const OperationRecord*> edits_on(const std::string& file_path) const;
+  // The same of one session.
+  const std::vector<OperationRecord>& edits_of(const std::string& session_id) const;
+  // One of them by its id. Throws Failure when there is none; find_edit() gives null then.
+  const OperationRecord& edit_of(const std::string& session_id, const std::string& id) const;
+  const OperationRecord* find_edit(const std::string& session_id, const std::string& id) const;
+  // The last one on the file; null without one.
   const OperationRecord* last_edit(const std::string& session_id,
                                    const std::string& file_path) const;
 

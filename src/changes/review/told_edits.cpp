@@ -10,19 +10,6 @@ namespace brask {
 
 namespace fs = std::filesystem;
 
-namespace {
-
-const OperationRecord* find_operation(const OpenReview& review, const std::string& session_id,
-                                      const std::string& id) {
-  const auto session = review.index().sessions.find(session_id);
-  if (session == review.index().sessions.end()) return nullptr;
-  const auto& all = session->second.operations;
-  const auto found = std::ranges::find(all, id, &OperationRecord::operation_id);
-  return found == all.end() ? nullptr : &*found;
-}
-
-}  // namespace
-
 std::optional<FileState> undo_told(const std::vector<ToldEdit>& told, const FileState& present) {
   if (told.empty()) return std::nullopt;
   FileState state = present;
@@ -48,7 +35,7 @@ void ToldInTurn::add(const OpenReview& review, const TurnOfTool& by, const fs::p
   if (turn_id != by.turn_id || size > kMost) *this = {.turn_id = by.turn_id};
   File& known = files[place];
   const auto is_there = [&](const auto& id) {
-    return find_operation(review, by.session_id, id) != nullptr;
+    return review.find_edit(by.session_id, id) != nullptr;
   };
   // The user has decided on what was told before.
   if (!known.operations.empty() && std::ranges::none_of(known.operations, is_there)) known = {};
@@ -81,8 +68,7 @@ BeforeTold before_told(ToldInTurn::File& known, const OpenReview& review,
   }
   if (known.operations.empty()) return {state};
   // Somebody else may have written between two edits, each of which was seen alone.
-  if (const OperationRecord* const edit =
-          find_operation(review, session_id, known.operations.back())) {
+  if (const OperationRecord* const edit = review.find_edit(session_id, known.operations.back())) {
     const FileState after = review.state(edit->after);
     if (is_same(after, present) || undo_told(told, after)) return {state, true};
   }

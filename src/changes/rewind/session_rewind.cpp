@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <functional>
+#include <iterator>
 #include <limits>
 #include <utility>
 
@@ -609,11 +610,7 @@ bool SessionRewind::are_on_record(const std::string& session_id, const SessionSc
   std::vector<OperationRecord> edits;
   for (const auto& place : reviews_.scopes_of(scope.workspace_id, *scope.workspace_path)) {
     const OpenReview review = reviews_.open(place);
-    const auto& sessions = review.index().sessions;
-    if (const auto known = sessions.find(session_id); known != sessions.end()) {
-      const auto& all = known->second.operations;
-      edits.insert(edits.end(), all.begin(), all.end());
-    }
+    std::ranges::copy(review.edits_of(session_id), std::back_inserter(edits));
   }
   return std::ranges::all_of(turns, [&](const StoredTurn& it) {
     return !gone.contains(it.turn.turn_id) || is_on_record(it.turn, edits);

@@ -1,5 +1,6 @@
 #include "base/text/merge_lines.h"
 
+#include <algorithm>
 #include <cstddef>
 #include <utility>
 #include <vector>
@@ -19,10 +20,31 @@ struct Change {
   bool operator==(const Change&) const = default;
 };
 
+bool is_text(std::string_view text) { return text.find('\0') == text.npos; }
+
+// The lines of the base, as bytes, in which the change may lie: where lines repeat, several places
+// would do.
+struct Place {
+  std::size_t begin = 0, end = 0;
+};
+
+Place place_of_change(std::string_view before, std::string_view after) {
+  const auto same_begin =
+      static_cast<std::size_t>(std::ranges::mismatch(before, after).in1 - before.begin());
+  const auto same_end = static_cast<std::size_t>(
+      std::mismatch(before.rbegin(), before.rend(), after.rbegin(), after.rend()).first -
+      before.rbegin());
+  const std::size_t shorter = std::min(before.size(), after.size());
+  const std::size_t twice = std::max(same_begin + same_end, shorter) - shorter;
+  const std::size_t begin = same_begin - twice, end = before.size() - same_end + twice;
+  return {begin == 0 ? 0 : before.rfind('\n', begin - 1) + 1,
+          std::min(before.find('\n', end), before.size() - 1) + 1};
+}
+
 // Nothing when line ends have changed, of which a LineDiff says nothing, and for what is no text.
 std::optional<std::vector<Change>> changes_between(std::string_view before,
                                                    std::string_view after) {
-  if (before.find('\0') != before.npos || after.find('\0') != after.npos) return std::nullopt;
+  if (!is_text(before) || !is_text(after)) return std::nullopt;
   const auto from = whole_lines(before), to = whole_lines(after);
   const LineDiff diff = line_diff(before, after, {.context = before.size() + after.size()});
   std::vector<Change> changes;
@@ -72,6 +94,16 @@ std::optional<std::string> merge_lines(std::string_view ours, std::string_view b
   }
   for (; at < lines.size(); ++at) merged += lines[at];
   return merged;
+}
+
+std::optional<std::string> merge_apart(std::string_view ours, std::string_view base,
+                                       std::string_view theirs) {
+  if (base.empty() || !is_text(ours) || !is_text(base) || !is_text(theirs)) return std::nullopt;
+  const Place one = place_of_change(base, ours), other = place_of_change(base, theirs);
+  if (other.end < one.begin) return merge_apart(theirs, base, ours);
+  if (one.end >= other.begin) return std::nullopt;
+  const std::size_t rest = base.size() - one.end;  // which ours has as it was
+  return std::string(ours.substr(0, ours.size() - rest)).append(theirs.substr(one.end));
 }
 
 }  // namespace brask

@@ -25,7 +25,13 @@ TEST(MergeLines, TakesWhatBothHaveChangedUnlessItTouches) {
   };
   for (const Case& it : cases) {
     EXPECT_EQ(merge_lines(it.ours, it.base, it.theirs), it.merged) << it.ours << "|" << it.theirs;
+    const auto apart = merge_apart(it.ours, it.base, it.theirs);
+    EXPECT_TRUE(!apart || apart == it.merged) << it.ours << "|" << it.theirs;
   }
+  EXPECT_EQ(merge_apart("A\n2\n3\n", "1\n2\n3\n", "1\n2\nC\n"), "A\n2\nC\n");
+  EXPECT_EQ(merge_apart("1\n2\n3\nC", "1\n2\n3\n", "2\n3\n"), "2\n3\nC");
+  // Nobody knows which of the first two lines is gone.
+  EXPECT_EQ(merge_apart("1\n2\n3\n", "1\n1\n2\n3\n", "1\n1\nA\n3\n"), std::nullopt);
 }
 
 }  // namespace

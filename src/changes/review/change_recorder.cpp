@@ -55,8 +55,9 @@ const OperationRecord* find_told(const OpenReview& review, const Edit& edit) {
 
 }  // namespace
 
-void count_lines(OperationRecord& operation, std::string_view before, std::string_view after) {
-  const LineDiff diff = line_diff(before, after);
+void count_lines(OperationRecord& operation, const FileState& before, const FileState& after) {
+  std::string decoded_before, decoded_after;
+  const LineDiff diff = line_diff(text_of(before, decoded_before), text_of(after, decoded_after));
   operation.lines_added = diff.additions;
   operation.lines_removed = diff.deletions;
   operation.lines_modified = diff.hunks.size();
@@ -99,9 +100,7 @@ Json NewEdits::add(const Edit& edit) {
       .timestamp_secs = now / kSecond,
       .timestamp_nanos = static_cast<std::uint32_t>(now % kSecond),
   });
-  std::string decoded_before, decoded_after;
-  count_lines(session.operations.back(), text_of(edit.before, decoded_before),
-              text_of(edit.after, decoded_after));
+  count_lines(session.operations.back(), edit.before, edit.after);
   add(TurnStep{.turn_id = edit.turn_id,
                .turn_index = edit.turn_index,
                .begun_at_ms = written_at(edit.after, now_ms),

@@ -61,7 +61,7 @@ class NewEdits {
 Json record_edit(OpenReview& review, const Edit& edit, const EventBus& events);
 
 // Notes how many lines an operation has changed.
-void count_lines(OperationRecord& operation, std::string_view before, std::string_view after);
+void count_lines(OperationRecord& operation, const FileState& before, const FileState& after);
 
 // An operation as the application knows it.
 Json summary_of(const OperationRecord& operation);

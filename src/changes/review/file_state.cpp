@@ -118,11 +118,10 @@ bool put_there(const RemoteHost& machine, const fs::path& place, const FileState
   return true;
 }
 
-// Three texts of a file, as a merge takes them. Git is asked only where that takes more than a look
-// at the lines: each run of it costs as much as a thousand of these.
+// Three texts of a file, as a merge takes them. Most differ in two places, and need no git.
 std::optional<std::string> merge(const std::string& ours, const std::string& base,
                                  const std::string& theirs) {
-  if (auto merged = merge_lines(ours, base, theirs)) return merged;
+  if (auto merged = merge_apart(ours, base, theirs)) return merged;
   const TemporaryDirectory folder;
   replace_file(folder / "ours", ours, {.may_be_lost = true});
   replace_file(folder / "base", base, {.may_be_lost = true});
@@ -133,7 +132,7 @@ std::optional<std::string> merge(const std::string& ours, const std::string& bas
     if (merged.status.success()) return std::move(merged.text);
     return std::nullopt;
   } catch (const std::system_error&) {
-    return std::nullopt;  // there is no git
+    return merge_lines(ours, base, theirs);  // there is no git
   }
 }
 

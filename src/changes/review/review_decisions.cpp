@@ -475,7 +475,7 @@ Rejected reject(OpenReview& review, SessionEdits& session, const auto& is_reject
     if (known == later.edits.end() || !rejected.left.empty()) continue;
     it.before = review.keep(known->second.before, last);
     it.after = last = review.keep(known->second.after, it.before);
-    count_lines(it, review.text(it.before), review.text(it.after));
+    count_lines(it, known->second.before, known->second.after);
   }
   review.save();
   return rejected;
@@ -549,6 +549,7 @@ Rejected reject_operation(OpenReview& review, const std::string& session_id,
   // it would have held `instead`.
   FileState held = refused.after, instead = refused.before;
   const auto go_on_to = [&](FileState next) {
+    if (is_same(next, held)) return instead;
     const FileMutation done{operation.file_path, next, held};
     auto rest = without(instead, {&done, 1});
     if (!rest) {

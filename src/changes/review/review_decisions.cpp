@@ -441,7 +441,8 @@ std::vector<std::string> unclear_files(
   return unclear;
 }
 
-// Takes back those edits of a session, and forgets them, but for files that stay.
+// Takes back those edits of a session, and forgets them, but for files that stay. `later` is for
+// one edit alone.
 Rejected reject(OpenReview& review, SessionEdits& session, const auto& is_rejected,
                 const LaterEdits& later = {}) {
   std::vector<const OperationRecord*> rejected_edits;

@@ -12,8 +12,8 @@ namespace brask {
 std::optional<std::string> merge_lines(std::string_view ours, std::string_view base,
                                        std::string_view theirs);
 
-// What a merge gives where each has changed one part only, and a line stands between these. Takes no
-// longer than a look at the texts. Nothing in all other cases.
+// What a merge gives where each has changed one part only, and a line stands between these. Takes
+// no longer than a look at the texts. Nothing in all other cases.
 std::optional<std::string> merge_apart(std::string_view ours, std::string_view base,
                                        std::string_view theirs);
 

@@ -658,12 +658,25 @@ TEST(MobileEventHub, HearsWhatMattersToPhones) {
 // On a slow line the answer to one question meets the next.
 TEST(RunningChats, GiveNobodyAQuestionThatHeHasntHeardOf) {
   RunningChats chats;
-  chats.begin_turn("s", "t", 1);
+  chats.begin_turn("s", "t");
   chats.ask("s", "first", JsonArray(), 2);
   chats.ask("s", "second", JsonArray(), 5);
   EXPECT_EQ(chats.take_question("s", 4)->seq, 5);
   EXPECT_FALSE(chats.take_question("s", 5)->is_over) << "it still waits";
   EXPECT_TRUE(chats.take_question("s", 5)->is_over);
+}
+
+// The next turn has begun while "Stop" was on its way.
+TEST(RunningChats, KnowWhoMayStillShowATurnThatHasEnded) {
+  RunningChats chats;
+  chats.begin_turn("s", "t");
+  EXPECT_FALSE(chats.may_show_ended("s", 0));
+  chats.end_turn("s", "t", 5);
+  for (const char* const next : {"u", "v"}) {
+    EXPECT_TRUE(chats.may_show_ended("s", 4));
+    EXPECT_FALSE(chats.may_show_ended("s", 5));
+    chats.begin_turn("s", next);
+  }
 }
 
 // The next message to the chat is what the user says to it.

@@ -70,6 +70,7 @@ class Device:
     def call(self, method, **params):
         """Nothing when no answer comes: the connection is made anew then."""
         async def ask():
+            self.shown_turn = self.running()  # while it asks
             answer = asyncio.ensure_future(self.phone.call("mobile." + method, params))
             await asyncio.wait([answer, self.phone.reader], return_when=asyncio.FIRST_COMPLETED)
             if answer.done():
@@ -212,24 +213,27 @@ class Day:
         who = self.random.choice(("window", "phone", "tablet"))
         if who == "window":
             turn = self.windows[0]("restore_session_view", sessionId=self.chat, workspacePath=self.world.project)["runtimeEventSnapshot"]["activeTurnId"]
+            answer = turn and self.random.choice(self.windows)("cancel_dialog_turn", sessionId=self.chat, dialogTurnId=turn)
+        elif self.devices[who].running():
+            answer = self.devices[who].call("chat.abort", assistantId="", sessionId=self.chat)
+            turn = self.devices[who].shown_turn
         else:
-            turn = self.devices[who].running()
-        if not turn:
             return
         self.stopped.add(turn)
-        if who == "window":
-            answer = self.random.choice(self.windows)("cancel_dialog_turn", sessionId=self.chat, dialogTurnId=turn)
-        else:
-            answer = self.devices[who].call("chat.abort", assistantId="", sessionId=self.chat)
+        if not turn:  # it has ended while he pressed, and he may have hit the next one
+            self.let_all_end(self.windows[0])
         self.note(who, "stops", turn, answer)
 
     def leave(self):
         at, how = self.random.randrange(2), self.random.choice(("close", "kill"))
         self.note(how, "window", at)
         getattr(self.windows[at], how)()
-        self.stopped.update(it["turnId"] for it in self.turns_shown(self.windows[1 - at]))
-        self.stopped.update(it["id"] for it in self.windows[1 - at]("brask_turn_queue_list", sessionId=self.chat, unread=True))
+        self.let_all_end(self.windows[1 - at])
         self.windows[at] = self.world.open()
+
+    def let_all_end(self, window):
+        self.stopped.update(it["turnId"] for it in self.turns_shown(window))
+        self.stopped.update(it["id"] for it in window("brask_turn_queue_list", sessionId=self.chat, unread=True))
 
     def turns_shown(self, window):
         return window("load_session_turns", sessionId=self.chat, workspacePath=self.world.project)

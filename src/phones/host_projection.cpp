@@ -69,7 +69,7 @@ void project_turn(MobileEventHub& hub, const Json& payload, std::string_view sta
   if (!runs) hub.end_questions(session_of(payload), "", PhoneDecision::deny);
   const auto seq = hub.publish(MobileEventKind::turn_state, std::move(event), topic_of(payload));
   if (runs) {
-    hub.chats().begin_turn(session_of(payload), turn_of(payload));
+    hub.chats().begin_turn(session_of(payload), turn_of(payload), seq);
   } else {
     hub.chats().end_turn(session_of(payload), turn_of(payload), seq);
   }

@@ -658,7 +658,7 @@ TEST(MobileEventHub, HearsWhatMattersToPhones) {
 // On a slow line the answer to one question meets the next.
 TEST(RunningChats, GiveNobodyAQuestionThatHeHasntHeardOf) {
   RunningChats chats;
-  chats.begin_turn("s", "t");
+  chats.begin_turn("s", "t", 1);
   chats.ask("s", "first", JsonArray(), 2);
   chats.ask("s", "second", JsonArray(), 5);
   EXPECT_EQ(chats.take_question("s", 4)->seq, 5);
@@ -669,14 +669,18 @@ TEST(RunningChats, GiveNobodyAQuestionThatHeHasntHeardOf) {
 // The next turn has begun while "Stop" was on its way.
 TEST(RunningChats, KnowWhoMayStillShowATurnThatHasEnded) {
   RunningChats chats;
-  chats.begin_turn("s", "t");
+  chats.begin_turn("s", "t", 1);
   EXPECT_FALSE(chats.may_show_ended("s", 0));
   chats.end_turn("s", "t", 5);
-  for (const char* const next : {"u", "v"}) {
-    EXPECT_TRUE(chats.may_show_ended("s", 4));
-    EXPECT_FALSE(chats.may_show_ended("s", 5));
-    chats.begin_turn("s", next);
-  }
+  EXPECT_TRUE(chats.may_show_ended("s", 4));
+  chats.begin_turn("s", "u", 6);
+  EXPECT_TRUE(chats.may_show_ended("s", 4));
+  EXPECT_FALSE(chats.may_show_ended("s", 5)) << "it means what it will soon show";
+  // The end of that one comes late, from another window.
+  chats.begin_turn("s", "v", 8);
+  chats.end_turn("s", "u", 9);
+  EXPECT_TRUE(chats.may_show_ended("s", 7));
+  EXPECT_FALSE(chats.may_show_ended("s", 8));
 }
 
 // The next message to the chat is what the user says to it.

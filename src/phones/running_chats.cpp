@@ -18,10 +18,13 @@ RunningChats::Chat& RunningChats::chat(Chats& chats, const std::string& session)
   return known ? *known : chats.put(session, {});
 }
 
-void RunningChats::begin_turn(const std::string& session, const std::string& turn) {
+void RunningChats::begin_turn(const std::string& session, const std::string& turn,
+                              std::uint64_t seq) {
   const auto chats = chats_.lock();
   Chat& running = chat(*chats, session);
-  running = {.turn_id = turn, .ended = running.ended};
+  // The end of a turn in another window may be told later.
+  const bool is_next = !running.turn_id.empty() && running.turn_id != turn;
+  running = {.turn_id = turn, .ended = is_next ? seq : running.ended};
 }
 
 void RunningChats::end_turn(const std::string& session, const std::string& turn,

@@ -27,8 +27,8 @@ struct ChatQuestion {
 // For any number of tasks. Everything is about one session.
 class RunningChats {
  public:
-  void begin_turn(const std::string& session, const std::string& turn);
   // `seq` is that of the event.
+  void begin_turn(const std::string& session, const std::string& turn, std::uint64_t seq);
   void end_turn(const std::string& session, const std::string& turn, std::uint64_t seq);
   // Whether a phone that has received the events until `seen` may still show a turn that has ended:
   // it means that one when it has none of its own to name.
@@ -57,7 +57,7 @@ class RunningChats {
  private:
   struct Chat {
     std::string turn_id = {};
-    std::uint64_t ended = 0;  // the event of the end of the turn before
+    std::uint64_t ended = 0;  // the event that tells of the end of the turn before
     std::string answer = {};
     std::string round = {};  // that has said something last, with its place in the answer
     std::size_t round_start = 0;

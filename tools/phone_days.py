@@ -6,7 +6,8 @@
 He speaks and answers from all of them, stops the agent, closes windows and kills them, while the lines of both devices
 are slow, silent or cut. Who gets no answer looks into the chat, and says again only what isn't there. At the end each
 message stands in the chat once and in order, each answer is at the question for which it was meant, only those turns
-were stopped that somebody wanted to stop, and all show the same. A day that fails is told step by step, with the seed that brings it back.
+were stopped that somebody wanted to stop, and all show the same. A day that fails is told step by step, with the seed
+that brings it back.
 """
 import asyncio, base64, json, random, socket, sys, threading, time
 

@@ -254,15 +254,15 @@ bool MobileGatewayManager::look_at_questions() {
   const auto* const open = std::get_if<Json>(&reply);
   if (!open) return false;
   for (const auto& it : hub.recent_resolved_approvals()) over.insert(it.approval_id);
-  const std::size_t known = hub.live_approvals();
+  bool has_new = false;
   for (const Json& question : elements(*open)) {
     const std::string id(question["id"].text().value_or(""));
     if (gone.erase(id) > 0 || over.contains(id)) continue;
     project_host_event(hub,
                        {std::string(question["event"].text().value_or("")), question["payload"]},
                        know_session_);
+    has_new |= hub.lookup_live_approval(id).has_value();  // phones don't hear of all
   }
-  const bool has_new = hub.live_approvals() > known;
   if (!gone.empty() && others_ && others_->has_strangers()) return false;  // they may still ask
   for (const std::string& id : gone) hub.mark_live_approval_resolved(id, PhoneDecision::deny);
   return has_new;

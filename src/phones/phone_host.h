@@ -88,7 +88,7 @@ class PhoneHost {
  private:
   using Clients = std::map<std::string, std::shared_ptr<ActiveClient>>;
   Guarded<Clients> clients_;
-  Guarded<std::map<std::string, decltype(ActiveClient::seen)>> seen_;
+  Guarded<std::map<std::string, ActiveClient::Seen>> seen_;
   Guarded<std::map<std::string, std::int64_t>> nonces_;  // with their ends
 };
 

@@ -56,7 +56,8 @@ constexpr struct {
   std::string_view name;
   PhoneMethod run;
   Taking taking = {};
-  bool tells_all = false;  // that has happened: other answers may overtake the events before them
+  // Who has the answer knows what has happened before it. Others may overtake the events of that.
+  bool tells_all = false;
 } kMethods[] = {{"mobile.sessions.list", list_phone_sessions},
                 {"mobile.session.history", phone_session_history, {}, true},
                 {"mobile.session.subscribe", follow_phone_session},

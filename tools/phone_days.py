@@ -5,8 +5,9 @@
 
 He speaks and answers from all of them, stops the agent, closes windows and kills them, while the lines of both devices
 are slow, silent or cut. Who gets no answer looks into the chat, and says again only what isn't there. At the end each
-message stands in the chat once and in order, each answer is at the question for which it was meant, and all show the
-same. A day that fails is told step by step, with the seed that brings it back.
+message stands in the chat once and in order, each answer is at the question for which it was meant, only those turns
+were stopped that somebody wanted to stop, and all show the same. A day that fails is told step by step, with the seed
+that brings it back.
 """
 import asyncio, base64, json, random, socket, sys, threading, time
 
@@ -62,7 +63,7 @@ class Line:
 
 class Device:
     def __init__(self, name, uri, port):
-        self.phone, self.line, self.shown = Phone(name), Line(port), {}
+        self.phone, self.line, self.shown, self.turn = Phone(name), Line(port), {}, None
         code = json.loads(unb64(uri.split("?d=")[1]))
         code["endpoints"]["lan"] = [f"ws://127.0.0.1:{self.line.server.sockets[0].getsockname()[1]}/mobile/v1"]
         assert run(self.phone.pair("brask://pair/v1?d=" + b64(json.dumps(code).encode())))["t"] == "pair_ok"
@@ -70,6 +71,7 @@ class Device:
     def call(self, method, **params):
         """Nothing when no answer comes: the connection is made anew then."""
         async def ask():
+            self.shown_turn = self.running()  # while it asks
             answer = asyncio.ensure_future(self.phone.call("mobile." + method, params))
             await asyncio.wait([answer, self.phone.reader], return_when=asyncio.FIRST_COMPLETED)
             if answer.done():
@@ -82,8 +84,16 @@ class Device:
             pass
         self.connect()
 
+    def running(self):
+        """The turn that it shows, by what it has heard."""
+        while not self.phone.events.empty():
+            event = self.phone.events.get_nowait()
+            if event["event"] == "mobile.chat.turn_state":
+                self.turn = event["payload"]["turnId"] if event["payload"]["state"] == "running" else None
+        return self.turn
+
     def connect(self):
-        until = time.monotonic() + 60
+        self.turn, until = None, time.monotonic() + 60
         while time.monotonic() < until:
             try:
                 if run(self.phone.hello(), 5)["t"] == "auth_ok":
@@ -112,7 +122,7 @@ def number_of(question):
 class Day:
     def __init__(self, seed, steps):
         self.random, self.steps, self.log = random.Random(seed), steps, []
-        self.said, self.turns, self.asked, self.meant, self.answers = {}, set(), 0, {}, {}
+        self.said, self.turns, self.asked, self.meant, self.answers, self.stopped = {}, set(), 0, {}, {}, set()
 
     def note(self, *what):
         self.log.append(" ".join(map(str, what)))
@@ -144,7 +154,7 @@ class Day:
             self.chat = self.windows[0].chat()
             self.devices = {name: Device(name, self.windows[0]("mobile_gateway_create_pairing_qr")["qrUri"], port) for name in ("phone", "tablet")}
             for _ in range(self.steps):
-                self.random.choices((self.say, self.answer, self.change_line, self.stop, self.leave), (8, 6, 4, 1, 1))[0]()
+                self.random.choices((self.say, self.answer, self.change_line, self.stop, self.leave), (8, 6, 4, 2, 1))[0]()
                 time.sleep(self.random.random() * 0.5)
             self.settle()
             self.check()
@@ -201,16 +211,33 @@ class Day:
             run(line.cut())
 
     def stop(self):
-        turn = self.windows[0]("restore_session_view", sessionId=self.chat, workspacePath=self.world.project)["runtimeEventSnapshot"]["activeTurnId"]
-        self.note("stop", turn)
-        if turn:
-            self.random.choice(self.windows)("cancel_dialog_turn", sessionId=self.chat, dialogTurnId=turn)
+        who = self.random.choice(("window", "phone", "tablet"))
+        if who == "window":
+            turn = self.windows[0]("restore_session_view", sessionId=self.chat, workspacePath=self.world.project)["runtimeEventSnapshot"]["activeTurnId"]
+            answer = turn and self.random.choice(self.windows)("cancel_dialog_turn", sessionId=self.chat, dialogTurnId=turn)
+        elif self.devices[who].running():
+            answer = self.devices[who].call("chat.abort", assistantId="", sessionId=self.chat)
+            turn = self.devices[who].shown_turn
+        else:
+            return
+        self.stopped.add(turn)
+        if not turn:  # it has ended while he pressed, and he may have hit the next one
+            self.let_all_end(self.windows[0])
+        self.note(who, "stops", turn, answer)
 
     def leave(self):
         at, how = self.random.randrange(2), self.random.choice(("close", "kill"))
         self.note(how, "window", at)
         getattr(self.windows[at], how)()
+        self.let_all_end(self.windows[1 - at])
         self.windows[at] = self.world.open()
+
+    def let_all_end(self, window):
+        self.stopped.update(it["turnId"] for it in self.turns_shown(window))
+        self.stopped.update(it["id"] for it in window("brask_turn_queue_list", sessionId=self.chat, unread=True))
+
+    def turns_shown(self, window):
+        return window("load_session_turns", sessionId=self.chat, workspacePath=self.world.project)
 
     def settle(self):
         """All lines are good again, and nothing goes on or waits any more."""
@@ -226,11 +253,13 @@ class Day:
             time.sleep(0.3)
 
     def check(self):
-        turns = self.windows[0]("load_session_turns", sessionId=self.chat, workspacePath=self.world.project)
+        turns = self.turns_shown(self.windows[0])
         heard = [turn["userMessage"]["content"] for turn in turns]
         for who, said in self.said.items():
             theirs = [text for text in heard if text.startswith(who)]
             assert theirs == said, f"the {who} has said {said}, and the chat has {theirs}"
+        cancelled = {turn["turnId"] for turn in turns if turn["status"] == "cancelled"}
+        assert cancelled <= self.stopped, f"nobody has stopped {cancelled - self.stopped}"
         for number, colour in self.answers.items():
             assert colour in self.meant[number], f"question {number} has got {colour}, and {self.meant[number]} was meant"
         for name, device in self.devices.items():

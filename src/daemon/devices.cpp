@@ -24,7 +24,7 @@ void Devices::connect(Router& router, Lifecycle& lifecycle) {
                               .is_rejected = [this] { return relay->is_rejected(); }});
   add_remote_connect_commands(router, *relay);
   add_account_device_commands(router, *relay);
-  add_peer_commands(router, device);
+  add_peer_commands(router, *relay);
   jobs_elsewhere.emplace(jobs, job_worktrees, services.ssh, *relay, services.events);
   add_dispatch_commands(router,
                         {jobs, jobs_here, *jobs_elsewhere, services.ssh, *relay, services.usage});

@@ -186,7 +186,7 @@ void add_waiting(const PhoneCall& call, const std::string& session,
 OptionalText answer_question(const PhoneCall& call, const std::string& session,
                              const std::string& said) {
   RunningChats& chats = call.host.hub.chats();
-  const std::uint64_t seen = call.client.seen;
+  const std::uint64_t seen = *call.client.seen;
   const auto question = chats.take_question(session, seen);
   if (!question) return std::nullopt;
   if (!question->is_over) {
@@ -299,11 +299,9 @@ Json send_phone_message(const PhoneCall& call) {
 // As in a window, only the running turn stops, and what waits goes on.
 Json abort_phone_chat(const PhoneCall& call) {
   const auto params = call.read<MobileChatAbortParams>();
-  if (const auto running = call.host.hub.chats().answer(params.session_id)) {
-    // It was meant for a turn that has ended meanwhile.
-    if (call.client.transport == ClientTransportKind::lan && running->seq > call.client.seen) {
-      return {{"aborted", false}};
-    }
+  RunningChats& chats = call.host.hub.chats();
+  if (chats.may_show_ended(params.session_id, *call.client.seen)) return {{"aborted", false}};
+  if (const auto running = chats.answer(params.session_id)) {
     const Json answer = call.ask_with("cancel_dialog_turn", {{"sessionId", params.session_id},
                                                              {"dialogTurnId", running->turn_id}});
     return {{"aborted", answer["status"] == "cancelled"}};

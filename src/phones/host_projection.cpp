@@ -65,12 +65,14 @@ void project_turn(MobileEventHub& hub, const Json& payload, std::string_view sta
   event.set("state", state);
   if (const auto error = text_of(payload, {"error", "message", "reason"}))
     event.set("error", *error);
-  if (state != "running") {
-    hub.chats().end_turn(session_of(payload), turn_of(payload));
-    hub.end_questions(session_of(payload), "", PhoneDecision::deny);
-  }
+  const bool runs = state == "running";
+  if (!runs) hub.end_questions(session_of(payload), "", PhoneDecision::deny);
   const auto seq = hub.publish(MobileEventKind::turn_state, std::move(event), topic_of(payload));
-  if (state == "running") hub.chats().begin_turn(session_of(payload), turn_of(payload), seq);
+  if (runs) {
+    hub.chats().begin_turn(session_of(payload), turn_of(payload), seq);
+  } else {
+    hub.chats().end_turn(session_of(payload), turn_of(payload), seq);
+  }
 }
 
 void project_cockpit(MobileEventHub& hub, std::string_view reason) {

@@ -37,7 +37,7 @@ void MobileGatewayManager::start() {
   role_.start(
       [this] {
         host_.hub.begin_epoch();
-        look_at_questions();
+        look_at_questions_soon();
         host_.store.identity();
         if (host_.store.config().enabled) apply_config();
       },
@@ -223,7 +223,7 @@ void MobileGatewayManager::hear_elsewhere(const HostEvent& event) {
     if (const auto lost = turns_elsewhere_.extract(session)) {
       tell_phones(
           {"agentic://dialog-turn-cancelled", {{"sessionId", session}, {"turnId", lost.mapped()}}});
-      look_at_questions();
+      look_at_questions_soon();
     }
   }
   if (others_->reaches_all(event)) return;  // it is among our own as well
@@ -235,24 +235,37 @@ void MobileGatewayManager::hear_elsewhere(const HostEvent& event) {
   tell_phones(event);
 }
 
-// Who has asked may be gone without a word, or have asked before this daemon was there.
-void MobileGatewayManager::look_at_questions() {
+// Another window may take its time, and phones hear of all else meanwhile.
+void MobileGatewayManager::look_at_questions_soon() {
+  host_.requests.start([this] {
+    while (look_at_questions()) {
+    }
+  });
+}
+
+// Who has asked may be gone without a word, or have asked before this daemon was there. Gives
+// whether there was something new, which may have got its answer before it was known here: the next
+// look tells.
+bool MobileGatewayManager::look_at_questions() {
   MobileEventHub& hub = host_.hub;
   std::set<std::string> over, gone;
   for (const auto& it : hub.pending_live_approvals()) gone.insert(it.approval_id);
   const Reply reply = host_.router.dispatch("list_open_questions", JsonObject(), host_.events);
   const auto* const open = std::get_if<Json>(&reply);
-  if (!open) return;
+  if (!open) return false;
   for (const auto& it : hub.recent_resolved_approvals()) over.insert(it.approval_id);
+  bool has_new = false;
   for (const Json& question : elements(*open)) {
     const std::string id(question["id"].text().value_or(""));
     if (gone.erase(id) > 0 || over.contains(id)) continue;
     project_host_event(hub,
                        {std::string(question["event"].text().value_or("")), question["payload"]},
                        know_session_);
+    has_new |= hub.lookup_live_approval(id).has_value();  // phones don't hear of all
   }
-  if (!gone.empty() && others_ && others_->has_strangers()) return;  // they may still ask
+  if (!gone.empty() && others_ && others_->has_strangers()) return false;  // they may still ask
   for (const std::string& id : gone) hub.mark_live_approval_resolved(id, PhoneDecision::deny);
+  return has_new;
 }
 
 void MobileGatewayManager::run_event_pump(EventBus::Receiver host_events,

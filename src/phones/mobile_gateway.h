@@ -137,7 +137,8 @@ class MobileGatewayManager {
   void run_event_pump(EventBus::Receiver host_events, EventBus::Receiver elsewhere);
   void hear_elsewhere(const HostEvent& event);
   void tell_phones(const HostEvent& event);
-  void look_at_questions();
+  void look_at_questions_soon();
+  bool look_at_questions();
 
   PhoneHost host_;
   OtherDaemons* others_ = nullptr;

@@ -11,6 +11,7 @@ std::string PhoneHost::name() const {
 }
 
 void PhoneHost::admit(const std::shared_ptr<ActiveClient>& client) {
+  client->seen = seen_.lock()->emplace(client->client_id, client->seen).first->second;
   const std::shared_ptr<ActiveClient> earlier =
       std::exchange((*clients_.lock())[client->client_id], client);
   if (earlier) earlier->closing.set("replaced_by_new_connection");

@@ -40,8 +40,10 @@ struct ActiveClient {
     std::uint64_t seq = 0;  // what has happened until then the phone knows when it has this
   };
   Channel<Reply> replies = {};
-  // The number of the last event that the phone knows of, whatever it says now.
-  std::atomic<std::uint64_t> seen = 0;
+  // The number of the last event that the phone knows of, whatever it says now. It doesn't forget
+  // that with its connection.
+  using Seen = std::shared_ptr<std::atomic<std::uint64_t>>;
+  Seen seen = std::make_shared<std::atomic<std::uint64_t>>();
 };
 
 class PhoneHost {
@@ -86,6 +88,7 @@ class PhoneHost {
  private:
   using Clients = std::map<std::string, std::shared_ptr<ActiveClient>>;
   Guarded<Clients> clients_;
+  Guarded<std::map<std::string, ActiveClient::Seen>> seen_;
   Guarded<std::map<std::string, std::int64_t>> nonces_;  // with their ends
 };
 

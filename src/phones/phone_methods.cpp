@@ -56,8 +56,10 @@ constexpr struct {
   std::string_view name;
   PhoneMethod run;
   Taking taking = {};
+  // Who has the answer knows what has happened before it. Others may overtake the events of that.
+  bool tells_all = false;
 } kMethods[] = {{"mobile.sessions.list", list_phone_sessions},
-                {"mobile.session.history", phone_session_history},
+                {"mobile.session.history", phone_session_history, {}, true},
                 {"mobile.session.subscribe", follow_phone_session},
                 {"mobile.chat.send", send_phone_message, tells("chat", {"sessionId"})},
                 {"mobile.chat.abort", abort_phone_chat},
@@ -68,12 +70,14 @@ constexpr struct {
                 {"mobile.approvals.list", list_phone_approvals},
                 {"mobile.approvals.resolve", resolve_phone_approval},
                 {"mobile.host.status", phone_host_status},
-                {"mobile.events.sync", sync_phone_events},
+                {"mobile.events.sync", sync_phone_events, {}, true},
                 {"mobile.assistants.list", list_phone_assistants}};
 
-Json run(const std::string& name, const PhoneCall& call) {
+Json run(const std::string& name, const PhoneCall& call, std::uint64_t& seq) {
   for (const auto& it : kMethods) {
-    if (it.name == name) return it.run(call);
+    if (it.name != name) continue;
+    if (it.tells_all) seq = call.host.hub.latest_seq();
+    return it.run(call);
   }
   throw JsonRpcError(JsonRpcError::kNoSuchMethod, "Unknown mobile/v1 method '" + name + "'");
 }
@@ -118,8 +122,7 @@ std::optional<PhoneAnswer> answer_phone(PhoneHost& host, ActiveClient& client, c
     if (!host.store.is_trusted(client.client_id)) {
       throw JsonRpcError(PhoneCall::kRefused, "Device is not paired or has been revoked");
     }
-    seq = host.hub.latest_seq();
-    response.result = run(request.method, {host, client, request.params});
+    response.result = run(request.method, {host, client, request.params}, seq);
   } catch (const JsonRpcError& error) {
     response.error = {error.code, error.what()};
   } catch (const std::exception& error) {

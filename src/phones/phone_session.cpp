@@ -79,7 +79,7 @@ std::optional<std::string> PhoneSession::serve(PhoneLine& line, const Watched<bo
         break;
       }
       case 5:  // before whatever it says after that
-        client_->seen = std::max(client_->seen.load(), told_.front().seq);
+        *client_->seen = std::max(client_->seen->load(), told_.front().seq);
         told_.pop_front();
         break;
       case 6: {

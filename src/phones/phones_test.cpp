@@ -666,6 +666,23 @@ TEST(RunningChats, GiveNobodyAQuestionThatHeHasntHeardOf) {
   EXPECT_TRUE(chats.take_question("s", 5)->is_over);
 }
 
+// The next turn has begun while "Stop" was on its way.
+TEST(RunningChats, KnowWhoMayStillShowATurnThatHasEnded) {
+  RunningChats chats;
+  chats.begin_turn("s", "t", 1);
+  EXPECT_FALSE(chats.may_show_ended("s", 0));
+  chats.end_turn("s", "t", 5);
+  EXPECT_TRUE(chats.may_show_ended("s", 4));
+  chats.begin_turn("s", "u", 6);
+  EXPECT_TRUE(chats.may_show_ended("s", 4));
+  EXPECT_FALSE(chats.may_show_ended("s", 5)) << "it means what it will soon show";
+  // The end of that one comes late, from another window.
+  chats.begin_turn("s", "v", 8);
+  chats.end_turn("s", "u", 9);
+  EXPECT_TRUE(chats.may_show_ended("s", 7));
+  EXPECT_FALSE(chats.may_show_ended("s", 8));
+}
+
 // The next message to the chat is what the user says to it.
 TEST(RunningChats, TakeWordsForAnswers) {
   const Json colours = parse_json(R"({"question":"Which colours?","multiSelect":true,

@@ -20,15 +20,26 @@ RunningChats::Chat& RunningChats::chat(Chats& chats, const std::string& session)
 
 void RunningChats::begin_turn(const std::string& session, const std::string& turn,
                               std::uint64_t seq) {
-  chats_.lock()->put(session, {.turn_id = turn, .seq = seq});
+  const auto chats = chats_.lock();
+  Chat& running = chat(*chats, session);
+  // The end of a turn in another window may be told later.
+  const bool is_next = !running.turn_id.empty() && running.turn_id != turn;
+  running = {.turn_id = turn, .ended = is_next ? seq : running.ended};
 }
 
-void RunningChats::end_turn(const std::string& session, const std::string& turn) {
+void RunningChats::end_turn(const std::string& session, const std::string& turn,
+                            std::uint64_t seq) {
   const auto chats = chats_.lock();
   Chat* const known = chats->find(session);
   if (!known || known->turn_id != turn) return;
-  *known = {.question = std::move(known->question)};
+  *known = {.ended = seq, .question = std::move(known->question)};
   if (known->question) known->question->is_over = true;
+}
+
+bool RunningChats::may_show_ended(const std::string& session, std::uint64_t seen) {
+  const auto chats = chats_.lock();
+  const Chat* const known = chats->find(session);
+  return known && known->ended > seen;
 }
 
 std::string RunningChats::add(const std::string& session, const std::string& kind,
@@ -59,7 +70,7 @@ std::optional<RunningChats::Answer> RunningChats::answer(const std::string& sess
   const auto chats = chats_.lock();
   const Chat* const known = chats->find(session);
   if (!known || known->turn_id.empty()) return std::nullopt;
-  return Answer{known->turn_id, known->answer, known->seq};
+  return Answer{known->turn_id, known->answer};
 }
 
 ChatQuestion RunningChats::ask(const std::string& session, const std::string& id, Json questions,

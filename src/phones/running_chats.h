@@ -29,7 +29,10 @@ class RunningChats {
  public:
   // `seq` is that of the event.
   void begin_turn(const std::string& session, const std::string& turn, std::uint64_t seq);
-  void end_turn(const std::string& session, const std::string& turn);
+  void end_turn(const std::string& session, const std::string& turn, std::uint64_t seq);
+  // Whether a phone that has received the events until `seen` may still show a turn that has ended:
+  // it means that one when it has none of its own to name.
+  bool may_show_ended(const std::string& session, std::uint64_t seen);
 
   // Gives the text as phones get it: on a line of its own when the one before belongs to another
   // round. `kind` keeps thoughts apart, which are no part of the answer.
@@ -41,7 +44,6 @@ class RunningChats {
   struct Answer {
     std::string turn_id;
     std::string text;
-    std::uint64_t seq = 0;  // of the event that tells of the turn's beginning
   };
   std::optional<Answer> answer(const std::string& session);
 
@@ -54,8 +56,8 @@ class RunningChats {
 
  private:
   struct Chat {
-    std::string turn_id;
-    std::uint64_t seq = 0;
+    std::string turn_id = {};
+    std::uint64_t ended = 0;  // the event that tells of the end of the turn before
     std::string answer = {};
     std::string round = {};  // that has said something last, with its place in the answer
     std::size_t round_start = 0;

@@ -64,17 +64,22 @@ std::shared_ptr<AccountSession::Peer> AccountSession::peer(const std::string& de
   const std::string key = fetch_peer_key(access_.relay_url, access_.token, device_id);
   try {
     known_keys_.check(device_id, key);
-  } catch (const ChangedDeviceKey&) {
-    if (changed_.lock()->insert(device_id).second) changed_keys_.send(device_id);
+  } catch (const UntrustedDevice& stranger) {
+    if (told_.lock()->insert(device_id).second) strangers_.send(stranger);
     throw;
   }
   const auto peer = std::make_shared<Peer>(derive_message_key(key_, key));
   return (*peers_.lock())[device_id] = peer;
 }
 
-void AccountSession::forget_device(const std::string& device_id) {
-  known_keys_.forget(device_id);
-  changed_.lock()->erase(device_id);
+void AccountSession::remove_device(const std::string& device_id) {
+  try {
+    peer(device_id);  // one that has never said anything here is to be known again as well
+  } catch (const Failure& failure) {
+    log_debug("relay", [&] { return std::string("A device is removed: ") + failure.what(); });
+  }
+  known_keys_.remove(device_id);
+  told_.lock()->erase(device_id);
   peers_.lock()->erase(device_id);
 }
 

@@ -81,10 +81,10 @@ class AccountSession {
     return known_keys_.is_another(device_id, key_.public_key());
   }
 
-  // The user has removed the device: should it come back, it may have another key.
-  void forget_device(const std::string& device_id);
-  // The ids of devices that the relay names another key of, each once.
-  Broadcast<std::string>::Receiver changed_keys() const { return changed_keys_.subscribe(); }
+  // The user has removed the device: should it come back, it needs another key, or his leave.
+  void remove_device(const std::string& device_id);
+  // Devices with which nothing is exchanged, each once.
+  Broadcast<UntrustedDevice>::Receiver strangers() const { return strangers_.subscribe(); }
 
   // Whether the event was for this session, and not for the application.
   bool deliver_device_event(const std::string& source, std::string_view name, const Json& payload);
@@ -130,8 +130,8 @@ class AccountSession {
   Guarded<std::map<std::string, std::shared_ptr<Peer>>> peers_;
   KeyedMutex<std::string> fetching_;  // the key of a device
   KnownDeviceKeys known_keys_;
-  Guarded<std::set<std::string>> changed_;
-  Broadcast<std::string> changed_keys_{16};
+  Guarded<std::set<std::string>> told_;  // the strangers of whom others have heard
+  Broadcast<UntrustedDevice> strangers_{16};
   Broadcast<std::optional<StreamHint>> hints_{64};
   // The connection for asking other devices, once somebody has needed it.
   struct Controller {

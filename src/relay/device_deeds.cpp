@@ -28,11 +28,11 @@ void DeviceDeeds::take_back(const std::string& device, const Router& router,
                             const EventBus& events) {
   std::vector<Deed> deeds = std::exchange((*unsaved_.lock())[device], {});
   try {
-    const auto saved = file_.get();
-    if (const auto its = saved->find(device); its != saved->end()) {
-      deeds.insert(deeds.end(), its->second.begin(), its->second.end());
-      file_.change([&](Deeds& all) { all.erase(device); });
-    }
+    file_.change([&](Deeds& all) {
+      if (const auto its = all.extract(device)) {
+        deeds.insert(deeds.end(), its.mapped().begin(), its.mapped().end());
+      }
+    });
   } catch (const Failure& failure) {
     log_warning("relay", failure.what());
   }

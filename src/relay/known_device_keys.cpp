@@ -1,14 +1,31 @@
 #include "relay/known_device_keys.h"
 
 #include "base/crypto/encoding.h"
+#include "base/json/text_of.h"
 
 namespace brask {
+
+namespace {
+
+// Beside the devices with their keys: the keys of those that the user has removed, with their ids.
+constexpr const char* kRemoved = "removed";
+
+}  // namespace
 
 void KnownDeviceKeys::check(const std::string& device_id, std::string_view key) {
   const std::string text = to_base64(key);
   const auto is_known = [&](const JsonObject& keys) {
+    if (const auto id = text_of(keys[kRemoved][text])) {
+      throw UntrustedDevice(*id,
+                            "was removed from your account, so nothing is exchanged with it. To "
+                            "let it in again, attach it on the machine where you have removed it");
+    }
     const Json* const known = keys.find(device_id);
-    if (known && *known != text) throw ChangedDeviceKey(device_id);
+    if (known && *known != text) {
+      throw UntrustedDevice(device_id,
+                            "has another key than before, so nothing is exchanged with it. If it "
+                            "was set up anew, remove it from your account and sign in there again");
+    }
     return known != nullptr;
   };
   if (is_known(*file_.get())) return;
@@ -23,9 +40,26 @@ bool KnownDeviceKeys::is_another(const std::string& device_id, std::string_view 
   return known && *known != to_base64(key);
 }
 
-void KnownDeviceKeys::forget(const std::string& device_id) {
-  if (!file_.get()->find(device_id)) return;
-  file_.change([&](JsonObject& keys) { keys.erase(device_id); });
+void KnownDeviceKeys::remove(const std::string& device_id) {
+  file_.change([&](JsonObject& keys) {
+    const auto key = text_of(keys[device_id]);
+    if (!key) return;
+    keys.erase(device_id);
+    keys.member(kRemoved).set(*key, device_id);
+  });
+}
+
+void KnownDeviceKeys::let_in(const std::string& device_id) {
+  if (!file_.get()->find(kRemoved)) return;
+  file_.change([&](JsonObject& keys) {
+    JsonObject others;
+    if (const auto* const removed = keys[kRemoved].object()) {
+      for (const auto& [key, id] : *removed) {
+        if (id != device_id) others.set(key, id);
+      }
+    }
+    keys.set(kRemoved, std::move(others));
+  });
 }
 
 }  // namespace brask

@@ -65,7 +65,7 @@ TEST(Relay, CarriesQuestionsThatItCantRead) {
     EXPECT_THAT(failure_of([&] { session->call(kOther, "{}", 20s); }),
                 HasSubstr("has another key than before"));
   }
-  session->forget_device(kOther);
+  session->remove_device(kOther);
   EXPECT_EQ(session->call(kOther, "{}", 20s), R"({"number": 3})");
 }
 

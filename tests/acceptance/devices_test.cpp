@@ -356,6 +356,23 @@ TEST_F(TwoDevicesTest, BelieveNoNewKeyBeforeTheUserDoes) {
   EXPECT_EQ(home.daemon->event("account://execute-on-device")["content"], "from the new tower");
 }
 
+// Somebody has found the laptop, and signs in there.
+TEST_F(TwoDevicesTest, LetARemovedOneInAgainOnlyWhenTheUserDoes) {
+  const auto ask = [&] {
+    return write_json(laptop.ask(home.id, {{"cmd", "host_invoke"}, {"command", "peer_mode_ping"}}));
+  };
+  home.daemon->result("account_delete_device", {{"device_id", laptop.id}});
+  laptop.sign_in();
+  EXPECT_EQ(home.daemon->event("account://device-key-changed")["deviceId"], laptop.id);
+  EXPECT_THAT(ask(), HasSubstr("To let it in again, attach it on the machine"));
+  home.start_again();
+  EXPECT_THAT(ask(), HasSubstr("was removed from your account"));
+
+  RunningDaemon other_window(home.places());
+  other_window.result("peer_control_attach", {{"controllerDeviceId", laptop.id}});
+  EXPECT_THAT(ask(), HasSubstr(home.id));
+}
+
 TEST_F(TwoDevicesTest, DontWaitForTheKeyOfAnother) {
   relay("keep_key");
   relay("tell",
@@ -407,7 +424,8 @@ TEST_F(TwoDevicesTest, AnswerForEachOther) {
         home.id, {{"cmd", "host_invoke"}, {"command", "get_pending_permission_requests"}});
     const Json& request = pending["value"].array()->at(0);
     EXPECT_EQ(request["sessionId"], session);
-    const Json always = {{"requestId", request["requestId"]}, {"reply", "always"}};
+    const Json always = {
+        {"toolCallId", request["toolCallId"]}, {"sessionId", session}, {"reply", "always"}};
     const Json answer =
         window == &other
             ? laptop.ask(home.id, {{"cmd", "host_invoke"},

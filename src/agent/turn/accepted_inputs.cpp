@@ -33,6 +33,7 @@ std::vector<TurnInput> inputs_in(const std::string& text) {
       inputs.push_back({.text = std::string(*words),
                         .images = images ? *images : JsonArray(),
                         .turn_id = turn,
+                        .is_news = said["news"] == true,
                         .steers = said["steers"] == true});
     } catch (const JsonError&) {  // a crash has cut it off, before anybody was told that it's kept
     }
@@ -102,6 +103,7 @@ void AcceptedInputs::add(const TurnInput& input) {
   if (const auto error = append(file_, {{"turn", input.turn_id},
                                         {"text", input.text},
                                         {"images", input.images},
+                                        {"news", input.is_news},
                                         {"steers", input.steers}})) {
     throw Failure("What you said can't be stored in " + file_.string() + ": " + error.message());
   }
@@ -131,7 +133,7 @@ std::vector<TurnInput> AcceptedInputs::turns(const fs::path& session) {
   for (const auto& file :
        fs::directory_iterator(EngineSession(session).notes() / "accepted", error)) {
     std::ranges::copy_if(inputs_in(read_file(file.path()).value_or("")), std::back_inserter(turns),
-                         [](const TurnInput& it) { return !it.steers; });
+                         [](const TurnInput& it) { return !it.steers && !it.is_news; });
   }
   return turns;
 }

@@ -32,8 +32,8 @@ class AcceptedInputs {
   // Whether this process keeps the input of that turn.
   bool has(const std::string& turn_id) const { return state_.lock()->turns.contains(turn_id); }
 
-  // What processes keep for the session in that directory, each in its order, and is to begin
-  // turns.
+  // What the user has said for turns that are still to begin, of all processes that keep it for the
+  // session in that directory, each in its order.
   static std::vector<TurnInput> turns(const std::filesystem::path& session);
   // Whether any process keeps the input of that turn for the session in that directory.
   static bool keeps(const std::filesystem::path& session, std::string_view turn_id);

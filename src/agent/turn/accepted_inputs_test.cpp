@@ -44,6 +44,18 @@ TEST(AcceptedInputs, AreLeftByThoseWhoAreGone) {
   EXPECT_FALSE(AcceptedInputs::keeps(session.path(), "t1"));
 }
 
+// Devices show these as the user's words.
+TEST(AcceptedInputs, TellWhatTheUserHasSaidForLaterTurns) {
+  const TemporaryDirectory session;
+  AcceptedInputs inputs(session.path());
+  inputs.add({.text = "A job has ended", .turn_id = "t1", .is_news = true});
+  inputs.add({.text = "Not so", .turn_id = "t2", .steers = true});
+  inputs.add({.text = "Hello", .turn_id = "t3"});
+  const auto told = AcceptedInputs::turns(session.path());
+  ASSERT_EQ(told.size(), 1);
+  EXPECT_EQ(told[0].text, "Hello");
+}
+
 TEST(AcceptedInputs, AreNotTakenFromWhoIsJustWritingThem) {
   const TemporaryDirectory session;
   std::atomic<bool> is_over = false;

@@ -100,9 +100,9 @@ Json delete_device(Call& call, AccountCommands& it) {
   const PeerHost& host = it.relay.host();
   host.deeds.take_back(id, host.commands, host.events);
   if (const auto account = it.relay.account()) {
-    // Also when the relay doesn't know it any more, since it was removed on another device.
-    account->forget_device(id);
-    it.relay.with_account(account, [&](const AccountSession& session) {
+    it.relay.with_account(account, [&](AccountSession& session) {
+      // Also when the relay doesn't know it any more, since it was removed on another device.
+      if (id != host.device.get().device_id) session.remove_device(id);
       delete_relay_device(session.access().relay_url, session.access().token, id);
     });
     it.relay.forget_device(account, id);

@@ -19,17 +19,17 @@ bool flag(const Call& call, const std::string& name) {
 
 }  // namespace
 
-void add_peer_commands(Router& router, const DeviceRecord& device) {
+void add_peer_commands(Router& router, const RelayBridge& relay) {
   const auto state = std::make_shared<PeerState>();
   router.add("peer_host_bridge_ready", [state](Call& call) -> Json {
     state->is_ready = flag(call, "ready");
     call.events().emit("peer-host://bridge-ready", {{"ready", state->is_ready.load()}});
     return nullptr;
   });
-  router.add("peer_mode_ping", [state, &device](Call&) -> Json {
+  router.add("peer_mode_ping", [state, &relay](Call&) -> Json {
     return {{"capabilities",
              {{"cancel_tool", true}, {"peer_attachment_status_v1", true}, {"tool_catalog", true}}},
-            {"device_id", device.get().device_id},
+            {"device_id", relay.host().device.get().device_id},
             {"host_type", "desktop"},
             {"host_ui_ready", state->is_ready.load()},
             {"ok", true},
@@ -37,8 +37,10 @@ void add_peer_commands(Router& router, const DeviceRecord& device) {
             {"surface_registry_digest", "brask-daemon-v1"}};
   });
   for (const std::string action : {"attach", "detach"}) {
-    router.add("peer_control_" + action, [state, action](Call& call) -> Json {
+    router.add("peer_control_" + action, [state, action, &relay](Call& call) -> Json {
       const std::string id = call.deciding_text("controllerDeviceId", "controller_device_id");
+      // Nothing that a removed device says gets this far, so it's the user who wants it back.
+      if (action == "attach") relay.let_in(id);
       std::size_t count = 0;
       {
         const auto controllers = state->controllers.lock();

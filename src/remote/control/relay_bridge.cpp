@@ -374,6 +374,12 @@ void RelayBridge::forget_device(const std::shared_ptr<AccountSession>& session,
   if (!is_confirmed) throw RevocationUnconfirmed();
 }
 
+void RelayBridge::let_in(const std::string& device_id) const {
+  const auto session = files_.load();
+  if (!session) return;
+  KnownDeviceKeys(files_.known_keys(session->relay_url, session->user_id)).let_in(device_id);
+}
+
 std::optional<std::string> RelayBridge::ask(const std::string& device_id, Json command,
                                             std::optional<std::uint64_t> timeout_ms) {
   const auto session = account();

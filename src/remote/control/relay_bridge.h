@@ -78,6 +78,8 @@ class RelayBridge {
 
   // The user has removed a device from the account, which may have been this one.
   void forget_device(const std::shared_ptr<AccountSession>& account, const std::string& device_id);
+  // He wants one back that he had removed. In any window.
+  void let_in(const std::string& device_id) const;
 
   // Lets the application hear what happens in a session of another device, under the id that this
   // gives. Nothing when nobody is signed in.

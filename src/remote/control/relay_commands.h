@@ -11,6 +11,6 @@ void add_remote_connect_commands(Router& router, RelayBridge& relay);
 // "account_...": the devices of the account, and what they do for us.
 void add_account_device_commands(Router& router, RelayBridge& relay);
 // "peer_...": what the application says of devices that control this one.
-void add_peer_commands(Router& router, const DeviceRecord& device);
+void add_peer_commands(Router& router, const RelayBridge& relay);
 
 }  // namespace brask

@@ -37,6 +37,15 @@ bool is_always(const Json& answer) {
   return word ? equal_ignoring_case(*word, "always") : answer["always"] == true;
 }
 
+// An answer may name the request or its call, and one in a batch answers more than it names.
+bool is_answered(const Json& request, const Json& said, const Json& result) {
+  const auto is_request = [&](const Json& id) { return id == request["requestId"]; };
+  if (result.array()) return std::ranges::any_of(*result.array(), is_request);
+  return is_request(result["requestId"]) ||
+         (result["requestId"] == request["toolCallId"] &&
+          request["sessionId"].text() == deciding_text(said, {"sessionId", "session_id"}));
+}
+
 // Answers to what agents ask count only when somebody still waits for them.
 Json answer_permission(const PeerCall& call) {
   const Json& said = request_in(call.arguments);
@@ -47,7 +56,7 @@ Json answer_permission(const PeerCall& call) {
       result.array() ? !result.array()->empty() : result["resolved"].boolean() == true;
   if (!is_taken) throw Failure("Permission reply was not accepted for a pending request");
   for (const Json& request : elements(open)) {
-    if (request["requestId"].text() != deciding_text(said, {"requestId", "request_id"})) continue;
+    if (!is_answered(request, said, result)) continue;
     call.host.deeds.note(call.device_id, {.session = std::string(*request["sessionId"].text()),
                                           .allowed = std::string(*request["toolName"].text())});
   }

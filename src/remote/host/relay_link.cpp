@@ -88,15 +88,15 @@ void RelayLink::start() {
 }
 
 void RelayLink::run() {
-  auto changed_keys = account_->changed_keys();
+  auto strangers = account_->strangers();
   work_.spawn([this] { report_metadata(); });
   for (;;) {
-    const auto won = wait_any(client_.events(), work_.next(), changed_keys);
+    const auto won = wait_any(client_.events(), work_.next(), strangers);
     if (won.index() == 1) continue;
     if (won.index() == 2) {
-      if (const auto* id = std::get_if<Broadcast<std::string>::Value>(&std::get<2>(won))) {
+      if (const auto* it = std::get_if<Broadcast<UntrustedDevice>::Value>(&std::get<2>(won))) {
         host_.events.emit("account://device-key-changed",
-                          {{"deviceId", **id}, {"message", ChangedDeviceKey(**id).what()}});
+                          {{"deviceId", (*it)->device_id}, {"message", (*it)->what()}});
       }
       continue;
     }
@@ -260,6 +260,8 @@ void RelayLink::answer(const DeviceMessage& message) {
     } catch (const std::exception& error) {
       send(refusal(error));  // which is short, and so may pass
     }
+  } catch (const UntrustedDevice& stranger) {
+    message.reject(stranger.what());
   } catch (const std::exception& error) {
     log_debug("relay", [&] { return "No answer to " + source + ": " + error.what(); });
   }

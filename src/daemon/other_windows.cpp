@@ -88,7 +88,7 @@ bool concerns_all_windows(const HostEvent& event) {
   constexpr std::string_view kAreas[] = {"collab://",         "config://",     "cron://",
                                          "desktop-card://",   "dispatch://",   "extensions://",
                                          "mobile-gateway://", "model_pool://", "permission://",
-                                         "relay://",          "snapshot://"};
+                                         "relay://",          "snapshot://",   "ssh://"};
   constexpr std::string_view kNames[] = {"account-identity-changed",
                                          "account://device-presence",
                                          "account://login-state",

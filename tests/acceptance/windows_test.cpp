@@ -28,6 +28,13 @@ TEST_F(WindowsTest, ShowTheSameLists) {
   const Json chat = second.result("create_session", {{"sessionName", "Chat"}})["sessionId"];
   second.result("update_session_title", {{"sessionId", chat}, {"title", "Tea"}});
   EXPECT_EQ(first->event("session_title_generated")["title"], "Tea");
+  const Json profile =
+      second.result("fingerprint_browser_upsert_profile", {{"name", "Work"}})["id"];
+  first->event("config://changed");
+  second.result("fingerprint_browser_delete_profile", {{"profileId", profile}});
+  EXPECT_EQ(first->event("config://changed")["path"], "ai.fingerprint_browser");
+  second.result("ssh_delete_connection", {{"connectionId", "c"}});
+  first->event("ssh://connections-changed");
 }
 
 TEST_F(WindowsTest, SpeakTheSameLanguage) {

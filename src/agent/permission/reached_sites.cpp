@@ -39,6 +39,11 @@ bool may_reach(const GitCall& git) {
   return contains(kReach, git.subcommand());
 }
 
+bool uses_remotes(const GitCall& git) {
+  constexpr std::string_view kUse[] = {"fetch", "pull", "push", "ls-remote"};
+  return git.is_there && contains(kUse, git.subcommand());
+}
+
 // Whether a command that has addresses among its words goes there. Those that read, print or note
 // texts don't.
 bool may_reach(const ShellCommand& command, const std::optional<Touched>& touched) {
@@ -53,20 +58,21 @@ bool names_hosts(const ShellCommand& command) {
   return !command.words.empty() && contains(kPrograms, program_name(command.words[0].text));
 }
 
-// The addresses that a project has for the remotes that a call names, or for all when it names
-// none.
+// The addresses that a project has for the remotes that a call names, or for all when the call
+// leaves that to git.
 std::vector<std::string> remotes_meant(const GitCall& git, const Surroundings& around) {
   const std::string all = around.git(git.directory, {"remote", "-v"}).value_or("");
-  std::vector<std::string> named, known;
+  const auto given = std::span(git.command.words).subspan(2);
+  const bool leaves_it =
+      std::ranges::all_of(given, [](const ShellWord& word) { return word.text.starts_with('-'); });
+  std::vector<std::string> meant;
   for (std::string_view rest = all; !rest.empty();) {
     std::string_view line = take_until('\n', rest);
     const std::string_view name = take_until('\t', line);
-    known.emplace_back(take_until(' ', line));
-    const bool is_named =
-        std::ranges::find(git.command.words, name, &ShellWord::text) != git.command.words.end();
-    if (is_named) named.push_back(known.back());
+    const bool is_named = std::ranges::find(given, name, &ShellWord::text) != given.end();
+    if (leaves_it || is_named) meant.emplace_back(take_until(' ', line));
   }
-  return named.empty() ? known : named;
+  return meant;
 }
 
 std::vector<ShellWord> words_reached(const ShellCommand& command) {
@@ -129,9 +135,10 @@ ReachedSites sites_reached(const ShellLine& line, const path& directory,
     const bool leads_on = touched_by(whole).value_or(Touched()).follows;
     for (const ShellWord& word : words_reached(whole)) add(word, place, leads_on);
     const auto git = walk.git_call(whole, place);
-    const bool asks_git = git && git->is_there && may_reach(*git);
-    if (asks_git) std::ranges::for_each(remotes_meant(*git, around), add_server);
-    if (!asks_git && !names_hosts(whole)) return false;
+    if (git && uses_remotes(*git)) {
+      std::ranges::for_each(remotes_meant(*git, around), add_server);
+    }
+    if (git ? !may_reach(*git) : !names_hosts(whole)) return false;
     for (const ShellWord& word : std::span(whole.words).subspan(1)) {
       std::ranges::for_each(walk.texts_of(word, place), add_server);
     }

@@ -6,6 +6,7 @@
 #include <fstream>
 #include <sstream>
 
+#include "base/git/test_repository.h"
 #include "base/net/reserved_port.h"
 #include "running_daemon.h"
 
@@ -35,6 +36,11 @@ TEST_F(WindowsTest, ShowTheSameLists) {
   EXPECT_EQ(first->event("config://changed")["path"], "ai.fingerprint_browser");
   second.result("ssh_delete_connection", {{"connectionId", "c"}});
   first->event("ssh://connections-changed");
+  const TestRepository project;
+  project.write("a", "1");
+  second.result("git_add_files",
+                {{"repositoryPath", project.path().string()}, {"files", JsonArray{"a"}}});
+  EXPECT_EQ(first->event("worktree://changed")["projectWorkspacePath"], project.path().string());
 }
 
 TEST_F(WindowsTest, SpeakTheSameLanguage) {

@@ -9,6 +9,7 @@
 #include "base/json/first_member.h"
 #include "base/json/texts_in.h"
 #include "base/log/log.h"
+#include "changes/git/git_actions.h"
 #include "chat/dialog_commands.h"
 #include "daemon/capabilities.h"
 #include "daemon/open_questions.h"
@@ -88,7 +89,7 @@ bool concerns_all_windows(const HostEvent& event) {
   constexpr std::string_view kAreas[] = {"collab://",         "config://",     "cron://",
                                          "desktop-card://",   "dispatch://",   "extensions://",
                                          "mobile-gateway://", "model_pool://", "permission://",
-                                         "relay://",          "snapshot://"};
+                                         "relay://",          "snapshot://",   "ssh://"};
   constexpr std::string_view kNames[] = {"account-identity-changed",
                                          "account://device-presence",
                                          "account://login-state",
@@ -269,6 +270,17 @@ void connect_other_daemons(Router& router, Lifecycle& lifecycle, Services& servi
     }
     return answer;
   });
+  // What is staged or committed in one window has changed for the git panels of all.
+  for (const GitActionCommand& command : git_action_commands()) {
+    router.wrap(command.name, [&others](Call& call, const Handler& run) {
+      Json answer = run(call);
+      const std::string tree =
+          text_in(call, {"repositoryPath", "repository_path", "repoPath", "repo_path",
+                         "workspacePath", "workspace_path", "path"});
+      others.show({"worktree://changed", {{"projectWorkspacePath", tree}}});
+      return answer;
+    });
+  }
   // A chat may wait for jobs in several windows.
   constexpr const char* kLetJobsGo = "brask_bg_jobs_let_go";
   others.answer_others(router, kLetJobsGo, [&](const Call& call) {

@@ -204,7 +204,7 @@ TEST(BrowserFamily, KeepsTheLoginOfAProxyFromAgents) {
            {"http://me:secret@proxy:1", "http://proxy:1"},
            {"http://me:sec/ret@proxy:2", "http://proxy:2"},
            {"socks5://proxy:3", "socks5://proxy:3"}}) {
-    browsers.save_profile({.id = "p", .name = "P", .proxy_server = proxy});
+    browsers.save_profile({.id = "p", .name = "P", .proxy_server = proxy}, EventBus(32));
     for (const char* tool : {"fingerprint_browser_status", "fingerprint_browser_list_profiles"}) {
       const Json told = host.call(caller, tool, JsonObject());
       EXPECT_EQ(told["profiles"].array()->back()["proxyServer"], Json(shown)) << tool;

@@ -83,22 +83,27 @@ std::vector<RemoteListeningPort> ports_in(std::string_view text) {
 }  // namespace
 
 constexpr Taking kSavesConnection = saves("connections");
+constexpr const char* kChanged = "ssh://connections-changed";  // the list of those that are saved
 
 void add_ssh_commands(Router& router, SshConnections& connections) {
   router.add("ssh_list_saved_connections", [&](Call&) { return to_json(connections.saved()); });
   router.add("ssh_save_connection", kSavesConnection, [&](Call& call) {
     connections.save(read_config(call), read_secrets(call));
+    call.events().emit(kChanged, JsonObject());
     return Json();
   });
   router.add("ssh_delete_connection", kSavesConnection, [&](Call& call) {
     connections.forget(connection_id(call));
+    call.events().emit(kChanged, JsonObject());
     return Json();
   });
   router.add("ssh_has_stored_password", [&](Call& call) {
     return Json(connections.has_stored_password(connection_id(call)));
   });
   router.add("ssh_connect", [&](Call& call) {
-    return to_json(connections.connect(read_config(call), read_secrets(call)));
+    Json result = to_json(connections.connect(read_config(call), read_secrets(call)));
+    call.events().emit(kChanged, JsonObject());  // it is saved with that
+    return result;
   });
   router.add("ssh_test_connection", [&](Call& call) {
     return to_json(connections.test(read_config(call), read_secrets(call)));

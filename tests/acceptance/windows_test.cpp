@@ -6,6 +6,7 @@
 #include <fstream>
 #include <sstream>
 
+#include "base/git/test_repository.h"
 #include "base/net/reserved_port.h"
 #include "running_daemon.h"
 
@@ -28,6 +29,18 @@ TEST_F(WindowsTest, ShowTheSameLists) {
   const Json chat = second.result("create_session", {{"sessionName", "Chat"}})["sessionId"];
   second.result("update_session_title", {{"sessionId", chat}, {"title", "Tea"}});
   EXPECT_EQ(first->event("session_title_generated")["title"], "Tea");
+  const Json profile =
+      second.result("fingerprint_browser_upsert_profile", {{"name", "Work"}})["id"];
+  first->event("config://changed");
+  second.result("fingerprint_browser_delete_profile", {{"profileId", profile}});
+  EXPECT_EQ(first->event("config://changed")["path"], "ai.fingerprint_browser");
+  second.result("ssh_delete_connection", {{"connectionId", "c"}});
+  first->event("ssh://connections-changed");
+  const TestRepository project;
+  project.write("a", "1");
+  second.result("git_add_files",
+                {{"repositoryPath", project.path().string()}, {"files", JsonArray{"a"}}});
+  EXPECT_EQ(first->event("worktree://changed")["projectWorkspacePath"], project.path().string());
 }
 
 TEST_F(WindowsTest, SpeakTheSameLanguage) {

@@ -160,6 +160,8 @@ struct JudgedProject {
         {"git up origin", "nnn"},
         {"git twice", "nnn"},
         {"git -c alias.y='!git push' y", "nnn"},
+        {"git config alias.n push && git n", "nnn"},
+        {"git config alias.n 'status -s' && git n", "??y"},
         {"git st", "??y"},
         {"git send-pack origin main", "nnn"},
         {"git subtree push --prefix=src origin main", "nnn"},
@@ -239,6 +241,9 @@ struct JudgedProject {
         {"gzip notes.txt fixed.txt", "nnn"},
         {"gzip -c fixed.txt", "??y"},
         {"cp fixed.txt copy", "??y"},
+        {"ln fixed.txt copy && echo x > copy", "nnn"},
+        {"cp -l fixed.txt copy", "nnn"},
+        {"ln -s fixed.txt copy", "??y"},
         {"make > log", "??y"},
         {"rm -r src", "??y"},
     };

@@ -516,6 +516,25 @@ std::string refused_command(const PermissionRuleLists& lists, std::string_view t
   return refused == parts.end() ? "" : resource_of(*refused);
 }
 
+PermissionIntent meant_by_always(const PermissionIntent& intent,
+                                 const std::vector<PermissionIntent>& before,
+                                 const WorkingDirectory& root) {
+  const auto directory_of = [&](const PermissionIntent& it) -> path {
+    const auto file = it.index() == intent.index() ? path_of(it, root) : std::nullopt;
+    return file ? directory_meant(*file, root).value_or("") : "";
+  };
+  const path own = directory_of(intent);
+  path whole = own;
+  for (const PermissionIntent& other : before) {
+    const path there = directory_of(other);
+    const auto end = std::ranges::mismatch(whole, there).in1;
+    path shared;
+    for (auto name = whole.begin(); name != end; ++name) shared /= *name;
+    if (!shared.empty()) whole = shared;
+  }
+  return whole == own ? intent : with_path(intent, whole / "*");
+}
+
 std::string pattern_for(const PermissionIntent& intent, const WorkingDirectory& root) {
   if (const auto* network = intent.as<NetworkIntent>()) {
     const std::string& target = network->target;

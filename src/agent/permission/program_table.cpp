@@ -178,12 +178,12 @@ constexpr ProgramRow kPrograms[] = {
     {"scp", "!c>", "* c:t D:t F:t i:t J:t l:t o:t P:t S:L X:t"},
     {"curl", "!A",
      "* L!L location!L location-trusted!L F:@ form:@ d:@ data:@ data-ascii:@ data-binary:@ "
-     "data-raw:t data-urlencode:@ json:@ T:c upload-file:c K:f config:f b:f cookie:f o:w output:w "
+     "data-raw:t data-urlencode:@ json:@ T:c upload-file:c K:Q config:Q b:f cookie:f o:w output:w "
      "c:w cookie-jar:w D:w dump-header:w H:@ header:@ u:t user:t A:t user-agent:t e:t referer:t "
      "X:t request:t m:t max-time:t w:@ write-out:@ r:t range:t C:t retry:t retry-delay:t "
      "connect-timeout:t E:t cert:t key:t cacert:t oauth2-bearer:t x:A proxy:A preproxy:A"},
     {"wget", "!A",
-     "* i:f input-file:f post-file:c post-data:t body-file:c body-data:t header:t user:t "
+     "* i:Q input-file:Q post-file:c post-data:t body-file:c body-data:t header:t user:t "
      "password:t U:t user-agent:t t:t T:t P:t e:t execute:t O:w output-document:w o:w "
      "output-file:w use-askpass:L"},
     {"chromium chromium-browser chrome google-chrome google-chrome-stable firefox lynx w3m links "

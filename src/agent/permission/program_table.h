@@ -23,6 +23,7 @@ namespace brask {
 //   @  a text, which can name a file as "file:///FILE" and "@FILE"
 //   A  the same for the address of a site
 //   W  the same, or a file that it shows
+//   Q  a file that it shows, in which addresses of sites stand
 //   !  in front: it never passes for one that only reads
 //   +  behind that: it writes files that only an archive or a folder names
 //

@@ -245,6 +245,13 @@ class WordsReader {
     switch (letter) {
       case 't':
         return;
+      case 'Q': {
+        // Without what stands around them in settings for curl.
+        const std::string file = word.is_unknown ? word.text : shell_quote(word.text);
+        touched.reached.push_back(
+            {.text = "$()", .is_unknown = true, .lines = {"tr '\"=' '  ' < " + file}});
+        [[fallthrough]];
+      }
       case 'f':
       case 'F':
         has_pattern_ |= letter == 'F';

@@ -9,6 +9,7 @@
 #include "base/text/ascii.h"
 #include "base/text/contains_any.h"
 #include "base/text/letters.h"
+#include "base/text/lines.h"
 
 namespace brask {
 
@@ -32,13 +33,46 @@ bool names_server(std::string_view setting) {
          });
 }
 
+bool may_reach(const GitCall& git) {
+  constexpr std::string_view kReach[] = {"clone",  "fetch",     "pull",     "push",
+                                         "remote", "ls-remote", "submodule"};
+  return contains(kReach, git.subcommand());
+}
+
+bool uses_remotes(const GitCall& git) {
+  constexpr std::string_view kUse[] = {"fetch", "pull", "push", "ls-remote"};
+  return git.is_there && contains(kUse, git.subcommand());
+}
+
 // Whether a command that has addresses among its words goes there. Those that read, print or note
 // texts don't.
 bool may_reach(const ShellCommand& command, const std::optional<Touched>& touched) {
-  constexpr std::string_view kOfGit[] = {"clone",  "fetch",     "pull",     "push",
-                                         "remote", "ls-remote", "submodule"};
   const auto git = read_git_call(command, {});
-  return git ? contains(kOfGit, git->subcommand()) : !touched || !touched->only_reads;
+  return git ? may_reach(*git) : !touched || !touched->only_reads;
+}
+
+// Whether any of its words may be a server, as in "me@host:path".
+bool names_hosts(const ShellCommand& command) {
+  constexpr std::string_view kPrograms[] = {"ssh",  "scp",    "sftp",   "rsync", "nc",
+                                            "ncat", "netcat", "telnet", "ftp",   "socat"};
+  return !command.words.empty() && contains(kPrograms, program_name(command.words[0].text));
+}
+
+// The addresses that a project has for the remotes that a call names, or for all when the call
+// leaves that to git.
+std::vector<std::string> remotes_meant(const GitCall& git, const Surroundings& around) {
+  const std::string all = around.git(git.directory, {"remote", "-v"}).value_or("");
+  const auto given = std::span(git.command.words).subspan(2);
+  const bool leaves_it =
+      std::ranges::all_of(given, [](const ShellWord& word) { return word.text.starts_with('-'); });
+  std::vector<std::string> meant;
+  for (std::string_view rest = all; !rest.empty();) {
+    std::string_view line = take_until('\n', rest);
+    const std::string_view name = take_until('\t', line);
+    const bool is_named = std::ranges::find(given, name, &ShellWord::text) != given.end();
+    if (leaves_it || is_named) meant.emplace_back(take_until(' ', line));
+  }
+  return meant;
 }
 
 std::vector<ShellWord> words_reached(const ShellCommand& command) {
@@ -67,13 +101,26 @@ ReachedSites sites_reached(const ShellLine& line, const path& directory,
   const auto add = [&](const ShellWord& word, const path& place, bool leads_on) {
     for (std::string address : walk.texts_of(word, place)) {
       if (address.find("://") == address.npos) address.insert(0, "https://");
-      const std::size_t end_of_host = address.find_first_of("/?#", address.find("://") + 3);
-      const std::size_t unknown = address.find('$');
+      const std::size_t host = address.find("://") + 3;
+      const std::size_t end_of_host = address.find_first_of("/?#", host);
+      // Of "{a,b}" and "[1-9]" curl makes several; but "[::1]" is a host.
+      const std::size_t several = address.find_first_of("{[", host + (address[host] == '['));
+      const std::size_t unknown = std::min(address.find('$'), several);
       sites.is_all &= unknown == address.npos || end_of_host < unknown;
       address.resize(std::min(unknown, address.size()));
       if (leads_on) sites.leading_on.push_back(address);
       sites.addresses.push_back(std::move(address));
     }
+  };
+  // What is no address for the web counts by its host.
+  const auto add_server = [&](std::string text) {
+    if (!is_address(text)) {
+      const std::size_t scheme = text.find("://");
+      if (scheme != text.npos) text.erase(0, scheme + 3);
+      text.resize(std::min(text.find_first_of(":/"), text.size()));
+      text.insert(0, "https://");
+    }
+    sites.addresses.push_back(std::move(text));
   };
   walk.run([&](const ShellCommand& command, const path& place) {
     ShellCommand whole = command;
@@ -87,6 +134,14 @@ ReachedSites sites_reached(const ShellLine& line, const path& directory,
     }
     const bool leads_on = touched_by(whole).value_or(Touched()).follows;
     for (const ShellWord& word : words_reached(whole)) add(word, place, leads_on);
+    const auto git = walk.git_call(whole, place);
+    if (git && uses_remotes(*git)) {
+      std::ranges::for_each(remotes_meant(*git, around), add_server);
+    }
+    if (git ? !may_reach(*git) : !names_hosts(whole)) return false;
+    for (const ShellWord& word : std::span(whole.words).subspan(1)) {
+      std::ranges::for_each(walk.texts_of(word, place), add_server);
+    }
     return false;
   });
   for (const ShellVariable& variable : line.variables) {

@@ -249,6 +249,18 @@ bool may_shift(const ShellLine& line) {
   });
 }
 
+// What an alias of git stands for, also one that the line itself sets.
+std::string meant_by_alias(const std::string& name, const ShellLine& line, const path& directory,
+                           const Surroundings& around) {
+  const std::string setting = "alias." + name;
+  for (const ShellCommand& command : line.commands) {
+    const auto& words = command.words;
+    const auto set = std::ranges::find(words, setting, &ShellWord::text);
+    if (set != words.end() && set + 1 != words.end()) return (set + 1)->text;
+  }
+  return std::string(trim(around.git(directory, {"config", "--get", setting}).value_or("")));
+}
+
 // As without_aliases(), but for aliases that stand for others.
 WithoutAliases with_open_aliases(const std::string& text, const path& directory,
                                  const Surroundings& around) {
@@ -265,9 +277,8 @@ WithoutAliases with_open_aliases(const std::string& text, const path& directory,
     const auto git = walk.git_call(command, place);
     if (!git || !git->is_there || !git->may_be_alias()) return false;
     const std::string name(git->subcommand());
-    const auto alias = around.git(git->directory, {"config", "--get", "alias." + name});
-    if (!alias || is_blank(*alias)) return false;
-    const std::string meant(trim(*alias));
+    const std::string meant = meant_by_alias(name, line, git->directory, around);
+    if (meant.empty()) return false;
     const bool is_line = meant.starts_with('!');
     const std::size_t end = git->command.words[1].end;
     aliases.push_back({end, name.size(), meant});
@@ -282,6 +293,13 @@ WithoutAliases with_open_aliases(const std::string& text, const path& directory,
     found.line->replace(it.end - it.size, it.size, it.meant);
   }
   return found;
+}
+
+// Whether it gives files a second name, by which anybody can write them.
+bool makes_hard_links(const ShellCommand& command) {
+  const std::string name = command.words.empty() ? "" : program_name(command.words[0].text);
+  return (name == "ln" && !has_option(command.words, "s", {"symbolic"})) ||
+         (name == "cp" && has_option(command.words, "l", {"link"}));
 }
 
 }  // namespace
@@ -388,6 +406,7 @@ Found kept_file_changed(const ShellLine& line, const path& directory, const Kept
     };
     write(command.outputs, place);
     write(touched.changed, place);
+    if (from_writing.hold_unnamed && makes_hard_links(command)) write(touched.copied, place);
     remove(touched.removed, place);
     fill(touched.filled, place);
     if (git && git->is_there) {

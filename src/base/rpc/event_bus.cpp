@@ -8,8 +8,10 @@ namespace brask {
 EventBus::EventBus(std::size_t capacity) : events_(std::max<std::size_t>(capacity, 32)) {}
 
 void EventBus::emit(std::string_view name, Json payload) const {
-  if (events_.has_receivers()) events_.send({std::string(name), std::move(payload)});
+  if (events_.has_receivers()) emit({std::string(name), std::move(payload)});
 }
+
+void EventBus::emit(HostEvent event) const { events_.send(std::move(event)); }
 
 bool EventBus::is_behind(std::size_t count) const { return events_.is_behind(count); }
 

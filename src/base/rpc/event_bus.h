@@ -15,6 +15,7 @@ namespace brask {
 struct HostEvent {
   std::string name;
   Json payload;
+  bool is_heard = false;  // another daemon has told it, to all that there are
 };
 
 // Copies are handles on the same bus. Emitting never waits and never fails: an
@@ -27,6 +28,7 @@ class EventBus {
   explicit EventBus(std::size_t capacity);  // at least 32
 
   void emit(std::string_view name, Json payload) const;
+  void emit(HostEvent event) const;
 
   // Whether a listener has that many events still before it. Who sends more than people can
   // read waits for a moment then, so that the events of others aren't lost.

@@ -168,21 +168,23 @@ void OtherDaemons::serve(Descriptor accepted) {
        .notice =
            [&](const std::string& how, const auto& params) {
              const Json told = params.value_or(Json());
-             const HostEvent event{std::string(told["name"].text().value_or("")), told["payload"]};
-             heard_.emit(event.name, event.payload);
+             const HostEvent event{std::string(told["name"].text().value_or("")), told["payload"],
+                                   true};
+             heard_.emit(event);
              if (how == "told") return;
              left.erase(text_of(event));
              if (auto events = when_gone_(event); !events.empty()) {
                left.insert_or_assign(text_of(events.front()), std::move(events));
              }
-             hear(event);
+             events_.emit(event);
            }});
   wait_for(peer->ended());
   peer.reset();  // so that nobody writes into the list any more
-  for (const auto& [first, events] : left) {
-    for (const HostEvent& event : events) {
-      heard_.emit(event.name, event.payload);
-      hear(event);
+  for (auto& [first, events] : left) {
+    for (HostEvent& event : events) {
+      event.is_heard = true;  // all see that the daemon is gone
+      heard_.emit(event);
+      events_.emit(std::move(event));
     }
   }
 }
@@ -305,23 +307,14 @@ void OtherDaemons::tell(std::string_view how, const HostEvent& event, const Note
   }
 }
 
-void OtherDaemons::hear(const HostEvent& event) {
-  known_.lock()->insert(text_of(event));
-  events_.emit(event.name, event.payload);
-}
-
 void OtherDaemons::pass_on(EventBus::Receiver events) {
   const auto pass = [&](const Broadcast<HostEvent>::Received& received) {
     const auto* const event = std::get_if<Broadcast<HostEvent>::Value>(&received);
-    if (!event) {
-      known_.lock()->clear();  // they are among those that were lost
-      return;
-    }
+    if (!event || (*event)->is_heard) return;
     if (!concerns_all_(**event)) {
       if (is_told_(**event)) tell(**event);
       return;
     }
-    if (known_.lock()->extract(text_of(**event))) return;
     tell("event", **event, [&](Holding& holding) {
       holding.erase(text_of(**event));
       const auto later = when_gone_(**event);

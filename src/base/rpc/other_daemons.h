@@ -101,7 +101,6 @@ class OtherDaemons {
   std::vector<std::shared_ptr<JsonRpcPeer>> neighbours(const Note& note = [](Holding&) {});
   void listen(const Descriptor& socket);
   void serve(Descriptor accepted);
-  void hear(const HostEvent& event);
   Json answer(const std::string& method, const Json& params);
   void tell(
       std::string_view how, const HostEvent& event, const Note& note = [](Holding&) {});
@@ -115,7 +114,6 @@ class OtherDaemons {
   WhenGone when_gone_ = [](const HostEvent&) { return std::vector<HostEvent>(); };
   std::function<bool(const HostEvent&)> is_told_ = [](const HostEvent&) { return false; };
   const EventBus heard_{4096};
-  Guarded<std::multiset<std::string>> known_;  // events of others, which all have heard of them
   FairGuarded<Neighbourhood> neighbourhood_;
   Task<> listening_;
   Task<> passing_on_;

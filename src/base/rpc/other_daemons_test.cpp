@@ -15,7 +15,8 @@ using namespace std::chrono_literals;
 // Has some jobs, which one of all daemons can end.
 struct Daemon {
   Daemon(const std::filesystem::path& directory, std::set<std::string> jobs)
-      : jobs(std::move(jobs)), others(directory, events, [](const HostEvent& event) {
+      : jobs(std::move(jobs)), others(directory, events, [this](const HostEvent& event) {
+          wait_for(busy.until(false));
           return event.name.starts_with("shared://");
         }) {
     router.add("end", [this](Call& call) -> Json {
@@ -39,6 +40,7 @@ struct Daemon {
 
   const EventBus events{32};
   Guarded<std::set<std::string>> jobs;
+  Watched<bool> busy{false};  // with an event that it passes on
   Router router;
   OtherDaemons others;
 };
@@ -107,6 +109,21 @@ TEST(OtherDaemons, HearOnceOfWhatConcernsAll) {
   }
   third.events.emit("shared://c", 1);
   EXPECT_EQ(name_of_next(at_first), "shared://c") << "nobody passes on what he has heard";
+}
+
+TEST(OtherDaemons, HearNothingAgainOfWhatTheyHaveToldInABurst) {
+  const TemporaryDirectory directory;
+  Daemon first(directory.path(), {}), second(directory.path(), {});
+  auto at_first = first.events.subscribe();
+  first.busy.set(true);
+  for (int i = 0; i < 100; ++i) {  // more than the first can keep
+    second.events.emit("shared://told", i);
+    EXPECT_EQ(name_of_next(at_first), "shared://told");
+  }
+  auto at_second = second.events.subscribe();
+  first.events.emit("shared://own", 1);
+  first.busy.set(false);
+  EXPECT_EQ(name_of_next(at_second), "shared://own");
 }
 
 TEST(OtherProcess, DISABLED_HasAJob) {

@@ -312,7 +312,7 @@ bool DaemonPermissionBroker::settle(const std::string& request_id, PermissionRep
 void DaemonPermissionBroker::grant_shown(const Pending& request) {
   if (request.patterns.empty()) grant(request.session_id, request.tool_name);
   for (std::size_t i = 0; i < request.patterns.size(); ++i) {
-    grant(request.session_id, request.tool_name, request.patterns[i], true, request.intents[i]);
+    grant(request.session_id, request.tool_name, request.patterns[i], true, request.meant[i]);
   }
 }
 

@@ -66,7 +66,9 @@ class DaemonPermissionBroker {
     std::string description;
     std::vector<std::string> resources;
     std::vector<PermissionIntent> intents;
-    // What "always" allows, for each of the intents. Without any it's all that the tool does.
+    // What "always" allows, for each of the intents, and how people read that. Without any it's all
+    // that the tool does.
+    std::vector<PermissionIntent> meant;
     std::vector<std::string> patterns;
     std::uint64_t order = 0;
     std::uint64_t created_at_ms = 0;

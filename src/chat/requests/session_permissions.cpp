@@ -26,12 +26,21 @@ std::optional<std::string> danger_of(const std::vector<PermissionIntent>& intent
   return std::nullopt;
 }
 
+// Who has read "all edits in src" means whatever tool makes them.
+bool is_about_tool(const SessionPermissionGrant& grant, std::string_view tool,
+                   const PermissionIntent& intent) {
+  const bool is_same_change = grant.shown && grant.shown->index() == intent.index() &&
+                              effect_of(grant.tool_name) == ToolEffect::edits &&
+                              effect_of(tool) == ToolEffect::edits;
+  return grant.tool_name == "*" || is_same_change || equal_ignoring_case(grant.tool_name, tool);
+}
+
 // What the latest grant that is about it says; nothing when there is none.
 std::optional<bool> granted(const std::vector<SessionPermissionGrant>& grants,
                             std::string_view tool, const PermissionIntent& intent,
                             RealPaths& paths) {
   for (const auto& grant : std::views::reverse(grants)) {
-    if (grant.tool_name != "*" && !equal_ignoring_case(grant.tool_name, tool)) continue;
+    if (!is_about_tool(grant, tool, intent)) continue;
     const std::string pattern = grant.resource_pattern.value_or("");
     const bool counts = grant.shown   ? always_allows(*grant.shown, intent, paths)
                         : grant.allow ? allows(pattern, intent, paths)
@@ -147,9 +156,15 @@ ApprovalDecision DaemonPermissionPort::decide(const PermissionRequest& request) 
                                            .description = request.description,
                                            .intents = intents};
   const bool is_note = effect_of(request.tool_name) == ToolEffect::notes;
+  std::vector<PermissionIntent> before;
+  for (const auto& grant : broker_->grants(session_id_)) {
+    if (grant.shown) before.push_back(*grant.shown);
+  }
+  std::vector<PermissionIntent> meant;
   for (const auto& intent : intents) {
+    meant.push_back(meant_by_always(intent, before, paths.root()));
     question.resources.push_back(resource_of(intent));
-    if (!is_note) question.patterns.push_back(pattern_for(intent, paths.root()));
+    if (!is_note) question.patterns.push_back(pattern_for(meant.back(), paths.root()));
     if (const auto place = place_outside(intent, paths)) {
       question.description += " (by a link to " + *place + ")";
     }
@@ -168,7 +183,8 @@ ApprovalDecision DaemonPermissionPort::decide(const PermissionRequest& request) 
         " (what it does" + (names.empty() ? "" : " to " + names) + " can't be undone)";
   }
   question.description = danger ? "[HIGH RISK: " + *danger + "] " + question.description
-                                : question.description + said_of_always(intents, paths.root());
+                                : question.description + said_of_always(meant, paths.root());
+  if (!is_note) question.meant = std::move(meant);
   if (const auto& from = request.led_on_from) {
     // A rule that allows an address says nothing of others there, as a user does who was asked.
     const bool was_asked =

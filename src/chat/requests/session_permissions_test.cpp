@@ -83,6 +83,7 @@ TEST_F(SessionPermissionsTest, AlwaysAllowsWhatWasShown) {
   EXPECT_EQ(write(".env.local"), "asks");
   EXPECT_EQ(write("~/new"), "asks");
   EXPECT_EQ(authorize("Delete", {DeletePathIntent{"src/b"}}), "asks");
+  EXPECT_EQ(authorize("Edit", {WritePathIntent{"src/b"}}), "approved");
 
   const auto fetch = [&](const std::string& url, PermissionReply reply = PermissionReply::reject) {
     return authorize("WebFetch", {NetworkIntent{url}}, {}, reply);
@@ -105,6 +106,21 @@ TEST_F(SessionPermissionsTest, AlwaysAllowsWhatWasShown) {
   broker->grant("s", "Write", "src/b", false);
   EXPECT_EQ(write("src/b"), "denied by session permission rule for `Write`");
   EXPECT_EQ(write("src/c"), "approved");
+}
+
+// A renaming goes through many of them.
+TEST_F(SessionPermissionsTest, AlwaysMeansTheFolderOfAllThatWasAllowedBefore) {
+  EXPECT_EQ(write("app/orders/a", PermissionReply::always), "asks");
+  EXPECT_EQ(write("tests/a", PermissionReply::always), "asks");
+  EXPECT_THAT(shown, testing::HasSubstr("means all edits in tests in"));
+  EXPECT_EQ(write("app/items/deep/a", PermissionReply::once), "asks");
+  EXPECT_THAT(shown, testing::HasSubstr("means all edits in app in"));
+  EXPECT_EQ(write("app/items/deep/a", PermissionReply::always), "asks");
+  for (const char* file : {"app/a", "app/users/a"}) EXPECT_EQ(write(file), "approved") << file;
+  for (const char* file : {"app/users/.env", "apple/a", "a"})
+    EXPECT_EQ(write(file), "asks") << file;
+  EXPECT_EQ(authorize("Delete", {DeletePathIntent{"app/b"}}), "asks");
+  EXPECT_THAT(shown, testing::HasSubstr("all deletions in app in"));
 }
 
 // But nobody learns by that what is in files that he may not read.

@@ -124,8 +124,9 @@ void add_browser_commands(Router& router, FingerprintBrowsers& browsers) {
            [](Call& call, FingerprintBrowsers& browsers) {
              browsers.set_default_profile(profile_of(call), call.events());
            });
-  router.add("fingerprint_browser_upsert_profile", kSaves,
-             [&](Call& call) { return browsers.save_profile(call.read<BrowserProfileChange>()); });
+  router.add("fingerprint_browser_upsert_profile", kSaves, [&](Call& call) {
+    return browsers.save_profile(call.read<BrowserProfileChange>(), call.events());
+  });
   add("fingerprint_browser_launch_profile", [](Call& call, FingerprintBrowsers& browsers) {
     return launch_browser(browsers, call.params(), false);
   });

@@ -6,6 +6,7 @@
 #include "base/json/record_code.h"
 #include "base/text/ascii.h"
 #include "settings/config/key_path.h"
+#include "settings/config/redaction.h"
 
 template struct brask::RecordCode<brask::FingerprintBrowserConfig>;
 
@@ -75,6 +76,12 @@ void change_browser_settings(ConfigStore& config, const EventBus& events,
         return to_json(settings);
       },
       events);
+}
+
+void tell_profiles_changed(const ConfigStore& config, const EventBus& events) {
+  const Json settings = to_json(load_browser_settings(config));
+  events.emit("config://changed",
+              {{"path", kPath}, {"value", redact_config_value(kPath, settings)}});
 }
 
 }  // namespace brask

@@ -21,5 +21,7 @@ FingerprintBrowserConfig load_browser_settings(const ConfigStore& config);
 // Nobody else changes the settings between the look at them and the change.
 void change_browser_settings(ConfigStore& config, const EventBus& events,
                              const std::function<void(FingerprintBrowserConfig& now)>& change);
+// For windows that show the profiles with these settings: something about one has changed.
+void tell_profiles_changed(const ConfigStore& config, const EventBus& events);
 
 }  // namespace brask

@@ -104,8 +104,9 @@ void FingerprintBrowsers::spare_previews(const std::string& profile) {
                 "' before him; it has to be closed first");
 }
 
-Json FingerprintBrowsers::save_profile(const BrowserProfileChange& change) {
+Json FingerprintBrowsers::save_profile(const BrowserProfileChange& change, const EventBus& events) {
   const BrowserProfile profile = profiles_.save(change);
+  tell_profiles_changed(config_, events);
   Json answer = to_json(profile);
   const auto browser = running_.find(profile.id);
   if (running_.has(profile.id) && browser && !knows_profile(*browser)) {
@@ -272,7 +273,9 @@ void FingerprintBrowsers::delete_profile(const std::string& id, bool with_data,
     log_warning("browsers", fill_in("Failed to remove the data of the deleted profile '{}': {}", id,
                                     fault.message()));
   }
-  if (load_browser_settings(config_).default_profile_id != id) return;
+  if (load_browser_settings(config_).default_profile_id != id) {
+    return tell_profiles_changed(config_, events);
+  }
   change_settings(
       [&](FingerprintBrowserConfig& now) {
         if (now.default_profile_id == id) now.default_profile_id = kDefaultBrowserProfile;

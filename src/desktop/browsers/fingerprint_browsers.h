@@ -67,7 +67,7 @@ class FingerprintBrowsers {
   }
 
   // Gives the profile, with a "notice" where its browser goes on without the change.
-  Json save_profile(const BrowserProfileChange& change);
+  Json save_profile(const BrowserProfileChange& change, const EventBus& events);
   void delete_profile(const std::string& id, bool with_data, const EventBus& events);
   void set_default_profile(const std::string& id, const EventBus& events);
 

@@ -91,7 +91,8 @@ TEST_F(FingerprintBrowsersTest, TellWhatABrowserThatRanAlreadyLacks) {
   EXPECT_EQ(first["profileId"], Json("agent-default"));
   EXPECT_EQ(browsers_.launch(login)["nextStep"], first["nextStep"]);
 
-  browsers_.save_profile({.id = "agent-default", .name = "x", .proxy_server = "http://proxy:1"});
+  browsers_.save_profile({.id = "agent-default", .name = "x", .proxy_server = "http://proxy:1"},
+                         events_);
   BrowserLaunch page = login;
   page.url = "http://example.org";
   const Json again = browsers_.launch(page);

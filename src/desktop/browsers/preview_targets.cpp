@@ -200,8 +200,12 @@ bool PreviewTargets::close(const RunningBrowserInstance& browser, const std::str
 
 bool PreviewTargets::has_open(const RunningBrowserInstance& browser) const {
   if (own_.empty() || !browser.cdp_port) return false;
-  return std::ranges::any_of(list_pages(address_of(browser)),
-                             [&](const CdpTarget& it) { return own_.contains(it.id); });
+  try {
+    return std::ranges::any_of(list_pages(address_of(browser)),
+                               [&](const CdpTarget& it) { return own_.contains(it.id); });
+  } catch (const Failure&) {
+    return false;  // one that hangs shows the user nothing, and can only be replaced
+  }
 }
 
 }  // namespace brask

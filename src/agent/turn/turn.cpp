@@ -311,7 +311,13 @@ Turn::End Turn::call_tools(const std::vector<ExtractedToolCall>& calls) {
           fill_in("The turn got nowhere: {} answers in a row had only tool calls that can't be run",
                   futile_rounds_));
     }
-    if (const auto advice = tracker_.observe(seen)) {
+    const auto advice = tracker_.observe(seen);
+    if (tracker_.is_stuck()) {
+      return TurnOutcome::error(
+          "The turn got nowhere: the model makes the same call again and again, though the answer "
+          "is always the same. Tell it how to go on, or choose another model.");
+    }
+    if (advice) {
       ++meta.loop_interventions;
       session_.emit(kernel::Notice{"[harness] loop_intervention count=" +
                                    std::to_string(meta.loop_interventions)});

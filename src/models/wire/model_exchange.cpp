@@ -111,6 +111,15 @@ bool leave_out(JsonObject& body, const std::string& name) {
   return body.erase(name);
 }
 
+// How many tokens an answer may have, as each kind of service is told. Null when it isn't.
+Json* answer_limit(JsonObject& body) {
+  for (const char* name : {"max_tokens", "max_completion_tokens", "max_output_tokens"}) {
+    if (Json* const limit = body.find(name)) return limit;
+  }
+  Json* const generation = body.find("generationConfig");
+  return generation ? generation->find("maxOutputTokens") : nullptr;
+}
+
 bool is_event_stream(const HttpHead& head, bool wanted) {
   const std::string type = to_lower(head.header("content-type").value_or(""));
   if (type.find("event-stream") != std::string::npos) return true;
@@ -237,6 +246,9 @@ void ModelExchange::prepare(const ModelRequest& request,
       const Json* const now = members->find(name);
       if (now && (*now == refused || other_limit_name(name))) leave_out(*members, name);
     }
+    if (Json* const limit = rejected_.longest_answer ? answer_limit(*members) : nullptr) {
+      *limit = std::min(limit->natural().value_or(0), *rejected_.longest_answer);
+    }
     service_.settle(*members);
   }
 }
@@ -327,8 +339,15 @@ bool ModelExchange::leave_out_rejected(const AttemptError& error) {
     return true;
   }
   if (error.status != 400 && error.status != 422) return false;
-  const auto name = service_.rejected_member(error.message);
   JsonObject* const members = body_.object();
+  Json* const limit = members ? answer_limit(*members) : nullptr;
+  const std::uint64_t asked = limit ? limit->natural().value_or(0) : 0;
+  if (const auto shorter = shorter_answer(error.message, asked)) {
+    *limit = *shorter;
+    rejected_.longest_answer = shorter;
+    return true;
+  }
+  const auto name = service_.rejected_member(error.message);
   const Json* const sent = name && members ? members->find(*name) : nullptr;
   // A limit that has changed its name doesn't change it back.
   if (!sent || (other_limit_name(*name) && rejected_.members.contains(*name))) return false;

@@ -14,6 +14,7 @@
 #include "models/engine_settings.h"
 #include "models/wire/cut_character.h"
 #include "models/wire/endpoint.h"
+#include "models/wire/read_reply.h"
 #include "models/wire/redact.h"
 #include "models/wire/refused_keys.h"
 #include "models/wire/rejected_member.h"
@@ -384,7 +385,7 @@ ModelReply ModelExchange::read_whole(const Answer& answer) const {
     throw AttemptError::broken("the API returned a non-object JSON payload");
   }
   check_for_error(*whole, answer.head);
-  ModelReply reply = service_.read(*whole);
+  ModelReply reply = read_reply(service_, *whole);
   // Whoever listens need not know that nothing was streamed.
   if (std::string text = service_.digest(reply, true).text; !text.empty()) {
     on_event_({.kind = StreamEvent::Kind::text, .text = std::move(text)});
@@ -400,7 +401,7 @@ ModelReply ModelExchange::read_stream(Answer& answer) const {
     if (event.kind == StreamEvent::Kind::text) shown += event.text;
     on_event_(event);
   };
-  const auto reply = service_.open_stream(watchdog, listen);
+  const auto reply = open_reply(service_, watchdog, listen);
   bool has_begun = false;
   try {
     return read_events(answer, *reply, watchdog, shown, has_begun);

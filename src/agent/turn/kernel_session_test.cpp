@@ -632,7 +632,9 @@ TEST_F(KernelSessionTest, TellsThatACallInWordsWasNotRun) {
   const char* const kCalls[] = {
       R"({"name": "Read", "arguments": {"path": "a"}})",
       "I'll look.\n```json\n{\"name\": \"Read\", \"parameters\": {}}\n```",
-      "<tool_call>\n<function=Read>\n</tool_call>"};
+      "```json\n{\"tool\": \"Read\", \"path\": \"a\"}\n```",
+      "<tool_call>\n<function=Read>\n</tool_call>",
+      "I'll look.\n<function=Read>\n<parameter=path>a"};
   for (const char* text : kCalls) {
     answer(says(text));
     EXPECT_EQ(run(session, "go").text, "done") << text;
@@ -643,7 +645,8 @@ TEST_F(KernelSessionTest, TellsThatACallInWordsWasNotRun) {
     EXPECT_THAT(run(session, "go").text, testing::HasSubstr("nothing was run")) << text;
   }
   for (const char* text : {R"({"name": "Anna", "arguments": {}})", "```json\n{}\n```",
-                           "Some models write <tool_call>x</tool_call> for that."}) {
+                           "Some models write <tool_call>x</tool_call> for that.",
+                           "Look for <tool_call> in the answer."}) {
     answer(says(text));
     EXPECT_EQ(run(session, "go").text, text);
   }

@@ -299,6 +299,7 @@ Turn::End Turn::heard_call_in_words(std::string answer) {
 }
 
 Turn::End Turn::call_tools(const std::vector<ExtractedToolCall>& calls) {
+  was_call_in_words_ = false;
   const auto seen = answer_calls(log_, calls);
   keep_states();
   throw_if_cancelled();

@@ -579,16 +579,20 @@ TEST_F(KernelSessionTest, StopsWhenItHasUsedUpItsTokens) {
 }
 
 TEST_F(KernelSessionTest, CountsBrokenAnswersAmongTheTokensOfATurn) {
-  const std::string half =
-      TestModel::delta({{"content", "Half"}}) +
-      TestModel::event(R"({"usage":{"prompt_tokens":20,"completion_tokens":1}})");
-  TestModel model({TestModel::streams(half)});
-  config.api_base = model.config().api_base;
+  const std::string half = TestModel::delta({{"content", "Half"}});
+  const std::string usage =
+      TestModel::event(R"({"usage":{"prompt_tokens":2000,"completion_tokens":1}})");
   config.stream = true;
-  config.max_turn_tokens = 30;
-  auto session = open();
-  EXPECT_EQ(run(session, "go").status, TerminalStatus::stopped_max_cost);
-  EXPECT_EQ(model.requests().size(), 2u);
+  config.max_turn_tokens = 3000;
+  // Where the service hasn't told yet, the size of the request counts.
+  for (const std::string& broken : {half + usage, half}) {
+    TestModel model({TestModel::streams(broken)});
+    config.api_base = model.config().api_base;
+    std::filesystem::remove_all(directory / "s");
+    auto session = open();
+    EXPECT_EQ(run(session, std::string(8000, 'x')).status, TerminalStatus::stopped_max_cost);
+    EXPECT_EQ(model.requests().size(), 2u);
+  }
 }
 
 // Such as a model whose answers are too short for the file that it wants to write.

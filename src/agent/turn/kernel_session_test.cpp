@@ -418,7 +418,9 @@ TEST_F(KernelSessionTest, SendsImagesAsLongAsThereIsRoom) {
   tools.push_back(look);
   auto session = open();
   session.run({.text = "look", .images = look->images}, 0);
-  for (int round = 0; round < 44; ++round) answer(calls({{"Look", "{}"}}));
+  for (int round = 0; round < 44; ++round) {
+    answer(calls({{"Look", R"({"at": )" + std::to_string(round) + "}"}}));
+  }
   run(session, "and at these");
   auto later = open();  // after a restart
   run(later, "again");

@@ -629,6 +629,16 @@ TEST_F(KernelSessionTest, AsksAnotherModelWhereOneAnswersNothing) {
   for (int at = 0; at < 2; ++at) answer(says(""));
   EXPECT_EQ(run(session, "go").text, "done");
   EXPECT_EQ(requests.lock()->back()["model"], "other");
+
+  // The next turn doesn't wait for the first one again, unless that may be reached by now.
+  session.set_config(config);
+  EXPECT_EQ(run(session, "on").text, "done");
+  EXPECT_EQ(requests.lock()->size(), 4u);
+  EXPECT_EQ(requests.lock()->back()["model"], "other");
+  config.api_key = "another key";
+  session.set_config(config);
+  EXPECT_EQ(run(session, "on").text, "done");
+  EXPECT_EQ(requests.lock()->back()["model"], config.model);
 }
 
 TEST_F(KernelSessionTest, TellsThatACallInWordsWasNotRun) {

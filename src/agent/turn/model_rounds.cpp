@@ -26,10 +26,17 @@ std::string note_on_end(const ModelReply& reply) {
   return "";
 }
 
+// Another address or key may be a better one.
+std::string way_to(const EngineSettings& config) {
+  return config.model + "\n" + std::string(config.address()) + "\n" +
+         config.resolve_api_key().value_or("");
+}
+
 }  // namespace
 
 ReplyDigest ModelRounds::ask(std::uint64_t round) {
   round_ = round;
+  if (round == 1) pass_by_failed_models();
   for (;;) {
     try {
       ReplyDigest reply = ask_this_model();
@@ -67,14 +74,38 @@ void ModelRounds::add_to_answer(std::string& answer, const std::string& note) co
   answer += text;
 }
 
+// Each turn would wait for them again, and pay for what they begin. They are asked all the same
+// when no other one answers.
+void ModelRounds::pass_by_failed_models() {
+  const EngineSettings first = session_.config;
+  EngineSettings config = first;
+  std::string reason;
+  for (;;) {
+    const auto failed = session_.failed_models.find(way_to(config));
+    if (failed == session_.failed_models.end() || Clock::now() >= failed->second.end) break;
+    reason = failed->second.reason;
+    if (!config.move_to_stand_in()) return;
+  }
+  if (reason.empty()) return;
+  config.stand_ins.emplace_back([first](EngineSettings& now) { now = first; });
+  session_.config = std::move(config);
+  session_.note_choices();
+  session_.emit(kernel::ModelReplaced{first.model, session_.config.model, reason});
+}
+
 bool ModelRounds::move_to_stand_in(const ModelError& error) {
+  constexpr auto kRest = std::chrono::minutes(5);
   EngineSettings& config = session_.config;
   const std::string former = config.model;
   const auto former_id = config.catalog_model_id;
+  const std::string way = way_to(config);
   // The user may have chosen another one, which brings a function of its own.
   if (const auto renew = config.renew_route) renew(config);
-  if (config.catalog_model_id == former_id && !config.move_to_stand_in()) return false;
-  if (!config.context_window) config.context_window = context_window(config);
+  if (config.catalog_model_id == former_id) {
+    if (!config.move_to_stand_in()) return false;
+    session_.failed_models.insert_or_assign(way,
+                                            SessionCore::FailedModel{after(kRest), error.what()});
+  }
   session_.note_choices();
   if (std::exchange(has_spoken_, false)) {
     session_.emit(kernel::AttemptSuperseded{{.error = error.what(),

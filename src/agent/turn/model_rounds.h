@@ -39,11 +39,13 @@ class ModelRounds {
 
  private:
   ReplyDigest ask_this_model();
-  std::optional<ModelError> longer_than_window(const WireItems& items) const;
+  std::optional<ModelError> longer_than_window(std::uint64_t size) const;
+  void pass_by_failed_models();
   bool move_to_stand_in(const ModelError& error);
   ReplyDigest send(WireItems items);
   ReplyDigest send_as_is(const WireItems& items);
   ModelReply call(const ModelRequest& request, const std::string& said) const;
+  bool has_shrunk(const ModelRequest& request, std::uint64_t read) const;
   std::optional<std::uint64_t> whole_size(const ModelRequest& request,
                                           const ReplyUsage& usage) const;
   std::string note_on_forgetting(const ModelRequest& request, const ReplyUsage& usage) const;

@@ -695,9 +695,13 @@ TEST_F(KernelSessionTest, KnowsServersThatLeaveOutWhatIsInTheirCache) {
 TEST_F(KernelSessionTest, KeepsThePartOfAnAnswerThatWasStopped) {
   struct Stopping : Events {
     std::shared_ptr<DualInputQueue> queue;
+    std::filesystem::path session, killed;
     void emit(KernelEvent event) override {
       const auto* told = std::get_if<StreamEvent>(&event);
-      if (told && told->text == "Half an ans") queue->cancel();
+      if (told && told->text == "Half an ans") {
+        std::filesystem::copy(session, killed, std::filesystem::copy_options::recursive);
+        queue->cancel();
+      }
       Events::emit(std::move(event));
     }
   };
@@ -712,11 +716,21 @@ TEST_F(KernelSessionTest, KeepsThePartOfAnAnswerThatWasStopped) {
   events = stopping;
   auto session = open();
   stopping->queue = session.queue();
+  stopping->session = directory / "s";
+  stopping->killed = directory / "killed";
   EXPECT_EQ(run(session, "go").status, TerminalStatus::cancelled);
   EXPECT_EQ(run(session, "on").text, "Good");
-  const Json messages = model.asked(1)["messages"];
-  ASSERT_EQ(messages.array()->size(), 4u);
-  EXPECT_EQ((*messages.array())[2]["content"], "Half an ans");
+
+  // The same where the program was killed at that moment.
+  std::filesystem::remove_all(directory / "s");
+  std::filesystem::rename(directory / "killed", directory / "s");
+  auto later = open();
+  EXPECT_EQ(run(later, "on").text, "Good");
+  for (const int request : {1, 2}) {
+    const Json messages = model.asked(request)["messages"];
+    ASSERT_EQ(messages.array()->size(), 4u);
+    EXPECT_EQ((*messages.array())[2]["content"], "Half an ans");
+  }
 }
 
 // Whoever waits for a helper would take its work for done.

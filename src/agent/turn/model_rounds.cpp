@@ -237,15 +237,20 @@ ReplyDigest ModelRounds::send_as_is(const WireItems& items) {
   };
   request.on_broken_off = [&](const ModelReply& told) { turn_.count(told); };
   has_spoken_ = false;
+  answer_.forget();
   std::string said;
   request.on_event = [&](const StreamEvent& event) {
     has_spoken_ |= event.kind != StreamEvent::Kind::waiting;
-    if (event.kind == StreamEvent::Kind::text) said += event.text;
+    if (event.kind == StreamEvent::Kind::text) {
+      said += event.text;
+      answer_.add(event.text);
+    }
     if (event.kind != StreamEvent::Kind::completed) session_.emit(event);
   };
   request.on_retry = [&](const ModelRetry& retry) {
     has_spoken_ = false;
     said.clear();
+    answer_.forget();
     session_.emit(kernel::AttemptSuperseded{retry});
   };
   const ModelReply reply = call(request, said);

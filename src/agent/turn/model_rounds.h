@@ -5,6 +5,7 @@
 #include <optional>
 #include <string>
 
+#include "agent/history/unfinished_answer.h"
 #include "agent/turn/compaction.h"
 #include "agent/turn/turn_log.h"
 
@@ -34,6 +35,9 @@ class ModelRounds {
   // Whether the service, or the model, didn't want to go on with the last answer.
   bool was_refused() const { return was_refused_; }
 
+  // The history has the last answer.
+  void forget_answer() { answer_.forget(); }
+
   // Adds something below what the model has said, for the user.
   void add_to_answer(std::string& answer, const std::string& note) const;
 
@@ -62,6 +66,7 @@ class ModelRounds {
   bool was_refused_ = false;
   // Items whose outputs were shortened when the last request was made.
   std::uint64_t folded_before_ = session_.meta.epistemic_decay_cutoff;
+  UnfinishedAnswer answer_{EngineSession(session_.directory), turn_.id};
   bool has_spoken_ = false;  // the model, in the request that runs or was the last
   // The ends of the history before and after it was noted that the service refuses images. Empty
   // once it has answered.

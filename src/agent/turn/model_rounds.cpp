@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "agent/history/context_size.h"
+#include "agent/history/seals.h"
 #include "agent/turn/request_items.h"
 #include "base/async/cancel.h"
 #include "base/log/log.h"
@@ -129,10 +130,12 @@ ReplyDigest ModelRounds::ask_this_model() {
     items = items_to_send(session_);
     size = size_of(session_, items);
   }
-  if (size * 100 >= threshold * kNearlyFull) fold_outputs(session_, items);
+  if (size * 100 >= threshold * kNearlyFull && fold_outputs(session_, items)) {
+    size = size_of(session_, items, session_.meta.compaction_usage);
+  }
   session_.emit(kernel::RoundStarted{turn_.id, session_.config.model, round_});
   for (bool is_summed_up = false;; is_summed_up = true) {
-    std::optional<ModelError> too_long = longer_than_window(items);
+    std::optional<ModelError> too_long = longer_than_window(size);
     if (!too_long) {
       try {
         return send(items);
@@ -144,22 +147,22 @@ ReplyDigest ModelRounds::ask_this_model() {
     }
     bool is_shorter = false;
     try {
-      is_shorter =
-          !is_summed_up && compaction_.run(CompactionTrigger::overflow, size_of(session_, items));
+      is_shorter = !is_summed_up && compaction_.run(CompactionTrigger::overflow, size);
     } catch (const std::exception&) {  // an event has told why
     }
     items = items_to_send(session_);
     // Then an excerpt has to do of what tools have just answered, too.
     if (!is_shorter && !fold_outputs(session_, items, 0)) throw *too_long;
+    size = size_of(session_, items, session_.meta.compaction_usage);
   }
 }
 
-// Some services drop the beginning of such a conversation without a word.
-std::optional<ModelError> ModelRounds::longer_than_window(const WireItems& items) const {
+// Some services drop the beginning of such a conversation without a word. Where nobody has said how
+// large the window is, the service itself has to tell.
+std::optional<ModelError> ModelRounds::longer_than_window(std::uint64_t size) const {
   const EngineSettings& config = session_.config;
-  const std::uint64_t window = context_window(config);
-  const std::uint64_t size = size_of(session_, items, session_.meta.compaction_usage);
-  if (!config.compaction.enabled || size < window) return std::nullopt;
+  const std::uint64_t window = config.context_window.value_or(0);
+  if (!config.compaction.enabled || window == 0 || size < window) return std::nullopt;
   return ModelError(
       0,
       fill_in("the conversation has about {} tokens, and the context window of `{}` has {}", size,
@@ -272,6 +275,17 @@ ReplyDigest ModelRounds::send_as_is(const WireItems& items) {
   return digest;
 }
 
+// Whether the service has counted fewer tokens than in the request before, though this one only
+// adds to that. Thoughts of earlier turns may be left out rightly.
+bool ModelRounds::has_shrunk(const ModelRequest& request, std::uint64_t read) const {
+  const auto& last = session_.meta.compaction_usage;
+  const auto has_thoughts = [](const Json& item) {
+    return has_seal(item) || !item["reasoning_content"].is_null() || !item["reasoning"].is_null();
+  };
+  return last && read <= last->tokens && request.input.size() > last->count &&
+         goes_on(request, last) && std::ranges::none_of(request.input, has_thoughts);
+}
+
 // How much of the request the model has read, if the service has counted all of it. Old servers
 // leave out what they find in their cache, and some drop the beginning of what is too long for them
 // without a word.
@@ -282,7 +296,8 @@ std::optional<std::uint64_t> ModelRounds::whole_size(const ModelRequest& request
   const std::uint64_t read = usage.input_tokens + (is_without_cached ? usage.cached_tokens : 0);
   if (read == 0) return std::nullopt;
   const std::uint64_t sent = estimate_context_tokens(request, {});
-  const bool may_be_whole = shown_images_ > 0 || sent < kFew || read > sent / 2;
+  const bool may_be_whole =
+      shown_images_ > 0 || sent < kFew || (read > sent / 2 && !has_shrunk(request, read));
   return may_be_whole ? std::optional(read) : std::nullopt;
 }
 
@@ -335,13 +350,13 @@ void ModelRounds::note_usage(const ModelRequest& request, const ReplyUsage& usag
                            .input_tokens = meta.last_context_tokens,
                            .output_tokens = usage.output_tokens,
                            .timestamp_ms = static_cast<std::uint64_t>(unix_milliseconds()),
-                           .context_window = config.context_window};
+                           .context_window = context_window(config)};
   session_.emit(kernel::Usage{
       .tokens = usage,
       .catalog_model_id = config.catalog_model_id,
       .is_subagent = config.is_subagent,
       .context_tokens = meta.last_context_tokens,
-      .context_window = config.context_window,
+      .context_window = context_window(config),
       .compaction_threshold =
           config.compaction.enabled ? std::optional(effective_threshold(config)) : std::nullopt,
       .session_cost = meta.cost_known ? std::optional(meta.cost_usd) : std::nullopt});

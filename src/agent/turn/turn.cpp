@@ -337,7 +337,7 @@ Turn::End Turn::call_tools(const std::vector<ExtractedToolCall>& calls) {
     }
   }
   if (session_.mode.on_its_own && session_.config.status_line) {
-    const std::string line = status_line(meta, session_.config.context_window);
+    const std::string line = status_line(meta, context_window(session_.config));
     session_.emit(kernel::Notice{line});
     log_.append_note(line, line);
   }

@@ -24,11 +24,9 @@ constexpr const char* kSameEvidence =
     "different query, or provide your final answer.";
 
 constexpr const char* kStuck =
-    "You have made the same call again and again, and its answer is always the same. This turn "
-    "ends "
-    "if you go on so. Use what you know, or say what is in your way. If you wait for something, "
-    "let "
-    "a command wait for it, such as `sleep`.";
+    "You have made the same call again and again, and its answer is always the same. If you go on "
+    "so, this turn ends. Use what you know, or say what is in your way. If you wait for something, "
+    "let a command wait for it, such as `sleep`.";
 
 // How often a model may ask for the same. It's told when half of that is over.
 constexpr int kMostRepetitions = 20;

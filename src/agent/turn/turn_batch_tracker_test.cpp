@@ -78,7 +78,7 @@ int rounds_until_stuck(const std::vector<BatchObservation>& cycle) {
     BatchObservation call = cycle[round % cycle.size()];
     if (call.digest == 0) call.digest = 1000 + round;  // something new
     const auto told = tracker.observe({{call}});
-    was_told |= told && told->find("This turn ends") != told->npos;
+    was_told |= told && told->find("this turn ends") != told->npos;
     if (!tracker.is_stuck()) continue;
     EXPECT_TRUE(was_told);
     return round + 1;

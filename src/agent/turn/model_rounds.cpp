@@ -147,7 +147,9 @@ ReplyDigest ModelRounds::ask_this_model() {
     }
     bool is_shorter = false;
     try {
-      is_shorter = !is_summed_up && compaction_.run(CompactionTrigger::overflow, size);
+      // An estimate, as that of what will be left.
+      is_shorter =
+          !is_summed_up && compaction_.run(CompactionTrigger::overflow, size_of(session_, items));
     } catch (const std::exception&) {  // an event has told why
     }
     items = items_to_send(session_);

@@ -98,13 +98,18 @@ CompactionUsageCheckpoint CompactionUsageCheckpoint::of(const ModelRequest& requ
   return {request.input.size(), digest_of_items(request.input), digest_of_frame(request), tokens};
 }
 
+bool goes_on(const ModelRequest& request, const std::optional<CompactionUsageCheckpoint>& last) {
+  const std::span<const Json> items = request.input;
+  return last && last->tokens != 0 && last->count <= items.size() &&
+         last->request == digest_of_frame(request) &&
+         last->prefix == digest_of_items(items.first(last->count));
+}
+
 std::uint64_t estimate_context_tokens(const ModelRequest& request,
                                       const std::optional<CompactionUsageCheckpoint>& last) {
   const ProviderKind kind = request.config.provider;
   const std::span<const Json> items = request.input;
-  if (last && last->tokens != 0 && last->count <= items.size() &&
-      last->request == digest_of_frame(request) &&
-      last->prefix == digest_of_items(items.first(last->count))) {
+  if (goes_on(request, last)) {
     return last->tokens + tokens_of(items.subspan(last->count), kind);
   }
   return tokens(units_of(request.instructions)) + tokens_of(request.tools, kind) +

@@ -27,6 +27,9 @@ struct CompactionUsageCheckpoint {
   static CompactionUsageCheckpoint of(const ModelRequest& request, std::uint64_t tokens);
 };
 
+// Whether the request only goes on from the one that the service has counted last.
+bool goes_on(const ModelRequest& request, const std::optional<CompactionUsageCheckpoint>& last);
+
 // An estimate in tokens. Where the request only goes on from the last one that the service
 // has counted, just the rest is estimated.
 std::uint64_t estimate_context_tokens(const ModelRequest& request,

@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "agent/permission/shown_files.h"
+#include "agent/tool_effects.h"
 #include "agent/turn/tool_output.h"
 
 namespace brask {
@@ -42,6 +43,13 @@ Json lasting_details(const ToolOutput& output) {
   return details;
 }
 
+// Of a job, a worker or a service. A file may say that of anything.
+bool tells_of_work(const std::string& tool, const ToolOutput& output) {
+  static const RE2 kAtWork(
+      R"re((?i)"(?:status|state)"\s*:\s*"(?:running|working|waiting|starting|queued|pending|in_?progress)")re");
+  return !reads_workspace(effect_of(tool)) && RE2::PartialMatch(output.text, kAtWork);
+}
+
 }  // namespace
 
 bool may_change_workspace(const std::vector<PermissionIntent>& intents) {
@@ -70,7 +78,8 @@ BatchObservation observe_call(const std::string& tool, Json arguments,
   return {.tool = tool,
           .digest = std::hash<std::string>()(all),
           .failed = failed,
-          .changed_workspace = !output.is_error && may_change_workspace(intents)};
+          .changed_workspace = !output.is_error && may_change_workspace(intents),
+          .is_waiting = tells_of_work(tool, output)};
 }
 
 }  // namespace brask

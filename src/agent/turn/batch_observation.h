@@ -17,6 +17,9 @@ struct BatchObservation {
   bool failed = false;
   bool changed_workspace = false;
   bool reached_tool = false;
+  // It has waited for something, or tells of something that is still at work: the same call may
+  // soon have another answer.
+  bool is_waiting = false;
 };
 
 bool may_change_workspace(const std::vector<PermissionIntent>& intents);

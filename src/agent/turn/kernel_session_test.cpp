@@ -418,7 +418,9 @@ TEST_F(KernelSessionTest, SendsImagesAsLongAsThereIsRoom) {
   tools.push_back(look);
   auto session = open();
   session.run({.text = "look", .images = look->images}, 0);
-  for (int round = 0; round < 44; ++round) answer(calls({{"Look", "{}"}}));
+  for (int round = 0; round < 44; ++round) {
+    answer(calls({{"Look", R"({"at": )" + std::to_string(round) + "}"}}));
+  }
   run(session, "and at these");
   auto later = open();  // after a restart
   run(later, "again");
@@ -579,16 +581,20 @@ TEST_F(KernelSessionTest, StopsWhenItHasUsedUpItsTokens) {
 }
 
 TEST_F(KernelSessionTest, CountsBrokenAnswersAmongTheTokensOfATurn) {
-  const std::string half =
-      TestModel::delta({{"content", "Half"}}) +
-      TestModel::event(R"({"usage":{"prompt_tokens":20,"completion_tokens":1}})");
-  TestModel model({TestModel::streams(half)});
-  config.api_base = model.config().api_base;
+  const std::string half = TestModel::delta({{"content", "Half"}});
+  const std::string usage =
+      TestModel::event(R"({"usage":{"prompt_tokens":2000,"completion_tokens":1}})");
   config.stream = true;
-  config.max_turn_tokens = 30;
-  auto session = open();
-  EXPECT_EQ(run(session, "go").status, TerminalStatus::stopped_max_cost);
-  EXPECT_EQ(model.requests().size(), 2u);
+  config.max_turn_tokens = 3000;
+  // Where the service hasn't told yet, the size of the request counts.
+  for (const std::string& broken : {half + usage, half}) {
+    TestModel model({TestModel::streams(broken)});
+    config.api_base = model.config().api_base;
+    std::filesystem::remove_all(directory / "s");
+    auto session = open();
+    EXPECT_EQ(run(session, std::string(8000, 'x')).status, TerminalStatus::stopped_max_cost);
+    EXPECT_EQ(model.requests().size(), 2u);
+  }
 }
 
 // Such as a model whose answers are too short for the file that it wants to write.
@@ -623,6 +629,16 @@ TEST_F(KernelSessionTest, AsksAnotherModelWhereOneAnswersNothing) {
   for (int at = 0; at < 2; ++at) answer(says(""));
   EXPECT_EQ(run(session, "go").text, "done");
   EXPECT_EQ(requests.lock()->back()["model"], "other");
+
+  // The next turn doesn't wait for the first one again, unless that may be reached by now.
+  session.set_config(config);
+  EXPECT_EQ(run(session, "on").text, "done");
+  EXPECT_EQ(requests.lock()->size(), 4u);
+  EXPECT_EQ(requests.lock()->back()["model"], "other");
+  config.api_key = "another key";
+  session.set_config(config);
+  EXPECT_EQ(run(session, "on").text, "done");
+  EXPECT_EQ(requests.lock()->back()["model"], config.model);
 }
 
 TEST_F(KernelSessionTest, TellsThatACallInWordsWasNotRun) {
@@ -632,7 +648,9 @@ TEST_F(KernelSessionTest, TellsThatACallInWordsWasNotRun) {
   const char* const kCalls[] = {
       R"({"name": "Read", "arguments": {"path": "a"}})",
       "I'll look.\n```json\n{\"name\": \"Read\", \"parameters\": {}}\n```",
-      "<tool_call>\n<function=Read>\n</tool_call>"};
+      "```json\n{\"tool\": \"Read\", \"path\": \"a\"}\n```",
+      "<tool_call>\n<function=Read>\n</tool_call>",
+      "I'll look.\n<function=Read>\n<parameter=path>a"};
   for (const char* text : kCalls) {
     answer(says(text));
     EXPECT_EQ(run(session, "go").text, "done") << text;
@@ -643,7 +661,8 @@ TEST_F(KernelSessionTest, TellsThatACallInWordsWasNotRun) {
     EXPECT_THAT(run(session, "go").text, testing::HasSubstr("nothing was run")) << text;
   }
   for (const char* text : {R"({"name": "Anna", "arguments": {}})", "```json\n{}\n```",
-                           "Some models write <tool_call>x</tool_call> for that."}) {
+                           "Some models write <tool_call>x</tool_call> for that.",
+                           "Look for <tool_call> in the answer."}) {
     answer(says(text));
     EXPECT_EQ(run(session, "go").text, text);
   }
@@ -676,9 +695,13 @@ TEST_F(KernelSessionTest, KnowsServersThatLeaveOutWhatIsInTheirCache) {
 TEST_F(KernelSessionTest, KeepsThePartOfAnAnswerThatWasStopped) {
   struct Stopping : Events {
     std::shared_ptr<DualInputQueue> queue;
+    std::filesystem::path session, killed;
     void emit(KernelEvent event) override {
       const auto* told = std::get_if<StreamEvent>(&event);
-      if (told && told->text == "Half an ans") queue->cancel();
+      if (told && told->text == "Half an ans") {
+        std::filesystem::copy(session, killed, std::filesystem::copy_options::recursive);
+        queue->cancel();
+      }
       Events::emit(std::move(event));
     }
   };
@@ -693,11 +716,21 @@ TEST_F(KernelSessionTest, KeepsThePartOfAnAnswerThatWasStopped) {
   events = stopping;
   auto session = open();
   stopping->queue = session.queue();
+  stopping->session = directory / "s";
+  stopping->killed = directory / "killed";
   EXPECT_EQ(run(session, "go").status, TerminalStatus::cancelled);
   EXPECT_EQ(run(session, "on").text, "Good");
-  const Json messages = model.asked(1)["messages"];
-  ASSERT_EQ(messages.array()->size(), 4u);
-  EXPECT_EQ((*messages.array())[2]["content"], "Half an ans");
+
+  // The same where the program was killed at that moment.
+  std::filesystem::remove_all(directory / "s");
+  std::filesystem::rename(directory / "killed", directory / "s");
+  auto later = open();
+  EXPECT_EQ(run(later, "on").text, "Good");
+  for (const int request : {1, 2}) {
+    const Json messages = model.asked(request)["messages"];
+    ASSERT_EQ(messages.array()->size(), 4u);
+    EXPECT_EQ((*messages.array())[2]["content"], "Half an ans");
+  }
 }
 
 // Whoever waits for a helper would take its work for done.

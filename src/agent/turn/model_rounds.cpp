@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "agent/history/context_size.h"
+#include "agent/history/seals.h"
 #include "agent/turn/request_items.h"
 #include "base/async/cancel.h"
 #include "base/log/log.h"
@@ -26,10 +27,17 @@ std::string note_on_end(const ModelReply& reply) {
   return "";
 }
 
+// Another address or key may be a better one.
+std::string way_to(const EngineSettings& config) {
+  return config.model + "\n" + std::string(config.address()) + "\n" +
+         config.resolve_api_key().value_or("");
+}
+
 }  // namespace
 
 ReplyDigest ModelRounds::ask(std::uint64_t round) {
   round_ = round;
+  if (round == 1) pass_by_failed_models();
   for (;;) {
     try {
       ReplyDigest reply = ask_this_model();
@@ -67,14 +75,38 @@ void ModelRounds::add_to_answer(std::string& answer, const std::string& note) co
   answer += text;
 }
 
+// Each turn would wait for them again, and pay for what they begin. They are asked all the same
+// when no other one answers.
+void ModelRounds::pass_by_failed_models() {
+  const EngineSettings first = session_.config;
+  EngineSettings config = first;
+  std::string reason;
+  for (;;) {
+    const auto failed = session_.failed_models.find(way_to(config));
+    if (failed == session_.failed_models.end() || Clock::now() >= failed->second.end) break;
+    reason = failed->second.reason;
+    if (!config.move_to_stand_in()) return;
+  }
+  if (reason.empty()) return;
+  config.stand_ins.emplace_back([first](EngineSettings& now) { now = first; });
+  session_.config = std::move(config);
+  session_.note_choices();
+  session_.emit(kernel::ModelReplaced{first.model, session_.config.model, reason});
+}
+
 bool ModelRounds::move_to_stand_in(const ModelError& error) {
+  constexpr auto kRest = std::chrono::minutes(5);
   EngineSettings& config = session_.config;
   const std::string former = config.model;
   const auto former_id = config.catalog_model_id;
+  const std::string way = way_to(config);
   // The user may have chosen another one, which brings a function of its own.
   if (const auto renew = config.renew_route) renew(config);
-  if (config.catalog_model_id == former_id && !config.move_to_stand_in()) return false;
-  if (!config.context_window) config.context_window = context_window(config);
+  if (config.catalog_model_id == former_id) {
+    if (!config.move_to_stand_in()) return false;
+    session_.failed_models.insert_or_assign(way,
+                                            SessionCore::FailedModel{after(kRest), error.what()});
+  }
   session_.note_choices();
   if (std::exchange(has_spoken_, false)) {
     session_.emit(kernel::AttemptSuperseded{{.error = error.what(),
@@ -98,10 +130,12 @@ ReplyDigest ModelRounds::ask_this_model() {
     items = items_to_send(session_);
     size = size_of(session_, items);
   }
-  if (size * 100 >= threshold * kNearlyFull) fold_outputs(session_, items);
+  if (size * 100 >= threshold * kNearlyFull && fold_outputs(session_, items)) {
+    size = size_of(session_, items, session_.meta.compaction_usage);
+  }
   session_.emit(kernel::RoundStarted{turn_.id, session_.config.model, round_});
   for (bool is_summed_up = false;; is_summed_up = true) {
-    std::optional<ModelError> too_long = longer_than_window(items);
+    std::optional<ModelError> too_long = longer_than_window(size);
     if (!too_long) {
       try {
         return send(items);
@@ -113,6 +147,7 @@ ReplyDigest ModelRounds::ask_this_model() {
     }
     bool is_shorter = false;
     try {
+      // An estimate, as that of what will be left.
       is_shorter =
           !is_summed_up && compaction_.run(CompactionTrigger::overflow, size_of(session_, items));
     } catch (const std::exception&) {  // an event has told why
@@ -120,15 +155,16 @@ ReplyDigest ModelRounds::ask_this_model() {
     items = items_to_send(session_);
     // Then an excerpt has to do of what tools have just answered, too.
     if (!is_shorter && !fold_outputs(session_, items, 0)) throw *too_long;
+    size = size_of(session_, items, session_.meta.compaction_usage);
   }
 }
 
-// Some services drop the beginning of such a conversation without a word.
-std::optional<ModelError> ModelRounds::longer_than_window(const WireItems& items) const {
+// Some services drop the beginning of such a conversation without a word. Where nobody has said how
+// large the window is, the service itself has to tell.
+std::optional<ModelError> ModelRounds::longer_than_window(std::uint64_t size) const {
   const EngineSettings& config = session_.config;
-  const std::uint64_t window = context_window(config);
-  const std::uint64_t size = size_of(session_, items, session_.meta.compaction_usage);
-  if (!config.compaction.enabled || size < window) return std::nullopt;
+  const std::uint64_t window = config.context_window.value_or(0);
+  if (!config.compaction.enabled || window == 0 || size < window) return std::nullopt;
   return ModelError(
       0,
       fill_in("the conversation has about {} tokens, and the context window of `{}` has {}", size,
@@ -206,15 +242,20 @@ ReplyDigest ModelRounds::send_as_is(const WireItems& items) {
   };
   request.on_broken_off = [&](const ModelReply& told) { turn_.count(told); };
   has_spoken_ = false;
+  answer_.forget();
   std::string said;
   request.on_event = [&](const StreamEvent& event) {
     has_spoken_ |= event.kind != StreamEvent::Kind::waiting;
-    if (event.kind == StreamEvent::Kind::text) said += event.text;
+    if (event.kind == StreamEvent::Kind::text) {
+      said += event.text;
+      answer_.add(event.text);
+    }
     if (event.kind != StreamEvent::Kind::completed) session_.emit(event);
   };
   request.on_retry = [&](const ModelRetry& retry) {
     has_spoken_ = false;
     said.clear();
+    answer_.forget();
     session_.emit(kernel::AttemptSuperseded{retry});
   };
   const ModelReply reply = call(request, said);
@@ -236,6 +277,17 @@ ReplyDigest ModelRounds::send_as_is(const WireItems& items) {
   return digest;
 }
 
+// Whether the service has counted fewer tokens than in the request before, though this one only
+// adds to that. Thoughts of earlier turns may be left out rightly.
+bool ModelRounds::has_shrunk(const ModelRequest& request, std::uint64_t read) const {
+  const auto& last = session_.meta.compaction_usage;
+  const auto has_thoughts = [](const Json& item) {
+    return has_seal(item) || !item["reasoning_content"].is_null() || !item["reasoning"].is_null();
+  };
+  return last && read <= last->tokens && request.input.size() > last->count &&
+         goes_on(request, last) && std::ranges::none_of(request.input, has_thoughts);
+}
+
 // How much of the request the model has read, if the service has counted all of it. Old servers
 // leave out what they find in their cache, and some drop the beginning of what is too long for them
 // without a word.
@@ -246,7 +298,8 @@ std::optional<std::uint64_t> ModelRounds::whole_size(const ModelRequest& request
   const std::uint64_t read = usage.input_tokens + (is_without_cached ? usage.cached_tokens : 0);
   if (read == 0) return std::nullopt;
   const std::uint64_t sent = estimate_context_tokens(request, {});
-  const bool may_be_whole = shown_images_ > 0 || sent < kFew || read > sent / 2;
+  const bool may_be_whole =
+      shown_images_ > 0 || sent < kFew || (read > sent / 2 && !has_shrunk(request, read));
   return may_be_whole ? std::optional(read) : std::nullopt;
 }
 
@@ -299,13 +352,13 @@ void ModelRounds::note_usage(const ModelRequest& request, const ReplyUsage& usag
                            .input_tokens = meta.last_context_tokens,
                            .output_tokens = usage.output_tokens,
                            .timestamp_ms = static_cast<std::uint64_t>(unix_milliseconds()),
-                           .context_window = config.context_window};
+                           .context_window = context_window(config)};
   session_.emit(kernel::Usage{
       .tokens = usage,
       .catalog_model_id = config.catalog_model_id,
       .is_subagent = config.is_subagent,
       .context_tokens = meta.last_context_tokens,
-      .context_window = config.context_window,
+      .context_window = context_window(config),
       .compaction_threshold =
           config.compaction.enabled ? std::optional(effective_threshold(config)) : std::nullopt,
       .session_cost = meta.cost_known ? std::optional(meta.cost_usd) : std::nullopt});

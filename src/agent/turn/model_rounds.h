@@ -5,6 +5,7 @@
 #include <optional>
 #include <string>
 
+#include "agent/history/unfinished_answer.h"
 #include "agent/turn/compaction.h"
 #include "agent/turn/turn_log.h"
 
@@ -34,16 +35,21 @@ class ModelRounds {
   // Whether the service, or the model, didn't want to go on with the last answer.
   bool was_refused() const { return was_refused_; }
 
+  // The history has the last answer.
+  void forget_answer() { answer_.forget(); }
+
   // Adds something below what the model has said, for the user.
   void add_to_answer(std::string& answer, const std::string& note) const;
 
  private:
   ReplyDigest ask_this_model();
-  std::optional<ModelError> longer_than_window(const WireItems& items) const;
+  std::optional<ModelError> longer_than_window(std::uint64_t size) const;
+  void pass_by_failed_models();
   bool move_to_stand_in(const ModelError& error);
   ReplyDigest send(WireItems items);
   ReplyDigest send_as_is(const WireItems& items);
   ModelReply call(const ModelRequest& request, const std::string& said) const;
+  bool has_shrunk(const ModelRequest& request, std::uint64_t read) const;
   std::optional<std::uint64_t> whole_size(const ModelRequest& request,
                                           const ReplyUsage& usage) const;
   std::string note_on_forgetting(const ModelRequest& request, const ReplyUsage& usage) const;
@@ -60,6 +66,7 @@ class ModelRounds {
   bool was_refused_ = false;
   // Items whose outputs were shortened when the last request was made.
   std::uint64_t folded_before_ = session_.meta.epistemic_decay_cutoff;
+  UnfinishedAnswer answer_{EngineSession(session_.directory), turn_.id};
   bool has_spoken_ = false;  // the model, in the request that runs or was the last
   // The ends of the history before and after it was noted that the service refuses images. Empty
   // once it has answered.

@@ -110,6 +110,21 @@ std::string wants_turns(const Json& body) {
   return "";
 }
 
+std::string wants_short_answers(const Json& body) {
+  constexpr std::uint64_t kMost = 4096;
+  for (const Json* limit :
+       {&body["max_tokens"], &body["max_completion_tokens"], &body["max_output_tokens"],
+        &body["generationConfig"]["maxOutputTokens"]}) {
+    const std::uint64_t asked = limit->natural().value_or(0);
+    if (asked > kMost) return "max_tokens: " + std::to_string(asked) + " > 4096, the maximum";
+  }
+  return "";
+}
+
+std::string hears_no_thoughts(const Json& body) {
+  return all_of(body).find("<think>") == std::string::npos ? "" : "These were my thoughts";
+}
+
 // Some 4 bytes are a token.
 constexpr std::size_t kWindow = 6000;
 bool is_too_long(const Json& body) { return write_json(body).size() / 4 > kWindow; }
@@ -131,6 +146,7 @@ struct Row {
   std::uint64_t window = kWindow;  // as the settings have it
   std::optional<std::uint32_t> answer_limit = {};
   const char* end_of_first_summary = nullptr;
+  const char* before_answers = "";
 };
 
 struct ModelServicesTest : testing::Test {
@@ -172,6 +188,7 @@ struct ModelServicesTest : testing::Test {
                    write_json(last).find("Question") != std::string::npos) {
           said.tool = number % 2 ? "Read" : "functions.Read File";
         }
+        said.text = row.before_answers + said.text;
         connection.answer(write_json(reply_of(kind, said, number)),
                           "Content-Type: application/json\r\n");
       }
@@ -200,6 +217,7 @@ struct ModelServicesTest : testing::Test {
                                           session.queue()->cancel_epoch());
       EXPECT_EQ(end.status, stops ? TerminalStatus::cancelled : TerminalStatus::completed)
           << turn << ": " << end.text;
+      if (!stops) EXPECT_EQ(end.text, "done");
       if (turn == 7) session.compact("c", session.queue()->cancel_epoch());
     }
     const auto compactions = events->compactions.lock();
@@ -207,7 +225,10 @@ struct ModelServicesTest : testing::Test {
     for (const auto& compaction : *compactions) {
       EXPECT_EQ(compaction.summary, "SUMMARY");
     }
-    if (row.refuses != has_a_small_window) EXPECT_THAT(*refused.lock(), testing::IsEmpty());
+    const std::size_t most = row.refuses == has_a_small_window    ? 100
+                             : row.refuses == wants_short_answers ? 1
+                                                                  : 0;
+    EXPECT_LE(refused.lock()->size(), most) << refused.lock()->front();
   }
 };
 
@@ -220,6 +241,13 @@ TEST_F(ModelServicesTest, KeepALongChatGoing) {
       {"drops what is too long without a word", forgets_the_beginning},
       {"breaks off a summary", takes_all, kWindow, {}, "content_filter"},
       {"keeps to a thrifty limit for answers", takes_all, kWindow, 77},
+      {"refuses long answers", wants_short_answers, 30'000, 9000},
+      {"leaves thoughts in the text",
+       hears_no_thoughts,
+       kWindow,
+       {},
+       nullptr,
+       "<think>Hm</think>\n"},
   };
   for (const Row& row : kRows) {
     for (const auto kind : {ProviderKind::openai_chat, ProviderKind::openai_responses,

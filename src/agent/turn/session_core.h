@@ -4,6 +4,7 @@
 
 #include <filesystem>
 #include <functional>
+#include <map>
 #include <memory>
 #include <string>
 #include <utility>
@@ -50,6 +51,12 @@ struct SessionCore {
   std::string refused_seals = {};  // the last entry when the service refused what it had sealed
   PromptCacheWatch prompt_cache;
   CallTrace trace{CallTrace::directory_of(directory)};
+  // Models for which others had to stand in a moment ago, and why.
+  struct FailedModel {
+    Deadline end;
+    std::string reason;
+  };
+  std::map<std::string, FailedModel> failed_models;  // by the ways to them
   // After summaries that failed or didn't help there is none for a while.
   struct {
     Deadline end{};

@@ -137,6 +137,7 @@ class ToolCall {
     result.observation = observe_call(name_, call_.refusal ? Json(call_.arguments) : arguments_,
                                       intents_, result.output);
     result.observation.reached_tool = result.finished.has_value();
+    result.observation.is_waiting |= Clock::now() - start_ >= std::chrono::seconds(1);
     return result;
   }
 

@@ -95,6 +95,7 @@ void Turn::begin() {
   session_.catch_up();
   std::filesystem::remove(TurnReceipt::path(session_.directory, log_.id));
   session_.note_choices();
+  take_left_answer();
   note_left_inputs();
   kernel::TurnStarted started{log_.id, 0, is_compaction_};
   session_.extensions.restore(session_.tree);
@@ -106,6 +107,15 @@ void Turn::begin() {
   session_.write_instructions();
   if (!is_compaction_) session_.queue->open_steering();
   session_.emit(std::move(started));
+}
+
+// What the user has read of an answer in whose middle the program was killed.
+void Turn::take_left_answer() {
+  const EngineSession place(session_.directory);
+  if (auto left = left_answer(place, session_.tree)) {
+    session_.tree.append(std::move(left->kind), std::move(left->turn_id));
+  }
+  forget_left_answer(place);
 }
 
 // What was said to a process that has died before it could answer, or to a turn that has failed.
@@ -225,6 +235,7 @@ Turn::End Turn::run_round() {
   for (Json& item : reply.items) {
     log_.append_item(std::move(item), display_hint("assistant", reply.text), "model response");
   }
+  model_.forget_answer();
   if (reply.calls.empty() && !is_last_word &&
       is_call_in_words(reply.text, session_.tools.catalog())) {
     return heard_call_in_words(std::move(reply.text));
@@ -299,6 +310,7 @@ Turn::End Turn::heard_call_in_words(std::string answer) {
 }
 
 Turn::End Turn::call_tools(const std::vector<ExtractedToolCall>& calls) {
+  was_call_in_words_ = false;
   const auto seen = answer_calls(log_, calls);
   keep_states();
   throw_if_cancelled();
@@ -311,7 +323,13 @@ Turn::End Turn::call_tools(const std::vector<ExtractedToolCall>& calls) {
           fill_in("The turn got nowhere: {} answers in a row had only tool calls that can't be run",
                   futile_rounds_));
     }
-    if (const auto advice = tracker_.observe(seen)) {
+    const auto advice = tracker_.observe(seen);
+    if (tracker_.is_stuck()) {
+      return TurnOutcome::error(
+          "The turn got nowhere: the model makes the same call again and again, though the answer "
+          "is always the same. Tell it how to go on, or choose another model.");
+    }
+    if (advice) {
       ++meta.loop_interventions;
       session_.emit(kernel::Notice{"[harness] loop_intervention count=" +
                                    std::to_string(meta.loop_interventions)});
@@ -319,7 +337,7 @@ Turn::End Turn::call_tools(const std::vector<ExtractedToolCall>& calls) {
     }
   }
   if (session_.mode.on_its_own && session_.config.status_line) {
-    const std::string line = status_line(meta, session_.config.context_window);
+    const std::string line = status_line(meta, context_window(session_.config));
     session_.emit(kernel::Notice{line});
     log_.append_note(line, line);
   }

@@ -36,6 +36,7 @@ class Turn {
   TurnOutcome run(std::uint64_t epoch, const std::function<TurnOutcome()>& work);
   bool is_stopped() const;
   void begin();
+  void take_left_answer();
   void note_left_inputs();
   void finish(const TurnOutcome& outcome, bool has_begun);
   void keep_states();

@@ -23,6 +23,14 @@ constexpr const char* kSameEvidence =
     "information. Avoid repeating identical reads/searches; proceed with your next edit, try a "
     "different query, or provide your final answer.";
 
+constexpr const char* kStuck =
+    "You have made the same call again and again, and its answer is always the same. If you go on "
+    "so, this turn ends. Use what you know, or say what is in your way. If you wait for something, "
+    "let a command wait for it, such as `sleep`.";
+
+// How often a model may ask for the same. It's told when half of that is over.
+constexpr int kMostRepetitions = 20;
+
 // Whether this is the first time.
 bool first(bool& told) { return !std::exchange(told, true); }
 
@@ -33,9 +41,31 @@ int urgency(int count, int remarkable, int alarming) {
 }  // namespace
 
 std::optional<std::string> TurnBatchTracker::observe(Batch batch) {
+  const int before = most_repetitions_;
+  count_repetition(batch);
   auto text = feedback(batch);
   auto other = observe_progress(batch);
+  if (most_repetitions_ > before && most_repetitions_ == kMostRepetitions / 2) return kStuck;
   return text ? text : other;
+}
+
+bool TurnBatchTracker::is_stuck() const { return most_repetitions_ >= kMostRepetitions; }
+
+// Whatever the calls may have changed: had they changed anything that matters here, one would show
+// it.
+void TurnBatchTracker::count_repetition(Batch batch) {
+  Digests digests;
+  bool has_news = false;
+  for (const BatchObservation& call : batch) {
+    digests.push_back(call.digest);
+    has_news |= all_seen_.insert(call.digest).second;
+  }
+  if (has_news) {
+    repetitions_.clear();
+    most_repetitions_ = 0;
+  }
+  if (std::ranges::any_of(batch, &BatchObservation::is_waiting)) return;
+  most_repetitions_ = std::max(most_repetitions_, ++repetitions_[std::move(digests)]);
 }
 
 std::optional<std::string> TurnBatchTracker::feedback(Batch batch) {

@@ -23,9 +23,13 @@ class TurnBatchTracker {
   // anything; nothing is said twice as long as nothing changes.
   std::optional<std::string> observe(Batch batch);
 
+  // Whether the model has been told, and goes on to ask for what it knows.
+  bool is_stuck() const;
+
  private:
   using Digests = std::vector<std::uint64_t>;
 
+  void count_repetition(Batch batch);
   std::optional<std::string> feedback(Batch batch);
   std::optional<std::string> observe_progress(Batch batch);
 
@@ -50,6 +54,10 @@ class TurnBatchTracker {
     int told = 0;
   };
 
+  std::set<std::uint64_t> all_seen_;
+  // How often each batch has come since a call has shown anything new, and the largest of them.
+  std::map<Digests, int> repetitions_;
+  int most_repetitions_ = 0;
   Known known_;
   Standstill standstill_;
   std::map<std::string, Streak> streaks_;

@@ -69,6 +69,35 @@ TEST(TurnBatchTracker, TellsAModelThatRepeatsItself) {
   for (const auto& [rounds, told] : kCases) EXPECT_EQ(advice(rounds), told) << rounds;
 }
 
+// How many rounds of these, again and again, a model gets before its turn ends; 0 when it may go
+// on.
+int rounds_until_stuck(const std::vector<BatchObservation>& cycle) {
+  TurnBatchTracker tracker;
+  bool was_told = false;
+  for (int round = 0; round < 500; ++round) {
+    BatchObservation call = cycle[round % cycle.size()];
+    if (call.digest == 0) call.digest = 1000 + round;  // something new
+    const auto told = tracker.observe({{call}});
+    was_told |= told && told->find("this turn ends") != told->npos;
+    if (!tracker.is_stuck()) continue;
+    EXPECT_TRUE(was_told);
+    return round + 1;
+  }
+  return 0;
+}
+
+TEST(TurnBatchTracker, EndsARepetitionThatNothingCanEnd) {
+  const BatchObservation read{.tool = "Read", .digest = 1}, list{.tool = "Ls", .digest = 2},
+      fails{.tool = "ExecCommand", .digest = 3, .failed = true, .changed_workspace = true},
+      edit{.tool = "Edit", .changed_workspace = true},
+      job{.tool = "job_status", .digest = 4, .is_waiting = true};
+  EXPECT_EQ(rounds_until_stuck({read}), 20);
+  EXPECT_EQ(rounds_until_stuck({fails}), 20);
+  EXPECT_EQ(rounds_until_stuck({read, list}), 40);
+  EXPECT_EQ(rounds_until_stuck({job}), 0);
+  EXPECT_EQ(rounds_until_stuck({edit, fails}), 0);
+}
+
 TEST(TurnBatchTracker, RemindsOfTheTimeInALongTurn) {
   std::string rounds;
   std::string told;

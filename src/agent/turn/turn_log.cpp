@@ -1,6 +1,7 @@
 #include "agent/turn/turn_log.h"
 
 #include "agent/history/seals.h"
+#include "agent/turn/request_items.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
 #include "models/wire/pricing.h"
@@ -62,7 +63,9 @@ void TurnLog::count(const ModelReply& reply) const {
   meta.cached_tokens += usage.cached_tokens;
   meta.cache_write_tokens += usage.cache_write_tokens;
   meta.output_tokens += usage.output_tokens;
-  *session.ports.turn_tokens += usage.input_tokens + usage.output_tokens;
+  // Many services tell it last, and so never of an answer that breaks off.
+  *session.ports.turn_tokens += reply.usage ? usage.input_tokens + usage.output_tokens
+                                            : size_of(session, items_to_send(session));
   meta.reasoning_tokens += usage.reasoning_tokens;
   meta.model_latency_s += reply.elapsed_secs;
   meta.throttle_waits += reply.throttle_waits;

@@ -36,9 +36,7 @@ BashPermissionPolicy permission_policy(const ChosenSettings& chosen) {
 
 void apply_limits(const GlobalConfig& settings, EngineSettings& config) {
   const ChosenSettings& chosen = settings.chosen;
-  // The default stands in every file, and honest work may need more.
-  const std::uint64_t tokens = settings.ai.max_turn_tokens;
-  if (tokens != 0 && tokens != AIConfig().max_turn_tokens) config.max_turn_tokens = tokens;
+  if (settings.ai.max_turn_tokens != 0) config.max_turn_tokens = settings.ai.max_turn_tokens;
   if (chosen.max_rounds) config.max_turns = std::clamp<std::uint64_t>(*chosen.max_rounds, 1, 500);
   const auto milliseconds = [](std::uint64_t seconds, std::uint64_t least, std::uint64_t most) {
     return std::clamp(std::min(seconds, most) * 1000, least * 1000, most * 1000);

@@ -57,7 +57,6 @@ void tell_model_fallback(const std::string& session_id, const std::string& from,
 
 void EngineModel::apply_to(EngineSettings& config) const {
   if (model) model->apply_to(config, Hearers::as_chosen());
-  if (!config.context_window) config.context_window = context_window(config);
   config.reasoning_effort = reasoning_preset;
   config.service_tier = service_tier;
 }

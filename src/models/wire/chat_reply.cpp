@@ -176,21 +176,15 @@ void StreamedChatReply::take_delta(const Json& delta) {
     watchdog_.progress();
     watchdog_.tool_input_ended();
     size_.add(text.size());
-    take_text(thoughts_.take(text));
+    end_reasoning();
+    text_ += text;
+    on_event_({.kind = Kind::text, .text = text});
   }
   if (const JsonArray* pieces = delta["tool_calls"].array()) {
     for (std::size_t place = 0; place < pieces->size(); ++place) {
       take_tool_call((*pieces)[place], place);
     }
   }
-}
-
-void StreamedChatReply::take_text(ThoughtsInText::Pieces pieces) {
-  if (!pieces.thoughts.empty()) add_reasoning(std::move(pieces.thoughts));
-  if (pieces.answer.empty()) return;
-  end_reasoning();
-  text_ += pieces.answer;
-  on_event_({.kind = Kind::text, .text = std::move(pieces.answer)});
 }
 
 void StreamedChatReply::take_reasoning(const Json& delta) {
@@ -203,13 +197,9 @@ void StreamedChatReply::take_reasoning(const Json& delta) {
   if (piece.empty()) return;
   watchdog_.progress();
   size_.add(piece.size());
-  add_reasoning(std::string(piece));
-}
-
-void StreamedChatReply::add_reasoning(std::string piece) {
   if (!std::exchange(is_reasoning_, true)) on_event_({.kind = Kind::reasoning_started});
   reasoning_ += piece;
-  on_event_({.kind = Kind::reasoning, .text = std::move(piece)});
+  on_event_({.kind = Kind::reasoning, .text = std::string(piece)});
 }
 
 // Nobody says so: it's over when the answer begins.
@@ -284,7 +274,6 @@ Json StreamedChatReply::message() {
 }
 
 ModelReply StreamedChatReply::finish(bool closed) {
-  take_text(thoughts_.rest());
   // Some services never say why they stop. A call may then be half a call.
   const bool whole = calls_.empty() && (!text_.empty() || !reasoning_.empty() || !refusal_.empty());
   if (!stop_reason_ && !(closed && whole)) {
@@ -292,7 +281,6 @@ ModelReply StreamedChatReply::finish(bool closed) {
   }
   end_reasoning();
   on_event_({.kind = Kind::item_finished});
-  reasoning_ += take_unmarked_thoughts(text_);
   ModelReply reply = reply_of(message(), std::move(stop_reason_), refusal_);
   reply.usage = usage_;
   reply.model = std::move(model_);
@@ -308,20 +296,11 @@ ModelReply read_chat_reply(const Json& reply) {
   }
   const Json* const content = message.find("content");
   JsonObject output = {{"role", "assistant"}, {"content", content ? *content : Json("")}};
-  std::string thoughts;
-  if (const auto text = content ? content->text() : std::nullopt) {
-    ThoughtsInText reader;
-    auto [thought, answer] = reader.take(*text);
-    const auto rest = reader.rest();
-    answer += rest.answer;
-    thoughts = thought + rest.thoughts + take_unmarked_thoughts(answer);
-    output.set("content", std::move(answer));
-  }
   const auto keep = [&](const char* name, const Json& value) {
     if (!value.is_null()) output.set(name, value);
   };
   keep("tool_calls", message["tool_calls"]);
-  keep("reasoning_content", thoughts.empty() ? reasoning_of(message) : Json(thoughts));
+  keep("reasoning_content", reasoning_of(message));
   keep("reasoning_details", message["reasoning_details"]);
 
   ModelReply read =

@@ -4,7 +4,6 @@
 #include <map>
 
 #include "models/wire/reply_size.h"
-#include "models/wire/thoughts_in_text.h"
 #include "models/wire/wire_service.h"
 
 namespace brask {
@@ -51,9 +50,7 @@ class StreamedChatReply final : public StreamedReply {
   };
 
   void take_delta(const Json& delta);
-  void take_text(ThoughtsInText::Pieces pieces);
   void take_reasoning(const Json& delta);
-  void add_reasoning(std::string piece);
   void end_reasoning();
   void take_tool_call(const Json& piece, std::uint64_t place);
   ToolCall& call_for(const Json& piece, std::uint64_t place);
@@ -62,7 +59,6 @@ class StreamedChatReply final : public StreamedReply {
   StreamWatchdog& watchdog_;
   const EventSink& on_event_;
   ReplySize size_;
-  ThoughtsInText thoughts_;
   std::string text_;
   std::string reasoning_;
   bool is_reasoning_ = false;  // it has begun, and nothing else has come since

@@ -109,12 +109,13 @@ struct ModelRetry {
   bool may_pass = false;  // by itself: the service is out of reach, says nothing, or has no time
 };
 
-// What an endpoint has refused: members of a request with the values that they had, and to go on
-// with a conversation that it was to remember. A session keeps that between its calls, for each
-// endpoint by itself.
+// What an endpoint has refused: members of a request with the values that they had, answers that
+// may be longer than so many tokens, and to go on with a conversation that it was to remember. A
+// session keeps that between its calls, for each endpoint by itself.
 struct RejectedMembers {
   struct ByRoute {
     std::map<std::string, Json> members;
+    std::optional<std::uint64_t> longest_answer;
     std::string continuation;
   };
   std::map<std::string, ByRoute> by_route;

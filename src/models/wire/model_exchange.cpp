@@ -14,6 +14,7 @@
 #include "models/engine_settings.h"
 #include "models/wire/cut_character.h"
 #include "models/wire/endpoint.h"
+#include "models/wire/read_reply.h"
 #include "models/wire/redact.h"
 #include "models/wire/refused_keys.h"
 #include "models/wire/rejected_member.h"
@@ -109,6 +110,15 @@ bool leave_out(JsonObject& body, const std::string& name) {
   if (!member) return false;
   if (const char* other = other_limit_name(name)) body.set(other, Json(*member));
   return body.erase(name);
+}
+
+// How many tokens an answer may have, as each kind of service is told. Null when it isn't.
+Json* answer_limit(JsonObject& body) {
+  for (const char* name : {"max_tokens", "max_completion_tokens", "max_output_tokens"}) {
+    if (Json* const limit = body.find(name)) return limit;
+  }
+  Json* const generation = body.find("generationConfig");
+  return generation ? generation->find("maxOutputTokens") : nullptr;
 }
 
 bool is_event_stream(const HttpHead& head, bool wanted) {
@@ -237,6 +247,9 @@ void ModelExchange::prepare(const ModelRequest& request,
       const Json* const now = members->find(name);
       if (now && (*now == refused || other_limit_name(name))) leave_out(*members, name);
     }
+    if (Json* const limit = rejected_.longest_answer ? answer_limit(*members) : nullptr) {
+      *limit = std::min(limit->natural().value_or(0), *rejected_.longest_answer);
+    }
     service_.settle(*members);
   }
 }
@@ -327,8 +340,15 @@ bool ModelExchange::leave_out_rejected(const AttemptError& error) {
     return true;
   }
   if (error.status != 400 && error.status != 422) return false;
-  const auto name = service_.rejected_member(error.message);
   JsonObject* const members = body_.object();
+  Json* const limit = members ? answer_limit(*members) : nullptr;
+  const std::uint64_t asked = limit ? limit->natural().value_or(0) : 0;
+  if (const auto shorter = shorter_answer(error.message, asked)) {
+    *limit = *shorter;
+    rejected_.longest_answer = shorter;
+    return true;
+  }
+  const auto name = service_.rejected_member(error.message);
   const Json* const sent = name && members ? members->find(*name) : nullptr;
   // A limit that has changed its name doesn't change it back.
   if (!sent || (other_limit_name(*name) && rejected_.members.contains(*name))) return false;
@@ -365,7 +385,7 @@ ModelReply ModelExchange::read_whole(const Answer& answer) const {
     throw AttemptError::broken("the API returned a non-object JSON payload");
   }
   check_for_error(*whole, answer.head);
-  ModelReply reply = service_.read(*whole);
+  ModelReply reply = read_reply(service_, *whole);
   // Whoever listens need not know that nothing was streamed.
   if (std::string text = service_.digest(reply, true).text; !text.empty()) {
     on_event_({.kind = StreamEvent::Kind::text, .text = std::move(text)});
@@ -381,7 +401,7 @@ ModelReply ModelExchange::read_stream(Answer& answer) const {
     if (event.kind == StreamEvent::Kind::text) shown += event.text;
     on_event_(event);
   };
-  const auto reply = service_.open_stream(watchdog, listen);
+  const auto reply = open_reply(service_, watchdog, listen);
   bool has_begun = false;
   try {
     return read_events(answer, *reply, watchdog, shown, has_begun);

@@ -5,6 +5,7 @@
 #include "base/json/elements.h"
 #include "models/engine_settings.h"
 #include "models/wire/chat_reply.h"
+#include "models/wire/test_stream.h"
 
 namespace brask {
 namespace {
@@ -206,14 +207,8 @@ TEST(OpenAiChat, SwitchesReasoningTheWayOfEachVendor) {
   }
 }
 
-// Reads the events of one stream, each an object.
 ModelReply read_stream(const std::vector<std::string>& events, bool closed = true) {
-  const EngineSettings config;
-  const EventSink ignore = [](const StreamEvent&) {};
-  StreamWatchdog watchdog(config, ignore);
-  const auto reply = kChat.open_stream(watchdog, ignore);
-  for (const std::string& event : events) reply->take(parse_json(event));
-  return reply->finish(closed);
+  return read_stream(kChat, events, nullptr, closed);
 }
 std::string choice(const std::string& delta, const std::string& reason = "null") {
   return R"({"choices":[{"index":1,"delta":{"content":"no"}},{"delta":)" + delta +
@@ -295,7 +290,7 @@ TEST(ChatStream, TakesThoughtsOutOfTheText) {
       {"<think>a < b</think>\n\nYes", "a < b", "Yes"},
       {"\n<think>\nHm</thin</think> <think> is a mark", "\nHm</thin", "<think> is a mark"},
       {"Hm\n</think>\n\nYes", "Hm", "Yes"},  // the template has begun them
-      {"<think>It never ends</", "It never ends</", ""},
+      {"<think> is a mark", "", "<think> is a mark"},
       {"<thin", "", "<thin"},
       {"Fixed:\n```\n</think>\n```\nDone", "", "Fixed:\n```\n</think>\n```\nDone"},
       {"Write <think>a\n</think>\n, or </think>", "", "Write <think>a\n</think>\n, or </think>"}};
@@ -306,11 +301,19 @@ TEST(ChatStream, TakesThoughtsOutOfTheText) {
       pieces.push_back(choice(write_json({{"content", std::string(1, letter)}})));
     }
     for (const ModelReply& reply :
-         {read_stream(pieces), kChat.read({{"choices", JsonArray{{{"message", message},
-                                                                  {"finish_reason", "stop"}}}}})}) {
+         {read_stream(pieces),
+          read_reply(kChat, {{"choices",
+                              JsonArray{{{"message", message}, {"finish_reason", "stop"}}}}})}) {
       EXPECT_EQ(reply.output["content"].text().value_or(""), answer) << text;
       EXPECT_EQ(reply.output["reasoning_content"].text().value_or(""), thoughts) << text;
     }
+  }
+  // Where more should follow, these are thoughts that have no end.
+  const std::string begun = choice(R"({"content":"<think>Hm"})");
+  const std::string call =
+      choice(R"({"tool_calls":[{"id":"a","function":{"name":"Ls"}}]})", R"("tool_calls")");
+  for (const std::string& end : {call, choice("{}", R"("length")")}) {
+    EXPECT_EQ(read_stream({begun, end}).output["reasoning_content"], "Hm");
   }
 }
 

@@ -93,6 +93,24 @@ Member in_error(const Json& error) {
 
 }  // namespace
 
+std::optional<std::uint64_t> shorter_answer(std::string_view error, std::uint64_t asked) {
+  constexpr std::uint64_t kLeast = 256;  // smaller numbers belong to the name of a model
+  static const RE2 kLimit("(?i)max_?(?:completion_?|output_?)?tokens");
+  static const RE2 kTooLarge(
+      "(?i)exceed|too (?:large|big|high|long)|less than|below|at most|maximum|up to|range|[<>≤]");
+  static const RE2 kNumber(R"((\d[\d,]*))");
+  if (!RE2::PartialMatch(error, kLimit) || !RE2::PartialMatch(error, kTooLarge)) return {};
+  re2::StringPiece left(error);
+  std::uint64_t largest = 0;
+  for (std::string digits; RE2::FindAndConsume(&left, kNumber, &digits);) {
+    std::erase(digits, ',');
+    const std::uint64_t number = json_or_null(digits).natural().value_or(0);
+    if (number < asked) largest = std::max(largest, number);
+  }
+  if (largest < kLeast) largest = asked / 2;
+  return largest < kLeast ? std::nullopt : std::optional(largest);
+}
+
 const char* other_limit_name(std::string_view name) {
   for (const int at : {0, 1}) {
     if (name == kLimitNames[at]) return kLimitNames[1 - at];

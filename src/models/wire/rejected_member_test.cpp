@@ -34,5 +34,28 @@ TEST(RejectedMember, IsFoundInTheWordsOfEveryService) {
   }
 }
 
+TEST(ShorterAnswer, IsWhatTheServiceTakes) {
+  struct Case {
+    std::string error;
+    std::uint64_t asked, shorter;  // 0: the error is about another matter
+  };
+  const Case kCases[] = {
+      {"max_tokens: 128000 > 8192, which is the maximum allowed number of output tokens for "
+       "claude-3-5-sonnet-20241022",
+       128'000, 8192},
+      {"max_tokens is too large: 9000. This model supports at most 4,096 completion tokens", 9000,
+       4096},
+      {"input length and `max_tokens` exceed context limit: 190000 + 64000 > 200000", 64'000,
+       32'000},
+      {"`max_tokens` must be below 4096", 4096, 2048},
+      {"Unsupported parameter: 'max_tokens'. Use 'max_completion_tokens' instead.", 4096, 0},
+      {"the prompt is too long: 9000 tokens > 8192 maximum", 128'000, 0},
+      {"max_tokens must be less than nothing", 300, 0},
+  };
+  for (const auto& [error, asked, shorter] : kCases) {
+    EXPECT_EQ(shorter_answer(error, asked).value_or(0), shorter) << error;
+  }
+}
+
 }  // namespace
 }  // namespace brask

@@ -4,7 +4,7 @@
 #include <string>
 #include <vector>
 
-#include "models/wire/wire_service.h"
+#include "models/wire/read_reply.h"
 
 namespace brask {
 
@@ -20,7 +20,7 @@ inline ModelReply read_stream(const WireService& service, const std::vector<std:
   };
   const EngineSettings config;
   StreamWatchdog watchdog(config, listen);
-  const auto reply = service.open_stream(watchdog, listen);
+  const auto reply = open_reply(service, watchdog, listen);
   for (const std::string& event : events) reply->take(parse_json(event));
   ModelReply read = reply->finish(closed);
   if (heard) *heard = told;

@@ -18,6 +18,8 @@ class ThoughtsInText {
   Pieces take(std::string_view more);
   // The end has come.
   Pieces rest();
+  // Whether the end of the thoughts is still to come.
+  bool is_thinking() const { return place_ == Place::thoughts; }
 
  private:
   enum class Place { beginning, thoughts, behind, answer };

@@ -5,6 +5,7 @@
 #include "agent/history/common_items.h"
 #include "agent/history/convert_items.h"
 #include "agent/history/session_tree.h"
+#include "agent/history/unfinished_answer.h"
 #include "agent/history/user_words.h"
 #include "agent/turn/turn_lock.h"
 #include "base/files/copy_file.h"
@@ -212,11 +213,13 @@ class TurnReader {
 };
 
 std::vector<EngineTurn> unsettled_turns(const SessionTree& history, const std::string& session_id,
-                                        const std::optional<std::string>& only) {
+                                        const std::optional<std::string>& only,
+                                        const std::optional<SessionEntry>& left = {}) {
   TurnReader reader(session_id);
   for (const SessionEntry* entry : history.active_branch()) {
     if (!only || !entry->turn_id || entry->turn_id == only) reader.take(*entry);
   }
+  if (left) reader.take(*left);
   return std::move(reader).turns();
 }
 
@@ -230,7 +233,8 @@ std::vector<EngineTurn> read_engine_turns(const EngineSession& session,
                                           const std::string& session_id) {
   if (!fs::exists(session.history())) return {};
   const SessionTree history = SessionTree::open(session.history(), {});
-  std::vector<EngineTurn> turns = unsettled_turns(history, session_id, {});
+  const auto left = has_turn(session) ? std::nullopt : left_answer(session, history);
+  std::vector<EngineTurn> turns = unsettled_turns(history, session_id, {}, left);
   for (EngineTurn& turn : turns) {
     auto receipt = read_turn_receipt(session, session_id, turn.turn_id);
     const bool may_go_on = !receipt && &turn == &turns.back() && fs::exists(session.notes()) &&

@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include "agent/history/session_tree.h"
+#include "agent/history/unfinished_answer.h"
 #include "agent/turn/session_meta.h"
 #include "base/files/temporary_directory.h"
 #include "models/wire/model_call.h"
@@ -275,6 +276,19 @@ TEST_F(EngineTurns, LeaveOutATurnThatStillGoesOn) {
   EXPECT_EQ(told[1].user_message.content, "Go on");
   store.create_session({}, {.session_id = "chat"}, events);
   EXPECT_EQ(turns.load("chat", {}).size(), 1);
+}
+
+TEST_F(EngineTurns, HaveThePartOfAnAnswerThatAKilledProcessHasLeft) {
+  hold_turn(ProviderKind::gemini, "t1");
+  const auto last = [&] { return read_engine_turns(engine, "chat").back().model_rounds.back(); };
+  const std::size_t before = last().text_items.size();
+  UnfinishedAnswer answer(engine, "t1");
+  answer.add("Half an ");
+  answer.add("ans");
+  ASSERT_EQ(last().text_items.size(), before + 1);
+  EXPECT_EQ(last().text_items.back().content, "Half an ans");
+  answer.forget();
+  EXPECT_EQ(last().text_items.size(), before);
 }
 
 }  // namespace

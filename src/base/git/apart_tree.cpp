@@ -292,9 +292,7 @@ void hide_links(const Places& at) {
     // Somebody may want to commit such a folder after all.
     rules += "/" + name + "\n!/" + name + "/\n";
   }
-  const auto chosen = git_setting(at.shared / "config", "core", "excludesfile");
-  const fs::path users = chosen ? fs::path(*chosen) : users_ignore_file();
-  rules += readable_file(users, kLargest).value_or("");
+  rules += readable_file(users_ignore_file(at.shared / "config"), kLargest).value_or("");
   if (read_file(at.ignored) != rules) replace_file(at.ignored, rules);
   if (git_setting(at.settings, "core", "excludesfile") == at.ignored) return;
   const Output set =

@@ -65,7 +65,7 @@ std::optional<std::string> DaemonCheckpointPort::capture_boundary(const std::str
 
   look_after_apart_tree(root_);
   if (boundary == Boundary::before_turn) {
-    hide_links_to_ignored(root_);
+    within(kLongestCapture, [&] { hide_links_to_ignored(root_); });
     forget_apart_trees(root_);
   }
   moment.workspace_id = workspace_of(root);

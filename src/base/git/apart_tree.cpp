@@ -14,6 +14,7 @@
 #include "base/files/own_place.h"
 #include "base/files/read_file.h"
 #include "base/files/replace_file.h"
+#include "base/git/files_away.h"
 #include "base/git/git_setting.h"
 #include "base/git/ignored.h"
 #include "base/git/linked_tree.h"
@@ -271,6 +272,7 @@ void look_after(const Places& at, const fs::path& top) {
   keep_empty_stash(at, top);
   // No other tree gets to its log.
   find_newest_parked(at.shared);
+  bring_files_back(top);
 }
 
 // These rules yield to all others, also to those that the tree itself has.
@@ -292,9 +294,7 @@ void hide_links(const Places& at) {
     // Somebody may want to commit such a folder after all.
     rules += "/" + name + "\n!/" + name + "/\n";
   }
-  const auto chosen = git_setting(at.shared / "config", "core", "excludesfile");
-  const fs::path users = chosen ? fs::path(*chosen) : users_ignore_file();
-  rules += readable_file(users, kLargest).value_or("");
+  rules += readable_file(users_ignore_file(at.shared / "config"), kLargest).value_or("");
   if (read_file(at.ignored) != rules) replace_file(at.ignored, rules);
   if (git_setting(at.settings, "core", "excludesfile") == at.ignored) return;
   const Output set =
@@ -304,17 +304,13 @@ void hide_links(const Places& at) {
   if (!set.status.success()) throw Failure(git_complaint(set));
 }
 
-bool is_apart(const GitDirectories& git) {
-  return !git.is_first() && settings_directory(git.own) != git.shared;
-}
-
 }  // namespace
 
 void set_apart(const fs::path& top) {
   const auto git = git_directories(top);
   if (!git || git->top != top || git->is_first()) throw Failure("No linked tree: " + top.string());
   const Places at = places_of(*git);
-  if (is_apart(*git)) {
+  if (git->is_apart()) {
     look_after(at, top);
     return hide_links(at);
   }
@@ -364,7 +360,7 @@ void forget_apart_trees(const fs::path& inside, const std::string& unwanted) try
 
 std::size_t count_parked(const fs::path& top) {
   const auto git = git_directories(top);
-  if (!git || !is_apart(*git)) return 0;
+  if (!git || !git->is_apart()) return 0;
   return parked_in(top).size();
 }
 
@@ -373,7 +369,7 @@ namespace {
 void in_apart_tree(const fs::path& inside, const auto& act) try {
   std::error_code error;
   const auto git = git_directories(fs::canonical(inside, error));
-  if (error || !git || !is_apart(*git)) return;
+  if (error || !git || !git->is_apart()) return;
   act(places_of(*git), git->top);
 } catch (const std::exception& failure) {
   log_warning("git", "Can't look after the working tree around " + inside.string() + ": " +

@@ -15,6 +15,7 @@
 #include "base/git/apart_tree.h"
 #include "base/git/linked_tree.h"
 #include "base/git/parked.h"
+#include "base/git/run_git.h"
 #include "base/log/log.h"
 #include "base/text/trim.h"
 #include "base/time/wall_clock.h"
@@ -67,10 +68,28 @@ bool is_abandoned(const fs::path& shared, const fs::path& path, Duration age) {
   return change_time(path) == changed && !is_git_at_work(shared);
 }
 
-// Until it knows the commit of a new tree git writes zeros, and no file yet.
+// Git itself locks a new tree until it is done with that.
+bool is_being_made(const fs::path& tree) {
+  return trim(readable_file(tree / "locked").value_or("")) == "initializing";
+}
+
+// Until it knows the commit of a new tree git writes zeros, and the index when all files are there.
 bool has_files(const fs::path& tree) {
   return fs::exists(tree / "index") ||
-         readable_file(tree / "HEAD").value_or("").find_first_not_of("0\n") != std::string::npos;
+         (!is_being_made(tree) &&
+          readable_file(tree / "HEAD").value_or("").find_first_not_of("0\n") != std::string::npos);
+}
+
+// The files of a new tree that git has written so far.
+void remove_new_files(const fs::path& shared, const fs::path& tree, const fs::path& top) {
+  const Output listed =
+      run_git(shared, {"--git-dir=" + tree.native(), "ls-tree", "-r", "-z", "--name-only", "HEAD"});
+  std::error_code is_in_use;  // by something else
+  for (const std::string_view name : split_records(listed.text)) {
+    fs::path place = top / name;
+    fs::remove(place, is_in_use);
+    while ((place = place.parent_path()) != top && fs::remove(place, is_in_use)) continue;
+  }
 }
 
 void mend_tree(const fs::path& shared, const fs::path& tree, Duration age) {
@@ -81,17 +100,18 @@ void mend_tree(const fs::path& shared, const fs::path& tree, Duration age) {
   if (was_made && settings_directory(tree) == apart && !fs::exists(apart)) {
     return look_after_apart_tree(mark.parent_path());
   }
-  if ((was_made && !readable_file(common).value_or("").empty()) ||
-      !is_abandoned(shared, tree, age)) {
-    return;
-  }
+  const bool is_known = !readable_file(common).value_or("").empty();
+  if ((was_made && is_known && !is_being_made(tree)) || !is_abandoned(shared, tree, age)) return;
   log_warning("git", "Git was stopped while it made " + tree.string());
+  if (was_made && is_being_made(tree)) fs::remove(tree / "locked");
+  if (was_made && is_known) return;
   if (was_made) {
     replace_file(common, fs::exists(apart) ? apart.lexically_relative(tree).native() + "\n"
                                            : std::string("../..\n"));
     return;
   }
   if (readable_file(mark) == "gitdir: " + tree.native() + "\n") {
+    remove_new_files(shared, tree, mark.parent_path());
     fs::remove(mark);
     std::error_code is_in_use;
     fs::remove(mark.parent_path(), is_in_use);

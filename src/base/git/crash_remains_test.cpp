@@ -48,6 +48,12 @@ TEST(CrashRemains, GoAndGitWorksAgain) {
       {"mkdir .git/worktrees/wt-3 ../wt-3 && cd .git/worktrees/wt-3 && : > commondir && echo " +
            zeros + " > HEAD && echo $PWD/../../../../wt-3/.git > gitdir",
        "git fetch -q . main && git worktree add -q ../wt-3"},
+      // The same while it wrote the files, and right after that.
+      {"git worktree add -q --detach ../wt-4 && cd .git/worktrees/wt-4 && mv index index.lock && "
+       "echo initializing > locked",
+       "git worktree add -q ../wt-4"},
+      {"git worktree add -q --detach ../wt-5 && echo initializing > .git/worktrees/wt-5/locked",
+       "git worktree remove ../wt-5"},
   };
   fs::create_directories(work / ".git/refs/brask/checkpoints/a");
   for (const auto& [left, refused] : cases) {

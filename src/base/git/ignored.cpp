@@ -6,6 +6,7 @@
 
 #include "base/git/git_setting.h"
 #include "base/git/run_git.h"
+#include "base/log/log.h"
 
 namespace brask {
 
@@ -20,11 +21,11 @@ path in_home(std::string_view name) {
 
 }  // namespace
 
-path users_ignore_file() {
+path users_ignore_file(const path& settings) {
   const char* configured = std::getenv("XDG_CONFIG_HOME");
-  const path settings = (configured && *configured ? path(configured) : in_home(".config")) / "git";
-  path file = settings / "ignore";
-  for (const path& config : {settings / "config", in_home(".gitconfig")}) {
+  const path all = (configured && *configured ? path(configured) : in_home(".config")) / "git";
+  path file = all / "ignore";
+  for (const path& config : {all / "config", in_home(".gitconfig"), settings}) {
     const auto chosen = git_setting(config, "core", "excludesfile");
     if (chosen) file = chosen->starts_with("~/") ? in_home(chosen->substr(2)) : path(*chosen);
   }
@@ -32,7 +33,7 @@ path users_ignore_file() {
 }
 
 std::optional<std::set<std::string, std::less<>>> ignored_among(
-    const std::string& tree, const std::set<std::string, std::less<>>& paths) {
+    const std::string& tree, const std::set<std::string, std::less<>>& paths) try {
   std::set<std::string, std::less<>> ignored;
   if (paths.empty()) return ignored;
   constexpr std::string_view kHere = "./";  // git takes names such as ":(top)" for more than that
@@ -46,6 +47,9 @@ std::optional<std::set<std::string, std::less<>>> ignored_among(
     ignored.emplace(path.substr(kHere.size()));
   }
   return ignored;
+} catch (const std::exception& failure) {
+  log_warning("git", failure.what());
+  return std::nullopt;
 }
 
 }  // namespace brask

@@ -15,7 +15,7 @@ namespace brask {
 std::optional<std::set<std::string, std::less<>>> ignored_among(
     const std::string& tree, const std::set<std::string, std::less<>>& paths);
 
-// The ignore file that the user has for all repositories.
-std::filesystem::path users_ignore_file();
+// The ignore file that the user has for all repositories, or for the one with these settings.
+std::filesystem::path users_ignore_file(const std::filesystem::path& settings = {});
 
 }  // namespace brask

@@ -16,5 +16,12 @@ TEST(Ignored, TakesNamesAsTheyAre) {
   EXPECT_EQ(ignored_among(project.path(), {":!b"}), Names());
 }
 
+TEST(Ignored, FollowsTheSettingsOfARepository) {
+  const TestRepository project;
+  project.git({"config", "core.excludesFile", "~/of/mine"});
+  EXPECT_EQ(users_ignore_file(project / ".git/config"),
+            std::filesystem::path(std::getenv("HOME")) / "of/mine");
+}
+
 }  // namespace
 }  // namespace brask

@@ -22,6 +22,8 @@ std::optional<std::string> path_in(const fs::path& file) {
 
 }  // namespace
 
+bool GitDirectories::is_apart() const { return !is_first() && settings_directory(own) != shared; }
+
 std::optional<std::string> GitDirectories::branch() const {
   constexpr std::string_view kBranch = "ref: refs/heads/";
   const auto head = path_in(own / "HEAD");

@@ -18,6 +18,8 @@ struct GitDirectories {
 
   // Whether this is the first working tree, and none that was linked to it.
   bool is_first() const { return own.lexically_normal() == shared; }
+  // Whether it has settings of its own (apart_tree.h).
+  bool is_apart() const;
 
   // The one that is checked out there. Nothing when that is a commit alone.
   std::optional<std::string> branch() const;

@@ -10,16 +10,20 @@
 #include "base/async/cancel.h"
 #include "base/async/descriptor.h"
 #include "base/failure.h"
+#include "base/git/files_away.h"
 #include "base/git/linked_tree.h"
 
 namespace brask {
 
 namespace {
 
+// Whoever asks is about to change files there, or what git has of them.
 std::optional<GitDirectories> repository_around(const std::filesystem::path& inside) {
   std::error_code error;
   const auto place = std::filesystem::weakly_canonical(inside, error);
-  return error ? std::nullopt : git_directories(place);
+  if (error) return std::nullopt;
+  bring_files_back(place);
+  return git_directories(place);
 }
 
 // What every working tree has, git never replaces, and nobody else locks.

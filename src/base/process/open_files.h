@@ -1,4 +1,4 @@
-// Which files programs are writing right now.
+// Where programs are at work right now. Has only what the user may know of other processes.
 #pragma once
 
 #include <filesystem>
@@ -7,7 +7,11 @@
 namespace brask {
 
 // The files below a folder, which has no links in its path, that another process has open for
-// writing. Has only what the user may know of other processes.
+// writing.
 std::set<std::filesystem::path> files_being_written(const std::filesystem::path& folder);
+
+// Whether a folder without links in its path, or one below it, is where a program works. Git
+// doesn't count: many only ask it something.
+bool has_programs_in(const std::filesystem::path& folder);
 
 }  // namespace brask

@@ -7,6 +7,7 @@
 #include "base/async/cancel.h"
 #include "base/files/is_within.h"
 #include "base/git/apart_tree.h"
+#include "base/git/files_away.h"
 #include "base/git/linked_tree.h"
 #include "base/git/run_git.h"
 #include "base/log/log.h"
@@ -65,7 +66,7 @@ std::optional<std::string> DaemonCheckpointPort::capture_boundary(const std::str
 
   look_after_apart_tree(root_);
   if (boundary == Boundary::before_turn) {
-    hide_links_to_ignored(root_);
+    within(kLongestCapture, [&] { hide_links_to_ignored(root_); });
     forget_apart_trees(root_);
   }
   moment.workspace_id = workspace_of(root);
@@ -155,6 +156,7 @@ void DaemonCheckpointPort::keep_other_trees(const TurnOfTool& tool) {
     std::vector<Task<>> all;
     for (const std::filesystem::path& tree : linked_trees(git->shared)) {
       if (tree == root || !is_within(tree, root) || !std::filesystem::exists(tree, error)) continue;
+      if (are_files_away(tree)) continue;
       all.push_back(spawn([&, tree] {
         try {
           checkpoints_.capture_in_turn(moment_of(tool), tree, true);

@@ -10,6 +10,7 @@
 
 #include "agent/tool_effects.h"
 #include "base/async/cancel.h"
+#include "base/git/files_away.h"
 #include "base/git/tree_lock.h"
 #include "base/log/log.h"
 #include "base/text/fill_in.h"
@@ -62,6 +63,7 @@ FoundFiles files_gone(const OpenReview& review, const std::vector<const Operatio
   std::uint64_t since = std::numeric_limits<std::uint64_t>::max();
   for (const OperationRecord* it : edits) {
     const fs::path place = review.place_of(it->file_path).lexically_normal();
+    bring_files_back(place);
     if (is_there(place)) continue;
     known[place].push_back(mutation_of(review, *it));
     since = std::min(since, it->time_ms());

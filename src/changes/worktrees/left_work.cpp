@@ -9,6 +9,7 @@
 #include "base/git/ignored.h"
 #include "base/git/linked_tree.h"
 #include "base/git/status_entry.h"
+#include "base/log/log.h"
 #include "base/text/fill_in.h"
 #include "base/text/joined.h"
 #include "base/text/lines.h"
@@ -27,6 +28,7 @@ namespace {
 std::string tell_uncommitted(const std::string& directory) {
   const Output status =
       project_git(directory, {"status", "--porcelain", "-z", "--untracked-files=all"});
+  if (!status.status.success()) throw Failure(git_complaint(status));
   std::size_t count = 0;
   for (std::string_view rest = status.text; !rest.empty(); ++count) take_status_entry(rest);
   if (count == 0) return "";
@@ -76,11 +78,14 @@ std::string tell_ignored_folders(const std::string& directory) {
 
 }  // namespace
 
-std::string tell_left_work(const std::string& directory, const std::string& now) {
-  if (is_missing(directory)) return "";
+std::string tell_left_work(const std::string& directory, const std::string& now) try {
+  if (is_missing(directory) || !git_directories(directory)) return "";
   const std::string files = tell_uncommitted(directory);
   const std::string commits = tell_loose_commits(directory, now);
   return files + (files.empty() || commits.empty() ? "" : ". ") + commits;
+} catch (const Failure& failure) {
+  log_warning("changes", failure.what());
+  return fill_in("Git can't tell whether there is work in {} that isn't here", directory);
 }
 
 namespace {

@@ -7,6 +7,7 @@
 #include "base/files/file_lock.h"
 #include "base/files/read_file.h"
 #include "base/files/replace_file.h"
+#include "base/git/files_away.h"
 #include "base/git/worktree_list.h"
 #include "base/text/fill_in.h"
 #include "base/text/filled.h"
@@ -300,7 +301,7 @@ std::string WorkerWorktrees::take_out_others(const NotedWorktree& noted, bool wa
   if (!filled(noted.path) || is_gone(noted)) return "";
   std::error_code error;
   const fs::path tree = fs::canonical(*filled(noted.path), error);
-  if (error) return "";
+  if (error || are_files_away(tree)) return "";
   const std::string start = start_of(tree, noted.branch.value_or("")).commit;
   return without_others(noted.session.value_or(""), tree,
                         was_seen || start.empty() ? "HEAD" : start);

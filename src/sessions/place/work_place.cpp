@@ -2,6 +2,7 @@
 
 #include "base/files/alike_name.h"
 #include "base/files/is_within.h"
+#include "base/git/files_away.h"
 #include "base/json/path_text.h"
 #include "base/text/fill_in.h"
 #include "base/text/filled.h"
@@ -62,6 +63,9 @@ WorkPlace work_place(const WorkspaceStore& workspaces, const FileRouting& files,
                      const std::filesystem::path& scratch) {
   const SessionMetadata stored = metadata.value_or(SessionMetadata());
   const Text target = execution_root(stored);
+  for (const Text& tree : {target, path_text(scope.workspace_path), stored.workspace_path}) {
+    bring_files_back(tree.value_or(""));
+  }
   Text id = first_of({scope.workspace_id, scope.project_workspace_id});
   const bool is_stored = !id || id == filled(stored.workspace_id);
   if (!id) id = first_of({stored.workspace_id, stored.project_workspace_id});

@@ -9,6 +9,7 @@
 
 #include "agent/modes/agent_modes.h"
 #include "base/crypto/random.h"
+#include "base/git/files_away.h"
 #include "base/git/linked_tree.h"
 #include "base/json/path_text.h"
 #include "base/log/log.h"
@@ -533,7 +534,7 @@ std::optional<ConversationPrompt> Workers::take_next(const std::string& id,
     }
     const auto next = std::ranges::find(words, "", &WorkerWords::errand);
     if (next == words.end()) {
-      finish(worker.it.view, last);
+      worker.is_stopping = true;
       worker.is_busy = false;
       return std::nullopt;
     }
@@ -570,15 +571,26 @@ void Workers::run(const std::string& id) {
     }
     return;
   }
-  if (workers_.lock()->at(id).is_stopping) return;  // whoever does so tells
-  const CancelShield shield;                        // he is done, and that has to be noted
-  const StoredWorker worker = workers_.lock()->at(id).it;
+  if (workers_.lock()->at(id).is_busy) return;  // whoever stops it tells
+  const CancelShield shield;                    // he is done, and that has to be noted
+  StoredWorker worker = workers_.lock()->at(id).it;
+  finish(worker.view, last);
   // These wait, so nothing may be locked.
-  std::string left = worker.worktree() ? worktrees_.take_out_others(tree_of(worker)) : "";
+  std::string left;
+  if (worker.worktree()) {
+    left = worktrees_.take_out_others(tree_of(worker));
+    const auto alone = worker.view.is_over() ? find_(worker.session_id)->hold() : nullptr;
+    if (alone && worktrees_.put_files_away(tree_of(worker))) {
+      left += fill_in("\n[Git keeps the files of {}: \"{}\" brings them back there]",
+                      *worker.view.worktree_path, kBringsFilesBack);
+    }
+  }
   left += tell_uncommitted(worker.view);
   tell_item(items_, events_, *change(id, [&](WorkerSummaryView& it) {
-              if (!left.empty()) it.last_report = it.last_report.value_or("") + left;
+              it.status = worker.view.status;
+              it.last_report = worker.view.last_report.value_or("") + left;
             }));
+  workers_.lock()->at(id).is_stopping = false;  // an interrupted one may go on
 }
 
 // Has the worker's agent answer the prompt, with all that comes of it. Keeps what it says

@@ -1,0 +1,102 @@
+#include "base/git/files_away.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "base/git/apart_tree.h"
+#include "base/git/test_repository.h"
+#include "base/git/tree_lock.h"
+
+namespace brask {
+namespace {
+
+namespace fs = std::filesystem;
+using testing::ElementsAre;
+
+// A worker has committed something, and left what git ignores.
+struct FilesAway : testing::Test {
+  const TestRepository project;
+  const fs::path tree = project / ".trees/one";
+
+  FilesAway() {
+    project.write("src/a.test", "1\n");
+    project.write("b", "1\n");
+    project.write(".gitignore", ".env\n.trees\n");
+    project.commit();
+    project.git({"worktree", "add", "-q", "-b", "one", tree});
+    project.write(".trees/one/src/c.test", "mine\n");
+    in_tree({"add", "-A"});
+    in_tree({"commit", "-q", "-m", "Mine"});
+    project.write(".trees/one/.env", "KEY=1\n");
+    set_apart(tree);
+  }
+  std::string in_tree(std::vector<std::string> arguments) const {
+    arguments.insert(arguments.begin(), {"-C", tree});
+    return project.git(std::move(arguments));
+  }
+  std::vector<std::string> files() const {
+    std::vector<std::string> names;
+    for (const auto& it : fs::recursive_directory_iterator(tree)) {
+      if (!it.is_directory()) names.push_back(it.path().lexically_relative(tree));
+    }
+    std::ranges::sort(names);
+    return names;
+  }
+};
+
+TEST_F(FilesAway, StayInGitUntilSomebodyWorksThere) {
+  const auto all = files();
+  const std::pair<const char*, std::function<void()>> kBack[] = {
+      {"a turn", [&] { look_after_apart_tree(tree); }},
+      {"who saves a file", [&] { (void)lock_to_save({tree / "src/new"}); }},
+      {"a person",
+       [&] {
+         in_tree({"sparse-checkout", "disable"});
+       }},
+  };
+  for (const auto& [who, works] : kBack) {
+    SCOPED_TRACE(who);
+    ASSERT_TRUE(put_files_away(tree));
+    EXPECT_THAT(files(), ElementsAre(".env", ".git"));
+    // Also for whoever commits all there is.
+    in_tree({"add", "-A"});
+    EXPECT_EQ(in_tree({"status", "--porcelain"}), "");
+    EXPECT_EQ(in_tree({"diff", "main", "--name-only"}), "src/c.test");
+    works();
+    EXPECT_EQ(files(), all);
+    EXPECT_EQ(in_tree({"status", "--porcelain"}), "");
+  }
+}
+
+// Somebody may save a file when it has just been looked at.
+TEST_F(FilesAway, LeaveWhatGitDoesNotHave) {
+  project.write(".trees/one/b", "changed\n");
+  project.write(".trees/one/new", "new\n");
+  ASSERT_TRUE(put_files_away(tree));
+  EXPECT_THAT(files(), ElementsAre(".env", ".git", "b", "new"));
+  look_after_apart_tree(tree);
+  EXPECT_EQ(in_tree({"status", "--porcelain"}), "M b\n?? new");
+  EXPECT_EQ(in_tree({"diff", "main", "--name-only"}), "b\nsrc/c.test");
+}
+
+TEST_F(FilesAway, ComeBackWhenGitWasKilledMeanwhile) {
+  const auto all = files();
+  const fs::path index = project / ".git/worktrees/one/index";
+  fs::copy_file(index, project / "before");
+  ASSERT_TRUE(put_files_away(tree));
+  fs::rename(project / "before", index);
+  bring_files_back(tree / "src");
+  EXPECT_EQ(files(), all);
+  EXPECT_EQ(in_tree({"status", "--porcelain"}), "");
+}
+
+TEST_F(FilesAway, NeverLeaveATreeThatIsSomebodysOwn) {
+  EXPECT_FALSE(put_files_away(project.path()));
+  in_tree({"sparse-checkout", "set", "src"});
+  const auto some = files();
+  EXPECT_FALSE(put_files_away(tree));
+  EXPECT_EQ(files(), some);
+}
+
+}  // namespace
+}  // namespace brask

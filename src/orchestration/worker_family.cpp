@@ -9,9 +9,9 @@
 #include "base/text/fill_in.h"
 #include "base/text/filled.h"
 #include "base/text/utf8.h"
-#include "orchestration/local_missions.h"
 #include "orchestration/tool_families.h"
 #include "orchestration/workspace_scope.h"
+#include "work/chief/ledger/local_missions.h"
 #include "work/chief/ledger/worker_ledger.h"
 
 namespace brask {

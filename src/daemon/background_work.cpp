@@ -124,6 +124,7 @@ BackgroundWork::BackgroundWork(Services& services)
       ssh(services.ssh),
       workspaces(services.workspaces),
       sessions(services.sessions),
+      models(services.models),
       turn_queue(services.turn_queue),
       engine(services.sessions.engine_sessions()),
       items(services.roots.user_data_dir / "brask_items.db"),
@@ -231,7 +232,12 @@ void BackgroundWork::connect(Router& router, Lifecycle& lifecycle) {
                                scheduler.start();
                              }});
   lifecycle.stop.push_back({"The schedules", [&] { scheduler.stop(); }});
-  add_worker_commands(router, workers);
+  add_worker_commands(router, workers, [this](const WorkerStartRequest& it) {
+    const auto session = filled(it.session_id);
+    const auto chat = session ? sessions.find_metadata(*session, {}) : std::nullopt;
+    const auto usual = chat ? own_model_of(*chat) : std::optional<std::string>("");
+    return models.hearers_in_chat(filled(it.model) ? it.model : usual).are_here_only();
+  });
   lifecycle.start.push_back({"The workers", [this] { workers.settle_left(); }});
   lifecycle.stop.push_back({"The workers", [this] { workers.end(); }});
 }

@@ -170,6 +170,7 @@ struct WorkerStartRequest {
   // Of his chat, where that is on this machine. Our own engine works with it then, whatever he
   // wishes.
   std::optional<std::string> local_model = {};
+  bool is_for_here = false;  // the user has chosen such a model for it
 
   static void fields(auto& f, auto& it) {
     f("workerId", it.worker_id, alias("worker_id"));

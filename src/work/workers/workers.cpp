@@ -109,8 +109,9 @@ WorkerSummaryView Workers::start(const WorkerStartRequest& request, bool begins_
   validate_session_id(worker.it.session_id);
   view.engine = filled(request.engine).value_or(kOurEngine);
   if (has_agent_(view.engine)) view.engine = "acp:" + view.engine;
-  view.stays_here = request.local_model.has_value();
-  if (view.stays_here && view.engine.starts_with("acp:")) view.engine = kOurEngine;
+  if (request.local_model && view.engine.starts_with("acp:")) view.engine = kOurEngine;
+  view.stays_here =
+      request.local_model || (request.is_for_here && !view.engine.starts_with("acp:"));
   view.session_id = filled(request.session_id);
   view.item_id = filled(request.item_id);
   view.workspace_id = filled(request.workspace_id);

@@ -139,6 +139,9 @@ BackgroundWork::BackgroundWork(Services& services)
       workers(services.roots.user_root / "chat_ai" / "workers.json", services.conversations,
               services.errands, services.workspaces, services.worker_worktrees, items,
               services.events) {
+  workers.connect_sessions([&services](const std::string& session) {
+    services.sessions.delete_session(session, {}, services.events);
+  });
   services.worker_worktrees.without_others = std::bind_front(&OwnWork::take_out_others, &own_work);
   services.worker_worktrees.pushed_to = std::bind_front(pushed_to, std::cref(services.sessions));
   services.session_parts.extensions.push_back([this, &sessions = services.sessions,

@@ -109,7 +109,8 @@ struct BraskWorkersFile {
 
   // Null when there is none.
   const StoredWorker* find(std::string_view id) const;
-  void put(const StoredWorker& worker);
+  // Only so many that are over stay: gives those that leave.
+  std::vector<StoredWorker> put(const StoredWorker& worker);
 };
 
 // A report as it is shown: the beginning of a long one.

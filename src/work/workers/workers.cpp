@@ -406,9 +406,12 @@ void Workers::end() {
 void Workers::save(const StoredWorker& worker) {
   const CancelShield shield;
   try {
-    file_.change([&](BraskWorkersFile& file) { file.put(worker); });
-  } catch (const Failure& failure) {  // it works all the same
-    log_warning("workers", std::string("A worker isn't noted: ") + failure.what());
+    const auto left = file_.change([&](BraskWorkersFile& file) { return file.put(worker); });
+    for (const StoredWorker& it : left) {
+      if (it.session_id == own_session_of(it.view.id)) delete_session_(it.session_id);
+    }
+  } catch (const std::exception& failure) {  // it works all the same
+    log_warning("workers", std::string("Not all is noted of workers: ") + failure.what());
   }
 }
 

@@ -50,6 +50,11 @@ class Workers {
   using FilesOf =
       std::function<WorktreeDifferences(const std::string& session, const std::string& directory)>;
   void connect_files(FilesOf files_of) { files_of_ = std::move(files_of); }
+  // Deletes a conversation that was a worker's alone, when he leaves the list.
+  using DeleteSession = std::function<void(const std::string& session)>;
+  void connect_sessions(DeleteSession delete_session) {
+    delete_session_ = std::move(delete_session);
+  }
 
   // Notes which workers a dead process has left in mid-work, and tells. Whoever looks at workers
   // does so first. Never fails.
@@ -130,6 +135,7 @@ class Workers {
   OtherWorkers* others_ = nullptr;
   HasAgent has_agent_ = [](const std::string&) { return false; };
   FilesOf files_of_ = [](const auto&, const auto&) { return WorktreeDifferences(); };
+  DeleteSession delete_session_ = [](const auto&) {};
   Guarded<All> workers_;  // that this process runs, or has run
 };
 

@@ -163,9 +163,17 @@ BackgroundWork::BackgroundWork(Services& services)
             }};
   });
   services.sessions.when_all_deleted([this](const auto&) { end_schedules_of_deleted(); });
-  services.sessions.when_deleted([this](const std::string& session) {
-    jobs.forget(session);
-    workers.forget(session);
+  services.sessions.add_closer([this](const std::string& session) {
+    workers.stop_in(session);
+    return nullptr;
+  });
+  // Each by itself, so that one that fails keeps none of the others from it.
+  sessions.when_deleted([this](const std::string& session) { jobs.forget(session); });
+  sessions.when_deleted([this](const std::string& session) { workers.forget(session); });
+  sessions.when_deleted([this](const std::string& session) {
+    workers.stop_parts_of(session, "The chat that had begun it was deleted");
+  });
+  sessions.when_deleted([this](const std::string& session) {
     end_all_left(session, {}, helpers_in(engine.of(session)));
   });
   using Turns = SessionHold::Turns;
@@ -228,7 +236,7 @@ void BackgroundWork::connect(Router& router, Lifecycle& lifecycle) {
                              }});
   lifecycle.stop.push_back({"Jobs that were cut off", [&] { cut_off_jobs = {}; }});
   scheduler.connect_parts([this](const std::string& run) {
-    workers.stop_parts_of_run(run, "The work that it belonged to was stopped");
+    workers.stop_parts_of(run, "The work that it belonged to was stopped");
   });
   lifecycle.later.push_back({"The schedules", [&] {
                                end_schedules_of_deleted();

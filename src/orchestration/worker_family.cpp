@@ -75,6 +75,7 @@ class VisibleWorkers {
     }
     request.local_model = caller.model;
     request.part_of = workers_.work_in(caller.session);
+    if (caller.session) request.part_of.push_back(*caller.session);  // he ends with the chat
     const WorkerSummaryView worker = workers_.start(request, false);
     (*started_.lock())[caller.root].insert(worker.id);
     return shown(worker);

@@ -100,11 +100,12 @@ struct StoredWorker {
 
 struct BraskWorkersFile {
   std::vector<StoredWorker> workers;      // the oldest first
-  std::vector<std::string> stopped_runs;  // of schedules, that had begun some of them
+  // Scheduled runs that were stopped, and chats that were deleted, that had begun some of them.
+  std::vector<std::string> stopped;
 
   static void fields(auto& f, auto& it) {
     f("workers", it.workers);
-    f("stoppedRuns", it.stopped_runs, omit_if(it.stopped_runs.empty()));
+    f("stoppedRuns", it.stopped, omit_if(it.stopped.empty()));
   }
 
   // Null when there is none.

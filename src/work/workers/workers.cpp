@@ -300,13 +300,24 @@ bool Workers::stop(const std::string& id, const std::string& reason) {
   return true;
 }
 
+void Workers::stop_in(const std::string& session_id) {
+  const auto stored = file_.get();
+  for (const StoredWorker& it : stored->workers) {
+    if (it.session_id != session_id) continue;
+    try {
+      stop(it.view.id, "His conversation was deleted");
+    } catch (const std::exception& failure) {
+      log_warning("workers", fill_in("Worker {} isn't put away: {}", it.view.id, failure.what()));
+    }
+  }
+}
+
 void Workers::forget(const std::string& session_id) {
   const auto is_its = [&](const StoredWorker& it) { return it.session_id == session_id; };
   const auto stored = file_.get();
   if (std::ranges::none_of(stored->workers, is_its)) return;
   std::vector<All::node_type> gone;  // they end when nothing is locked
   for (const StoredWorker& it : stored->workers | std::views::filter(is_its)) {
-    stop(it.view.id, "His conversation was deleted");
     Task<> run;  // it needs the record until it has ended
     {
       const auto all = workers_.lock();
@@ -355,7 +366,7 @@ std::optional<std::string> Workers::reason_to_stop(const StoredWorker& worker) c
   const auto was_stopped = [&](const std::string& work) {
     const StoredWorker* const other = stored->find(work);
     if (other) return other->view.status == "stopped";
-    return std::ranges::count(stored->stopped_runs, work) > 0 ||
+    return std::ranges::count(stored->stopped, work) > 0 ||
            (others_ && others_->was_stopped(work));
   };
   if (std::ranges::none_of(worker.part_of, was_stopped)) return std::nullopt;
@@ -369,11 +380,11 @@ bool Workers::has_parts_of(const std::string& work) const {
   });
 }
 
-void Workers::stop_parts_of_run(const std::string& run, const std::string& reason) {
-  if (has_parts_of(run)) {
-    file_.change([&](BraskWorkersFile& file) { file.stopped_runs.push_back(run); });
+void Workers::stop_parts_of(const std::string& work, const std::string& reason) {
+  if (has_parts_of(work)) {
+    file_.change([&](BraskWorkersFile& file) { file.stopped.push_back(work); });
   }
-  if (others_) others_->stop_parts_of(run, reason);
+  if (others_) others_->stop_parts_of(work, reason);
 }
 
 void Workers::follow(const ProjectMove& move) {

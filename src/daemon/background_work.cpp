@@ -222,12 +222,20 @@ void BackgroundWork::connect(Router& router, Lifecycle& lifecycle) {
   add_cron_commands(router, cron_jobs);
   add_automation_commands(router, automations);
   router.wrap("delete_assistant_workspace", [this, &router](Call& call, const Handler& run) {
-    const auto assistant = workspaces.find_workspace_any(
+    const auto known = workspaces.find_workspace_any(
         first_text(call.params(), {"workspaceId", "workspace_id"}).value_or(""));
     Json answer = run(call);
-    if (assistant && was_deleted(workspaces, assistant->id)) {
-      dismiss(assistant->root_path, router, call.events());
+    if (!known || workspaces.catalog_snapshot()->find(known->id)) return answer;
+    // His files and chats may be the user's as well, who no longer sees them in any list.
+    JsonArray chats;
+    for (const auto& chat : sessions.list_sessions({.workspace_path = known->root_path})) {
+      chats.push_back({{"sessionId", chat.session_id}, {"sessionName", chat.session_name}});
     }
+    if (was_deleted(workspaces, known->id)) dismiss(known->root_path, router, call.events());
+    call.events().emit("workspace-catalog-changed", {{"workspaceId", known->id},
+                                                     {"reason", "deleted"},
+                                                     {"remainingPath", known->root_path},
+                                                     {"remainingChats", std::move(chats)}});
     return answer;
   });
   lifecycle.later.push_back({"Jobs that were cut off", [&] {

@@ -99,7 +99,7 @@ struct StoredWorker {
 };
 
 struct BraskWorkersFile {
-  std::vector<StoredWorker> workers;      // the oldest first
+  std::vector<StoredWorker> workers;  // the oldest first
   // Scheduled runs that were stopped, and chats that were deleted, that had begun some of them.
   std::vector<std::string> stopped;
 

@@ -74,6 +74,11 @@ std::string tell_uncommitted(const WorkerSummaryView& worker) {
 
 std::string own_session_of(const std::string& worker) { return "brask-bg-worker-" + worker; }
 
+// In another window, after he was done here.
+bool was_deleted(const StoredWorker& worker, const BraskWorkersFile& file) {
+  return worker.view.is_over() && !file.find(worker.view.id);
+}
+
 // Somebody may have committed it since.
 void forget_committed(WorkerSummaryView& worker) {
   const std::size_t told = worker.last_report.value_or("").rfind(kUncommitted);
@@ -179,12 +184,13 @@ std::vector<WorkerSummaryView> Workers::list(const WorkerListFilter& filter) con
   };
   std::erase_if(found, std::not_fn(is_meant));
   std::set<std::string> ours;
+  const auto stored = file_.get();
   // There may be thousands that are over, with all that they have reported.
   for (const auto all = workers_.lock(); const auto& [id, worker] : *all) {
-    if (is_meant(worker.it.view)) found.push_back(worker.it.view);
+    const bool is_there = !was_deleted(worker.it, *stored);
+    if (is_there && is_meant(worker.it.view)) found.push_back(worker.it.view);
     ours.insert(id);
   }
-  const auto stored = file_.get();
   for (const StoredWorker& other : stored->workers) {
     if (is_meant(other.view) && !ours.contains(other.view.id)) found.push_back(other.view);
   }
@@ -211,7 +217,7 @@ WorkerReadView Workers::read(const std::string& id, std::optional<std::uint64_t>
     const auto all = workers_.lock();
     const auto found = all->find(id);
     const StoredWorker* const known = found == all->end() ? stored->find(id) : &found->second.it;
-    if (!known) throw Failure("Worker not found: " + id);
+    if (!known || was_deleted(*known, *stored)) throw Failure("Worker not found: " + id);
     read.worker = known->view;
     base = known->base_commit;
     if (!known->worktree()) session = known->session_id;
@@ -366,8 +372,7 @@ std::optional<std::string> Workers::reason_to_stop(const StoredWorker& worker) c
   const auto was_stopped = [&](const std::string& work) {
     const StoredWorker* const other = stored->find(work);
     if (other) return other->view.status == "stopped";
-    return std::ranges::count(stored->stopped, work) > 0 ||
-           (others_ && others_->was_stopped(work));
+    return std::ranges::count(stored->stopped, work) > 0 || (others_ && others_->was_stopped(work));
   };
   if (std::ranges::none_of(worker.part_of, was_stopped)) return std::nullopt;
   return "The work that it belonged to was stopped";

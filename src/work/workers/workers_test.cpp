@@ -70,6 +70,13 @@ TEST_F(WorkersTest, TakeTheirConversationsAlongWhenTheyLeaveTheList) {
   EXPECT_TRUE(workers.stop("0", "Enough"));
   EXPECT_EQ(deleted, std::vector<std::string>{"brask-bg-worker-2"});
   EXPECT_EQ(workers.read("0", {}).worker.status, "stopped") << "though it had begun first";
+
+  // Another window deletes them.
+  SavedDocument<BraskWorkersFile>(files / "workers.json").change([](BraskWorkersFile& file) {
+    file.workers.clear();
+  });
+  EXPECT_TRUE(workers.list({}).empty());
+  EXPECT_THROW(workers.read("0", {}), Failure);
 }
 
 }  // namespace

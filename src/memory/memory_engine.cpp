@@ -71,8 +71,8 @@ void MemoryEngine::follow(const ProjectMove& move) {
   ProjectMove{data_of(move.before), data_of(move.now)}.follow_in(withdrawn_.path());
 }
 
-// Wherever chats have their memories: whose chat it was nobody can tell any more. False when some of
-// them can't be changed.
+// Wherever chats have their memories: whose chat it was nobody can tell any more. False when some
+// of them can't be changed.
 bool MemoryEngine::forget_learnt(const std::function<bool(const MemoryEntry&)>& goes) {
   std::vector<MemoryRoots> places{{.global = global_}};
   std::error_code error;
@@ -97,8 +97,8 @@ bool MemoryEngine::forget_learnt(const std::function<bool(const MemoryEntry&)>& 
         gone.push_back(WithdrawnFact::only_gone(located->entry.text, *roots.of(scope)));
       }
     } catch (const Failure& failure) {
-      log_warning("memory", "What a deleted chat has told goes later: " +
-                                std::string(failure.what()));
+      log_warning("memory",
+                  "What a deleted chat has told goes later: " + std::string(failure.what()));
       is_done = false;
     }
   }

@@ -61,8 +61,8 @@ class MemoryEngine {
   void follow(const ProjectMove& move);
 
   // What a chat has remembered for itself goes with it, and so does what was learnt from it alone
-  // without anybody asking for that. What can't be changed now stays among the origins, for the next
-  // time. Throws Failure.
+  // without anybody asking for that. What can't be changed now stays among the origins, for the
+  // next time. Throws Failure.
   void forget_session(const std::string& id);
 
   struct Place {

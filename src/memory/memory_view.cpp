@@ -124,8 +124,7 @@ void MemoryView::drop_from_history(MemoryScope scope, const std::string& id) con
       MemorySnapshots(root).forget(id);
     }
   } catch (const Failure& failure) {
-    log_warning("memory",
-                "what is forgotten stays in the history: " + std::string(failure.what()));
+    log_warning("memory", "what is forgotten stays in the history: " + std::string(failure.what()));
   }
 }
 

@@ -200,8 +200,8 @@ TEST_F(BackgroundWorkTest, DoesNothingMoreForWhomTheUserHasDeleted) {
   schedule({{"kind", "session"}, {"sessionId", session}, {"workspace", ours}});
   schedule({{"kind", "workspace"}, {"workspace", ours}});
   model.request();  // one of them waits for its answer
-  const Json chat = daemon->result("create_session", {{"workspacePath", assistant["rootPath"]},
-                                                      {"sessionName", "Rex and I"}});
+  const Json chat = daemon->result(
+      "create_session", {{"workspacePath", assistant["rootPath"]}, {"sessionName", "Rex and I"}});
   daemon->result("delete_assistant_workspace", his);
   const Json told = daemon->event("workspace-catalog-changed");
   EXPECT_EQ(told["remainingPath"], assistant["rootPath"]);

@@ -431,12 +431,12 @@ void ChiefMemory::show_profile(const std::string& assistant_id) {
   for (char& c : name) {
     if (!is_letter_or_digit(c) && c != '-') c = '_';
   }
+  const auto file = directory_ / "profiles" / (name + ".md");
   for (std::optional<AssistantProfileCard> shown;;) {
     const auto now = store_.read(ledger::find_assistant_profile, assistant_id);
-    if (now == shown) return;
-    const auto file = directory_ / "profiles" / (name + ".md");
     std::error_code none;
     if (!now) return void(std::filesystem::remove(file, none));
+    if (now == shown) return;
     show(file, profile_markdown(*now));
     shown = now;
   }

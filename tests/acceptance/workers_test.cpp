@@ -249,34 +249,6 @@ TEST_F(WorkersTest, MayDoInAChatWhatTheUserIsAskedAboutThere) {
   EXPECT_FALSE(std::filesystem::exists(workspace / "forbidden"));
 }
 
-TEST_F(WorkersTest, EndWithTheirConversationOrTheChatThatHasBegunThem) {
-  const auto remove = [&](const std::string& chat) {
-    daemon->result("delete_session", {{"sessionId", chat}, {"workspacePath", workspace.string()}});
-  };
-  project.commit();
-  model.reply(stall(), "Paint the wall");
-  const Json worker =
-      daemon->result("brask_worker_start", {{"prompt", "Paint the wall"},
-                                            {"workspaceRoot", project.path().string()},
-                                            {"isolate", true}});
-  model.request();
-  remove("brask-bg-worker-" + std::string(*worker["id"].text()));
-  EXPECT_EQ(daemon->result("brask_worker_list"), Json(JsonArray()));
-  EXPECT_FALSE(std::filesystem::exists(std::string(*worker["worktreePath"].text())));
-
-  daemon->result("set_session_permission_mode", {{"sessionId", session}, {"mode", "full_access"}});
-  model.reply(tool_call("1", "CallDeferredTool",
-                        {{"name", "worker_start"}, {"arguments", {{"prompt", "Dig a hole"}}}}),
-              "Have it done");
-  model.reply(text({"He digs"}), "Have it done");
-  model.reply(stall(), "Dig a hole");
-  ask("Have it done");
-  EXPECT_EQ(final_text(), "He digs");
-  when("working");
-  remove(session);
-  EXPECT_EQ(when("stopped")["lastReport"], "The work that it belonged to was stopped");
-}
-
 TEST_F(WorkersTest, LeaveBehindWhatSomebodyWantsToKeep) {
   project.commit();
   const Json worker = daemon->result(

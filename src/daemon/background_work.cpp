@@ -124,6 +124,7 @@ BackgroundWork::BackgroundWork(Services& services)
       ssh(services.ssh),
       workspaces(services.workspaces),
       sessions(services.sessions),
+      models(services.models),
       turn_queue(services.turn_queue),
       engine(services.sessions.engine_sessions()),
       items(services.roots.user_data_dir / "brask_items.db"),
@@ -138,6 +139,9 @@ BackgroundWork::BackgroundWork(Services& services)
       workers(services.roots.user_root / "chat_ai" / "workers.json", services.conversations,
               services.errands, services.workspaces, services.worker_worktrees, items,
               services.events) {
+  workers.connect_sessions([&services](const std::string& session) {
+    services.sessions.delete_session(session, {}, services.events);
+  });
   services.worker_worktrees.without_others = std::bind_front(&OwnWork::take_out_others, &own_work);
   services.worker_worktrees.pushed_to = std::bind_front(pushed_to, std::cref(services.sessions));
   services.session_parts.extensions.push_back([this, &sessions = services.sessions,
@@ -159,9 +163,17 @@ BackgroundWork::BackgroundWork(Services& services)
             }};
   });
   services.sessions.when_all_deleted([this](const auto&) { end_schedules_of_deleted(); });
-  services.sessions.when_deleted([this](const std::string& session) {
-    jobs.forget(session);
-    workers.forget(session);
+  services.sessions.add_closer([this](const std::string& session) {
+    workers.stop_in(session);
+    return nullptr;
+  });
+  // Each by itself, so that one that fails keeps none of the others from it.
+  sessions.when_deleted([this](const std::string& session) { jobs.forget(session); });
+  sessions.when_deleted([this](const std::string& session) { workers.forget(session); });
+  sessions.when_deleted([this](const std::string& session) {
+    workers.stop_parts_of(session, "The chat that had begun it was deleted");
+  });
+  sessions.when_deleted([this](const std::string& session) {
     end_all_left(session, {}, helpers_in(engine.of(session)));
   });
   using Turns = SessionHold::Turns;
@@ -210,12 +222,20 @@ void BackgroundWork::connect(Router& router, Lifecycle& lifecycle) {
   add_cron_commands(router, cron_jobs);
   add_automation_commands(router, automations);
   router.wrap("delete_assistant_workspace", [this, &router](Call& call, const Handler& run) {
-    const auto assistant = workspaces.find_workspace_any(
+    const auto known = workspaces.find_workspace_any(
         first_text(call.params(), {"workspaceId", "workspace_id"}).value_or(""));
     Json answer = run(call);
-    if (assistant && was_deleted(workspaces, assistant->id)) {
-      dismiss(assistant->root_path, router, call.events());
+    if (!known || workspaces.catalog_snapshot()->find(known->id)) return answer;
+    // His files and chats may be the user's as well, who no longer sees them in any list.
+    JsonArray chats;
+    for (const auto& chat : sessions.list_sessions({.workspace_path = known->root_path})) {
+      chats.push_back({{"sessionId", chat.session_id}, {"sessionName", chat.session_name}});
     }
+    if (was_deleted(workspaces, known->id)) dismiss(known->root_path, router, call.events());
+    call.events().emit("workspace-catalog-changed", {{"workspaceId", known->id},
+                                                     {"reason", "deleted"},
+                                                     {"remainingPath", known->root_path},
+                                                     {"remainingChats", std::move(chats)}});
     return answer;
   });
   lifecycle.later.push_back({"Jobs that were cut off", [&] {
@@ -224,14 +244,19 @@ void BackgroundWork::connect(Router& router, Lifecycle& lifecycle) {
                              }});
   lifecycle.stop.push_back({"Jobs that were cut off", [&] { cut_off_jobs = {}; }});
   scheduler.connect_parts([this](const std::string& run) {
-    workers.stop_parts_of_run(run, "The work that it belonged to was stopped");
+    workers.stop_parts_of(run, "The work that it belonged to was stopped");
   });
   lifecycle.later.push_back({"The schedules", [&] {
                                end_schedules_of_deleted();
                                scheduler.start();
                              }});
   lifecycle.stop.push_back({"The schedules", [&] { scheduler.stop(); }});
-  add_worker_commands(router, workers);
+  add_worker_commands(router, workers, [this](const WorkerStartRequest& it) {
+    const auto session = filled(it.session_id);
+    const auto chat = session ? sessions.find_metadata(*session, {}) : std::nullopt;
+    const auto usual = chat ? own_model_of(*chat) : std::optional<std::string>("");
+    return models.hearers_in_chat(filled(it.model) ? it.model : usual).are_here_only();
+  });
   lifecycle.start.push_back({"The workers", [this] { workers.settle_left(); }});
   lifecycle.stop.push_back({"The workers", [this] { workers.end(); }});
 }

@@ -32,6 +32,7 @@ struct BackgroundWork {
   const SshConnections& ssh;
   const WorkspaceStore& workspaces;
   SessionStore& sessions;
+  const DaemonModelCatalog& models;
   TurnQueue& turn_queue;
   const EngineSessions engine;
   const ItemLedger items;

@@ -18,6 +18,7 @@ ChiefServices::ChiefServices(Services& services, BackgroundWork& work)
   runs.connect_workers([&workers = work.workers](const std::string& mission) {
     return workers.has_parts_of(mission);
   });
+  services.sessions.when_deleted([this](const std::string& id) { memory.forget_session(id); });
   services.follow_project.add(
       [this](const ProjectMove& move) { store.change(ledger::follow_project, move); });
   services.rules.orders = [this](const std::string& session) {

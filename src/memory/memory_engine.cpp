@@ -71,8 +71,9 @@ void MemoryEngine::follow(const ProjectMove& move) {
   ProjectMove{data_of(move.before), data_of(move.now)}.follow_in(withdrawn_.path());
 }
 
-// Wherever chats have their memories: whose chat it was nobody can tell any more.
-void MemoryEngine::forget_learnt(const std::function<bool(const MemoryEntry&)>& goes) {
+// Wherever chats have their memories: whose chat it was nobody can tell any more. False when some
+// of them can't be changed.
+bool MemoryEngine::forget_learnt(const std::function<bool(const MemoryEntry&)>& goes) {
   std::vector<MemoryRoots> places{{.global = global_}};
   std::error_code error;
   for (const auto& data : std::filesystem::directory_iterator(projects_root(storage_), error)) {
@@ -82,25 +83,41 @@ void MemoryEngine::forget_learnt(const std::function<bool(const MemoryEntry&)>& 
        std::filesystem::directory_iterator(assistant_workspace_base_dir(storage_), error)) {
     places.push_back({.global = global_, .assistant = assistant.path()});
   }
+  std::vector<WithdrawnFact> gone;
+  bool is_done = true;
   for (const MemoryRoots& roots : places) {
-    const MemoryView memories = whole(roots);
-    const auto known = memories.snapshot(roots.scopes().back());
-    for (const LocatedEntry* located : entries_of(known)) {
-      if (!located->is_shared() && goes(located->entry)) memories.forget(located->entry.id);
+    const MemoryScope scope = roots.scopes().back();
+    try {
+      const MemoryView memories = whole(roots);
+      const auto known = memories.snapshot(scope);
+      for (const LocatedEntry* located : entries_of(known)) {
+        if (located->is_shared() || !goes(located->entry)) continue;
+        memories.drop(located->entry.id);
+        memories.drop_from_history(scope, located->entry.id);
+        gone.push_back(WithdrawnFact::only_gone(located->entry.text, *roots.of(scope)));
+      }
+    } catch (const Failure& failure) {
+      log_warning("memory",
+                  "What a deleted chat has told goes later: " + std::string(failure.what()));
+      is_done = false;
     }
   }
+  if (!gone.empty()) withdrawn_.change([&](WithdrawnFacts& all) { all.add(std::move(gone)); });
+  return is_done;
 }
 
 void MemoryEngine::forget_session(const std::string& id) {
   const auto is_its = [&](const Origins::Turn& it) { return it.session == id; };
   const auto origins = origins_.get();
-  forget_learnt([&](const MemoryEntry& entry) {
+  const bool is_done = forget_learnt([&](const MemoryEntry& entry) {
     const auto known = origins->entries.find(entry.id);
     if (known == origins->entries.end()) return entry.source == kDigestOf + id;
     return entry.source.value_or("").starts_with(kDigestOf) &&
            !known->second.any(std::not_fn(is_its));
   });
-  if (std::ranges::any_of(origins->entries, [&](auto& it) { return it.second.any(is_its); })) {
+  // By what is left of it the upkeep finds out that it has to go on.
+  if (is_done &&
+      std::ranges::any_of(origins->entries, [&](auto& it) { return it.second.any(is_its); })) {
     origins_.change([&](Origins& all) {
       for (auto& [entry, origin] : all.entries) {
         std::erase_if(origin.others, is_its);

@@ -61,7 +61,8 @@ class MemoryEngine {
   void follow(const ProjectMove& move);
 
   // What a chat has remembered for itself goes with it, and so does what was learnt from it alone
-  // without anybody asking for that. Throws Failure.
+  // without anybody asking for that. What can't be changed now stays among the origins, for the
+  // next time. Throws Failure.
   void forget_session(const std::string& id);
 
   struct Place {
@@ -83,7 +84,7 @@ class MemoryEngine {
  private:
   friend class MemoryView;
 
-  void forget_learnt(const std::function<bool(const MemoryEntry&)>& goes);
+  bool forget_learnt(const std::function<bool(const MemoryEntry&)>& goes);
   void withdraw_all();
   void remove_forgotten();
   // Gives `work` the index when it is in line with these files, and notes what they say no longer.

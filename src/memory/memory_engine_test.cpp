@@ -192,6 +192,16 @@ TEST_F(MemoryTest, WhatNobodyHasAskedForLiesWithTheChats) {
   EXPECT_TRUE(std::filesystem::exists(project / file));
 }
 
+TEST_F(MemoryTest, AProjectWithoutMemoriesGetsNoFolderForThem) {
+  std::filesystem::create_directories(workspace);
+  EXPECT_THROW(memory.remember({.text = " "}), Failure);
+  EXPECT_FALSE(memory.consolidate(MemoryScope::project).changed);
+  const auto learnt = memory.remember({.text = "Ann likes tea", .topic = kNotShared});
+  memory.consolidate(MemoryScope::project);
+  EXPECT_TRUE(memory.forget(learnt.id));
+  EXPECT_TRUE(std::filesystem::is_empty(workspace));
+}
+
 TEST_F(MemoryTest, ColleaguesRememberSomethingEach) {
   const TestRepository shop;
   const MemoryView ours =

@@ -9,6 +9,7 @@
 #include "base/git/run_git.h"
 #include "base/json/record_code.h"
 #include "base/log/log.h"
+#include "base/text/fill_in.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
 #include "memory/history/consolidate.h"
@@ -109,19 +110,22 @@ bool MemoryView::forget(const std::string& id) const {
   const auto all = read();
   const auto* located = find_entry(all, id);
   const bool forgotten = files().forget(id);
-  if (forgotten && located && located->entry.scope != MemoryScope::session) {
-    try {
-      for (const auto& root : roots_.all_of(located->entry.scope)) {
-        const MemoryScopeLock alone(located->entry.scope, root);
-        MemorySnapshots(root).forget(id);
-      }
-    } catch (const Failure& failure) {
-      log_warning("memory",
-                  "what is forgotten stays in the history: " + std::string(failure.what()));
-    }
-  }
+  if (forgotten && located) drop_from_history(located->entry.scope, id);
   catch_up();
   return forgotten;
+}
+
+void MemoryView::drop_from_history(MemoryScope scope, const std::string& id) const {
+  if (scope == MemoryScope::session) return;
+  try {
+    for (const auto& root : roots_.all_of(scope)) {
+      if (!std::filesystem::exists(root)) continue;  // the lock would make it
+      const MemoryScopeLock alone(scope, root);
+      MemorySnapshots(root).forget(id);
+    }
+  } catch (const Failure& failure) {
+    log_warning("memory", "what is forgotten stays in the history: " + std::string(failure.what()));
+  }
 }
 
 bool MemoryView::drop(const std::string& id) const {
@@ -304,8 +308,14 @@ MemoryView::Consolidation MemoryView::consolidate(MemoryScope scope) const {
 
 MemoryView::Consolidation MemoryView::consolidate(MemoryScope scope,
                                                   const std::filesystem::path& root) const {
-  const std::string name(to_word(scope));
   MemoryFiles files = this->files();
+  const auto summary = [&](std::size_t merged, std::size_t pruned, std::size_t added,
+                           std::size_t known) {
+    return fill_in("{}: {} merged, {} pruned, {} imported, {} already known", to_word(scope),
+                   merged, pruned, added, known);
+  };
+  const bool has_any = std::filesystem::exists(root) || files.rules_for(scope, root);
+  if (!has_any) return {.summary = summary(0, 0, 0, 0)};  // the lock would make a folder for it
   const MemoryScopeLock lock(scope, root);
   remove_unfinished_files(root);
   const MemorySnapshots snapshots(root);
@@ -322,9 +332,7 @@ MemoryView::Consolidation MemoryView::consolidate(MemoryScope scope,
   files.tidy(lock, change, plan.merged, plan.pruned, rules.improved);
   Consolidation done{
       .changed = rules.added + plan.merged.size() + plan.pruned.size() + rules.improved.size() > 0};
-  done.summary = name + ": " + std::to_string(plan.merged.size()) + " merged, " +
-                 std::to_string(plan.pruned.size()) + " pruned, " + std::to_string(rules.added) +
-                 " imported, " + std::to_string(rules.known) + " already known";
+  done.summary = summary(plan.merged.size(), plan.pruned.size(), rules.added, rules.known);
   if (!done.changed) return done;
   const auto commit = snapshots.commit("Memory consolidation: " + done.summary);
   change.keep();

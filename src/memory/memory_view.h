@@ -64,6 +64,8 @@ class MemoryView {
     std::string summary;
   };
   Consolidation consolidate(MemoryScope scope) const;
+  // The same for one of the directories that have the scope.
+  Consolidation consolidate(MemoryScope scope, const std::filesystem::path& root) const;
   // Of the last one, without an id; nothing when there is none.
   std::optional<MemoryConsolidationDiff> consolidation_diff(
       const std::optional<std::string>& commit) const;
@@ -81,7 +83,7 @@ class MemoryView {
   MemoryFiles files() const;
   MemorySnapshot read(const std::vector<MemoryScope>& scopes) const;
   MemorySnapshot read(std::optional<MemoryScope> scope = {}) const;
-  Consolidation consolidate(MemoryScope scope, const std::filesystem::path& root) const;
+  void drop_from_history(MemoryScope scope, const std::string& id) const;
   // The directory whose history has that commit. Throws when none has.
   std::pair<MemoryScope, std::filesystem::path> place_of_commit(const std::string& commit) const;
 

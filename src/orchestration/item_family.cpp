@@ -38,10 +38,10 @@ Json without(Json record, std::initializer_list<const char*> members) {
 Json shown(const BraskItem& item) {
   return without(to_json(item), {"questions", "links", "createdAt", "owner", "madeBy", "origin",
                                  "closeNote", "waitingAt", "waitingAskEventId", "othersLastEventId",
-                                 "snoozedUntil", "mailState"});
+                                 "snoozedUntil", "mailState", "staysHere"});
 }
 Json shown(const ItemEvent& event) {
-  return without(to_json(event), {"itemId", "actor", "action", "mail"});
+  return without(to_json(event), {"itemId", "actor", "action", "mail", "staysHere"});
 }
 
 // Runs what may fail as items do.
@@ -161,7 +161,9 @@ ToolFamily item_family(const ItemLedger& items, const EventBus& events) {
   };
   const auto call = [&](Json (*run)(const ItemLedger&, const EventBus&, const Json&)) {
     return [&items, events, run](const ToolCaller& caller, const Json& arguments) {
-      return attempt(arguments, [&] { return run(items.within(caller.root), events, arguments); });
+      return attempt(arguments, [&] {
+        return run(items.for_agent(caller.hearers(), caller.root), events, arguments);
+      });
     };
   };
   const Json closing =

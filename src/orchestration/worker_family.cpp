@@ -9,9 +9,9 @@
 #include "base/text/fill_in.h"
 #include "base/text/filled.h"
 #include "base/text/utf8.h"
-#include "orchestration/local_missions.h"
 #include "orchestration/tool_families.h"
 #include "orchestration/workspace_scope.h"
+#include "work/chief/ledger/local_missions.h"
 #include "work/chief/ledger/worker_ledger.h"
 
 namespace brask {
@@ -75,6 +75,7 @@ class VisibleWorkers {
     }
     request.local_model = caller.model;
     request.part_of = workers_.work_in(caller.session);
+    if (caller.session) request.part_of.push_back(*caller.session);  // he ends with the chat
     const WorkerSummaryView worker = workers_.start(request, false);
     (*started_.lock())[caller.root].insert(worker.id);
     return shown(worker);

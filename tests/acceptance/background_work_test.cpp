@@ -200,8 +200,13 @@ TEST_F(BackgroundWorkTest, DoesNothingMoreForWhomTheUserHasDeleted) {
   schedule({{"kind", "session"}, {"sessionId", session}, {"workspace", ours}});
   schedule({{"kind", "workspace"}, {"workspace", ours}});
   model.request();  // one of them waits for its answer
+  const Json chat = daemon->result(
+      "create_session", {{"workspacePath", assistant["rootPath"]}, {"sessionName", "Rex and I"}});
   daemon->result("delete_assistant_workspace", his);
-  EXPECT_EQ(daemon->event("workspace-catalog-changed")["remainingPath"], assistant["rootPath"]);
+  const Json told = daemon->event("workspace-catalog-changed");
+  EXPECT_EQ(told["remainingPath"], assistant["rootPath"]);
+  EXPECT_THAT(write_json(told["remainingChats"]),
+              AllOf(HasSubstr("Rex and I"), HasSubstr(*chat["sessionId"].text())));
   daemon->result("delete_session", {{"sessionId", session}, {"workspacePath", workspace.string()}});
   const Json left = daemon->result("list_cron_jobs");
   ASSERT_EQ(left.array()->size(), 1U) << write_json(left);

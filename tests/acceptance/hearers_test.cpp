@@ -12,9 +12,9 @@ using testing::Not;
 // Whatever leaves the machine goes through a proxy, which answers as everybody there.
 struct HearersTest : ChatTest {
   ModelServer outside;
+  Json usual = model.entry();
 
   HearersTest() {
-    Json usual = model.entry();
     usual.set("id", "usual");
     usual.set("base_url", "http://models.example/v1");
     for (const auto& [path, value] :
@@ -59,17 +59,17 @@ TEST_F(HearersTest, OfWhatIsSaidToAModelOnThisMachineAreNoOthers) {
   const auto use = [](const char* id, const char* name, const Json& arguments) {
     return ScriptedCall{id, "CallDeferredTool", {{"name", name}, {"arguments", arguments}}};
   };
-  model.reply(tool_calls({use("1", "memory_remember", {{"text", "The plum pays late each month"}}),
-                          use("2", "memory_search", {{"query", "plum"}}),
-                          use("3", "worker_start", {{"prompt", "Look for the plum"}}),
-                          // Of another program, whose agent has the usual model.
-                          use("4", "worker_start",
-                              {{"prompt", "Look for a third plum"}, {"engine", "corvale"}}),
-                          use("5", "job_start",
-                              {{"title", "Count each plum"},
-                               {"command", "echo plum"},
-                               {"wakeOnComplete", false}})}),
-              "Begin here");
+  model.reply(
+      tool_calls(
+          {use("1", "memory_remember", {{"text", "The plum pays late each month"}}),
+           use("2", "memory_search", {{"query", "plum"}}),
+           use("3", "worker_start", {{"prompt", "Look for the plum"}}),
+           // Of another program, whose agent has the usual model.
+           use("4", "worker_start", {{"prompt", "Look for a third plum"}, {"engine", "corvale"}}),
+           use("5", "job_start",
+               {{"title", "Count each plum"}, {"command", "echo plum"}, {"wakeOnComplete", false}}),
+           use("7", "item_add", {{"title", "Write to the plum"}})}),
+      "Begin here");
   model.reply(tool_call("6", "bash",
                         {{"command",
                           "brask-mcp call brask-orchestration worker_start "
@@ -104,6 +104,8 @@ TEST_F(HearersTest, OfWhatIsSaidToAModelOnThisMachineAreNoOthers) {
   std::vector<ScriptedCall> looks = {use("a", "memory_search", {{"query", "Who pays late?"}}),
                                      use("b", "worker_list", {{"all", true}}),
                                      use("c", "job_list", JsonObject()),
+                                     use("e", "item_list", {{"all", true}}),
+                                     use("f", "item_show", {{"number", 1}}),
                                      use("d", "job_status", {{"jobId", (*jobs.array())[0]["id"]}})};
   for (const Json& worker : *workers.array()) {
     const std::string id(*worker["id"].text());
@@ -111,6 +113,7 @@ TEST_F(HearersTest, OfWhatIsSaidToAModelOnThisMachineAreNoOthers) {
   }
   outside.reply(tool_calls(looks), models);
   outside.reply(text({"Nobody"}), models);
+  const std::string chat = session;
   session = daemon->result("create_session", {{"workspacePath", workspace.string()}})["sessionId"]
                 .text()
                 .value();
@@ -119,6 +122,15 @@ TEST_F(HearersTest, OfWhatIsSaidToAModelOnThisMachineAreNoOthers) {
   for (std::size_t left = outside.requests(); left > 0; --left) {
     EXPECT_THAT(outside.request().bytes, Not(HasSubstr("plum")));
   }
+
+  // No other model takes over when this one is gone.
+  daemon->result("set_config", {{"path", "ai.models"}, {"value", JsonArray{usual}}});
+  const Json refused =
+      daemon->answer(daemon->call("btw_ask_stream", {{"requestId", "late"},
+                                                     {"sessionId", chat},
+                                                     {"childSessionId", "late"},
+                                                     {"question", "Who was it?"}}));
+  EXPECT_THAT(write_json(refused["error"]), HasSubstr("isn't told what was said to it"));
 }
 
 }  // namespace

@@ -284,10 +284,28 @@ void MemoryUpkeep::follow_turns_of(const std::string& session_id, std::string_vi
   }
 }
 
+void MemoryUpkeep::forget_deleted() const {
+  std::set<std::string> chats;
+  const auto origins = engine_.origins().get();
+  for (const auto& [entry, origin] : origins->entries) {
+    chats.insert(origin.session);
+    for (const Origins::Turn& other : origin.others) chats.insert(other.session);
+  }
+  for (const std::string& chat : chats) {
+    try {
+      const bool is_gone = sessions_.was_deleted(chat) && !sessions_.find_metadata(chat);
+      if (is_gone) engine_.forget_session(chat);
+    } catch (const Failure& failure) {
+      log_warning("memory", "Not all of " + chat + " is forgotten: " + failure.what());
+    }
+  }
+}
+
 void MemoryUpkeep::follow_turns(const std::vector<Place>& places,
                                 const std::optional<std::string>& only) const {
   std::map<std::string, std::map<std::string, Origins::Turn>> turns_of;  // by session and entry
-  for (const auto& [entry, origin] : engine_.origins().get()->entries) {
+  const auto origins = engine_.origins().get();
+  for (const auto& [entry, origin] : origins->entries) {
     const bool counts = !only || origin.any([&](auto& it) { return it.session == *only; });
     if (counts) turns_of[origin.session][entry] = origin;
   }
@@ -485,11 +503,12 @@ std::size_t MemoryUpkeep::consolidate_all(const std::vector<Place>& places, std:
   std::size_t changed = 0;
   for (const Place& place : places) {
     try {
-      const auto memories = place.memory.snapshot(place.scope);
-      // Where there are only notes, rules may still be imported.
-      const auto has_files = [](const auto& scope) { return !scope->files.empty(); };
-      if (std::ranges::any_of(memories, has_files))
-        changed += place.memory.consolidate(place.scope).changed;
+      for (const auto& files : place.memory.snapshot(place.scope)) {
+        // Where there are only notes, rules may still be imported. A project that has no memory
+        // isn't given one unasked.
+        if (files->files.empty()) continue;
+        changed += place.memory.consolidate(place.scope, files->root).changed;
+      }
     } catch (const Failure& failure) {
       log_warning("memory",
                   "periodic consolidation failed for " + place.path + ": " + failure.what());
@@ -568,6 +587,7 @@ void MemoryUpkeep::run_once(const EventBus& events) {
     }
   };
   skip_forgotten(all);
+  forget_deleted();
   follow_turns(all);
   tell("auto-digest", "written", digest_all(all, now, *lease));
   tell("consolidate", "changed", consolidate_all(all, now));

@@ -91,6 +91,8 @@ class MemoryUpkeep {
   static bool is_read(const SessionMetadata& session, const Cursor& cursor);
   // After the user has had everything forgotten.
   void skip_forgotten(const std::vector<Place>& places);
+  // Goes on with what couldn't be changed when a chat was deleted.
+  void forget_deleted() const;
   // Sets aside what was remembered in turns that the user has taken back, in one session or all.
   void follow_turns(const std::vector<Place>& places,
                     const std::optional<std::string>& only = {}) const;

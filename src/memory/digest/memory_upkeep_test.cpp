@@ -17,7 +17,9 @@
 namespace brask {
 namespace {
 
+using testing::ElementsAre;
 using testing::HasSubstr;
+using testing::IsEmpty;
 using testing::Not;
 
 DialogTurnData turn(std::uint64_t index, const std::string& question, const std::string& answer,
@@ -406,6 +408,53 @@ TEST(MemoryUpkeep, WhatTwoChatsTellStaysWithEither) {
   EXPECT_EQ(known(), 1U);
   shop.engine.forget_session("s2");
   EXPECT_EQ(known(), 0U);
+}
+
+TEST(MemoryUpkeep, WhatADeletedChatToldGoesAndOthersMayTellIt) {
+  Shop shop;
+  std::string read;
+  MemoryUpkeep upkeep(shop.roots, shop.engine, shop.sessions, shop.turns,
+                      [&](const auto&, const std::string& transcript, const auto&) {
+                        read = transcript;
+                        return R"({"memories": [{"text": "Ann has a window seat"},
+                                                {"text": "Ann drinks tea", "scope": "global"}]})";
+                      });
+  shop.sessions.when_deleted([&](const std::string& id) { shop.engine.forget_session(id); });
+  const auto tell = [&](const char* id, const char* question, const char* answer) {
+    DialogTurnData told = turn(0, question, answer);
+    told.session_id = id;
+    shop.turns.save(told, shop.scope, shop.events);
+  };
+  const auto known = [&] {
+    std::vector<std::string> texts;
+    for (const auto& entry : shop.memory.list({}, false).entries) texts.push_back(entry.text);
+    std::ranges::sort(texts);
+    return texts;
+  };
+  tell("s1", "I have a window seat and drink tea", "Fine");
+  tell("user", "I have a window seat", "Fine");
+  tell("agent", "Where do I sit?", "You have a window seat");
+  shop.rest("s1");
+  upkeep.run_once(shop.events);
+  EXPECT_THAT(known(), ElementsAre("Ann drinks tea", "Ann has a window seat"));
+
+  // Nobody can write where it remembers what holds for all projects.
+  const auto lock = shop.roots.product_home_dir / "memory/.index/markdown.lock";
+  std::filesystem::remove(lock);
+  std::filesystem::create_directory(lock);
+  shop.sessions.delete_session("s1", shop.scope, shop.events);
+  EXPECT_THAT(known(), ElementsAre("Ann drinks tea")) << "the project's goes all the same";
+  std::filesystem::remove(lock);
+  upkeep.run_once(shop.events);
+  EXPECT_THAT(known(), IsEmpty());
+
+  shop.rest("agent");
+  upkeep.run_once(shop.events);
+  EXPECT_THAT(read, Not(HasSubstr("You have")));
+  EXPECT_THAT(known(), IsEmpty());
+  shop.rest("user");
+  upkeep.run_once(shop.events);
+  EXPECT_THAT(known(), ElementsAre("Ann has a window seat"));
 }
 
 TEST(MemoryUpkeep, RemovesTheDirectoriesOfSessionsWithoutMemories) {

@@ -253,6 +253,10 @@ std::vector<std::string> rules_in(std::string_view text) {
   return rules;
 }
 
+std::string rules_file(MemoryScope scope) {
+  return scope == MemoryScope::assistant ? "SOUL.md" : "AGENTS.md";
+}
+
 // The file of a folder that has rules. It may be a link to another one in there, but not to what
 // its owner has written for himself: the folder would get a copy of that.
 std::optional<std::string> read_rules(const std::filesystem::path& folder,
@@ -310,6 +314,7 @@ void MemoryFiles::rewrite(const MemoryScopeLock& writing, const LocatedEntry& ol
 }
 
 MemoryEntry MemoryFiles::remember(const MemoryRememberRequest& request) {
+  checked_text(request.text);  // before a project gets a folder for it
   if (is_blank(request.supersedes.value_or(""))) {
     const auto scope = request.scope.value_or(MemoryScope::global);
     const bool stays_here = scope == MemoryScope::project && roots_.project_here &&
@@ -440,15 +445,20 @@ void MemoryFiles::leave_alone(const MemoryScopeLock& writing, const ScopeFiles& 
   write_ledger(writing.root(), ledger);
 }
 
+std::optional<std::string> MemoryFiles::rules_for(MemoryScope scope,
+                                                  const std::filesystem::path& root) const {
+  const bool assistant = scope == MemoryScope::assistant;
+  // Nothing is taken into the other scopes, which may have some of a home directory from before.
+  const auto folder = assistant                ? roots_.assistant
+                      : root == roots_.project ? roots_.project_workspace
+                                               : std::nullopt;
+  return folder ? read_rules(*folder, rules_file(scope)) : std::nullopt;
+}
+
 MemoryFiles::ImportedRules MemoryFiles::import_rules(const MemoryScopeLock& writing,
                                                      JointChange& change) {
-  const bool assistant = writing.scope() == MemoryScope::assistant;
-  // Nothing is taken into the other scopes, which may have some of a home directory from before.
-  const auto folder = assistant                          ? roots_.assistant
-                      : writing.root() == roots_.project ? roots_.project_workspace
-                                                         : std::nullopt;
-  const std::string source = assistant ? "SOUL.md" : "AGENTS.md";
-  const auto text = folder ? read_rules(*folder, source) : std::nullopt;
+  const std::string source = rules_file(writing.scope());
+  const auto text = rules_for(writing.scope(), writing.root());
   if (text && !is_utf8(*text)) return {};  // the rules still stand, in another encoding
 
   const auto forgotten = read_ledger(writing.root()).forgotten;
@@ -482,7 +492,8 @@ MemoryFiles::ImportedRules MemoryFiles::import_rules(const MemoryScopeLock& writ
     if (located->entry.source != source || standing.contains(id) || kept.contains(id)) continue;
     result.gone.insert(id);
   }
-  const std::string file = assistant ? "topics/assistant-soul.md" : "topics/repo-rules.md";
+  const std::string file = writing.scope() == MemoryScope::assistant ? "topics/assistant-soul.md"
+                                                                     : "topics/repo-rules.md";
   if (!facts.empty()) {
     const auto before = writing.read(file);
     change.write({{file, {before, with_facts(before.value_or(""), file, writing.scope(), facts)}}});

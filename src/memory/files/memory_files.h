@@ -44,6 +44,8 @@ class MemoryFiles {
     std::set<std::string> gone = {};      // ids of those that stand there no longer
     std::set<std::string> improved = {};  // of those that people have changed in the memory since
   };
+  // Nothing where there is no such file.
+  std::optional<std::string> rules_for(MemoryScope scope, const std::filesystem::path& root) const;
   ImportedRules import_rules(const MemoryScopeLock& lock, JointChange& change);
 
   // Marks entries as replaced by others, removes some, and gives imported ones to the user. Each

@@ -96,6 +96,11 @@ std::optional<WithdrawnFact> WithdrawnFact::of(std::string_view text, std::strin
   return fact;
 }
 
+WithdrawnFact WithdrawnFact::only_gone(std::string_view text, const std::filesystem::path& root) {
+  constexpr std::uint64_t kBeforeAllChats = 1;
+  return {.at = kBeforeAllChats, .root = root.native(), .words = marks_of(text)};
+}
+
 bool WithdrawnFact::is_told_by(const WordMarks& sentence) const {
   return !words.empty() && std::ranges::includes(sentence, wrong) && has_half(sentence, words);
 }

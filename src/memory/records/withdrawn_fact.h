@@ -7,6 +7,7 @@
 #pragma once
 
 #include <cstdint>
+#include <filesystem>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -32,6 +33,9 @@ struct WithdrawnFact {
 
   // Nothing when what stands there now says the same. An empty text is no correction.
   static std::optional<WithdrawnFact> of(std::string_view text, std::string_view now);
+  // What only a deleted chat has told may hold all the same: the user is believed when he says it
+  // in another one, whenever that was, but no agent who has heard of it.
+  static WithdrawnFact only_gone(std::string_view text, const std::filesystem::path& root);
 
   bool is_told_by(const WordMarks& sentence) const;
   // Also when only some of its words are there, as when somebody says it in his own.

@@ -8,10 +8,13 @@
 #include "base/log/log.h"
 #include "base/text/fill_in.h"
 #include "base/text/filled.h"
+#include "settings/assistant_workspaces.h"
 #include "work/chief/chief_requests.h"
 #include "work/chief/ledger/approval_ledger.h"
+#include "work/chief/ledger/profile_ledger.h"
 #include "work/chief/records/chief_failure.h"
 #include "work/chief/runs/assistants.h"
+#include "workspaces/catalog/assistants.h"
 
 namespace brask {
 
@@ -132,7 +135,14 @@ PatrolOutcome ChiefDesk::patrol(std::optional<std::uint64_t> synced_profiles) co
 
 std::uint64_t ChiefDesk::sync_profiles() const try {
   std::uint64_t news = 0;
-  for (const KnownAssistant& it : known_assistants(*sessions.workspaces().catalog_snapshot())) {
+  const WorkspaceStore& workspaces = sessions.workspaces();
+  for (const auto& profile : chief.store().read(ledger::list_assistant_profiles)) {
+    const std::string& id = profile.assistant_id;
+    if (!was_deleted(workspaces, resolve_assistant_workspace_dir(workspaces.roots(), id))) continue;
+    chief.memory().forget_assistant(id);
+    ++news;
+  }
+  for (const KnownAssistant& it : known_assistants(*workspaces.catalog_snapshot())) {
     try {
       news += chief.memory().sync_profile(it) ? 1 : 0;
       if (it.root && !chief.memory().distill_memories_of(it).skipped_noop) ++news;

@@ -26,12 +26,6 @@ std::optional<std::string> unless_blank(const std::string& text) {
   return is_blank(text) ? std::nullopt : std::optional(text);
 }
 
-ItemDetail detail(ItemsDatabase& database, BraskItem item) {
-  item.links = database.links(item.id);
-  auto events = database.events(item.id);
-  return {std::move(item), std::move(events)};
-}
-
 JsonObject status_change(ItemStatus before, ItemStatus now) {
   return {{"previousStatus", to_word(before)}, {"status", to_word(now)}};
 }
@@ -87,7 +81,7 @@ ItemsDatabase ItemLedger::open() const {
     const auto kept = kept_->lock();
     if (!*kept) open_whole(database_, [&] { kept->emplace(database_); });
   }
-  return ItemsDatabase(database_);
+  return ItemsDatabase(database_, writes_for_here());
 }
 
 fs::path ItemLedger::attachments() const {
@@ -103,8 +97,15 @@ bool ItemLedger::in_workspace(const BraskItem& item) const {
 
 BraskItem ItemLedger::needed(ItemsDatabase& database, const ItemKey& key) const {
   auto item = database.find(key);
-  if (!item || !in_workspace(*item)) throw ItemNotFound(key);
+  if (!item || !in_workspace(*item) || !may_read(*item)) throw ItemNotFound(key);
   return *std::move(item);
+}
+
+ItemDetail ItemLedger::detail(ItemsDatabase& database, BraskItem item) const {
+  item.links = database.links(item.id);
+  auto events = database.events(item.id);
+  std::erase_if(events, [&](const ItemEvent& event) { return !may_read(event); });
+  return {std::move(item), std::move(events)};
 }
 
 std::vector<BraskItem> ItemLedger::list(bool include_closed) const {
@@ -112,8 +113,9 @@ std::vector<BraskItem> ItemLedger::list(bool include_closed) const {
   const Transaction now(database, Transaction::Kind::snapshot);
   auto items = database.items(include_closed);
   auto is_here = once_each([this](const std::string& path) { return in_workspace(path); });
-  std::erase_if(items,
-                [&](const BraskItem& item) { return !is_here(item.workspace_path.value_or("")); });
+  std::erase_if(items, [&](const BraskItem& item) {
+    return !may_read(item) || !is_here(item.workspace_path.value_or(""));
+  });
   return items;
 }
 
@@ -121,7 +123,7 @@ std::optional<BraskItem> ItemLedger::find(const ItemKey& key) const {
   ItemsDatabase database = open();
   const Transaction now(database, Transaction::Kind::snapshot);
   auto item = database.find(key);
-  if (!item || !in_workspace(*item)) return std::nullopt;
+  if (!item || !in_workspace(*item) || !may_read(*item)) return std::nullopt;
   item->links = database.links(item->id);
   return item;
 }
@@ -166,6 +168,7 @@ ItemDetail ItemLedger::create(const CreateItem& request, const std::string& acto
     item.origin = {{"sessionId", item.session_id}, {"workspacePath", item.workspace_path}};
   }
   item.mail_state = "none";
+  item.stays_here = writes_for_here();
 
   ItemsDatabase database = open();
   Transaction change(database);
@@ -186,8 +189,14 @@ ItemDetail ItemLedger::update(const ItemKey& key, const UpdateItem& patch,
   const std::vector<ItemQuestion> asked_before = item.questions;
 
   if (patch.title) require("title", item.title = *patch.title);
-  item_texts([](auto, std::string& text, const auto& given) { text = given.value_or(text); }, item,
-             patch);
+  bool tells = patch.title || patch.waiting_note;
+  item_texts(
+      [&](auto, std::string& text, const auto& given) {
+        tells |= given.has_value();
+        text = given.value_or(text);
+      },
+      item, patch);
+  item.stays_here |= tells && writes_for_here();
   if (patch.done_means) require("doneMeans", item.done_means);
   if (patch.waiting_note) item.waiting_note = unless_blank(*patch.waiting_note);
   if (patch.workspace_path) item.workspace_path = unless_blank(*patch.workspace_path);

@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "base/async/fair_guarded.h"
+#include "models/hearers.h"
 #include "settings/project_move.h"
 #include "work/items/items_database.h"
 
@@ -30,10 +31,14 @@ class ItemLedger {
   explicit ItemLedger(std::filesystem::path database,
                       std::optional<std::filesystem::path> workspace = std::nullopt);
 
-  // The same list for those who are to see one directory alone.
-  ItemLedger within(std::filesystem::path workspace) const {
+  // The same list for an agent of whose chat these hear: what one with a model on this machine
+  // writes, or changes the texts of, others don't see. With a workspace it's the list of that
+  // alone.
+  ItemLedger for_agent(Hearers hearers,
+                       std::optional<std::filesystem::path> workspace = std::nullopt) const {
     ItemLedger all(database_, std::move(workspace));
     all.kept_ = kept_;
+    all.agent_ = hearers;
     return all;
   }
 
@@ -71,10 +76,16 @@ class ItemLedger {
   ItemsDatabase open() const;
   bool in_workspace(const std::string& path) const;
   bool in_workspace(const BraskItem& item) const;
+  bool writes_for_here() const { return agent_ && agent_->are_here_only(); }
+  bool may_read(const auto& record) const {
+    return !record.stays_here || !agent_ || agent_->are_here_only();
+  }
+  ItemDetail detail(ItemsDatabase& database, BraskItem item) const;
   BraskItem needed(ItemsDatabase& database, const ItemKey& key) const;
 
   const std::filesystem::path database_;
   const std::optional<std::filesystem::path> workspace_;
+  std::optional<Hearers> agent_;  // nothing for the user, who sees all
   using Kept = FairGuarded<std::optional<ItemsDatabase>>;
   std::shared_ptr<Kept> kept_ = std::make_shared<Kept>();
 };

@@ -165,6 +165,24 @@ TEST_F(ItemLedgerTest, ShowsAWorkspaceItsOwnItemsOnly) {
             "Cannot move an item outside its workspace");
 }
 
+TEST_F(ItemLedgerTest, TellsOtherServicesNothingOfWhatStaysOnThisMachine) {
+  const ItemLedger here = items.for_agent(Hearers::here_only());
+  const ItemLedger elsewhere = items.for_agent(Hearers::as_chosen());
+  const auto shared = make(), own = here.create({.title = "See the doctor"}, "agent").item.number;
+  here.comment(shared, {.text = "While Jo is ill"}, "agent");
+  elsewhere.comment(shared, {.text = "In green"}, "agent");
+  EXPECT_EQ(elsewhere.list(true).size(), 1U);
+  EXPECT_THROW(elsewhere.get(own), ItemNotFound);
+  EXPECT_EQ(elsewhere.get(shared).events.back().body, "In green");
+  for (const auto& [reader, events] : {std::pair(&items, 3U), {&here, 3U}, {&elsewhere, 2U}}) {
+    EXPECT_EQ(reader->get(shared).events.size(), events);
+  }
+  here.update(shared, {.status = ItemStatus::waiting}, "agent");
+  EXPECT_EQ(elsewhere.get(shared).item.status, ItemStatus::waiting);
+  here.update(shared, {.description = "When Jo is well again"}, "agent");
+  EXPECT_FALSE(elsewhere.find(shared));
+}
+
 TEST_F(ItemLedgerTest, PagesThroughTheHistoryBothWays) {
   const auto item = make();
   for (int each = 2; each <= 120; ++each) items.comment(item, {std::to_string(each)}, "agent");

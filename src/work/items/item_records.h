@@ -110,6 +110,7 @@ struct BraskItem {
   std::optional<std::string> others_last_event_id;  // the last that isn't by the owner
   std::optional<std::string> snoozed_until;
   std::optional<std::string> mail_state;
+  bool stays_here = false;  // a model on this machine has written it, and no other service reads it
 
   static void fields(auto& f, auto& it) {
     f("id", it.id);
@@ -135,6 +136,7 @@ struct BraskItem {
     f("othersLastEventId", it.others_last_event_id);
     f("snoozedUntil", it.snoozed_until);
     f("mailState", it.mail_state);
+    f("staysHere", it.stays_here, omit_if(!it.stays_here));
   }
   static void columns(auto& f, auto& it) { as_in_json(f, it, {{"links", ""}}, required); }
 };
@@ -151,6 +153,7 @@ struct ItemEvent {
   std::optional<Json> actor;
   std::optional<std::string> action;
   std::optional<std::string> mail;
+  bool stays_here = false;  // as BraskItem has it
 
   static void fields(auto& f, auto& it) {
     f("id", it.id);
@@ -164,6 +167,7 @@ struct ItemEvent {
     f("actor", it.actor, null_is_value);
     f("action", it.action);
     f("mail", it.mail);
+    f("staysHere", it.stays_here, omit_if(!it.stays_here));
   }
   static void columns(auto& f, auto& it) { as_in_json(f, it, {}, required); }
 };

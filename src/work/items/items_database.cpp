@@ -67,7 +67,10 @@ constexpr const char* kVersions[] = {
   ALTER TABLE items ADD COLUMN mail_state TEXT;
   ALTER TABLE item_events ADD COLUMN actor_json TEXT;
   ALTER TABLE item_events ADD COLUMN action TEXT;
-  ALTER TABLE item_events ADD COLUMN mail TEXT;)"};
+  ALTER TABLE item_events ADD COLUMN mail TEXT;)",
+    R"(
+  ALTER TABLE items ADD COLUMN stays_here INTEGER NOT NULL DEFAULT 0;
+  ALTER TABLE item_events ADD COLUMN stays_here INTEGER NOT NULL DEFAULT 0;)"};
 
 const std::string kItems = "SELECT " + columns_of<BraskItem>() + " FROM items ";
 const std::string kEvents = "SELECT " + columns_of<ItemEvent>() + " FROM item_events ";
@@ -110,7 +113,8 @@ ItemVersionConflict::ItemVersionConflict(const BraskItem& item, std::int64_t exp
 
 std::string item_time() { return to_rfc3339(std::chrono::system_clock::now(), "+00:00"); }
 
-ItemsDatabase::ItemsDatabase(const std::filesystem::path& path) : Database(with_directory(path)) {
+ItemsDatabase::ItemsDatabase(const std::filesystem::path& path, bool stays_here)
+    : Database(with_directory(path)), stays_here_(stays_here) {
   run("PRAGMA foreign_keys = ON");
   bring_up_to_date(*this, {"Brask Items", kVersions});
 }
@@ -218,7 +222,8 @@ void ItemsDatabase::append(BraskItem& item, NewEvent event, const std::string& t
       .created_at = time,
       .actor = Json({{"kind", event.actor}}),
       .action = action_of(event),
-      .mail = by_owner ? std::nullopt : std::optional<std::string>("pending")};
+      .mail = by_owner ? std::nullopt : std::optional<std::string>("pending"),
+      .stays_here = stays_here_};
   std::optional<std::string> request_id;
   if (request && request->text()) request_id = *request->text();
   insert_row(*this, "item_events", NewItemEvent{stored, request_id});

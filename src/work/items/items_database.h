@@ -24,8 +24,9 @@ struct ItemKey : std::variant<std::string, std::int64_t> {
 // before the item is read.
 class ItemsDatabase : public Database {
  public:
-  // Makes the file, or brings one of an earlier version up to date.
-  explicit ItemsDatabase(const std::filesystem::path& path);
+  // Makes the file, or brings one of an earlier version up to date. What is added to the history
+  // may stay on this machine.
+  explicit ItemsDatabase(const std::filesystem::path& path, bool stays_here = false);
 
   // In the order of their numbers, with their links.
   std::vector<BraskItem> items(bool include_closed);
@@ -56,6 +57,9 @@ class ItemsDatabase : public Database {
   };
   // Adds to the history of an item, which then knows of it.
   void append(BraskItem& item, NewEvent event, const std::string& time);
+
+ private:
+  const bool stays_here_;
 };
 
 struct ItemVersionConflict : Failure {

@@ -5,10 +5,11 @@
 
 namespace brask {
 
-void tell_item(const ItemLedger& items, const EventBus& events, const WorkerSummaryView& view) {
+void tell_item(const ItemLedger& all, const EventBus& events, const WorkerSummaryView& view) {
   if (!view.item_id) return;
   const CancelShield shield;
   try {
+    const ItemLedger items = view.stays_here ? all.for_agent(Hearers::here_only()) : all;
     if (view.status == "starting") {
       items.link(*view.item_id, {LinkKind::worker, view.id, view.title, view.status}, "worker");
     } else {

@@ -21,17 +21,22 @@ std::optional<WorkerSummaryView> send(Workers& workers, const WorkerSendRequest&
 
 constexpr Taking kTellsWorker = tells("worker", {"workerId", "worker_id"});
 
-void add_worker_commands(Router& router, Workers& workers) {
+void add_worker_commands(Router& router, Workers& workers, IsForHere is_for_here) {
+  const auto start = [&workers, is_for_here = std::move(is_for_here)](WorkerStartRequest request,
+                                                                      bool begins_with_title) {
+    request.is_for_here = is_for_here(request);
+    return to_json(workers.start(request, begins_with_title));
+  };
   router.add("brask_worker_list", [&](Call& call) {
     return to_json(workers.list(call.read_leniently<WorkerListFilter>()));
   });
-  router.add("brask_worker_start", [&](Call& call) {
-    return to_json(workers.start(call.read_or_default<WorkerStartRequest>(), true));
+  router.add("brask_worker_start", [start](Call& call) {
+    return start(call.read_or_default<WorkerStartRequest>(), true);
   });
-  router.add("brask_worker_dispatch", [&](Call& call) {
+  router.add("brask_worker_dispatch", [start](Call& call) {
     const auto request = call.read_or_default<WorkerStartRequest>();
     if (is_blank(request.title.value_or(""))) throw Failure("Worker title is required");
-    return to_json(workers.start(request, false));
+    return start(request, false);
   });
   router.add("brask_worker_steer", kTellsWorker, [&](Call& call) {
     const auto request = call.read_or_default<WorkerSendRequest>();

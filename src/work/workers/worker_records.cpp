@@ -1,6 +1,7 @@
 #include "work/workers/worker_records.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "base/json/record_code.h"
 #include "base/text/shortened.h"
@@ -45,7 +46,7 @@ const StoredWorker* BraskWorkersFile::find(std::string_view id) const {
   return found == workers.end() ? nullptr : &*found;
 }
 
-void BraskWorkersFile::put(const StoredWorker& worker) {
+std::vector<StoredWorker> BraskWorkersFile::put(const StoredWorker& worker) {
   constexpr std::ptrdiff_t kMostOver = 200;
   if (const StoredWorker* known = find(worker.view.id)) {
     workers[static_cast<std::size_t>(known - workers.data())] = worker;
@@ -53,8 +54,17 @@ void BraskWorkersFile::put(const StoredWorker& worker) {
     workers.push_back(worker);
   }
   const auto is_over = [](const StoredWorker& it) { return it.view.is_over(); };
-  auto surplus = std::ranges::count_if(workers, is_over) - kMostOver;
-  std::erase_if(workers, [&](const StoredWorker& it) { return is_over(it) && surplus-- > 0; });
+  // Who was over first leaves first, however long he had worked.
+  const auto order = [&](const StoredWorker& it) {
+    return std::pair(!is_over(it), it.view.updated_at);
+  };
+  std::vector<StoredWorker> left;
+  for (auto over = std::ranges::count_if(workers, is_over); over > kMostOver; --over) {
+    const auto first = std::ranges::min_element(workers, {}, order);
+    left.push_back(std::move(*first));
+    workers.erase(first);
+  }
+  return left;
 }
 
 std::string worker_report(std::string_view text) {

@@ -99,17 +99,19 @@ struct StoredWorker {
 };
 
 struct BraskWorkersFile {
-  std::vector<StoredWorker> workers;      // the oldest first
-  std::vector<std::string> stopped_runs;  // of schedules, that had begun some of them
+  std::vector<StoredWorker> workers;  // the oldest first
+  // Scheduled runs that were stopped, and chats that were deleted, that had begun some of them.
+  std::vector<std::string> stopped;
 
   static void fields(auto& f, auto& it) {
     f("workers", it.workers);
-    f("stoppedRuns", it.stopped_runs, omit_if(it.stopped_runs.empty()));
+    f("stoppedRuns", it.stopped, omit_if(it.stopped.empty()));
   }
 
   // Null when there is none.
   const StoredWorker* find(std::string_view id) const;
-  void put(const StoredWorker& worker);
+  // Only so many that are over stay: gives those that leave.
+  std::vector<StoredWorker> put(const StoredWorker& worker);
 };
 
 // A report as it is shown: the beginning of a long one.
@@ -170,6 +172,7 @@ struct WorkerStartRequest {
   // Of his chat, where that is on this machine. Our own engine works with it then, whatever he
   // wishes.
   std::optional<std::string> local_model = {};
+  bool is_for_here = false;  // the user has chosen such a model for it
 
   static void fields(auto& f, auto& it) {
     f("workerId", it.worker_id, alias("worker_id"));

@@ -75,6 +75,11 @@ std::string tell_uncommitted(const WorkerSummaryView& worker) {
 
 std::string own_session_of(const std::string& worker) { return "brask-bg-worker-" + worker; }
 
+// In another window, after he was done here.
+bool was_deleted(const StoredWorker& worker, const BraskWorkersFile& file) {
+  return worker.view.is_over() && !file.find(worker.view.id);
+}
+
 // Somebody may have committed it since.
 void forget_committed(WorkerSummaryView& worker) {
   const std::size_t told = worker.last_report.value_or("").rfind(kUncommitted);
@@ -110,8 +115,9 @@ WorkerSummaryView Workers::start(const WorkerStartRequest& request, bool begins_
   validate_session_id(worker.it.session_id);
   view.engine = filled(request.engine).value_or(kOurEngine);
   if (has_agent_(view.engine)) view.engine = "acp:" + view.engine;
-  view.stays_here = request.local_model.has_value();
-  if (view.stays_here && view.engine.starts_with("acp:")) view.engine = kOurEngine;
+  if (request.local_model && view.engine.starts_with("acp:")) view.engine = kOurEngine;
+  view.stays_here =
+      request.local_model || (request.is_for_here && !view.engine.starts_with("acp:"));
   view.session_id = filled(request.session_id);
   view.item_id = filled(request.item_id);
   view.workspace_id = filled(request.workspace_id);
@@ -179,12 +185,13 @@ std::vector<WorkerSummaryView> Workers::list(const WorkerListFilter& filter) con
   };
   std::erase_if(found, std::not_fn(is_meant));
   std::set<std::string> ours;
+  const auto stored = file_.get();
   // There may be thousands that are over, with all that they have reported.
   for (const auto all = workers_.lock(); const auto& [id, worker] : *all) {
-    if (is_meant(worker.it.view)) found.push_back(worker.it.view);
+    const bool is_there = !was_deleted(worker.it, *stored);
+    if (is_there && is_meant(worker.it.view)) found.push_back(worker.it.view);
     ours.insert(id);
   }
-  const auto stored = file_.get();
   for (const StoredWorker& other : stored->workers) {
     if (is_meant(other.view) && !ours.contains(other.view.id)) found.push_back(other.view);
   }
@@ -211,7 +218,7 @@ WorkerReadView Workers::read(const std::string& id, std::optional<std::uint64_t>
     const auto all = workers_.lock();
     const auto found = all->find(id);
     const StoredWorker* const known = found == all->end() ? stored->find(id) : &found->second.it;
-    if (!known) throw Failure("Worker not found: " + id);
+    if (!known || was_deleted(*known, *stored)) throw Failure("Worker not found: " + id);
     read.worker = known->view;
     base = known->base_commit;
     if (!known->worktree()) session = known->session_id;
@@ -300,13 +307,24 @@ bool Workers::stop(const std::string& id, const std::string& reason) {
   return true;
 }
 
+void Workers::stop_in(const std::string& session_id) {
+  const auto stored = file_.get();
+  for (const StoredWorker& it : stored->workers) {
+    if (it.session_id != session_id) continue;
+    try {
+      stop(it.view.id, "His conversation was deleted");
+    } catch (const std::exception& failure) {
+      log_warning("workers", fill_in("Worker {} isn't put away: {}", it.view.id, failure.what()));
+    }
+  }
+}
+
 void Workers::forget(const std::string& session_id) {
   const auto is_its = [&](const StoredWorker& it) { return it.session_id == session_id; };
   const auto stored = file_.get();
   if (std::ranges::none_of(stored->workers, is_its)) return;
   std::vector<All::node_type> gone;  // they end when nothing is locked
   for (const StoredWorker& it : stored->workers | std::views::filter(is_its)) {
-    stop(it.view.id, "His conversation was deleted");
     Task<> run;  // it needs the record until it has ended
     {
       const auto all = workers_.lock();
@@ -355,8 +373,7 @@ std::optional<std::string> Workers::reason_to_stop(const StoredWorker& worker) c
   const auto was_stopped = [&](const std::string& work) {
     const StoredWorker* const other = stored->find(work);
     if (other) return other->view.status == "stopped";
-    return std::ranges::count(stored->stopped_runs, work) > 0 ||
-           (others_ && others_->was_stopped(work));
+    return std::ranges::count(stored->stopped, work) > 0 || (others_ && others_->was_stopped(work));
   };
   if (std::ranges::none_of(worker.part_of, was_stopped)) return std::nullopt;
   return "The work that it belonged to was stopped";
@@ -369,11 +386,11 @@ bool Workers::has_parts_of(const std::string& work) const {
   });
 }
 
-void Workers::stop_parts_of_run(const std::string& run, const std::string& reason) {
-  if (has_parts_of(run)) {
-    file_.change([&](BraskWorkersFile& file) { file.stopped_runs.push_back(run); });
+void Workers::stop_parts_of(const std::string& work, const std::string& reason) {
+  if (has_parts_of(work)) {
+    file_.change([&](BraskWorkersFile& file) { file.stopped.push_back(work); });
   }
-  if (others_) others_->stop_parts_of(run, reason);
+  if (others_) others_->stop_parts_of(work, reason);
 }
 
 void Workers::follow(const ProjectMove& move) {
@@ -406,9 +423,12 @@ void Workers::end() {
 void Workers::save(const StoredWorker& worker) {
   const CancelShield shield;
   try {
-    file_.change([&](BraskWorkersFile& file) { file.put(worker); });
-  } catch (const Failure& failure) {  // it works all the same
-    log_warning("workers", std::string("A worker isn't noted: ") + failure.what());
+    const auto left = file_.change([&](BraskWorkersFile& file) { return file.put(worker); });
+    for (const StoredWorker& it : left) {
+      if (it.session_id == own_session_of(it.view.id)) delete_session_(it.session_id);
+    }
+  } catch (const std::exception& failure) {  // it works all the same
+    log_warning("workers", std::string("Not all is noted of workers: ") + failure.what());
   }
 }
 

@@ -50,6 +50,11 @@ class Workers {
   using FilesOf =
       std::function<WorktreeDifferences(const std::string& session, const std::string& directory)>;
   void connect_files(FilesOf files_of) { files_of_ = std::move(files_of); }
+  // Deletes a conversation that was a worker's alone, when he leaves the list.
+  using DeleteSession = std::function<void(const std::string& session)>;
+  void connect_sessions(DeleteSession delete_session) {
+    delete_session_ = std::move(delete_session);
+  }
 
   // Notes which workers a dead process has left in mid-work, and tells. Whoever looks at workers
   // does so first. Never fails.
@@ -78,8 +83,9 @@ class Workers {
   // False when there is nothing to stop.
   bool stop(const std::string& id, const std::string& reason);
 
-  // The session is deleted in which a worker works: nothing is known of him any more. What he has
-  // done stays on his branch. Throws Failure.
+  // Before a session is deleted: who works there ends, and what he has done stays on his branch.
+  void stop_in(const std::string& session_id);
+  // The session is deleted: nothing is known any more of who has worked there. Throws Failure.
   void forget(const std::string& session_id);
 
   // What belongs to the work of an agent: all that he begins now in that session.
@@ -89,8 +95,9 @@ class Workers {
 
   // Whether one of them belongs to that mission or worker, and isn't over.
   bool has_parts_of(const std::string& work) const;
-  // A scheduled run was stopped: all that it has begun ends as well. Throws Failure.
-  void stop_parts_of_run(const std::string& run, const std::string& reason);
+  // A scheduled run was stopped, or a chat deleted: all that it has begun ends as well. Throws
+  // Failure.
+  void stop_parts_of(const std::string& work, const std::string& reason);
 
   // Brings up to date what is known of those in a project whose folder was renamed.
   void follow(const ProjectMove& move);
@@ -130,6 +137,7 @@ class Workers {
   OtherWorkers* others_ = nullptr;
   HasAgent has_agent_ = [](const std::string&) { return false; };
   FilesOf files_of_ = [](const auto&, const auto&) { return WorktreeDifferences(); };
+  DeleteSession delete_session_ = [](const auto&) {};
   Guarded<All> workers_;  // that this process runs, or has run
 };
 

@@ -8,18 +8,21 @@
 namespace brask {
 namespace {
 
-// Another window may stay open for days.
-TEST(Workers, AreInterruptedAsSoonAsTheirProcessIsGone) {
+struct WorkersTest : testing::Test {
   const TemporaryDirectory files;
-  const EventBus events(32);
-  const WorkspaceStore workspaces(StorageRoots::from_user_root(files / "user"));
-  const FindConversation find(
-      [](auto&, auto&) { return std::make_shared<ScriptedConversation>(); });
-  TurnQueue queue(files / "queue.json", find, events);
-  Errands errands(find, queue);
+  const EventBus events{32};
+  const WorkspaceStore workspaces{StorageRoots::from_user_root(files / "user")};
+  const FindConversation find{
+      [](auto&, auto&) { return std::make_shared<ScriptedConversation>(); }};
+  TurnQueue queue{files / "queue.json", find, events};
+  Errands errands{find, queue};
   WorkerWorktrees worktrees;
-  const ItemLedger items(files / "items.db");
-  Workers workers(files / "workers.json", find, errands, workspaces, worktrees, items, events);
+  const ItemLedger items{files / "items.db"};
+  Workers workers{files / "workers.json", find, errands, workspaces, worktrees, items, events};
+};
+
+// Another window may stay open for days.
+TEST_F(WorkersTest, AreInterruptedAsSoonAsTheirProcessIsGone) {
   workers.settle_left();
 
   const std::string item = items.create({.title = "Paint"}, "owner").item.id;
@@ -48,6 +51,32 @@ TEST(Workers, AreInterruptedAsSoonAsTheirProcessIsGone) {
   EXPECT_EQ(workers.read("busy", {}).worker.status, "working");
   EXPECT_EQ(workers.read("helper", {}).worker.status, "stopped");
   EXPECT_EQ(items.find(ItemKey(item))->links.at(0).status, "interrupted");
+}
+
+TEST_F(WorkersTest, TakeTheirConversationsAlongWhenTheyLeaveTheList) {
+  std::vector<std::string> deleted;
+  workers.connect_sessions([&](const std::string& session) { deleted.push_back(session); });
+  SavedDocument<BraskWorkersFile>(files / "workers.json").change([&](BraskWorkersFile& file) {
+    for (int each = 0; each <= 201; ++each) {
+      StoredWorker worker;
+      worker.view.id = std::to_string(each);
+      worker.session_id = "brask-bg-worker-" + worker.view.id;
+      worker.view.status = each == 0 ? "interrupted" : "completed";
+      worker.view.updated_at = "2026-01-01T00:00:00Z";
+      if (each == 1) worker.session_id = "chat";  // of the user's
+      file.workers.push_back(worker);
+    }
+  });
+  EXPECT_TRUE(workers.stop("0", "Enough"));
+  EXPECT_EQ(deleted, std::vector<std::string>{"brask-bg-worker-2"});
+  EXPECT_EQ(workers.read("0", {}).worker.status, "stopped") << "though it had begun first";
+
+  // Another window deletes them.
+  SavedDocument<BraskWorkersFile>(files / "workers.json").change([](BraskWorkersFile& file) {
+    file.workers.clear();
+  });
+  EXPECT_TRUE(workers.list({}).empty());
+  EXPECT_THROW(workers.read("0", {}), Failure);
 }
 
 }  // namespace

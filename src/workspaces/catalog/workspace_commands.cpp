@@ -140,16 +140,9 @@ void add_workspace_commands(Router& router, WorkspaceStore& store,
     return to_json(created);
   });
   router.add("delete_assistant_workspace", kSavesWorkspaces, [&](Call& call) {
-    const std::string id = call.text("workspaceId", "workspace_id");
     CatalogUpdate update = store.begin_catalog_update();
-    const auto* const known = update.catalog.find(id);
-    const auto remains = known ? std::optional(known->root_path) : std::nullopt;
-    update.catalog.forget(id);
+    update.catalog.forget(call.text("workspaceId", "workspace_id"));
     update.commit();
-    if (remains) {  // his files may be the user's as well
-      call.events().emit("workspace-catalog-changed",
-                         {{"workspaceId", id}, {"reason", "deleted"}, {"remainingPath", *remains}});
-    }
     return nullptr;
   });
 }

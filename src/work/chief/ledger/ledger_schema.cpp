@@ -284,6 +284,7 @@ bool has(Database& database, const char* name) {
 
 void migrate_chief_ledger(Database& database) {
   database.run("PRAGMA foreign_keys = ON");
+  database.run("PRAGMA secure_delete = ON");
   if (!bring_up_to_date(database, {"Brask Super-Agent", kVersions, kIndexes})) return;
   if (has(database, "global_timeline_fts")) return;
   try {

@@ -52,6 +52,13 @@ std::vector<AssistantProfileCard> list_assistant_profiles(Database& database) {
   return readable_rows<AssistantProfileCard>(rows);
 }
 
+void forget_assistant(Database& database, const std::string& assistant_id) {
+  for (const char* all : {"assistant_profiles WHERE", "cooldown_distill_cursors WHERE",
+                          "global_timeline WHERE source_session_id IS NOT NULL AND"}) {
+    database.run(std::string("DELETE FROM ") + all + " assistant_id = ?", assistant_id);
+  }
+}
+
 EditedProfile edit_assistant_profile(Database& database, const std::string& assistant_id,
                                      const std::optional<HandoffOutcome>& outcome,
                                      const ProfileEdit& edit) {

@@ -18,6 +18,9 @@ std::optional<AssistantProfileCard> find_assistant_profile(Database& database,
 // All profiles, in the order of their ids.
 std::vector<AssistantProfileCard> list_assistant_profiles(Database& database);
 
+// With all that was distilled from what the assistant has said and remembered.
+void forget_assistant(Database& database, const std::string& assistant_id);
+
 struct EditedProfile {
   AssistantProfileCard profile;
   bool changed = false;

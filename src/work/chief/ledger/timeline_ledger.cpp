@@ -147,6 +147,11 @@ std::uint64_t forget_distilled(Database& database, const std::string& assistant_
   return forgotten;
 }
 
+bool forget_session(Database& database, const std::string& session_id) {
+  database.run("DELETE FROM cooldown_distill_cursors WHERE session_id = ?", session_id);
+  return database.run("DELETE FROM global_timeline WHERE source_session_id = ?", session_id) > 0;
+}
+
 // How far a source was read is a hash here: it has no order.
 bool note_source(Database& database, const std::string& assistant_id, const std::string& source,
                  const std::string& text) {

@@ -41,6 +41,8 @@ std::optional<std::uint64_t> apply_cooldown_distill(Database& database,
 std::uint64_t forget_distilled(Database& database, const std::string& assistant_id,
                                const std::string& session_id,
                                const std::set<std::pair<std::string, std::string>>& known);
+// The same for all that was distilled from a chat that is deleted. False when there was nothing.
+bool forget_session(Database& database, const std::string& session_id);
 std::int64_t find_distill_watermark(Database& database, const std::string& assistant_id,
                                     const std::string& session_id);
 

@@ -402,6 +402,16 @@ bool ChiefMemory::sync_profile(const KnownAssistant& assistant) {
   return edited.changed;
 }
 
+void ChiefMemory::forget_session(const std::string& session_id) {
+  if (store_.change(ledger::forget_session, session_id)) show_timeline();
+}
+
+void ChiefMemory::forget_assistant(const std::string& assistant_id) {
+  store_.change(ledger::forget_assistant, assistant_id);
+  show_profile(assistant_id);
+  show_timeline();
+}
+
 void ChiefMemory::show_timeline() {
   constexpr std::size_t kSeconds = 19;  // of a time, as people read it
   constexpr const char* kMarks[] = {"", " [SUPERSEDED]", " [ARCHIVED]"};
@@ -421,10 +431,13 @@ void ChiefMemory::show_profile(const std::string& assistant_id) {
   for (char& c : name) {
     if (!is_letter_or_digit(c) && c != '-') c = '_';
   }
+  const auto file = directory_ / "profiles" / (name + ".md");
   for (std::optional<AssistantProfileCard> shown;;) {
     const auto now = store_.read(ledger::find_assistant_profile, assistant_id);
-    if (!now || now == shown) return;
-    show(directory_ / "profiles" / (name + ".md"), profile_markdown(*now));
+    std::error_code none;
+    if (!now) return void(std::filesystem::remove(file, none));
+    if (now == shown) return;
+    show(file, profile_markdown(*now));
     shown = now;
   }
 }

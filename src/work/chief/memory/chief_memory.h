@@ -67,6 +67,10 @@ class ChiefMemory {
   // False when there was nothing new.
   bool sync_profile(const KnownAssistant& assistant);
 
+  // For a chat or an assistant that the user has deleted.
+  void forget_session(const std::string& session_id);
+  void forget_assistant(const std::string& assistant_id);
+
  private:
   std::vector<ChiefMemoryHit> rank(const std::string& fingerprint,
                                    const std::vector<float>& meaning,

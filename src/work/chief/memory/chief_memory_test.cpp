@@ -11,8 +11,10 @@
 namespace brask {
 namespace {
 
+using testing::AllOf;
 using testing::ElementsAre;
 using testing::HasSubstr;
+using testing::Not;
 using testing::SizeIs;
 
 struct TestMemory {
@@ -152,6 +154,30 @@ TEST(ChiefMemory, TakesOverWhatAssistantsRememberOnce) {
   renamed.display_name = "Anna";
   EXPECT_TRUE(test.chief.sync_profile(renamed));
   EXPECT_THAT(test.file("profiles/ann.md"), HasSubstr("Anna"));
+}
+
+TEST(ChiefMemory, KeepsNothingOfDeletedChatsAndAssistants) {
+  TestMemory test;
+  const auto distill = [&](const char* session, const char* title) {
+    test.chief.distill({.assistant_id = "ann",
+                        .session_id = session,
+                        .watermark_seq = 1,
+                        .signals = {{.title = title, .summary = "Said so"}}},
+                       Hearers::as_chosen());
+  };
+  distill("s1", "Ann is ill");
+  distill("s2", "Ann drinks tea");
+  test.chief.record({.assistant_id = "ann", .title = "Fence painted", .summary = "In green"},
+                    Hearers::as_chosen());
+  test.chief.update_profile({.assistant_id = "ann", .display_name = "Annie"});
+  test.chief.forget_session("s1");
+  EXPECT_THAT(test.file("timeline.md"),
+              AllOf(Not(HasSubstr("ill")), HasSubstr("tea"), HasSubstr("Fence")));
+  distill("s1", "Ann is back");  // another chat of that id
+  test.chief.forget_assistant("ann");
+  EXPECT_EQ(test.file("profiles/ann.md"), "");
+  EXPECT_THAT(test.file("timeline.md"),
+              AllOf(Not(HasSubstr("back")), Not(HasSubstr("tea")), HasSubstr("Fence")));
 }
 
 TEST(ChiefMemory, ForgetsWhatAnAssistantForgets) {

@@ -6,6 +6,7 @@
 #include "base/log/log.h"
 #include "base/text/ascii.h"
 #include "base/text/fill_in.h"
+#include "work/chief/ledger/local_missions.h"
 #include "work/chief/runs/chief_delivery.h"
 #include "work/chief/runs/follow_progress.h"
 #include "work/chief/runs/waits.h"
@@ -171,6 +172,7 @@ void ChiefRuns::note_in_item(WorkerSummaryView view, std::string_view state) {
     if (last && *last == state) return;
     noted->put(view.id, std::string(state));
   }
+  view.stays_here = view.mission_id && is_for_here(store_, *view.mission_id);
   const std::string report = view.last_report.value_or("");
   if (state == to_word(WorkerRunStatus::merged)) view.last_report = "Merged: " + report;
   if (state == to_word(WorkerRunStatus::ready_for_approval)) {

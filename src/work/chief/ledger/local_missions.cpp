@@ -1,4 +1,4 @@
-#include "orchestration/local_missions.h"
+#include "work/chief/ledger/local_missions.h"
 
 #include <algorithm>
 

@@ -25,7 +25,7 @@ namespace {
 constexpr auto kLongestCapture = std::chrono::seconds(20);
 // Where one has taken too long, the next will do so as well: git may be waiting for a named pipe.
 constexpr auto kNextTry = std::chrono::seconds(1);
-// Where one beside a tool isn't made in that time, the tries may take a tenth of the time.
+// Where none is made in that time before a tool, the tries may take a tenth of the time.
 constexpr int kMostOfTime = 10;
 // The same holds for other working trees that take longer than this.
 constexpr auto kShortWait = std::chrono::milliseconds(300);
@@ -120,7 +120,10 @@ bool DaemonCheckpointPort::capture_beside_tool(const TurnOfTool& tool, bool has_
   if (begun_.lock()->empty() || Clock::now() < next_beside_tool_) return false;
   if (!has_ended) {
     auto other_trees = spawn([&] { keep_other_trees(tool); });
+    const auto begin = Clock::now();
     const bool is_kept = keep_in_turn(tool);
+    const auto end = Clock::now();
+    if (!is_kept) next_beside_tool_ = end + kMostOfTime * (end - begin);
     other_trees.join();
     return is_kept;
   }
@@ -135,9 +138,8 @@ bool DaemonCheckpointPort::capture_beside_tool(const TurnOfTool& tool, bool has_
 }
 
 bool DaemonCheckpointPort::keep_in_turn(const TurnOfTool& tool) {
-  const auto begin = Clock::now();
   bool is_kept = false;
-  const bool is_in_time = within(kNextTry, [&] {
+  within(kNextTry, [&] {
     try {
       checkpoints_.capture_in_turn(moment_of(tool), root_);
       is_kept = true;
@@ -145,8 +147,6 @@ bool DaemonCheckpointPort::keep_in_turn(const TurnOfTool& tool) {
       log_warning("changes", "Nothing kept beside " + tool.tool + ": " + failure.what());
     }
   });
-  const auto end = Clock::now();
-  if (!is_in_time) next_beside_tool_ = end + kMostOfTime * (end - begin);
   return is_kept;
 }
 

@@ -29,6 +29,7 @@ constexpr auto kNextTry = std::chrono::seconds(1);
 constexpr int kMostOfTime = 10;
 // The same holds for other working trees that take longer than this.
 constexpr auto kShortWait = std::chrono::milliseconds(300);
+
 // In a copied project git reads each file anew, every time it is asked, until it may note that they
 // are as committed. It locks the index for a moment then, so nobody else lets it.
 void let_note_files(const std::filesystem::path& root) {

@@ -106,7 +106,7 @@ void BackgroundWork::end_schedules_of_deleted() {
   }
 }
 
-// Stops his chats, and what waits there.
+// Stops the chats of an assistant, and the prompts that wait in them.
 void BackgroundWork::dismiss(const std::string& assistant_root, const Router& router,
                              const EventBus& events) {
   end_schedules_of_deleted();

@@ -27,13 +27,28 @@ std::optional<ProviderKind> find_kind(std::string_view name, std::span<const Kin
   return std::nullopt;
 }
 
+// What is usual for a format: see the functions in the header.
+struct Usual {
+  std::string_view label;
+  std::string_view base;
+  std::string_view host;  // of the vendor, who gets the key in the first of these variables
+  std::array<const char*, 2> keys;
+};
+constexpr Usual kUsual[] = {
+    {"OpenAI Responses", "https://api.openai.com/v1", "api.openai.com", {"OPENAI_API_KEY"}},
+    {"Anthropic Messages", "https://api.anthropic.com", "api.anthropic.com", {"ANTHROPIC_API_KEY"}},
+    {"Chat Completions", "", "api.openai.com", {"OPENAI_API_KEY"}},
+    {"Gemini Native",
+     "https://generativelanguage.googleapis.com/v1beta",
+     "generativelanguage.googleapis.com",
+     {"GEMINI_API_KEY", "GOOGLE_API_KEY"}}};
+static_assert(std::size(kUsual) == words(ProviderKind{}).size());
+
+const Usual& usual_for(ProviderKind kind) { return kUsual[static_cast<std::size_t>(kind)]; }
+
 }  // namespace
 
-std::string_view format_label(ProviderKind kind) {
-  constexpr std::array<std::string_view, 4> kLabels = {"OpenAI Responses", "Anthropic Messages",
-                                                       "Chat Completions", "Gemini Native"};
-  return kLabels[static_cast<std::size_t>(kind)];
-}
+std::string_view format_label(ProviderKind kind) { return usual_for(kind).label; }
 
 std::optional<ProviderKind> parse_provider_kind(std::string_view name) {
   using enum ProviderKind;
@@ -85,12 +100,7 @@ ProviderKind provider_kind_for_endpoint(ProviderKind kind, std::string_view url)
   return to_lower(url).ends_with(kPath) ? ProviderKind::openai_responses : kind;
 }
 
-std::string_view usual_base(ProviderKind kind) {
-  constexpr std::array<std::string_view, 4> kBases = {
-      "https://api.openai.com/v1", "https://api.anthropic.com", "",
-      "https://generativelanguage.googleapis.com/v1beta"};
-  return kBases[static_cast<std::size_t>(kind)];
-}
+std::string_view usual_base(ProviderKind kind) { return usual_for(kind).base; }
 
 std::string_view address_that_counts(const std::optional<std::string>& request_url,
                                      std::string_view base) {
@@ -104,24 +114,15 @@ std::optional<std::string> environment_value(const std::string& name) {
 }
 
 std::optional<std::string> usual_api_key(ProviderKind kind, std::string_view url) {
-  const auto key = [&](std::string_view host, auto... names) -> std::optional<std::string> {
-    const auto address = split_url(trim(url));
-    const bool is_vendors =
-        is_blank(url) || (address && address->scheme == "https" && address->host == host);
-    std::optional<std::string> found;
-    for (const char* name : {names...}) {
-      if (is_vendors && !found) found = environment_value(name);
-    }
-    return found;
-  };
-  switch (kind) {
-    case ProviderKind::anthropic:
-      return key("api.anthropic.com", "ANTHROPIC_API_KEY");
-    case ProviderKind::gemini:
-      return key("generativelanguage.googleapis.com", "GEMINI_API_KEY", "GOOGLE_API_KEY");
-    default:
-      return key("api.openai.com", "OPENAI_API_KEY");
+  const Usual& usual = usual_for(kind);
+  const auto address = split_url(trim(url));
+  const bool is_vendors =
+      is_blank(url) || (address && address->scheme == "https" && address->host == usual.host);
+  std::optional<std::string> found;
+  for (const char* name : usual.keys) {
+    if (is_vendors && !found && name) found = environment_value(name);
   }
+  return found;
 }
 
 }  // namespace brask

@@ -69,9 +69,10 @@ WireItems convert_items(const WireItems& items, ProviderKind from, ProviderKind 
         return common_from_anthropic(items);
       case ProviderKind::gemini:
         return common_from_gemini(items);
-      default:
-        return items;
+      case ProviderKind::openai_responses:
+        break;
     }
+    return items;
   };
   switch (to) {
     case ProviderKind::openai_chat:
@@ -80,9 +81,10 @@ WireItems convert_items(const WireItems& items, ProviderKind from, ProviderKind 
       return common_to_anthropic(to_common());
     case ProviderKind::gemini:
       return common_to_gemini(to_common());
-    default:
-      return to_common();
+    case ProviderKind::openai_responses:
+      break;
   }
+  return to_common();
 }
 
 }  // namespace brask

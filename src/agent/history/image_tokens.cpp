@@ -49,11 +49,13 @@ std::uint64_t estimate_image_tokens(const Json& part, ProviderKind kind) {
       return std::max<std::uint64_t>(85, std::ceil(width * height / 750));
     case ProviderKind::gemini:
       return width < 385 && height < 385 ? 258 : 258 * tiles(width, height, 768);
-    default:
-      shrink(2048 / std::max(width, height));
-      shrink(768 / std::min(width, height));
-      return 85 + 170 * tiles(width, height, 512);
+    case ProviderKind::openai_responses:
+    case ProviderKind::openai_chat:
+      break;
   }
+  shrink(2048 / std::max(width, height));
+  shrink(768 / std::min(width, height));
+  return 85 + 170 * tiles(width, height, 512);
 }
 
 }  // namespace brask

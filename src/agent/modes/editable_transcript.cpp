@@ -102,6 +102,7 @@ constexpr ResultFaults kResultFaults[] = {
      "`role=tool` message references unknown/deleted `tool_call_id` `{}`"},
     {"`functionResponse` part is missing `name`",
      "`functionResponse` references `{}` without a preceding `functionCall`"}};
+static_assert(std::size(kResultFaults) == words(ProviderKind{}).size());
 
 // Throws Failure when no service would take the items: each result needs its call before it.
 WireItems read_items(std::string_view text, ProviderKind provider) {
@@ -337,6 +338,7 @@ std::string transcript_prompt(const EngineSettings& config,
   // By ProviderKind.
   constexpr std::array kImages = {"an input_image part", "an image block", "an image_url part",
                                   "an inlineData part"};
+  static_assert(kImages.size() == words(ProviderKind{}).size());
   std::string text(kBeginning);
   text += config.batch_read_files ? "Tools: bash, read_files (fast batch file reader).\n\n"
                                   : "Tool: bash.\n\n";

@@ -19,8 +19,10 @@ inline std::uint64_t change_time(const std::filesystem::path& path) {
   return ::lstat(path.c_str(), &status) == 0 ? change_time(status) : 0;
 }
 
-// No later than the time of any file that changes from now on. The clock that gives files their
-// times may be some milliseconds behind the other one.
+// The clock that gives files their times may be so many milliseconds behind the other one.
+inline constexpr std::uint64_t kClockTick = 5;
+
+// No later than the time of any file that changes from now on.
 inline std::uint64_t change_time_from_now() {
   struct timespec now = {};
   ::clock_gettime(CLOCK_REALTIME_COARSE, &now);

@@ -206,12 +206,12 @@ std::string shared_settings(const fs::path& shared) {
 }
 
 void replace_settings(const fs::path& file, std::string_view text, const Places& at) {
-  // They may have a login in them.
+  // Settings may have a login in them, so nobody else gets to read the copy.
   const auto mode = static_cast<mode_t>(fs::status(at.shared / "config").permissions()) & 0777;
   replace_file(file, text, {.mode = mode});
 }
 
-// Both sides may have changed them since.
+// Brings the settings of the tree up to date with the shared ones. Both may have changed since.
 void follow_settings(const Places& at) {
   const std::string now = shared_settings(at.shared);
   if (!fs::exists(at.settings)) {

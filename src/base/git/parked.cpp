@@ -100,7 +100,7 @@ void change_log(const fs::path& directory, const std::function<void(Parked&)>& c
               {.changes = true, .lasts = true});
 }
 
-// An entry with another time.
+// The same entry of the log as if it had been parked at that time.
 std::string at_time(std::string_view entry, std::int64_t seconds) {
   const std::size_t name = entry.find("> "), time = entry.find(' ', name + 2);
   if (name == entry.npos || time == entry.npos) return std::string(entry);

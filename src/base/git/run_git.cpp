@@ -80,7 +80,7 @@ void refuse_pipe(const std::filesystem::path& file, bool follows_links) {
 // archive may have some.
 void refuse_pipes(const std::filesystem::path& directory) {
   for (std::filesystem::path at = directory;; at = at.parent_path()) {
-    // Git takes no rules from where a link leads.
+    // Git doesn't follow a link to such a file.
     for (const char* name : {".gitignore", ".gitattributes"}) refuse_pipe(at / name, false);
     refuse_pipe(at / ".git", true);
     std::error_code error;
@@ -102,7 +102,7 @@ void refuse_pipes(const std::filesystem::path& directory) {
   }
 }
 
-// A large file could say anything.
+// Whether a file may have what `says` looks for. One that is too large to be read may.
 bool may_say(const std::filesystem::path& file, std::size_t largest, const auto& says) {
   try {
     const auto text = read_file(file, largest);
@@ -192,7 +192,7 @@ void take_filters(const std::filesystem::path& directory, GitSettings& settings,
   }
   constexpr std::string_view kListed = "160000 ";
   if (!may_say(git->own / "index", kLargestIndex, may_list_submodules)) return;
-  // They needn't lie beside ".git".
+  // The working tree needn't be beside ".git".
   const std::string files = ask({"ls-files", "--stage", "--full-name", "-z", ":/"});
   const std::string top = ask({"rev-parse", "--show-toplevel"});
   for (const std::string_view file : split_records(files)) {
@@ -219,7 +219,7 @@ bool passes_over_files(const std::vector<std::string>& arguments) {
           std::ranges::find(arguments, "--filters") == arguments.end());
 }
 
-// The same for whatever git may take for the repository that a directory is in.
+// The same settings for every place that git may take for the repository around a directory.
 GitSettings without_filters(const std::filesystem::path& directory) {
   GitSettings settings;
   for (std::filesystem::path at = directory;; at = at.parent_path()) {

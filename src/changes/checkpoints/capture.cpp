@@ -450,6 +450,22 @@ class Capture {
   std::map<std::string, std::string> staged_;  // git's ids of what is staged, and where it is
 };
 
+// Whether nothing has changed since a snapshot was made, or was last seen to be like the workspace.
+bool holds_still(const CheckpointSnapshot& last, const std::vector<std::string>& hidden) {
+  const fs::path workspace = last.workspace_path;
+  // A power cut may have emptied what was kept before we have started; and a clock that was set
+  // back says nothing.
+  if (last.whole_until() <= kStarted || last.whole_until() > change_time_from_now()) return false;
+  const std::uint64_t since = last.whole_until() - ask_clock_of(workspace);
+  // These may lie in folders that git ignores. Who removes one changes the folder around it.
+  for (const std::string& path : hidden) {
+    for (fs::path at = workspace / path; at != workspace; at = at.parent_path()) {
+      if (change_time(at) >= since) return false;
+    }
+  }
+  return is_unchanged_since(since, workspace, last.ignored);
+}
+
 }  // namespace
 
 CheckpointSnapshot capture_workspace(const fs::path& path, const fs::path& repositories,
@@ -469,10 +485,11 @@ CheckpointSnapshot capture_workspace(const fs::path& path, const fs::path& repos
   if (!fs::exists(workspace / ".git", error)) {
     return unavailable(workspace, why_no_tree(workspace));
   }
-  const auto looked_at = static_cast<std::uint64_t>(unix_milliseconds());
+  const std::uint64_t looked_at = change_time_from_now();
   // The next turn waits for this, so all questions are asked at once. In the middle of one it's
   // about a place that is known, and mostly there is nothing to write.
   const bool is_known = keeps_last && last && last->store && last->workspace_path == workspace;
+  if (is_known && holds_still(*last, hidden)) return *last;
   auto committer = spawn([&] { return keeps_last ? own_committer() : committer_in(workspace); });
   auto changes = spawn([&] {
     return working_tree_status(workspace, limits.all_since ? kMostFiles : limits.files,

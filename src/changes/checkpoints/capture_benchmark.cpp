@@ -1,8 +1,10 @@
 // Every turn waits for two checkpoints.
 #include <benchmark/benchmark.h>
 
+#include "base/files/change_time.h"
 #include "base/git/test_repository.h"
 #include "changes/checkpoints/capture.h"
+#include "changes/checkpoints/working_tree.h"
 
 namespace brask {
 namespace {
@@ -32,6 +34,16 @@ void CaptureCleanTree(benchmark::State& state) {
   for (auto _ : state) capture_workspace(tree.path(), data.path(), "s", "1-before");
 }
 BENCHMARK(CaptureCleanTree)->Unit(benchmark::kMillisecond)->UseRealTime();
+
+// Before each command of an agent, where the one before has changed nothing since.
+void SeeThatNothingHasChanged(benchmark::State& state) {
+  const TestRepository& tree = large_tree();
+  const std::uint64_t now = change_time_from_now() + 1;
+  for (auto _ : state) {
+    if (!is_unchanged_since(now, tree.path(), {})) state.SkipWithError("It has changed");
+  }
+}
+BENCHMARK(SeeThatNothingHasChanged)->Unit(benchmark::kMillisecond)->UseRealTime();
 
 void CaptureChanges(benchmark::State& state) {
   const TestRepository tree;

@@ -5,9 +5,12 @@
 #include <sys/mount.h>
 
 #include <fstream>
+#include <functional>
 #include <memory>
 #include <optional>
 
+#include "base/async/wait.h"
+#include "base/files/change_time.h"
 #include "base/git/test_repository.h"
 #include "changes/checkpoints/checkpoint_store.h"
 #include "changes/checkpoints/checkpoint_trees.h"
@@ -15,6 +18,7 @@
 #include "changes/checkpoints/own_repository.h"
 #include "changes/checkpoints/snapshot_files.h"
 #include "changes/checkpoints/snapshot_names.h"
+#include "changes/checkpoints/working_tree.h"
 
 namespace brask {
 namespace {
@@ -178,6 +182,68 @@ TEST(CaptureWorkspace, StartsNoProgramOfTheProject) {
   EXPECT_FALSE(fs::exists(work / "ran"));
 }
 
+// The last look at a working tree serves once more only if this says so.
+TEST(WorkingTree, TellsWhetherAnythingHasChanged) {
+  const TestRepository work;
+  work.write(".gitignore", "build/\n*.log\n");
+  for (const char* file : {"a", "in/b", "in/deep/c"}) work.write(file, "one");
+  work.commit();
+  work.write("build/made", "one");
+  work.write("in/x.log", "one");
+  fs::create_directory(work / "empty");
+  const fs::path linked = work / "trees/one";
+  work.git({"worktree", "add", "-q", "-b", "worker", linked});
+  const fs::path here = work.path();
+  const struct {
+    const char* what;
+    fs::path top;
+    std::function<void()> change;
+    bool is_unchanged = false;
+  } cases[] = {
+      {"nothing", here, [] {}, true},
+      {"ignored", here, [&] { work.write("build/new", "two"), work.write("in/x.log", "two"); },
+       true},
+      {"saved", here, [&] { work.write("in/deep/c", "two"); }},
+      {"saved with its old time", here,
+       [&] {
+         const auto time = fs::last_write_time(work / "a");
+         work.write("a", "two");
+         fs::last_write_time(work / "a", time);
+       }},
+      {"new in an empty folder", here, [&] { work.write("empty/new", ""); }},
+      {"removed", here, [&] { fs::remove(work / "in/deep/c"); }},
+      {"renamed folder", here, [&] { fs::rename(work / "in", work / "out"); }},
+      {"link", here, [&] { fs::create_symlink("a", work / "link"); }},
+      {"staged", here,
+       [&] {
+         work.git({"add", "a"});
+       }},
+      {"committed", here,
+       [&] {
+         work.git({"commit", "-q", "--allow-empty", "-m", "x"});
+       }},
+      {"staged in the linked tree", here,
+       [&] {
+         work.git({"-C", linked, "rm", "-q", "a"});
+       },
+       true},
+      {"nothing there", linked, [] {}, true},
+      {"staged there", linked,
+       [&] {
+         work.git({"-C", linked, "rm", "-q", "--cached", "in/b"});
+       }},
+  };
+  for (const auto& it : cases) {
+    const auto tick = std::chrono::milliseconds(2 * kClockTick);
+    sleep_for(tick);
+    const std::uint64_t moment = change_time_from_now();
+    sleep_for(tick);
+    it.change();
+    const std::vector<std::string> ignored = {"build", "in/x.log", "trees"};
+    EXPECT_EQ(is_unchanged_since(moment, it.top, ignored), it.is_unchanged) << it.what;
+  }
+}
+
 TEST(CheckpointStore, MakesACommitOnlyForWhatHasChanged) {
   const TestRepository work;
   const TemporaryDirectory files;
@@ -232,6 +298,25 @@ TEST(CheckpointStore, KeepsTextsThatTheLastCheckpointHad) {
     EXPECT_EQ(text_of("new", next), std::to_string(moment.turn_index));
     EXPECT_EQ(git_in(*next.store, {"cat-file", "blob", staged}), "staged");
     last = next;
+  }
+}
+
+// A rule of the user's protects a file in a folder that git ignores, so nobody else looks there.
+TEST(CheckpointStore, SeesThatAProtectedFileHasChangedBetweenTools) {
+  const TestRepository work;
+  const TemporaryDirectory files;
+  CheckpointStore store(StorageRoots::from_user_root(files.path()));
+  store.also_keeps = [](const auto&) { return std::vector<std::string>{"data/key"}; };
+  const CheckpointMoment moment{.session_id = "s", .turn_id = "t", .workspace_id = "w"};
+  work.write(".gitignore", "data/\n");
+  work.commit();
+  work.write("data/key", "one");
+  store.create(moment, work.path());
+  for (const char* text : {"one", "two", "three"}) {
+    work.write("data/key", text);
+    sleep_for(std::chrono::milliseconds(2 * kClockTick));
+    store.capture_in_turn(moment, work.path());
+    EXPECT_EQ(text_of("data/key", store.list_in_turns("s").back().snapshot), text);
   }
 }
 

@@ -5,6 +5,8 @@
 #include <utility>
 
 #include "base/async/cancel.h"
+#include "base/async/wait.h"
+#include "base/files/change_time.h"
 #include "base/files/is_within.h"
 #include "base/git/apart_tree.h"
 #include "base/git/files_away.h"
@@ -24,9 +26,10 @@ namespace {
 constexpr auto kLongestCapture = std::chrono::seconds(20);
 // Where one has taken too long, the next will do so as well: git may be waiting for a named pipe.
 constexpr auto kNextTry = std::chrono::seconds(1);
-// Where one beside a tool takes longer, those after the tools may take a tenth of the time.
-constexpr auto kShortWait = std::chrono::milliseconds(300);
+// Where none is made in that time before a tool, the tries may take a tenth of the time.
 constexpr int kMostOfTime = 10;
+// The same holds for other working trees that take longer than this.
+constexpr auto kShortWait = std::chrono::milliseconds(300);
 
 // In a copied project git reads each file anew, every time it is asked, until it may note that they
 // are as committed. It locks the index for a moment then, so nobody else lets it.
@@ -115,24 +118,30 @@ bool DaemonCheckpointPort::capture_beside_tool(const TurnOfTool& tool, bool has_
   if (has_ended) look_after_apart_tree(root_);
   const auto after_tool = after_tool_.lock();
   if (*after_tool) after_tool->join();
-  const bool is_too_soon = Clock::now() < next_beside_tool_;
   // A helper may still be at work for an earlier turn.
-  if (begun_.lock()->empty() || (is_too_soon && (has_ended || is_never_done_))) return false;
+  if (begun_.lock()->empty() || Clock::now() < next_beside_tool_) return false;
   if (!has_ended) {
     auto other_trees = spawn([&] { keep_other_trees(tool); });
+    const auto begin = Clock::now();
     const bool is_kept = keep_in_turn(tool);
+    const auto end = Clock::now();
+    if (!is_kept) next_beside_tool_ = end + kMostOfTime * (end - begin);
     other_trees.join();
     return is_kept;
   }
   const CancelShield shield;  // it outlives the tool
-  *after_tool = spawn([this, tool] { keep_in_turn(tool); });
+  *after_tool = spawn([this, tool] {
+    // What the tool has written is older than this look, then. Else it might have changed once more
+    // in the same moment, and the next tool would need another one.
+    sleep_for(std::chrono::milliseconds(kClockTick));
+    keep_in_turn(tool);
+  });
   return true;
 }
 
 bool DaemonCheckpointPort::keep_in_turn(const TurnOfTool& tool) {
-  const auto begin = Clock::now();
   bool is_kept = false;
-  is_never_done_ = !within(kNextTry, [&] {
+  within(kNextTry, [&] {
     try {
       checkpoints_.capture_in_turn(moment_of(tool), root_);
       is_kept = true;
@@ -140,8 +149,6 @@ bool DaemonCheckpointPort::keep_in_turn(const TurnOfTool& tool) {
       log_warning("changes", "Nothing kept beside " + tool.tool + ": " + failure.what());
     }
   });
-  const auto end = Clock::now();
-  if (end - begin > kShortWait) next_beside_tool_ = end + kMostOfTime * (end - begin);
   return is_kept;
 }
 

@@ -26,11 +26,11 @@ class DaemonCheckpointPort : public CheckpointPort {
   std::optional<std::string> capture_boundary(const std::string& session_id,
                                               const std::string& turn_id, std::uint64_t turn,
                                               Boundary boundary) override;
-  // Keeps the workspace as it is before or after a tool of the running turn, unless that takes
-  // long. The first has what the user has just saved, so it's left out only where it would never be
-  // done in time. A command may also change other working trees that lie there, such as those of
-  // workers: these are kept with it, unless that takes long. The second goes on beside the model's
-  // next words, and whatever comes next waits for it. False when nothing is kept.
+  // Keeps the workspace as it is before or after a tool of the running turn, unless that is never
+  // done in time. The second goes on beside the model's next words, and serves as the first of the
+  // next tool, which waits for it, if nothing has changed since. A command may also change other
+  // working trees that lie there, such as those of workers: these are kept before it, unless that
+  // takes long. False when nothing is kept.
   bool capture_beside_tool(const TurnOfTool& tool, bool has_ended);
   std::shared_ptr<void> announce(const std::string& session_id) override;
 
@@ -52,7 +52,6 @@ class DaemonCheckpointPort : public CheckpointPort {
   // These are only for who has `after_tool_`, and for that task.
   Deadline next_beside_tool_ = {};
   Deadline next_of_other_trees_ = {};
-  bool is_never_done_ = false;  // the last one beside a tool
   FairGuarded<Task<>> after_tool_;
 };
 

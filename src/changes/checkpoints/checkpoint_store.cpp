@@ -235,7 +235,10 @@ void CheckpointStore::capture_in_turn(const CheckpointMoment& moment, const fs::
   std::vector<std::string> hidden;
   if (!is_other) hidden = new_files(read_index(moment.session_id), moment, path.parent_path());
   const auto known = files_in_turns(directory);
-  const auto last = known.empty() ? std::nullopt : read_in_turn(known.back());
+  auto last = known.empty() ? std::nullopt : read_in_turn(known.back());
+  if (last && last->unchanged_until_ms > 0) {
+    last->snapshot.looked_at_ms = last->unchanged_until_ms;
+  }
   const auto tree = lock_tree(workspace, FileLockMode::shared, kBeingReplaced);
   const std::uint64_t looked_at = change_time_from_now();
   const std::string id =

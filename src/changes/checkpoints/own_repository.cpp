@@ -34,7 +34,7 @@ constexpr const char* kWriting = "writing";      // is locked
 
 bool is_whole(const fs::path& repository) {
   std::error_code error;
-  // Git makes the last of these at last.
+  // These are the last that git makes in a new repository.
   return fs::exists(repository / "HEAD", error) && fs::exists(repository / "objects/info", error);
 }
 
@@ -206,7 +206,7 @@ bool mend_own_repository(const fs::path& directory, const std::string& format) {
   const auto alone = lock_directory(directory);
   if (is_taken_by_git(repository)) return false;
   log_warning("changes", "Git refuses the checkpoints in " + repository.string());
-  // These two hold nothing of ours.
+  // Git writes these two anew, and no checkpoint is in them.
   for (const char* const name : {"HEAD", "config"}) fs::remove_all(repository / name);
   try {
     make_repository(repository, format);

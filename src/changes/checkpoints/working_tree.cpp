@@ -4,14 +4,20 @@
 #include <sys/stat.h>
 
 #include <algorithm>
+#include <atomic>
 #include <iterator>
 #include <map>
+#include <set>
 #include <string_view>
+#include <system_error>
 #include <utility>
 
 #include "base/async/descriptor.h"
+#include "base/files/change_time.h"
+#include "base/git/linked_tree.h"
 #include "base/text/utf8.h"
 #include "changes/checkpoints/on_disk.h"
+#include "search/files/walk_files.h"
 
 namespace brask {
 
@@ -140,6 +146,41 @@ WorkingTreeStatus working_tree_status(const std::filesystem::path& directory,
   }
   for (auto& [path, change] : changes) status.changes.push_back(std::move(change));
   return status;
+}
+
+bool is_unchanged_since(std::uint64_t moment, const std::filesystem::path& directory,
+                        const std::vector<std::string>& ignored) {
+  const auto git = git_directories(directory);
+  if (!git) return false;
+  // What other working trees have there for themselves says nothing of this one, and no object
+  // does.
+  std::set<std::string> passed_over = {directory / ".git", git->shared / "objects",
+                                       git->shared / "worktrees"};
+  for (const std::string& path : ignored) passed_over.insert(directory / path);
+  std::atomic<bool> is_unchanged = true;
+  const auto look_at = [&](const std::string& path) {
+    if (change_time(std::filesystem::path(path)) >= moment) is_unchanged = false;
+    return is_unchanged.load();
+  };
+  const search::WalkOptions all{.respect_ignore = false,
+                                .links = true,
+                                .leaves_out =
+                                    [&](const search::WalkedFile& file, bool is_directory) {
+                                      return passed_over.contains(file.path) ||
+                                             !look_at(file.path) || !is_directory;
+                                    },
+                                .must_read_all = true};
+  const std::vector<search::FileVisitor> visitors(search::useful_visitors(),
+                                                  [](const auto&) { return true; });
+  try {
+    for (const auto& top : std::set{directory, git->own.lexically_normal(), git->shared}) {
+      if (!look_at(top)) return false;
+      search::walk_files(top, visitors, all);
+    }
+  } catch (const std::system_error&) {
+    return false;  // git may know more of a folder that we can't read
+  }
+  return is_unchanged;
 }
 
 TrackedFiles look_at_tracked_files(const std::filesystem::path& directory) {

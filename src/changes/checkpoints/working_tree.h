@@ -1,6 +1,7 @@
 // What has changed in the working tree of a git repository.
 #pragma once
 
+#include <cstdint>
 #include <filesystem>
 #include <optional>
 #include <string>
@@ -32,6 +33,13 @@ struct WorkingTreeStatus {
 // long as there are no more than `most_untracked` files in them. Throws GitError.
 WorkingTreeStatus working_tree_status(const std::filesystem::path& directory,
                                       std::size_t most_untracked, const GitOptions& options = {});
+
+// Whether all that git would look at there is as it was at that moment: no file and no folder has
+// changed since, nor what git itself has noted. `ignored` are passed over, as `working_tree_status`
+// gives them. Sooner done than asking git, and false when it can't be told. `directory` is given
+// without links.
+bool is_unchanged_since(std::uint64_t moment, const std::filesystem::path& directory,
+                        const std::vector<std::string>& ignored);
 
 // What git doesn't tell of the files in its index. Looks at each file. Throws GitError.
 struct TrackedFiles {

@@ -265,9 +265,16 @@ GitAction push(const PanelGit& git, const Json& params) {
       }};
 }
 
+// What has been fetched is in a branch, which the first argument names; the others are those of
+// "git pull". That would go to the server once more, and have the user touch his security key
+// again. So it is left to branches with new commits on both sides, and to whoever has told git how
+// to merge.
+//
 // There is no command to go on with a rebase, so the branch would be lost to the user. Git takes it
 // back itself, since we may be gone by then.
 constexpr const char* kPullOrTakeBack = R"sh(alias.pull-or-take-back=!pull() {
+  fetched=$(git rev-parse --quiet --verify "$1")
+  shift
   is_rebasing() {
     test -e "$(git rev-parse --git-path rebase-merge)" ||
       test -e "$(git rev-parse --git-path rebase-apply/rebasing)"
@@ -276,6 +283,9 @@ constexpr const char* kPullOrTakeBack = R"sh(alias.pull-or-take-back=!pull() {
     echo 'a rebase is under way in this repository' >&2
     return 1
   fi
+  test "$fetched" = "$(git rev-parse --quiet --verify FETCH_HEAD)" &&
+    ! git config --get-regexp '^((pull|merge)\.ff|branch\..*\.mergeoptions|submodule\.recurse)$' >/dev/null &&
+    GIT_REFLOG_ACTION=pull git merge --ff-only "$fetched" 2>/dev/null && return
   git pull "$@" && return
   if is_rebasing; then
     if git rebase --abort; then
@@ -295,7 +305,8 @@ GitAction pull(const PanelGit& git, const Json& params) {
   refuse_while_bisecting(git);
   Texts fetch = with_others(git), arguments = fetch;
   fetch.emplace_back("fetch");
-  append(arguments, {"-c", kPullOrTakeBack, "pull-or-take-back"});
+  append(arguments, {"-c", kPullOrTakeBack, "pull-or-take-back",
+                     remote && branch ? "refs/remotes/" + *remote + "/" + *branch : "@{upstream}"});
   if (rebase) arguments.emplace_back(*rebase ? "--rebase" : "--no-rebase");
   const Texts target = remote_target(git, remote, branch, false);
   append(arguments, target);

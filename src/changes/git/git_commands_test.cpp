@@ -693,6 +693,15 @@ TEST_F(GitCommandsTest, PullAsGitIsSetToDo) {
   colleague.git({"push", "-q", remote, "main"});
   repository_.git({"fetch", "-q"});
   repository_.git({"branch", "-q", "-u", "origin/main"});
+  // Each way to the server may be a touch of a security key.
+  server("echo >>" + (files_ / "asked").native());
+  for (const Json& how : {Json(JsonObject()), Json{{"remote", "origin"}, {"branch", "main"}}}) {
+    call("git_pull", how);
+    EXPECT_EQ(repository_.git({"rev-parse", "HEAD"}), theirs);
+    repository_.git({"reset", "-q", "--hard", "HEAD~"});
+  }
+  EXPECT_EQ(std::filesystem::file_size(files_ / "asked"), 2);
+  server("");
   repository_.write("ours", "1");
   const std::string ours = repository_.commit();
 

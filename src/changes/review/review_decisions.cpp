@@ -43,7 +43,7 @@ FileMutation mutation_of(const OpenReview& review, const OperationRecord& edit) 
   return {edit.file_path, review.state(edit.before), review.state(edit.after)};
 }
 
-// Whether nobody knows what there was.
+// Whether there was a file, and nothing has kept what it held.
 bool is_lost(const FileState& state) {
   return state.exists && !state.content && !state.link && state.stored_at.empty();
 }
@@ -54,7 +54,7 @@ bool has_edits(const FileState& state, const std::vector<FileMutation>& edits) {
   return rest && !has_same_content(*rest, state);
 }
 
-// What has become of files that aren't in the places any more that are on record.
+// What has become of edited files that aren't where the records say.
 FoundFiles files_gone(const OpenReview& review, const std::vector<const OperationRecord*>& edits) {
   FoundFiles gone;
   if (review.index().connection_id) return gone;
@@ -142,7 +142,7 @@ class TakingBack {
     }
     std::vector<FileMutation> mutations;
     for (const OperationRecord* it : edits) mutations.push_back(mutation_of(review_, *it));
-    // It was moved by what is on record as its deletion.
+    // The deletion on record was the move itself.
     if (is_moved) std::erase_if(mutations, [](const auto& it) { return !it.after.exists; });
     const FileState& first = mutations.front().before;
     if (is_lost(first))
@@ -230,7 +230,8 @@ class TakingBack {
     }
     keep_records(review_, session_id, places, review_.undos().directory_of(session_id, undo_id_));
     kept->save();
-    // The steps of the session don't have the place.
+    // The session's steps know only the old place of a moved file. What happens at the new one is
+    // on record as the user's writing.
     const auto writing = moved.empty() ? nullptr : review_.user_writes().begin(moved);
     std::vector<File> back;
     for (File& it : files_) {
@@ -457,7 +458,7 @@ Rejected reject(OpenReview& review, SessionEdits& session, const auto& is_reject
     const auto now = gone.moved.find(place);
     return now == gone.moved.end() ? place : now->second;
   };
-  // A file may stand there by two paths.
+  // The records may have one file by two paths.
   std::map<fs::path, std::vector<const OperationRecord*>> edits;
   for (const OperationRecord* it : rejected_edits) edits[place_of(*it)].push_back(it);
   TakingBack taking_back(review, gone);

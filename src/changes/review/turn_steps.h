@@ -9,13 +9,11 @@
 #include <string>
 #include <vector>
 
+#include "base/files/change_time.h"
 #include "base/files/file_lock.h"
 #include "base/json/record.h"
 
 namespace brask {
-
-// The clock that gives files their times may be so many milliseconds behind the other one.
-inline constexpr std::uint64_t kClockTick = 5;
 
 // An edit of one file, or a tool that may have changed any. The user's steps have no turn.
 struct TurnStep {

@@ -141,8 +141,8 @@ Writing::Writing(std::shared_ptr<const ChangeRecording> recording, TurnOfTool by
   }
   ask_clock_of(recording_->root);
   const bool is_kept = recording_->beside_tool(by_, false);
-  // Git takes a while, and others wait for the review. A session that has edited anything has
-  // steps.
+  // Git is asked before the review is open, since others wait for that. Only a session that has
+  // edited something needs to know: it has steps.
   const fs::path records = recording_->store.directory_of(recording_->scope);
   if (fs::exists(TurnSteps::path(records, by_.session_id)) && git_directories(recording_->root)) {
     try {
@@ -173,7 +173,7 @@ Writing::Writing(std::shared_ptr<const ChangeRecording> recording, TurnOfTool by
 }
 
 void Writing::name(const std::string& path) {
-  // Behind a link that wasn't there is another file.
+  // Where a link has come since the tool began, the path leads to another file by now.
   if (!recording_->scope.is_remote && has_new_link(recording_->root / path, earliest())) return;
   const RecordedPlace named = recorded_place(*recording_, path);
   if (by_.tool == "Delete" && !recording_->scope.is_remote) {
@@ -264,7 +264,8 @@ std::optional<std::string> Writing::record_all(const std::vector<ToldEdit>& told
     std::ranges::move(recording_->folder_before_turn(by_, place), std::back_inserter(gone));
   }
   for (const fs::path& file : gone) name(file);
-  // Git says that, which takes a while. Nobody has to wait for it.
+  // What the files held at the beginning of the turn git has to tell, which takes a while. The
+  // review isn't open yet, so nobody waits for that.
   for (auto& [place, found] : found_) {
     if (found.named) found.at_beginning = recording_->before_turn(by_, place);
   }
@@ -309,7 +310,7 @@ bool Writing::record(OpenReview& review, NewEdits& edits, const RemoteHost* mach
                      const std::vector<ToldEdit>& told) {
   const auto found = found_.find(place);
   const bool is_named = found != found_.end() && found->second.named;
-  // Behind a link that wasn't there is another file.
+  // Where a link has come since, the path leads to another file by now.
   if (!machine && !is_itself(recording_->root, place)) return false;
   const bool only_agent_knows = !told.empty() && !found->second.at_beginning;
   if (only_agent_knows) between_->lock()->told.add(review, by_, place, told);
@@ -511,8 +512,8 @@ Writing::Writer Writing::writer(const OpenReview& review, const fs::path& place,
   return is_all ? Writer::somebody_else : Writer::unclear;
 }
 
-// Whoever has a tool that still runs looks at his files when that ends. By then nobody sees that
-// one has changed while this tool ran, too.
+// Notes which files have changed that other sessions have edited whose tools still run. These look
+// at them when their tools end, and couldn't tell then that this tool may have changed them.
 void Writing::look_at_files_of_others(const OpenReview& review) {
   for (const TurnSteps& session : steps_since(review, earliest())) {
     if (session.session_id == by_.session_id ||

@@ -90,13 +90,13 @@ class Planner {
       if (file.may_have_more) plan_.leave({path}, kNotInGit);
       if (file.found && (is_here ? digest_at(place) : "") == file.found->before) continue;
       if (!is_here && !file.is_changed_unseen && were_all_rejected(path)) continue;
-      // Somebody else has removed it, and committed that.
+      // Somebody else has removed the file, and committed that: there is nothing to take back.
       if (!is_here && file.is_others_since && work_.committed.contains(path) &&
           !differs_from_commit(path, work_.moments.back())) {
         continue;
       }
       const bool is_brought = work_.brought.contains(path);
-      // As others have committed it: it stays, and keeps nothing else from going back.
+      // The file is as others have committed it. It stays, and the rest goes back all the same.
       if (is_brought && !work_.edits.contains(path) && !work_.committed.contains(path) &&
           !differs_from_commit(path, work_.moments.back())) {
         plan_.leave({path}, "It has come with commits that were made elsewhere");
@@ -112,7 +112,7 @@ class Planner {
             path, fill_in(file.is_others_between ? "File '{}' changed between captured turns"
                                                  : kChangedSince,
                           path));
-        // One that comes back with the lines of others has those of the turns as well.
+        // What is there, or comes back with the lines of others, still has those of the turns.
         if (file.is_others_between || is_here || is_brought) {
           plan_.leave({path}, file.is_unkept ? kUnkept : kOthersToo);
         }
@@ -134,7 +134,7 @@ class Planner {
     for (auto& [moment, paths] : by_moment) {
       take_from_checkpoint(work_.moments[moment], std::move(paths));
     }
-    // What the first edit has found there is older than the commits.
+    // These go back to what others have committed, which is newer than what the first edit found.
     for (const std::string& path : changed_since_commit) files_.at(path).found = nullptr;
     if (!changed_since_commit.empty()) {
       take_from_checkpoint(as_committed(), std::move(changed_since_commit));
@@ -206,13 +206,14 @@ class Planner {
     return it;
   }
 
-  // Then nobody but others has done anything to the file.
+  // Whether the user has rejected all that the turns did to the file: what was done is others'
+  // work.
   bool were_all_rejected(const std::string& path) {
     const auto& edits = edits_.of(path);
     return edits && edits->empty();
   }
 
-  // Of an edited file, by what it is called now.
+  // Whether git ignores a file that the turns have edited. `now` is its present name.
   bool is_ignored(const std::string& now) {
     if (!ignored_) {
       FilePaths there;
@@ -285,7 +286,7 @@ class Planner {
         continue;
       }
       followed_.insert(path);
-      // Nothing comes back where it was in between.
+      // Nor does anything come back at places where the file has been for a while.
       for (const auto& it : now.doings) {
         if (!is_there_itself(work_.workspace, it.after)) followed_.insert(it.after);
       }
@@ -353,7 +354,7 @@ class Planner {
     }
   }
 
-  // Where nobody else has changed them since the last edit.
+  // Unless somebody else has changed the permissions since the last edit.
   void give_back_permissions(const std::string& path, FileChange& change) const {
     const auto kept = work_.kept.find(path);
     if (kept == work_.kept.end()) return;

@@ -66,7 +66,8 @@ struct Turns {
   std::vector<DialogTurnData> shown;  // as shown_turns() has them
 };
 
-// Of turns in their order, by their indexes, as the application makes it for itself.
+// By this the application and we see that we mean the same turns: it makes its own in the same way
+// from their indexes.
 std::string catalog_revision(const std::vector<std::uint64_t>& turns) {
   Sha256 hash;
   const auto add = [&](std::uint64_t number) {
@@ -112,7 +113,8 @@ Failure no_files(const CheckpointSnapshot& snapshot) {
               why_nothing_is_kept(snapshot)));
 }
 
-// Null when there is none. The turn alone says which it is, wherever in its project it was.
+// Null when there is none. The id of the turn is enough: the workspace may have been another folder
+// of the project then.
 const TurnCheckpointRecord* find_checkpoint(const std::vector<TurnCheckpointRecord>& checkpoints,
                                             const RewindSessionToTurnRequest& request) {
   const auto found = std::ranges::find_if(checkpoints, [&](const TurnCheckpointRecord& it) {
@@ -131,7 +133,7 @@ bool is_known(const std::string& revision, const std::string& session_id, const 
          build_turn_catalog(session_id, turns.shown)["revision"].text() == revision;
 }
 
-// Those of the session, if they are what the caller believes.
+// The turns of the session. Throws when the caller has seen others.
 Turns read_turns(const fs::path& session_dir, const EngineSession& engine,
                  const RewindSessionToTurnRequest& request, const StoredMetadata& metadata,
                  const std::optional<std::string>& workspace_id) {
@@ -506,7 +508,7 @@ GoneBack SessionRewind::go_back(const RewindSessionToTurnRequest& request, const
   const fs::path& workspace = files.work.workspace;
   Parked parked;
   try {
-    // First, since the files may lose it.
+    // What is parked comes first: the files that go back may be the only ones that still have it.
     for (const auto& [entry, reason] : park_again(workspace, files.work.unparked, parked)) {
       if (request.is_strict) throw Failure(reason);
       done.left.insert(entry);
@@ -682,7 +684,7 @@ SessionRewind::Files SessionRewind::plan_files(const TurnCheckpointRecord& check
   return files;
 }
 
-// There is nothing left of them that the user could look at.
+// Edits of turns that are gone aren't up for review any more.
 void SessionRewind::forget_edits(const std::string& session_id, const SessionScope& scope,
                                  const TurnCut& cut, std::optional<std::uint64_t> files_since,
                                  const std::set<fs::path>& back) {

@@ -86,7 +86,7 @@ WorktreeReview into_project(const std::string& source, const std::string& branch
   return review;
 }
 
-// The tree is held by whoever asks.
+// The caller keeps others out of the tree meanwhile.
 WorktreeReview look_at(const WorkerWorktree& tree, const std::string& project) {
   if (has_uncommitted_files(tree.path)) {
     throw Failure("The worker's working tree has changes that aren't committed: " + tree.path);
@@ -206,7 +206,8 @@ std::string checked_branch(const NotedWorktree& noted, const WorkerWorktree& tre
   return *branch;
 }
 
-// Where git keeps what it merges, and we that it's our merge.
+// The file in which git notes the commit that it merges. Our mark beside it says that we have begun
+// that merge.
 fs::path merge_head(const std::string& project) {
   return git(project, {"rev-parse", "--path-format=absolute", "--git-path", "MERGE_HEAD"});
 }
@@ -400,7 +401,7 @@ MergeOutcome WorkerWorktrees::merge(const NotedWorktree& noted,
   const CancelShield shield;
   source = sign_off(project, source, target, words.note);
   if (tree && !start.empty()) {
-    // His files change as well.
+    // The branch is checked out in the worker's tree, so the files there change as well.
     const Output moved = project_git(tree->path, {"switch", "--quiet", "-C", branch, source}, true);
     if (!moved.status.success()) return {Kind::blocked, git_failure("switch", moved)};
   } else if (branch_exists(project, branch)) {

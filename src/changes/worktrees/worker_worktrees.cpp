@@ -36,7 +36,7 @@ std::string slug(std::string_view text, std::size_t most) {
 
 std::string random_name() { return new_hex_id().substr(0, 8); }
 
-// It may be no link to elsewhere.
+// The folder of workers' trees in a project. Throws where a link stands in its place.
 fs::path folder_in(const std::string& root) {
   const fs::path shared = common_directory(root);
   try {
@@ -59,7 +59,7 @@ fs::path folder_in(const std::string& root) {
   return fs::path(root) / kWorkerFolder;
 }
 
-// None in what is no text, or too long to be read by anybody.
+// 0 for a file that is no text, or longer than anybody reads.
 std::size_t count_lines(const fs::path& file) {
   constexpr std::uintmax_t kLongest = 16 << 20;
   try {
@@ -190,7 +190,7 @@ WorkerWorktree WorkerWorktrees::create(const WorkerWorktreeWish& wish, const Not
   return made;
 }
 
-// What git was making when it was stopped. It may still write for a moment.
+// Removes the tree that git was making when it was stopped. Git may still write for a moment.
 void WorkerWorktrees::clear_up(const std::string& path, const std::string& root) {
   constexpr int kMost = 20;
   for (int attempt = 1;; ++attempt) {

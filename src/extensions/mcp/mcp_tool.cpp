@@ -131,7 +131,7 @@ class McpToolsExtension final : public KernelExtension {
     offered_ = tools;
     mode_id_ = turn.mode_id;
     turn.tools.emplace(tools->begin(), tools->end());
-    // There the application's own memory is not to be mixed up with that of servers.
+    // In that mode the application's own memory is not to be mixed up with that of servers.
     if (mode_id_ != "research" && !only_reads_) return;
     std::erase_if(*turn.tools, [](const ToolSet::Tool& tool) {
       const std::string name = tool->name();
@@ -209,8 +209,8 @@ std::vector<PermissionIntent> McpTool::permission_intents(const Json&,
   return {CustomIntent{"mcp_call", server_id_ + "/" + tool_}};
 }
 
-// What the user keeps from agents comes through no server unasked, where the call names it. Only he
-// knows whether the server would show the file, or is merely told of it.
+// Asks the user before a call goes to the server that names a file which a rule keeps from agents.
+// Only he knows whether the server would show what is in the file, or is merely told of its name.
 void McpTool::ask_for_kept_files(const Json& arguments, const ToolCtx& context) const {
   // Servers run on this machine, or are no place for files.
   if (!context.permissions || context.workspace.is_remote()) return;

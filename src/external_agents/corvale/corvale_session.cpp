@@ -60,10 +60,9 @@ std::string system_name() {
 // Whether we have written that text for some model, and not the user.
 bool is_built_in(const std::string& prompt, EngineSettings config,
                  const std::filesystem::path& transcript) {
-  for (const auto provider : {ProviderKind::openai_responses, ProviderKind::anthropic,
-                              ProviderKind::openai_chat, ProviderKind::gemini}) {
+  for (std::size_t kind = 0; kind < words(ProviderKind{}).size(); ++kind) {
     for (const bool reads_files : {false, true}) {
-      config.provider = provider;
+      config.provider = static_cast<ProviderKind>(kind);
       config.batch_read_files = reads_files;
       if (transcript_prompt(config, transcript) == prompt) return true;
     }

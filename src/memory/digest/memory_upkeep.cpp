@@ -248,7 +248,7 @@ void MemoryUpkeep::skip_forgotten(const std::vector<Place>& places) {
           std::max(cursor.last_digested_at, static_cast<std::uint64_t>(unix_milliseconds()));
     }
   });
-  // A newer one is about what was said since.
+  // If the mark was written anew meanwhile, it is about what was said since, and stays.
   if (std::filesystem::last_write_time(mark, error) == marked) std::filesystem::remove(mark, error);
 }
 
@@ -452,7 +452,7 @@ std::size_t MemoryUpkeep::digest_all(const std::vector<Place>& places, std::uint
       if (turn) pending = std::max(pending.value_or(0), turn->turn_index);
     }
   });
-  // Delegated ones wait while there are others.
+  // Chats that were delegated wait as long as there are others.
   const std::size_t most_delegated = all.front().delegated ? kMostSessions : 1;
   std::size_t written = 0, tried = 0, delegated = 0;
   for (const Candidate& candidate : all) {
@@ -498,7 +498,7 @@ std::size_t MemoryUpkeep::digest_all(const std::vector<Place>& places, std::uint
 
 std::size_t MemoryUpkeep::consolidate_all(const std::vector<Place>& places, std::uint64_t now) {
   const auto last = state_.get()->last_consolidation_at;
-  // A clock may have been ahead.
+  // A time in the future was noted while the clock was ahead, and doesn't count.
   if (last && *last <= now && now - *last < kBetweenConsolidations) return 0;
   std::size_t changed = 0;
   for (const Place& place : places) {

@@ -202,12 +202,14 @@ std::string listing_url(ProviderKind kind, std::string_view base_url) {
       root.resize(without_slashes_at_end(root).size());
       return root + "/v1beta/models";
     }
-    default:
-      for (const char* ending : {"/chat/completions", "/responses", "/models"}) {
-        if (cut(root, ending)) break;
-      }
-      return root.empty() ? "models" : root + "/models";
+    case ProviderKind::openai_responses:
+    case ProviderKind::openai_chat:
+      break;
   }
+  for (const char* ending : {"/chat/completions", "/responses", "/models"}) {
+    if (cut(root, ending)) break;
+  }
+  return root.empty() ? "models" : root + "/models";
 }
 
 std::vector<ListedModel> read_listing(const Json& answer, ListingForm form) {

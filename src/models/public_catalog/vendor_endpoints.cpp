@@ -63,6 +63,7 @@ bool takes_bearer_token(std::string_view url) {
 
 std::string catalog_protocol(std::string_view provider, std::string_view url) {
   static constexpr std::array kProtocols = {"responses", "anthropic", "openai", "gemini"};
+  static_assert(kProtocols.size() == words(ProviderKind{}).size());
   const auto kind = provider_kind_of_catalog(provider);
   if (!kind) return to_lower(trim(provider));
   return kProtocols[static_cast<std::size_t>(provider_kind_for_endpoint(*kind, url))];

@@ -28,9 +28,10 @@ const WireService& wire_service(ProviderKind kind) {
       return anthropic_service();
     case ProviderKind::gemini:
       return gemini_service();
-    default:
-      return openai_chat_service();
+    case ProviderKind::openai_chat:
+      break;
   }
+  return openai_chat_service();
 }
 
 const WireFormat& wire_format(ProviderKind kind) { return wire_service(kind); }

@@ -1,5 +1,7 @@
-// WireService: what sets one kind of service apart. A new one is a class of this kind
-// and a line in wire_service(); sending, waiting and retrying are the same for all.
+// WireService: what sets one kind of service apart; sending, waiting and retrying are the same for
+// all. A new one is a class of this kind and a word in ProviderKind: then the compiler names each
+// switch and each table that wants a line for it. What a single kind needs besides is an `if` where
+// it matters, which `git grep ProviderKind::` finds. A new one passes there like most others.
 //
 // Each stands in three files: one has the class, with how the service writes a conversation;
 // its `_request` makes the bodies of requests, and its `_reply` reads what comes back.

@@ -34,7 +34,7 @@ namespace fs = std::filesystem;
 
 namespace {
 
-// Of whom nothing is on record.
+// Stands for somebody of whom nothing is on record.
 constexpr const char* kNobody = "-";
 
 // What files were changed to, and when: the times and the digests of the whole files.
@@ -71,7 +71,7 @@ bool put_back(const fs::path& tree, const FileChange& it) try {
   }
   if (!it.content) return !now.exists || put(nullptr, tree, it.path, {}, now);
   std::uint32_t mode = now.mode.value_or(it.mode.value_or(0644));
-  // For whoever may read it.
+  // Whoever may read a program may run it.
   if (it.executable) mode = (mode & 0666) | (*it.executable ? (mode & 0444) >> 2 : 0);
   return put(nullptr, tree, it.path, {.exists = true, .mode = mode, .content = it.content()}, now);
 } catch (const std::exception& failure) {
@@ -107,8 +107,9 @@ struct OwnWork::Others {
     std::uint64_t begin = 0;
     std::uint64_t end = 0;
     bool has_ended = true;
-    // Whether it has made the same of a file in the project as of the one in the tree. It may have
-    // run for long: then only these files tell when it went through the tree.
+    // Whether the command has left the same text in a file of the project and in that of the tree,
+    // as a formatter does that goes through both. One that ran for long wasn't in the tree all the
+    // time: only such files tell when it was.
     bool goes_through = false;
 
     bool may_have_changed(std::uint64_t time) const {
@@ -116,7 +117,8 @@ struct OwnWork::Others {
     }
   };
 
-  // Whether an edit on record has left that: files are written some time before.
+  // Whether an edit on record has left this text. Their times don't tell: a file is written some
+  // time before its edit is on record.
   bool is_on_record(const std::string& path, const std::string& digest) const {
     const auto edits = work.others.find(path);
     return edits != work.others.end() &&
@@ -126,7 +128,7 @@ struct OwnWork::Others {
   bool may_be_own(const std::string& path, std::uint64_t time) const {
     return may_be_own(path, time, time);
   }
-  // Or between these.
+  // The same for any time between these two.
   bool may_be_own(const std::string& path, std::uint64_t since, std::uint64_t until) const {
     return edited.contains(path) || work.is_on_others_record(path, since, until) ||
            std::ranges::any_of(own, [&](const RetiredWork::Beside& it) {
@@ -137,7 +139,8 @@ struct OwnWork::Others {
   std::map<std::string, std::uint64_t> files = {};  // that have changed, and when
   std::vector<Command> commands = {};               // of chats that work around the tree
   std::vector<RetiredWork::Beside> own = {};        // when others ran in the tree itself
-  // In which the commands that go through the project are to be taken back.
+  // What is known of the tree since the first command that goes through the project: what these did
+  // is to be taken back.
   RetiredWork work = {};
   std::set<std::string> edited = {};  // that are as an edit on record has left them
   std::set<std::string> same = {};    // files that became as those of the project by these
@@ -277,7 +280,8 @@ void OwnWork::take_back(Others& others) const {
       checkpoints_.create_safety_snapshot(*first, work.workspace).snapshot;
   if (!now.checkpoint_commit || now.git_branch != first->snapshot.git_branch) return;
   work.add_now(now);
-  // He may have taken over what the project has committed. To merge that changes nothing.
+  // The worker may have taken over what the project has committed. That is no change of his:
+  // merging his branch does nothing to it.
   const fs::path project = work.workspace.parent_path().parent_path();
   const std::string head(trim(git_bytes(project, {"rev-parse", "HEAD"})));
   const std::string listed =

@@ -80,7 +80,7 @@ bool was_deleted(const StoredWorker& worker, const BraskWorkersFile& file) {
   return worker.view.is_over() && !file.find(worker.view.id);
 }
 
-// Somebody may have committed it since.
+// Takes out of the report what the worker had left uncommitted, if somebody has committed it since.
 void forget_committed(WorkerSummaryView& worker) {
   const std::size_t told = worker.last_report.value_or("").rfind(kUncommitted);
   if (told != std::string::npos && tell_uncommitted(worker).empty()) {
@@ -125,7 +125,7 @@ WorkerSummaryView Workers::start(const WorkerStartRequest& request, bool begins_
       path_text(request.worktree_path ? request.worktree_path : request.workspace_root);
   if (!view.worktree_path && view.workspace_id) {
     const auto workspace = workspaces_.find_workspace_any(*view.workspace_id);
-    // The root of one on another machine only looks like a directory of ours.
+    // The path of a workspace on another machine may be that of some other folder here.
     if (workspace && !workspace->has_remote_identity()) view.worktree_path = workspace->root_path;
   }
   view.branch = filled(request.branch);
@@ -451,7 +451,7 @@ void Workers::settle_left() const {
       for (StoredWorker& it : file.workers) {
         if (!is_left(it)) continue;
         const auto reason = unwanted.find(it.view.id);
-        // What it was to do, or has told last, stays with one that may go on.
+        // A worker that may go on keeps its last report.
         it.view.status = reason == unwanted.end() ? "interrupted" : "stopped";
         if (reason != unwanted.end()) it.view.last_report = reason->second;
         if (const auto tree = it.worktree(); tree && reason != unwanted.end()) {
@@ -543,7 +543,8 @@ std::optional<ConversationPrompt> Workers::take_next(const std::string& id,
   std::string directory;
   std::optional<std::string> base;
   {
-    // Nobody is told that the worker hears him, and then it is over.
+    // Locked until it is clear whether the worker goes on, so that nobody is promised that it hears
+    // him when it is over.
     const auto all = workers_.lock();
     Worker& worker = all->at(id);
     if (worker.is_stopping) return std::nullopt;

@@ -504,8 +504,13 @@ GoneBack SessionRewind::go_back(const RewindSessionToTurnRequest& request, const
   const fs::path& workspace = files.work.workspace;
   Parked parked;
   try {
-    // First, since the files may lose it.
-    for (const auto& [entry, reason] : park_again(workspace, files.work.unparked, parked)) {
+    // First, since the files may lose it: on a full disk nothing goes back.
+    try {
+      parked = park_again(workspace, files.work.unparked);
+    } catch (const Failure& failure) {  // git is at work there, and the answer says what to do
+      log_warning("changes", "What was parked isn't so again: " + std::string(failure.what()));
+    }
+    for (const auto& [entry, reason] : still_taken(workspace, files.work.unparked)) {
       if (request.is_strict) throw Failure(reason);
       done.left.insert(entry);
       done.reasons.emplace(entry, reason);

@@ -410,6 +410,21 @@ TEST_F(ParkedTest, IsNamedWhereItCantComeBack) {
               testing::AllOf(testing::HasSubstr("3rd"), testing::HasSubstr(commit)));
 }
 
+// As on a full disk: what the files lose nobody else would have.
+TEST_F(ParkedTest, KeepsTheTurnWhereNothingCanBeParked) {
+  const auto before = parked();
+  run_tools({"git stash pop"});
+  const fs::path log = work / ".git/logs/refs/stash", aside = work / ".git/aside";
+  fs::rename(log, aside);
+  work.write(".git/logs/refs/stash/in/the-way", "");
+  EXPECT_THROW(rewind("t0", RewindWorkspaceScope::conversation_and_workspace), std::system_error);
+  EXPECT_EQ(read_file(place / "part/file"), "3\n");
+  fs::remove_all(log);
+  fs::rename(aside, log);
+  rewind("t0", RewindWorkspaceScope::conversation_and_workspace);
+  EXPECT_EQ(parked(), before);
+}
+
 // A formatter finds the files of workers, too. What these had written stays.
 TEST_F(RollbackTest, TakesBackWhatACommandHasDoneInTheWorkingTreesOfWorkers) {
   const fs::path tree = work / "trees/one", emptied = work / "trees/two";

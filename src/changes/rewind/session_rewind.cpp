@@ -560,13 +560,10 @@ GoneBack SessionRewind::go_back(const RewindSessionToTurnRequest& request, const
     if (!done.left.contains(now)) back.insert(files.work.workspace / old);
   }
   if (!gone_back.empty()) {
-    const fs::path undo = reviews_.undos().directory_of(id, plan.undo_id);
-    for (const auto& place : reviews_.scopes_of(scope.workspace_id, *scope.workspace_path)) {
-      tidy_up([&] {
-        const OpenReview review = reviews_.open(place);
-        if (review.index().sessions.contains(id)) keep_records(review, id, back, undo);
-      });
-    }
+    tidy_up([&] {
+      keep_records(reviews_.open(reviews_.scope_of(scope, id)), id, back,
+                   reviews_.undos().directory_of(id, plan.undo_id));
+    });
   }
   std::optional<std::uint64_t> files_since;
   if (takes_files(request)) files_since = checkpoint ? checkpoint->snapshot.whole_until() : 0;

@@ -5,6 +5,7 @@
 #include <limits>
 #include <utility>
 
+#include "agent/permission/shown_files.h"
 #include "agent/tool_effects.h"
 #include "base/async/cancel.h"
 #include "base/containers/add_once.h"
@@ -203,6 +204,7 @@ TurnCut cut_at(const Target& target, const TurnCheckpointRecord* checkpoint, con
 // Whether the tool may change files without a word, as commands do: only checkpoints know that.
 bool is_unseen(const ToolItemData& tool) {
   const ToolEffect effect = effect_of(tool.tool_name);
+  if (const auto line = tool.tool_call.input["cmd"].text()) return !only_reads(*line);
   return effect != ToolEffect::edits && !changes_no_files(effect);
 }
 

@@ -162,6 +162,23 @@ TEST_F(RollbackTest, GoesBackToATurnThatWasCutOffAsItBegan) {
   EXPECT_EQ(read_file(work / "part/file"), "0");
 }
 
+// No checkpoint has what git is to ignore.
+TEST_F(RollbackTest, NamesAnIgnoredFileThatACommandRemovesAndAnEditMakesAnew) {
+  work.write(".gitignore", "notes");
+  work.write("notes", "user's");
+  capture(0, TurnCheckpointBoundary::before_turn);
+  {
+    const auto command = recorder().watch({id, "t0", 1, "ExecCommand"});
+    fs::remove(work / "notes");
+  }
+  work.write("notes", "agent's");
+  record(0, {"notes", {}, {true, {}, "agent's"}});
+  capture(0, TurnCheckpointBoundary::after_turn);
+  save(0);
+  const Json done = rewind("t0", RewindWorkspaceScope::conversation_and_workspace);
+  EXPECT_EQ(done["unrestoredFiles"], JsonArray{"notes"});
+}
+
 // One has ended by itself, and the other ends now.
 TEST_F(RollbackTest, NamesWhatJobsHaveWritten) {
   const auto now = [] { return static_cast<std::uint64_t>(unix_milliseconds()); };

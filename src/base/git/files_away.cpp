@@ -18,6 +18,7 @@
 #include "base/git/git_setting.h"
 #include "base/git/linked_tree.h"
 #include "base/git/run_git.h"
+#include "base/log/log.h"
 #include "base/text/trim.h"
 
 namespace brask {
@@ -100,6 +101,19 @@ void bring_files_back(const fs::path& inside) {
     // Git may have been killed there, and has left its lock.
     remove_crash_remains(inside);
     check_out(*tree);
+  }
+}
+
+void bring_named_back(const fs::path& inside, std::string_view command_line) {
+  const auto around = git_directories(inside);
+  if (!around) return;
+  for (const fs::path& tree : linked_trees(around->shared)) {
+    if (command_line.find(tree.filename().native()) == std::string_view::npos) continue;
+    try {
+      bring_files_back(tree);
+    } catch (const Failure& failure) {  // the command may be there to mend just that
+      log_warning("git", "The files of " + tree.string() + " are away: " + failure.what());
+    }
   }
 }
 

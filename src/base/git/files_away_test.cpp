@@ -54,6 +54,8 @@ TEST_F(FilesAway, StayInGitUntilSomebodyWorksThere) {
   const std::pair<const char*, std::function<void()>> kBack[] = {
       {"a turn", [&] { look_after_apart_tree(tree); }},
       {"who saves a file", [&] { (void)lock_to_save({tree / "src/new"}); }},
+      {"a command of somebody else's",
+       [&] { bring_named_back(project.path(), "cat .trees/one/b"); }},
       {"a person",
        [&] {
          in_tree({"sparse-checkout", "disable"});

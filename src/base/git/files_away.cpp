@@ -2,19 +2,23 @@
 
 #include <fcntl.h>
 
+#include <chrono>
 #include <string>
 #include <string_view>
-#include <utility>
 #include <vector>
 
 #include "base/async/cancel.h"
 #include "base/async/descriptor.h"
+#include "base/async/wait.h"
 #include "base/files/file_lock.h"
 #include "base/files/own_place.h"
 #include "base/files/read_file.h"
+#include "base/git/crash_remains.h"
+#include "base/git/git_error.h"
 #include "base/git/git_setting.h"
 #include "base/git/linked_tree.h"
 #include "base/git/run_git.h"
+#include "base/log/log.h"
 #include "base/text/trim.h"
 
 namespace brask {
@@ -26,8 +30,22 @@ namespace {
 // What git is to check out there: nothing.
 constexpr std::string_view kNoFiles = "!/*";
 
-void git(const fs::path& top, std::vector<std::string> arguments) {
-  git_bytes(top, std::move(arguments), {.changes = true, .runs = ItsPrograms::filters});
+// Whoever asks git for the state of a tree may lock its index for a moment.
+constexpr auto kPatience = std::chrono::seconds(3);
+
+void git(const fs::path& top, const std::vector<std::string>& arguments) {
+  const auto end = std::chrono::steady_clock::now() + kPatience;
+  for (;;) {
+    try {
+      git_bytes(top, arguments, {.changes = true, .runs = ItsPrograms::filters});
+      return;
+    } catch (const GitError& failure) {
+      const bool is_locked =
+          std::string_view(failure.what()).find("index.lock") != std::string::npos;
+      if (!is_locked || std::chrono::steady_clock::now() > end) throw;
+    }
+    sleep_for(std::chrono::milliseconds(100));
+  }
 }
 
 // Several may want the files at the same moment.
@@ -40,6 +58,15 @@ bool has_no_files(const GitDirectories& tree) {
   return !tree.is_first() &&
          trim(readable_file(tree.own / "info/sparse-checkout").value_or("")) == kNoFiles &&
          git_setting(tree.own / "config.worktree", "core", "sparsecheckout") == "true";
+}
+
+void check_out(const GitDirectories& tree) {
+  const FileLock alone = lock(tree);
+  if (!has_no_files(tree)) return;
+  const CancelShield shield;
+  // Git may have been killed while it took them out, and notes last which are gone.
+  git(tree.top, {"sparse-checkout", "reapply"});
+  git(tree.top, {"sparse-checkout", "disable"});
 }
 
 }  // namespace
@@ -68,12 +95,26 @@ bool put_files_away(const fs::path& top) {
 void bring_files_back(const fs::path& inside) {
   const auto tree = git_directories(inside);
   if (!tree || !has_no_files(*tree)) return;
-  const FileLock alone = lock(*tree);
-  if (!has_no_files(*tree)) return;
-  const CancelShield shield;
-  // Git may have been killed while it took them out, and notes last which are gone.
-  git(tree->top, {"sparse-checkout", "reapply"});
-  git(tree->top, {"sparse-checkout", "disable"});
+  try {
+    check_out(*tree);
+  } catch (const GitError&) {
+    // Git may have been killed there, and has left its lock.
+    remove_crash_remains(inside);
+    check_out(*tree);
+  }
+}
+
+void bring_named_back(const fs::path& inside, std::string_view command_line) {
+  const auto around = git_directories(inside);
+  if (!around) return;
+  for (const fs::path& tree : linked_trees(around->shared)) {
+    if (command_line.find(tree.filename().native()) == std::string_view::npos) continue;
+    try {
+      bring_files_back(tree);
+    } catch (const Failure& failure) {  // the command may be there to mend just that
+      log_warning("git", "The files of " + tree.string() + " are away: " + failure.what());
+    }
+  }
 }
 
 }  // namespace brask

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <filesystem>
+#include <string_view>
 
 namespace brask {
 
@@ -23,5 +24,9 @@ bool are_files_away(const std::filesystem::path& inside);
 // For whoever is about to work in a tree, or to show what is there. Does nothing in one that has
 // its files. Throws Failure.
 void bring_files_back(const std::filesystem::path& inside);
+
+// The same for all trees of the repository around an absolute path whose folder a command line
+// names. Whoever runs it is about to read there. Never fails.
+void bring_named_back(const std::filesystem::path& inside, std::string_view command_line);
 
 }  // namespace brask

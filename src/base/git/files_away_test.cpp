@@ -3,6 +3,11 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <chrono>
+#include <fstream>
+
+#include "base/async/task.h"
+#include "base/async/wait.h"
 #include "base/git/apart_tree.h"
 #include "base/git/test_repository.h"
 #include "base/git/tree_lock.h"
@@ -49,6 +54,8 @@ TEST_F(FilesAway, StayInGitUntilSomebodyWorksThere) {
   const std::pair<const char*, std::function<void()>> kBack[] = {
       {"a turn", [&] { look_after_apart_tree(tree); }},
       {"who saves a file", [&] { (void)lock_to_save({tree / "src/new"}); }},
+      {"a command of somebody else's",
+       [&] { bring_named_back(project.path(), "cat .trees/one/b"); }},
       {"a person",
        [&] {
          in_tree({"sparse-checkout", "disable"});
@@ -88,6 +95,26 @@ TEST_F(FilesAway, ComeBackWhenGitWasKilledMeanwhile) {
   bring_files_back(tree / "src");
   EXPECT_EQ(files(), all);
   EXPECT_EQ(in_tree({"status", "--porcelain"}), "");
+}
+
+// As when somebody has a commit made there, or git was killed.
+TEST_F(FilesAway, ComeBackThoughTheIndexIsLocked) {
+  const auto all = files();
+  ASSERT_TRUE(put_files_away(tree));
+  const fs::path held = project / ".git/worktrees/one/index.lock";
+  std::ofstream(held).flush();
+  const Task<> release = spawn([&] {
+    sleep_for(std::chrono::milliseconds(300));
+    fs::remove(held);
+  });
+  bring_files_back(tree);
+  EXPECT_EQ(files(), all);
+
+  ASSERT_TRUE(put_files_away(tree));
+  std::ofstream(held).flush();
+  fs::last_write_time(held, fs::file_time_type::clock::now() - std::chrono::hours(1));
+  bring_files_back(tree);
+  EXPECT_EQ(files(), all);
 }
 
 TEST_F(FilesAway, NeverLeaveATreeThatIsSomebodysOwn) {

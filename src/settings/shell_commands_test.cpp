@@ -22,8 +22,8 @@ class ShellCommandsTest : public testing::Test {
     const std::string answer = answer_of(router_, method, params, events_);
     const auto event = heard.try_take();
     if (!event) return answer;
-    const auto& [name, payload] = *std::get<0>(*event);
-    return answer + " " + name + " " + write_json(payload);
+    const HostEvent& heard_one = *std::get<0>(*event);
+    return answer + " " + heard_one.name + " " + write_json(heard_one.payload);
   }
 
   const TemporaryDirectory files_;

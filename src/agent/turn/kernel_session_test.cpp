@@ -660,6 +660,11 @@ TEST_F(KernelSessionTest, TellsThatACallInWordsWasNotRun) {
     answer(says(text));
     EXPECT_THAT(run(session, "go").text, testing::HasSubstr("nothing was run")) << text;
   }
+  // Whoever waits for that would take the work for done.
+  for (int i = 0; i < 2; ++i) answer(says(kCalls[0]));
+  const TurnOutcome end =
+      session.run({.text = "go", .is_awaited = true}, session.queue()->cancel_epoch());
+  EXPECT_EQ(end.status, TerminalStatus::error);
   for (const char* text : {R"({"name": "Anna", "arguments": {}})", "```json\n{}\n```",
                            "Some models write <tool_call>x</tool_call> for that.",
                            "Look for <tool_call> in the answer."}) {

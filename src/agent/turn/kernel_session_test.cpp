@@ -753,6 +753,18 @@ TEST_F(KernelSessionTest, FailsForWhoeverWaitsWhereTheServiceRefusesToGoOn) {
   }
 }
 
+TEST_F(KernelSessionTest, NamesAModeThatFitsIntoASmallWindow) {
+  config.context_window = 4000;
+  config.compaction.enabled = true;
+  auto session = open();
+  for (const std::size_t size : {10'000, 20'000}) {  // the second prompt alone is too long
+    session.set_mode({.id = std::to_string(size),
+                      .system_prompt = std::string(size, 'x'),
+                      .for_small_windows = "Small"});
+    EXPECT_THAT(run(session, "go").text, testing::HasSubstr("mode \"Small\"")) << size;
+  }
+}
+
 // With the answers of a server that comes and goes, all that stands behind the list of its tools
 // would have to be read anew.
 TEST_F(KernelSessionTest, KeepsTheListOfToolsThatAConversationBeganWith) {

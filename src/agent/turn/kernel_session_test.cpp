@@ -660,6 +660,11 @@ TEST_F(KernelSessionTest, TellsThatACallInWordsWasNotRun) {
     answer(says(text));
     EXPECT_THAT(run(session, "go").text, testing::HasSubstr("nothing was run")) << text;
   }
+  // Whoever waits for that would take the work for done.
+  for (int i = 0; i < 2; ++i) answer(says(kCalls[0]));
+  const TurnOutcome end =
+      session.run({.text = "go", .is_awaited = true}, session.queue()->cancel_epoch());
+  EXPECT_EQ(end.status, TerminalStatus::error);
   for (const char* text : {R"({"name": "Anna", "arguments": {}})", "```json\n{}\n```",
                            "Some models write <tool_call>x</tool_call> for that.",
                            "Look for <tool_call> in the answer."}) {
@@ -745,6 +750,18 @@ TEST_F(KernelSessionTest, FailsForWhoeverWaitsWhereTheServiceRefusesToGoOn) {
         session.run({.text = "go", .is_awaited = is_awaited}, session.queue()->cancel_epoch());
     EXPECT_EQ(end.status, is_awaited ? TerminalStatus::error : TerminalStatus::completed);
     EXPECT_THAT(end.text, testing::HasSubstr("refused to go on"));
+  }
+}
+
+TEST_F(KernelSessionTest, NamesAModeThatFitsIntoASmallWindow) {
+  config.context_window = 4000;
+  config.compaction.enabled = true;
+  auto session = open();
+  for (const std::size_t size : {10'000, 20'000}) {  // the second prompt alone is too long
+    session.set_mode({.id = std::to_string(size),
+                      .system_prompt = std::string(size, 'x'),
+                      .for_small_windows = "Small"});
+    EXPECT_THAT(run(session, "go").text, testing::HasSubstr("mode \"Small\"")) << size;
   }
 }
 

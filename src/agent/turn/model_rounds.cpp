@@ -165,11 +165,14 @@ std::optional<ModelError> ModelRounds::longer_than_window(std::uint64_t size) co
   const EngineSettings& config = session_.config;
   const std::uint64_t window = config.context_window.value_or(0);
   if (!config.compaction.enabled || window == 0 || size < window) return std::nullopt;
-  return ModelError(
-      0,
+  std::string words =
       fill_in("the conversation has about {} tokens, and the context window of `{}` has {}", size,
-              config.model, window),
-      "context_length_exceeded");
+              config.model, window);
+  const std::string& other = session_.mode.for_small_windows;
+  if (!other.empty() && WindowShares(config, size_of(session_, {})).conversation == 0) {
+    words += fill_in(". This mode is too large for it: choose the mode \"{}\"", other);
+  }
+  return ModelError(0, std::move(words), "context_length_exceeded");
 }
 
 // With what extensions make of the items. Where the service refuses that, they hear of it, and

@@ -240,9 +240,7 @@ Turn::End Turn::run_round() {
       is_call_in_words(reply.text, session_.tools.catalog())) {
     return heard_call_in_words(std::move(reply.text));
   }
-  // Where no user reads that, whoever waits would take the work for done.
-  const bool is_work = input_.is_awaited || session_.config.is_subagent;
-  if (reply.calls.empty() && is_work && model_.was_refused()) {
+  if (reply.calls.empty() && is_work() && model_.was_refused()) {
     return TurnOutcome::error(std::move(reply.text));
   }
   if (reply.calls.empty()) return settle(std::move(reply.text));
@@ -295,12 +293,16 @@ Turn::End Turn::heard_nothing() {
   return std::nullopt;
 }
 
+// Where no user reads the answer, whoever waits would take the work for done.
+bool Turn::is_work() const { return input_.is_awaited || session_.config.is_subagent; }
+
 // The model may know better when it's told.
 Turn::End Turn::heard_call_in_words(std::string answer) {
   if (std::exchange(was_call_in_words_, true)) {
     model_.add_to_answer(answer,
                          "[The model has written the call of a tool into its answer, and nothing "
                          "was run. Its server may not be set up for tools.]");
+    if (is_work()) return TurnOutcome::error(std::move(answer));
     return settle(std::move(answer));
   }
   log_.append_feedback("[harness]",

@@ -47,6 +47,7 @@ class Turn {
   void tell_delay();
   End reached_limit() const;
   End heard_nothing();
+  bool is_work() const;
   End heard_call_in_words(std::string answer);
   End call_tools(const std::vector<ExtractedToolCall>& calls);
   End settle(std::string answer);

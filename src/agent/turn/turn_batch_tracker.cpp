@@ -28,8 +28,11 @@ constexpr const char* kStuck =
     "so, this turn ends. Use what you know, or say what is in your way. If you wait for something, "
     "let a command wait for it, such as `sleep`.";
 
-// How often a model may ask for the same. It's told when half of that is over.
-constexpr int kMostRepetitions = 20;
+// How often a model may ask for the same, in what a repetition weighs. It's told when half of that
+// is over. A command that has done its work may get on each time and say the same, such as one that
+// takes the next thing from a queue.
+constexpr int kUsualWeight = 5, kWeightOfWork = 1;
+constexpr int kMostRepetitions = 20 * kUsualWeight;
 
 // Whether this is the first time.
 bool first(bool& told) { return !std::exchange(told, true); }
@@ -45,14 +48,15 @@ std::optional<std::string> TurnBatchTracker::observe(Batch batch) {
   count_repetition(batch);
   auto text = feedback(batch);
   auto other = observe_progress(batch);
-  if (most_repetitions_ > before && most_repetitions_ == kMostRepetitions / 2) return kStuck;
+  constexpr int kHalf = kMostRepetitions / 2;
+  if (before < kHalf && most_repetitions_ >= kHalf) return kStuck;
   return text ? text : other;
 }
 
 bool TurnBatchTracker::is_stuck() const { return most_repetitions_ >= kMostRepetitions; }
 
-// Whatever the calls may have changed: had they changed anything that matters here, one would show
-// it.
+// Whatever the calls may have changed: had they changed anything that matters here, one would
+// mostly show it.
 void TurnBatchTracker::count_repetition(Batch batch) {
   Digests digests;
   bool has_news = false;
@@ -65,7 +69,11 @@ void TurnBatchTracker::count_repetition(Batch batch) {
     most_repetitions_ = 0;
   }
   if (std::ranges::any_of(batch, &BatchObservation::is_waiting)) return;
-  most_repetitions_ = std::max(most_repetitions_, ++repetitions_[std::move(digests)]);
+  const bool is_work = std::ranges::any_of(
+      batch, [](const BatchObservation& call) { return call.changed_workspace && !call.failed; });
+  int& repeated = repetitions_[std::move(digests)];
+  repeated += is_work ? kWeightOfWork : kUsualWeight;
+  most_repetitions_ = std::max(most_repetitions_, repeated);
 }
 
 std::optional<std::string> TurnBatchTracker::feedback(Batch batch) {

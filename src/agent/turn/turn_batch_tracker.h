@@ -55,7 +55,7 @@ class TurnBatchTracker {
   };
 
   std::set<std::uint64_t> all_seen_;
-  // How often each batch has come since a call has shown anything new, and the largest of them.
+  // What the repetitions of each batch weigh since a call has shown anything new, and the most.
   std::map<Digests, int> repetitions_;
   int most_repetitions_ = 0;
   Known known_;

@@ -90,10 +90,12 @@ TEST(TurnBatchTracker, EndsARepetitionThatNothingCanEnd) {
   const BatchObservation read{.tool = "Read", .digest = 1}, list{.tool = "Ls", .digest = 2},
       fails{.tool = "ExecCommand", .digest = 3, .failed = true, .changed_workspace = true},
       edit{.tool = "Edit", .changed_workspace = true},
+      next{.tool = "ExecCommand", .digest = 5, .changed_workspace = true},
       job{.tool = "job_status", .digest = 4, .is_waiting = true};
   EXPECT_EQ(rounds_until_stuck({read}), 20);
   EXPECT_EQ(rounds_until_stuck({fails}), 20);
   EXPECT_EQ(rounds_until_stuck({read, list}), 40);
+  EXPECT_EQ(rounds_until_stuck({next}), 100);
   EXPECT_EQ(rounds_until_stuck({job}), 0);
   EXPECT_EQ(rounds_until_stuck({edit, fails}), 0);
 }

@@ -164,7 +164,10 @@ ReachedSites sites_reached(const ShellLine& line, const path& directory,
     if (git && uses_remotes(*git)) {
       std::ranges::for_each(remotes_meant(*git, around), add_server);
     }
-    if (git ? !may_reach(*git) : !names_hosts(whole)) return false;
+    // Settings of git hold people's addresses as well.
+    const bool names_servers =
+        git ? may_reach(*git) && git->subcommand() != "config" : names_hosts(whole);
+    if (!names_servers) return false;
     for (const ShellWord& word : std::span(whole.words).subspan(1)) {
       std::ranges::for_each(walk.texts_of(word, place), add_perhaps);
     }

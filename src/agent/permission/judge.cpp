@@ -77,12 +77,26 @@ SaidOfSites said_of_sites(const ShellLine& line, const path& directory, Permissi
   const auto said_of = [&](const std::string& address) {
     return effect_of(rules, "WebFetch", {NetworkIntent{address}}, paths);
   };
-  SaidOfSites said;
-  for (const std::string& address : reached.addresses) {
-    const auto effect = said_of(address);
-    if (effect == deny) return {effect, address};
-    if (effect == ask) said = {effect, address};
+  // Those for any site, as "https://*", say nothing of a word that may be none.
+  PermissionRuleLists naming = rules;
+  for (auto& list : naming) {
+    std::erase_if(list, [&](const PermissionRule& rule) {
+      const PermissionRuleLists alone(1, {rule});
+      return effect_of(alone, "WebFetch", {NetworkIntent{"https://any.invalid"}}, paths)
+          .has_value();
+    });
   }
+  SaidOfSites said;
+  const auto forbid = [&](const std::vector<std::string>& addresses,
+                          const PermissionRuleLists& lists) {
+    for (const std::string& address : addresses) {
+      const auto effect = effect_of(lists, "WebFetch", {NetworkIntent{address}}, paths);
+      if (effect == ask || effect == deny) said = {effect, address};
+      if (effect == deny) return true;
+    }
+    return false;
+  };
+  if (forbid(reached.addresses, rules) || forbid(reached.perhaps, naming)) return said;
   const bool leads_on = std::ranges::any_of(
       reached.leading_on, [&](const std::string& address) { return said_of(address) != allow; });
   said.only_leads_on = leads_on && reached.is_all && said.effect != ask;

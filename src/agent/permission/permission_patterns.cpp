@@ -517,8 +517,8 @@ std::string refused_command(const PermissionRuleLists& lists, std::string_view t
 }
 
 PermissionIntent meant_by_always(const PermissionIntent& intent,
-                                 const std::vector<PermissionIntent>& before,
-                                 const WorkingDirectory& root) {
+                                 const std::vector<PermissionIntent>& before, RealPaths& paths) {
+  const WorkingDirectory& root = paths.root();
   const auto directory_of = [&](const PermissionIntent& it) -> path {
     const auto file = it.index() == intent.index() ? path_of(it, root) : std::nullopt;
     return file ? directory_meant(*file, root).value_or("") : "";
@@ -532,7 +532,9 @@ PermissionIntent meant_by_always(const PermissionIntent& intent,
     for (auto name = whole.begin(); name != end; ++name) shared /= *name;
     if (!shared.empty()) whole = shared;
   }
-  return whole == own ? intent : with_path(intent, whole / "*");
+  if (whole == own) return intent;
+  const PermissionIntent wider = with_path(intent, whole / "*");
+  return always_allows(wider, intent, paths) ? wider : intent;
 }
 
 std::string pattern_for(const PermissionIntent& intent, const WorkingDirectory& root) {

@@ -109,10 +109,10 @@ bool allows(std::string_view pattern, const PermissionIntent& intent, RealPaths&
 bool concerns(std::string_view pattern, const PermissionIntent& intent, RealPaths& paths);
 
 // What "always" is to mean for somebody who was shown this, and has said it `before` to others: for
-// a file any in the directory that holds them all, unless that's the whole workspace.
+// a file any in the directory that holds them all, unless that's the whole workspace, or leaves
+// out this file, as one behind a link.
 PermissionIntent meant_by_always(const PermissionIntent& intent,
-                                 const std::vector<PermissionIntent>& before,
-                                 const WorkingDirectory& root);
+                                 const std::vector<PermissionIntent>& before, RealPaths& paths);
 // What a user allows who was shown this and says "always": the directory of a file in the
 // workspace, the host of an address, and otherwise just that, as for a file that may hold secrets.
 std::string pattern_for(const PermissionIntent& intent, const WorkingDirectory& root);

@@ -34,14 +34,19 @@ bool names_server(std::string_view setting) {
 }
 
 bool may_reach(const GitCall& git) {
-  constexpr std::string_view kReach[] = {"clone",  "fetch",     "pull",     "push",
-                                         "remote", "ls-remote", "submodule"};
+  constexpr std::string_view kReach[] = {"archive", "clone",  "config",    "fetch",    "pull",
+                                         "push",    "remote", "ls-remote", "submodule"};
   return contains(kReach, git.subcommand());
+}
+
+bool updates_remotes(const GitCall& git) {
+  const auto& words = git.command.words;
+  return git.subcommand() == "remote" && words.size() > 2 && words[2].text == "update";
 }
 
 bool uses_remotes(const GitCall& git) {
   constexpr std::string_view kUse[] = {"fetch", "pull", "push", "ls-remote"};
-  return git.is_there && contains(kUse, git.subcommand());
+  return git.is_there && (contains(kUse, git.subcommand()) || updates_remotes(git));
 }
 
 // Whether a command that has addresses among its words goes there. Those that read, print or note
@@ -62,7 +67,7 @@ bool names_hosts(const ShellCommand& command) {
 // leaves that to git.
 std::vector<std::string> remotes_meant(const GitCall& git, const Surroundings& around) {
   const std::string all = around.git(git.directory, {"remote", "-v"}).value_or("");
-  const auto given = std::span(git.command.words).subspan(2);
+  const auto given = std::span(git.command.words).subspan(updates_remotes(git) ? 3 : 2);
   const bool leaves_it =
       std::ranges::all_of(given, [](const ShellWord& word) { return word.text.starts_with('-'); });
   std::vector<std::string> meant;
@@ -122,7 +127,28 @@ ReachedSites sites_reached(const ShellLine& line, const path& directory,
     }
     sites.addresses.push_back(std::move(text));
   };
+  // Such a word can hold more: "me@a.example:path", "ProxyJump=a.example", "TCP:a.example:80".
+  const auto add_perhaps = [&](const std::string& text) {
+    if (is_address(text)) return add_server(text);
+    const std::size_t scheme = text.find("://");
+    std::string_view rest = text;
+    if (scheme != text.npos) rest.remove_prefix(scheme + 3);
+    rest = rest.substr(0, rest.find('/'));
+    while (!rest.empty()) {
+      const std::size_t end = std::min(rest.find_first_of(":=,"), rest.size());
+      if (end > 0) sites.perhaps.push_back("https://" + std::string(rest.substr(0, end)));
+      rest.remove_prefix(std::min(end + 1, rest.size()));
+    }
+  };
+  const auto add_connection = [&](const ShellWord& file, const path& place) {
+    constexpr std::string_view kConnection = "/dev/tcp/";  // which only the shell has
+    for (const std::string& text : walk.texts_of(file, place)) {
+      if (text.starts_with(kConnection)) add_server(text.substr(kConnection.size()));
+    }
+  };
   walk.run([&](const ShellCommand& command, const path& place) {
+    for (const ShellWord& file : command.inputs) add_connection(file, place);
+    for (const ShellWord& file : command.outputs) add_connection(file, place);
     ShellCommand whole = command;
     if (command.gets_more) {
       // To find out what it gets takes a while.
@@ -138,9 +164,12 @@ ReachedSites sites_reached(const ShellLine& line, const path& directory,
     if (git && uses_remotes(*git)) {
       std::ranges::for_each(remotes_meant(*git, around), add_server);
     }
-    if (git ? !may_reach(*git) : !names_hosts(whole)) return false;
+    // Settings of git hold people's addresses as well.
+    const bool names_servers =
+        git ? may_reach(*git) && git->subcommand() != "config" : names_hosts(whole);
+    if (!names_servers) return false;
     for (const ShellWord& word : std::span(whole.words).subspan(1)) {
-      std::ranges::for_each(walk.texts_of(word, place), add_server);
+      std::ranges::for_each(walk.texts_of(word, place), add_perhaps);
     }
     return false;
   });

@@ -13,6 +13,8 @@ namespace brask {
 
 struct ReachedSites {
   std::vector<std::string> addresses = {};
+  // Made of words that may name a server there, or anything else, as "main" behind "git push".
+  std::vector<std::string> perhaps = {};
   // Those that may lead on to any other site, since the program follows redirects.
   std::vector<std::string> leading_on = {};
   bool is_all = true;  // false where only the shell knows what else is reached

@@ -162,7 +162,7 @@ ApprovalDecision DaemonPermissionPort::decide(const PermissionRequest& request) 
   }
   std::vector<PermissionIntent> meant;
   for (const auto& intent : intents) {
-    meant.push_back(meant_by_always(intent, before, paths.root()));
+    meant.push_back(meant_by_always(intent, before, paths));
     question.resources.push_back(resource_of(intent));
     if (!is_note) question.patterns.push_back(pattern_for(meant.back(), paths.root()));
     if (const auto place = place_outside(intent, paths)) {

@@ -121,6 +121,10 @@ TEST_F(SessionPermissionsTest, AlwaysMeansTheFolderOfAllThatWasAllowedBefore) {
     EXPECT_EQ(write(file), "asks") << file;
   EXPECT_EQ(authorize("Delete", {DeletePathIntent{"app/b"}}), "asks");
   EXPECT_THAT(shown, testing::HasSubstr("all deletions in app in"));
+
+  // The wider folder wouldn't cover this.
+  EXPECT_EQ(write("app/.git/hooks/a", PermissionReply::always), "asks");
+  EXPECT_EQ(write("app/.git/hooks/b"), "approved");
 }
 
 // But nobody learns by that what is in files that he may not read.

@@ -187,7 +187,9 @@ TEST_F(ChatTest, EachMessageStandsInAChatOnceAndTheModelKnowsTheSame) {
   }
   ::kill(daemon->id(), SIGKILL);
   daemon->wait();
+  model.reply(text({"Yes"}));  // that turn begins again
   start();
+  daemon->event("agentic://dialog-turn-completed");
   say("after", false, true);
   EXPECT_EQ(shown(), "never early late both stopped killed after ");
   EXPECT_EQ(known, shown());

@@ -303,8 +303,8 @@ TEST_F(ChatTest, LosesNoMessageThatItHasAccepted) {
   ::kill(daemon->id(), SIGKILL);
   daemon->wait();
   start();
-  // What had waited for its turn begins by itself.
-  for (const char* reply : {"2", "3"}) {
+  // What has got no answer begins by itself, also where the model was thinking already.
+  for (const char* reply : {"1", "2", "3"}) {
     model.reply(text({reply}));
     daemon->event("agentic://dialog-turn-completed");
   }
@@ -314,7 +314,8 @@ TEST_F(ChatTest, LosesNoMessageThatItHasAccepted) {
   while (seen.empty() || seen.back() != "user: four") seen = messages(model.request());
   EXPECT_THAT(
       std::vector(seen.begin() + 1, seen.end()),
-      ElementsAre("user: one\n\ntwo", "assistant: 2", "user: three", "assistant: 3", "user: four"));
+      ElementsAre("user: one", "assistant: 1", "user: two", "assistant: 2", "user: three",
+                  "assistant: 3", "user: four"));
 }
 
 // A chat may come from another version, or from a copy, and then there are only its turns.

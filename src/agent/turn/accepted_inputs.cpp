@@ -19,14 +19,19 @@ namespace fs = std::filesystem;
 
 namespace {
 
-// Those of a file, of which each line adds an input or tells that one is done.
+// Those of a file, of which each line adds an input or tells that one has begun or is done.
 std::vector<TurnInput> inputs_in(const std::string& text) {
   std::vector<TurnInput> inputs;
   for (const std::string_view line : split_lines(text)) {
     try {
       const Json said = parse_json(line);
       const std::string turn(said["turn"].text().value_or(""));
-      std::erase_if(inputs, [&](const TurnInput& it) { return it.turn_id == turn; });
+      const auto known = std::ranges::find(inputs, turn, &TurnInput::turn_id);
+      if (said["begun"] == true && known != inputs.end()) {
+        known->has_begun = true;
+        continue;
+      }
+      if (known != inputs.end()) inputs.erase(known);
       const auto words = said["text"].text();
       if (!words) continue;
       const JsonArray* images = said["images"].array();
@@ -110,6 +115,11 @@ void AcceptedInputs::add(const TurnInput& input) {
   state->turns.insert(input.turn_id);
 }
 
+void AcceptedInputs::begin(const std::string& turn_id) {
+  const auto state = state_.lock();
+  if (state->turns.contains(turn_id)) append(file_, {{"turn", turn_id}, {"begun", true}});
+}
+
 void AcceptedInputs::remove(const std::string& turn_id) {
   const auto state = state_.lock();
   state->left.erase(turn_id);
@@ -133,7 +143,7 @@ std::vector<TurnInput> AcceptedInputs::turns(const fs::path& session) {
   for (const auto& file :
        fs::directory_iterator(EngineSession(session).notes() / "accepted", error)) {
     std::ranges::copy_if(inputs_in(read_file(file.path()).value_or("")), std::back_inserter(turns),
-                         [](const TurnInput& it) { return !it.steers && !it.is_news; });
+                         [](const TurnInput& it) { return !it.steers && !it.is_news && !it.has_begun; });
   }
   return turns;
 }

@@ -1,5 +1,5 @@
-// AcceptedInputs: what the user has said to a session, until its history has it. Kept beside the
-// history, so that no crash loses it.
+// AcceptedInputs: what the user has said to a session, until its history has it, and for a turn the
+// first words of the answer. Kept beside the history, so that no crash loses it.
 #pragma once
 
 #include <filesystem>
@@ -24,7 +24,10 @@ class AcceptedInputs {
 
   // It is on disk when this returns. Throws Failure.
   void add(const TurnInput& input);
-  // The history has it, or the user has taken it back.
+  // The history has it, and only the answer is missing: if this process dies before that, the turn
+  // begins again.
+  void begin(const std::string& turn_id);
+  // Nobody has to begin with it any more, or the user has taken it back.
   void remove(const std::string& turn_id);
   // The turn that is to have it may fail before the history has it, as on a full disk: take_left()
   // hands it over as well from now on, unless it is removed.

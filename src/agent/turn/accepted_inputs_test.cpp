@@ -51,6 +51,8 @@ TEST(AcceptedInputs, TellWhatTheUserHasSaidForLaterTurns) {
   inputs.add({.text = "A job has ended", .turn_id = "t1", .is_news = true});
   inputs.add({.text = "Not so", .turn_id = "t2", .steers = true});
   inputs.add({.text = "Hello", .turn_id = "t3"});
+  inputs.add({.text = "Think", .turn_id = "t4"});
+  inputs.begin("t4");
   const auto told = AcceptedInputs::turns(session.path());
   ASSERT_EQ(told.size(), 1);
   EXPECT_EQ(told[0].text, "Hello");

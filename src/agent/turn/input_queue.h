@@ -21,7 +21,8 @@ struct TurnInput {
   std::string turn_id = {};  // made up when blank
   bool is_news = false;      // these two are as BeforeTurnCtx has them
   bool is_awaited = false;
-  bool steers = false;  // the running turn, and begins none
+  bool steers = false;     // the running turn, and begins none
+  bool has_begun = false;  // its turn: the history has it, and the model hasn't answered
   Laps laps = {};       // from the moment when it was said
 };
 

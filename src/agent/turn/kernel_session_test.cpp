@@ -906,6 +906,36 @@ TEST_F(KernelSessionTest, LosesNothingThatItHasAccepted) {
   EXPECT_EQ(waiting(), "");
 }
 
+// The model is asked once more when the program was killed before any answer, and reads the words
+// once. If that ends in the same way, they may be the reason.
+TEST_F(KernelSessionTest, BeginsATurnWithoutAnAnswerAgainButNotForEver) {
+  std::vector<std::string> would_begin;
+  const auto look = [&](const Json&) {
+    for (const char* turn : {"think", "work"}) {
+      if (AcceptedInputs::keeps(directory / "s", turn)) would_begin.emplace_back(turn);
+    }
+    return Json({{"error", "killed"}});
+  };
+  tool("Look", [&] {
+    look({});
+    return std::string("seen");
+  });
+  const auto begin = [&](const std::string& text) {
+    auto session = open();
+    session.accepted().add({.text = text, .turn_id = text});
+    session.run({.text = text, .turn_id = text}, 0);
+    EXPECT_FALSE(session.accepted().has(text)) << "it has told its end";
+  };
+  answers.lock()->assign({look, look});
+  begin("think");
+  EXPECT_THAT(std::exchange(would_begin, {}), ElementsAre("think"));
+  begin("think");
+  EXPECT_THAT(conversation(), ElementsAre("system prompt", "user think"));
+  answer(calls({{"Look", "{}"}}));
+  begin("work");
+  EXPECT_THAT(would_begin, ElementsAre());
+}
+
 TEST_F(KernelSessionTest, LetsExtensionsHaveTheirSay) {
   struct Extension : KernelExtension {
     ToolSet::Tool brought;

@@ -248,6 +248,8 @@ ReplyDigest ModelRounds::send_as_is(const WireItems& items) {
   answer_.forget();
   std::string said;
   request.on_event = [&](const StreamEvent& event) {
+    // What the user has begun to read isn't begun anew.
+    if (event.kind == StreamEvent::Kind::text) session_.accepted.remove(turn_.id);
     has_spoken_ |= event.kind != StreamEvent::Kind::waiting;
     if (event.kind == StreamEvent::Kind::text) {
       said += event.text;

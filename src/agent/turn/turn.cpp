@@ -186,12 +186,31 @@ Turn::End Turn::hear() {
   return std::nullopt;
 }
 
-// Somebody may go back to before a turn that was stopped, so each has its first checkpoint.
+// Somebody may go back to before a turn that was stopped, so each has its first checkpoint. One that
+// begins again, since the program was killed before any answer, does so only once: what the user has
+// said may have been the reason.
 void Turn::keep_input(const std::vector<std::string>& context) {
   const CancelShield shield;
   checkpoints_.start();
-  log_.append_input(input_.text, input_.images, "user input", context);
-  session_.accepted.remove(log_.id);
+  if (begins_again()) {
+    for (const std::string& news : context) {
+      if (!is_blank(news)) log_.append_feedback("[harness]", news);
+    }
+    session_.accepted.remove(log_.id);
+  } else {
+    session_.accepted.begin(log_.id);
+    log_.append_input(input_.text, input_.images, "user input", context);
+  }
+  is_kept_ = true;
+}
+
+// Whether the last that the history has is what was said for this turn.
+bool Turn::begins_again() const {
+  const auto branch = session_.tree.active_branch();
+  const auto last = std::find_if(branch.rbegin(), branch.rend(), [](const SessionEntry* entry) {
+    return entry->kind.as<WireItem>() != nullptr;
+  });
+  return last != branch.rend() && (*last)->turn_id == log_.id;
 }
 
 // Asks the model, and does what it wants.
@@ -228,6 +247,7 @@ Turn::End Turn::run_round() {
         error.what()};
   }
   checkpoints_.finish_start();
+  session_.accepted.remove(log_.id);
   const std::size_t images = input_.images.size();
   if (round_ == 1) unseen_images_ = images - std::min(images, model_.shown_images());
   if (reply.calls.empty() && is_blank(reply.text)) return heard_nothing();
@@ -448,7 +468,9 @@ void Turn::finish(const TurnOutcome& outcome, bool has_begun) {
     session_.save_meta();
   }
   // One that was cancelled before it began is for whoever has cancelled it.
-  if (outcome.status == TerminalStatus::error) {
+  if (is_kept_) {
+    session_.accepted.remove(log_.id);
+  } else if (outcome.status == TerminalStatus::error) {
     session_.accepted.leave(log_.id);
   } else if (outcome.status != TerminalStatus::cancelled) {
     session_.accepted.remove(log_.id);

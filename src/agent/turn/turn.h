@@ -43,6 +43,7 @@ class Turn {
 
   End hear();
   void keep_input(const std::vector<std::string>& context);
+  bool begins_again() const;
   End run_round();
   void tell_delay();
   End reached_limit() const;
@@ -61,6 +62,7 @@ class Turn {
   const TurnInput input_;
   Laps laps_;  // until the model is asked
   bool is_compaction_ = false;
+  bool is_kept_ = false;  // the history has what was said
   TurnLog log_;
   TurnCheckpoints checkpoints_{log_};
   ModelRounds model_{log_};

@@ -70,7 +70,7 @@ bool StoredHistories::has_taken(const std::string& session_id, const std::string
 bool StoredHistories::take_back(const std::string& session_id, const std::string& turn_id,
                                 const std::function<bool(UserInput)>& keep) const {
   return AcceptedInputs::take_back(sessions_.of(session_id), turn_id, [&](TurnInput input) {
-    return !has_turn(session_id, turn_id) &&
+    return (input.has_begun || !has_turn(session_id, turn_id)) &&
            keep({std::move(input.text), std::move(input.images), turn_id});
   });
 }

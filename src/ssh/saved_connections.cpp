@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <ranges>
 
+#include "base/crypto/hash.h"
 #include "base/crypto/random.h"
 #include "base/files/json_file.h"
 #include "base/json/record_code.h"
@@ -20,8 +21,8 @@ bool is_same_machine(const SavedConnection& saved, const SshConnectionConfig& co
          saved.proxy_command == config.proxy_command;
 }
 
-// What is kept of a connection when the user forgets it: its id, and where it has led.
-Json remains_of(const std::string& id, const auto& connection) {
+// Where a connection leads, with its id.
+Json way_of(const std::string& id, const auto& connection) {
   const auto& container = connection.container;
   return {{"id", id},
           {"host", connection.host},
@@ -38,13 +39,29 @@ Json without_machine(Json reached) {
   return reached;
 }
 
+// What is kept of a connection that the user has deleted: enough to know it again, and no name of a
+// machine or a user.
+Json remains_of(const Json& reached) {
+  if (!reached.object() || reached["way"].text()) return reached;
+  Json kept{{"id", reached["id"]}, {"way", sha256_hex(write_json(without_machine(reached)))}};
+  if (reached["machine"].text()) kept.set("machine", reached["machine"]);
+  return kept;
+}
+
+bool has_led(const Json& reached, const Json& way) {
+  return reached["way"].text() ? reached["way"] == remains_of(way)["way"]
+                               : without_machine(reached) == way;
+}
+
 }  // namespace
 
 SavedConnections::File SavedConnections::File::from(ReadAs stored) {
   if (auto* const list = std::get_if<std::vector<Json>>(&stored)) {
     return {Stored{.connections = std::move(*list)}};
   }
-  return {std::get<Stored>(std::move(stored))};
+  File file{std::get<Stored>(std::move(stored))};
+  for (Json& former : file.forgotten) former = remains_of(former);  // earlier versions kept it all
+  return file;
 }
 
 Json SavedConnections::File::reached(const std::string& id) const {
@@ -84,15 +101,15 @@ std::string SavedConnections::new_id(const SshConnectionConfig& config) const {
   const auto file = file_.get();
   for (const Json& former : file->forgotten | std::views::reverse) {
     const std::string id(former["id"].text().value_or(""));
-    if (!id.empty() && without_machine(former) == remains_of(id, config)) return id;
+    if (!id.empty() && has_led(former, way_of(id, config))) return id;
   }
   return "ssh-" + new_hex_id();
 }
 
 bool SavedConnections::note_machine(const SshConnectionConfig& config, const std::string& machine) {
   const Json before = file_.get()->reached(config.id);
-  Json now = remains_of(config.id, config);
-  const bool is_moved = !before.is_null() && without_machine(before) != now;
+  Json now = way_of(config.id, config);
+  const bool is_moved = !before.is_null() && !has_led(before, now);
   if (is_moved && before["machine"] != machine) return false;
   now.set("machine", machine);
   if (before == now) return true;
@@ -171,7 +188,7 @@ void SavedConnections::forget(const std::string& id) {
   file_.change([&](File& file) {
     if (known) {
       Json reached = file.reached(id);
-      file.forgotten.push_back(reached.is_null() ? remains_of(id, *known) : std::move(reached));
+      file.forgotten.push_back(remains_of(reached.is_null() ? way_of(id, *known) : reached));
     }
     if (file.forgotten.size() > kMostForgotten) file.forgotten.erase(file.forgotten.begin());
     std::erase_if(file.connections, [&](const Json& other) { return other["id"].text() == id; });

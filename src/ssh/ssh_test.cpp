@@ -211,11 +211,21 @@ TEST(SavedConnections, HaveTheirIdsBackWhenTheyAreMadeAnew) {
   other.container = ContainerWorkspaceConfig{.name = "web"};
   EXPECT_NE(connections.new_id(box), "c1");
   connections.forget("c1");
+  const auto file = files / "ssh_connections.json";
+  EXPECT_THAT(*read_file(file), AllOf(Not(HasSubstr("box")), Not(HasSubstr("jo"))));
   box.name = "The same";
   EXPECT_NE(connections.new_id(other), "c1");
   EXPECT_EQ(connections.new_id(box), "c1");
   connections.put(box, {});
   EXPECT_NE(connections.new_id(box), "c1");
+
+  // Earlier versions kept where it has led.
+  replace_file(file, R"({"connections": [], "storedPasswordIds": [], "forgotten": [{"id": "c1",
+      "host": "box", "port": 22, "username": "jo", "proxyJump": null, "proxyCommand": null,
+      "container": null, "wsl": null, "machine": "m"}]})");
+  EXPECT_EQ(connections.new_id(box), "c1");
+  EXPECT_FALSE(connections.note_machine({.id = "c1", .host = "elsewhere"}, "another"));
+  EXPECT_TRUE(connections.note_machine(box, "another"));
 }
 
 TEST_F(SshTest, DoesManyThingsAtOnce) {

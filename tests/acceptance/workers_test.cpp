@@ -249,6 +249,38 @@ TEST_F(WorkersTest, MayDoInAChatWhatTheUserIsAskedAboutThere) {
   EXPECT_FALSE(std::filesystem::exists(workspace / "forbidden"));
 }
 
+TEST_F(WorkersTest, EndWithTheChatThatHasBegunThem) {
+  daemon->result("set_session_permission_mode", {{"sessionId", session}, {"mode", "full_access"}});
+  model.reply(tool_calls({{"1",
+                           "CallDeferredTool",
+                           {{"name", "worker_start"}, {"arguments", {{"prompt", "Dig a hole"}}}}}}),
+              "Have it done");
+  model.reply(text({"He digs"}), "Have it done");
+  model.reply(stall(), "Dig a hole");
+  ask("Have it done");
+  when("working");
+  daemon->result("delete_session", {{"sessionId", session}, {"workspacePath", workspace.string()}});
+  EXPECT_EQ(when("stopped")["lastReport"], "The work that it belonged to was stopped");
+}
+
+// Nobody would find their trees without them.
+TEST_F(WorkersTest, LeaveTheirWorkOnTheirBranchesWhenTheirConversationsAreDeleted) {
+  project.commit();
+  model.reply(tool_calls({{"1", "Write", {{"path", "notes"}, {"content", "theirs"}}}}));
+  model.reply(text({"Done"}));
+  daemon->result("brask_worker_start", {{"prompt", "Change the notes"},
+                                        {"workspaceRoot", project.path().string()},
+                                        {"isolate", true}});
+  const Json done = when("completed");
+  daemon->result("delete_session",
+                 {{"sessionId", done["sessionId"]}, {"workspacePath", project.path().string()}});
+  EXPECT_THAT(std::string(*when("completed")["lastReport"].text()),
+              testing::EndsWith("is on the branch brask/change-the-notes"));
+  EXPECT_FALSE(std::filesystem::exists(std::string(*done["worktreePath"].text())));
+  EXPECT_EQ(project.git({"show", "brask/change-the-notes:notes"}), "theirs");
+  EXPECT_EQ(daemon->result("brask_worker_list"), Json(JsonArray()));
+}
+
 TEST_F(WorkersTest, LeaveBehindWhatSomebodyWantsToKeep) {
   project.commit();
   const Json worker = daemon->result(

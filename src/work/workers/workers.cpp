@@ -312,11 +312,22 @@ void Workers::stop_in(const std::string& session_id) {
   for (const StoredWorker& it : stored->workers) {
     if (it.session_id != session_id) continue;
     try {
-      stop(it.view.id, "His conversation was deleted");
+      if (!stop(it.view.id, "His conversation was deleted")) leave_tree(it.view.id);
     } catch (const std::exception& failure) {
       log_warning("workers", fill_in("Worker {} isn't put away: {}", it.view.id, failure.what()));
     }
   }
+}
+
+// Of one who is done: nobody would find it without his record.
+void Workers::leave_tree(const std::string& id) {
+  if (!take_over(id)) return;
+  Task<> run = std::move(workers_.lock()->at(id).run);
+  run = {};  // has noted by now what he has left
+  const StoredWorker worker = workers_.lock()->at(id).it;
+  if (!worker.view.is_over() || !worker.worktree()) return;
+  const std::string left = worktrees_.set_aside(tree_of(worker), worker.view.title);
+  if (!left.empty()) change(id, [&](WorkerSummaryView& it) { it.last_report = left; });
 }
 
 void Workers::forget(const std::string& session_id) {

@@ -125,6 +125,7 @@ class Workers {
   void run(const std::string& id);
   std::optional<std::string> reason_to_stop(const StoredWorker& worker) const;
   void put_away(const std::string& id, std::string report);
+  void leave_tree(const std::string& id);
   WatchedResult take_turn(const std::string& id, ConversationPrompt turn);
 
   mutable SavedDocument<BraskWorkersFile> file_;

@@ -204,6 +204,9 @@ TEST_F(WorkspaceCommandsTest, AssistantsAreFoundByTheirDirectories) {
   const std::string saved = *read_file(catalog());
   daemon_.call("initialize_workspace_startup_state");
   EXPECT_EQ(*read_file(catalog()), saved);  // nothing new, nothing written
+  for (const auto& it : std::filesystem::directory_iterator(catalog().parent_path() / "backups")) {
+    EXPECT_EQ(read_file(it.path())->find("\"Ada\""), std::string::npos);
+  }
 
   EXPECT_EQ(daemon_.store.find_assistant_workspace("assistant-default")->name, "Rex");
   EXPECT_EQ(daemon_.store.find_assistant_workspace(" rex ")->name, "Rex");

@@ -8,6 +8,7 @@
 #include "base/files/copy_file.h"
 #include "base/files/json_file.h"
 #include "base/files/read_file.h"
+#include "base/files/replace_file.h"
 #include "base/files/save_with_backup.h"
 #include "base/json/first_member.h"
 #include "base/log/log.h"
@@ -51,6 +52,20 @@ WorkspaceCatalog parse_catalog(const std::filesystem::path& path, const std::str
   } catch (const JsonError& error) {
     throw DamagedCatalog(
         fill_in("Failed to parse workspace catalog '{}': {}", path.string(), error.what()));
+  }
+}
+
+// A backup would tell of deleted assistants, and bring them back.
+void forget_in_backups(const std::filesystem::path& path, const std::vector<std::string>& deleted) {
+  for (const auto& backup : backups_of(path.parent_path(), path.stem())) {
+    try {
+      WorkspaceCatalog catalog = parse_catalog(backup, read_catalog(backup).value_or(""));
+      for (const std::string& id : deleted) catalog.forget(id);
+      catalog.deleted_assistants = deleted;
+      replace_file(backup, write_json_pretty(to_json(catalog)) + "\n");
+    } catch (const std::exception& failure) {
+      log_warning("workspaces", failure.what());
+    }
   }
 }
 
@@ -98,11 +113,13 @@ void CatalogUpdate::commit() {
   constexpr std::size_t kMostBackups = 5;
   save_with_backup(store_.path_.parent_path(), store_.path_.stem(),
                    write_json_pretty(to_json(saved)) + "\n", kMostBackups);
+  const bool has_deleted = catalog.deleted_assistants != before_->deleted_assistants;
   before_ = std::make_shared<const WorkspaceCatalog>(catalog);
   *store_.current_.lock() = catalog.current_workspace_id;
   *store_.known_.lock() = {json_file_stamp(store_.path_), before_, next_start_};
   store_.revision_.update([](std::uint64_t& revision) { ++revision; });
   for (const std::string& id : moved) store_.tell_(id, "moved");
+  if (has_deleted) forget_in_backups(store_.path_, catalog.deleted_assistants);
 }
 
 WorkspaceStore::WorkspaceStore(const StorageRoots& roots)

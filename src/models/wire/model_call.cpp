@@ -60,12 +60,14 @@ bool is_silent(const AttemptError& error) {
   return error.retry == AttemptError::Retry::request && error.status == 0;
 }
 
-// The words of a broken connection alone don't say which model it was, nor what helps.
+// The words of a broken connection, or of a service that gives up, don't say which model it was,
+// nor what helps.
 std::string told(const AttemptError& error, const std::string& model) {
-  const bool has_broken = error.retry == AttemptError::Retry::stream && error.status == 0;
+  const bool has_broken =
+      error.retry == AttemptError::Retry::stream && (error.status == 0 || is_overloaded(error));
   if (!has_broken) return error.message;
   return fill_in("`{}` has not finished its answer: {}. Try again later, or choose another model.",
-                 model, error.message);
+                 model, readable_refusal(error.message));
 }
 
 // Another model gets a request of its own, once this one has failed to answer.

@@ -133,10 +133,10 @@ TEST(ModelCall, GivesUpWhereNothingWillChange) {
       {TestModel::fails(503, "Closed", "Retry-After: 1000000000\r\n"), "HTTP 503: Closed"},
       {TestModel::fails(429, "Enough", "Retry-After: 1000000000\r\n"), "HTTP 429: Enough"},
       {TestModel::streams(TestModel::event(R"({"error":{"type":"invalid_request_error"}})")),
-       R"(HTTP 200: {"error":{"type":"invalid_request_error"}})"},
+       R"({"error":{"type":"invalid_request_error"}})"},
       {TestModel::fails(200, R"({"code": 1001, "msg": "token expired"})",
                         "Content-Type: application/json\r\n"),
-       "HTTP 200: token expired"},
+       "token expired"},
   };
   for (const auto& [answer, text] : cases) {
     TestModel model({answer});
@@ -459,7 +459,9 @@ TEST(ModelCall, BuysABrokenAnswerOnlyAFewTimes) {
                                       TestModel::event(write_json(overloaded)))});
   auto config = model.config();
   config.stream_max_retries = 2;
-  EXPECT_THAT(error_of(config).what(), HasSubstr("Overloaded"));
+  EXPECT_STREQ(error_of(config).what(),
+               "`test-model` has not finished its answer: Overloaded (overloaded_error). Try again "
+               "later, or choose another model.");
   EXPECT_EQ(model.requests().size(), 3u);
   config.stand_ins = {[](EngineSettings&) {}};
   error_of(config);

@@ -12,7 +12,9 @@ namespace {
 constexpr std::size_t kMostCharacters = 2000;
 
 std::string sentence(std::uint16_t status, const std::string& message) {
-  const std::string prefix = status == 0 ? "" : "HTTP " + std::to_string(status) + ": ";
+  // A good status says nothing of what went wrong after it.
+  const bool is_telling = status != 0 && status / 100 != 2;
+  const std::string prefix = is_telling ? "HTTP " + std::to_string(status) + ": " : "";
   return prefix + std::string(first_characters(readable_refusal(message), kMostCharacters));
 }
 

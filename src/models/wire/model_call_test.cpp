@@ -485,6 +485,36 @@ TEST(ModelCall, GivesTheLimitOfTheAnswerTheNameThatTheModelTakes) {
   }
 }
 
+// The Messages format wants a limit, so an unknown model gets one that we have guessed.
+TEST(ModelCall, AsksForAShorterAnswerWhateverTheWordsAreThatRefuseAGuess) {
+  std::vector<std::uint64_t> asked;
+  bool likes_the_rest = true;
+  TestModel model({[&](TestServer::Connection& connection) {
+    asked.push_back(model.asked(model.requests().size() - 1)["max_tokens"].natural().value_or(0));
+    if (asked.back() > 4096 || !likes_the_rest) {
+      return TestModel::fails(400, "Invalid value for max output tokens: too large")(connection);
+    }
+    connection.answer(R"({"type":"message","role":"assistant","stop_reason":"end_turn",)"
+                      R"("content":[{"type":"text","text":"Hi"}]})",
+                      "Content-Type: application/json\r\n");
+  }});
+  auto config = model.config();
+  config.provider = ProviderKind::anthropic;
+  config.stream = false;
+  Listener listener;
+  for (int call = 0; call < 2; ++call) listener.call(config);
+  EXPECT_THAT(asked, ElementsAre(128'000, 8192, 4096, 4096));
+  asked.clear();
+  config.max_output_tokens = 9000;  // the user has said so
+  EXPECT_EQ(error_of(config).status, 400);
+  EXPECT_THAT(asked, ElementsAre(9000));
+  asked.clear();
+  likes_the_rest = false;
+  config.max_output_tokens.reset();
+  EXPECT_EQ(error_of(config).status, 400);
+  EXPECT_THAT(asked, ElementsAre(128'000, 8192, 4096));
+}
+
 TEST(ModelCall, GoesOnAloneWhenTheServiceHasForgottenTheConversation) {
   const auto forgotten =
       TestModel::fails(400, R"({"error":{"message":"Previous response with id 'r1' not found."}})");

@@ -1,6 +1,8 @@
 #include "models/wire/model_exchange.h"
 
-#include <set>
+#include <algorithm>
+#include <array>
+#include <map>
 
 #include "base/async/guarded.h"
 #include "base/json/first_member.h"
@@ -127,12 +129,21 @@ bool is_event_stream(const HttpHead& head, bool wanted) {
   return wanted && type.find("json") == std::string::npos;
 }
 
-// The ways on which a model has answered since the program began.
-Guarded<std::set<std::string>>& answered() {
-  static auto& routes = *new Guarded<std::set<std::string>>;
+// The ways on which a model has answered since the program began, with the highest limit of an
+// answer that was asked for then.
+Guarded<std::map<std::string, std::uint64_t>>& answered() {
+  static auto& routes = *new Guarded<std::map<std::string, std::uint64_t>>;
   return routes;
 }
 bool has_answered(const std::string& route) { return answered().lock()->contains(route); }
+bool has_taken(const std::string& route, std::uint64_t limit) {
+  const auto routes = answered().lock();
+  const auto known = routes->find(route);
+  return known != routes->end() && known->second >= limit;
+}
+
+// Limits of an answer that nearly all models take, and that all do.
+constexpr std::array<std::uint64_t, 2> kModestLimits = {8192, 4096};
 
 // Where the service has answered before, somebody stands between: in a hotel one has to sign in,
 // and then the way is free.
@@ -268,7 +279,7 @@ ModelReply ModelExchange::attempt(WaitBudget& budget, Seconds pause) {
     ModelReply reply = streamed ? read_stream(answer) : read_whole(answer);
     reply.elapsed_secs = Seconds(Clock::now() - start).count();
     if (config_.catalog_model_id) forget_refused_key(*config_.catalog_model_id);
-    answered().lock()->insert(route_);
+    note_answer();
     return reply;
   } catch (const AttemptError& error) {
     if (error.status == 429 && error.retry == Retry::request) {
@@ -284,6 +295,20 @@ ModelReply ModelExchange::attempt(WaitBudget& budget, Seconds pause) {
     }
     throw AttemptError(error.retry, error.status, message, std::move(code), error.retry_after_s);
   }
+}
+
+void ModelExchange::note_answer() {
+  if (modest_limit_) rejected_.longest_answer = modest_limit_;
+  const std::uint64_t asked = asked_limit();
+  const auto routes = answered().lock();
+  std::uint64_t& highest = (*routes)[route_];
+  highest = std::max(highest, asked);
+}
+
+std::uint64_t ModelExchange::asked_limit() {
+  JsonObject* const members = body_.object();
+  const Json* const limit = members ? answer_limit(*members) : nullptr;
+  return limit ? limit->natural().value_or(0) : 0;
 }
 
 ModelExchange::Answer ModelExchange::post(WaitBudget& budget) {
@@ -341,19 +366,34 @@ bool ModelExchange::leave_out_rejected(const AttemptError& error) {
   }
   if (error.status != 400 && error.status != 422) return false;
   JsonObject* const members = body_.object();
-  Json* const limit = members ? answer_limit(*members) : nullptr;
-  const std::uint64_t asked = limit ? limit->natural().value_or(0) : 0;
-  if (const auto shorter = shorter_answer(error.message, asked)) {
-    *limit = *shorter;
+  if (const auto shorter = shorter_answer(error.message, asked_limit())) {
+    *answer_limit(*members) = *shorter;
     rejected_.longest_answer = shorter;
     return true;
   }
   const auto name = service_.rejected_member(error.message);
   const Json* const sent = name && members ? members->find(*name) : nullptr;
   // A limit that has changed its name doesn't change it back.
-  if (!sent || (other_limit_name(*name) && rejected_.members.contains(*name))) return false;
+  if (!sent || (other_limit_name(*name) && rejected_.members.contains(*name))) {
+    return lower_guessed_limit(error);
+  }
   rejected_.members.insert_or_assign(*name, *sent);
   return leave_out(*members, *name);
+}
+
+// A limit that nobody has set is our guess, and may be what the service refuses, whatever its words
+// are. The answer to a lower one proves that.
+bool ModelExchange::lower_guessed_limit(const AttemptError& error) {
+  const std::uint64_t asked = asked_limit();
+  if (config_.max_output_tokens || error.is_context_overflow() || has_taken(route_, asked)) {
+    return false;
+  }
+  const auto* const lower =
+      std::ranges::find_if(kModestLimits, [&](std::uint64_t limit) { return limit < asked; });
+  if (lower == kModestLimits.end()) return false;
+  modest_limit_ = *lower;
+  *answer_limit(*body_.object()) = *lower;
+  return true;
 }
 
 // Throws when a reply that began well says that something went wrong.

@@ -31,6 +31,9 @@ class ModelExchange {
   HttpHead wait_for_head(const HttpReply& reply) const;
   // Whether the request can go again, without what the service has refused.
   bool leave_out_rejected(const AttemptError& error);
+  bool lower_guessed_limit(const AttemptError& error);
+  std::uint64_t asked_limit();  // how many tokens the answer may have; 0 where nothing is said
+  void note_answer();
   void check_for_error(const Json& event, const HttpHead& head) const;
   ModelReply read_whole(const Answer& answer) const;
   ModelReply read_stream(Answer& answer) const;
@@ -50,6 +53,7 @@ class ModelExchange {
   std::optional<Continuation> continuation_;  // while the request refers to one
   HttpHeaders headers_;
   Json body_;
+  std::optional<std::uint64_t> modest_limit_;  // in the place of a guess that was refused
 };
 
 }  // namespace brask

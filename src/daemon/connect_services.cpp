@@ -269,8 +269,9 @@ void look_for_machines(Services& services) {
 
 }  // namespace
 
-void run_waiting_prompts(Lifecycle& lifecycle, Services& services) {
-  lifecycle.later.push_back({"The queue of prompts", [&] {
+void run_waiting_prompts(Lifecycle& lifecycle, Services& services,
+                         std::function<void(const std::string& session)> ended) {
+  lifecycle.later.push_back({"The queue of prompts", [&, ended = std::move(ended)] {
                                try {
                                  for (const auto& [machine, session] :
                                       services.turn_queue.out_of_reach()) {
@@ -279,9 +280,9 @@ void run_waiting_prompts(Lifecycle& lifecycle, Services& services) {
                                } catch (const Failure& failure) {  // all else works without them
                                  log_warning("chat", failure.what());
                                }
-                               services.queue_runner = spawn([&] {
+                               services.queue_runner = spawn([&services, ended] {
                                  const Task<> looking = spawn([&] { look_for_machines(services); });
-                                 run_queue(services.turn_queue, services.chats.idle());
+                                 run_queue(services.turn_queue, services.chats.idle(), ended);
                                });
                              }});
   lifecycle.stop.push_back({"The queue of prompts", [&] { services.queue_runner = {}; }});

@@ -82,7 +82,9 @@ int run_daemon(bool memory_upkeep) {
   register_commands(router, lifecycle.ending, services);
   capabilities.connect(router, lifecycle);
   add_health_commands(router, services, capabilities.work);
-  run_waiting_prompts(lifecycle, services);
+  run_waiting_prompts(lifecycle, services, [&work = capabilities.work](const std::string& session) {
+    work.leave_tree_of(session);
+  });
   connect_other_daemons(router, lifecycle, services, capabilities);
   if (memory_upkeep) {
     lifecycle.later.push_back(

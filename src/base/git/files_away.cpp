@@ -3,8 +3,10 @@
 #include <fcntl.h>
 
 #include <chrono>
+#include <set>
 #include <string>
 #include <string_view>
+#include <system_error>
 #include <vector>
 
 #include "base/async/cancel.h"
@@ -60,6 +62,18 @@ bool has_no_files(const GitDirectories& tree) {
          git_setting(tree.own / "config.worktree", "core", "sparsecheckout") == "true";
 }
 
+// Of those that git has.
+std::set<fs::path> folders_of_files(const fs::path& top) {
+  std::set<fs::path> folders;
+  const std::string files = git_bytes(top, {"ls-files", "-z"});
+  for (const std::string_view file : split_records(files)) {
+    if (const fs::path folder = fs::path(file).parent_path(); !folder.empty()) {
+      folders.insert(folder);
+    }
+  }
+  return folders;
+}
+
 void check_out(const GitDirectories& tree) {
   const FileLock alone = lock(tree);
   if (!has_no_files(tree)) return;
@@ -88,7 +102,12 @@ bool put_files_away(const fs::path& top) {
   fs::create_directories(own_place(found->own, "info"));
   const FileLock alone = lock(*found);
   const CancelShield shield;
+  const std::set<fs::path> folders = folders_of_files(top);
   git(top, {"sparse-checkout", "set", "--no-cone", std::string(kNoFiles)});
+  for (const fs::path& folder : folders) {
+    std::error_code ignored;  // somebody may have put something else there
+    fs::create_directories(top / folder, ignored);
+  }
   return true;
 }
 

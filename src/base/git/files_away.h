@@ -13,7 +13,8 @@ inline constexpr const char* kBringsFilesBack = "git sparse-checkout disable";
 
 // Takes the files out of a working tree that is set apart, given by its top, as far as git has
 // them: what isn't committed stays where it is, ignored or not, and so does a file that somebody
-// saves at that moment. Whatever asks git there gets the same answers as before. False when the
+// saves at that moment. Their folders stay as well, for an editor that still shows one of the files
+// and saves it later. Whatever asks git there gets the same answers as before. False when the
 // tree isn't apart, has rules of its own for what is checked out, or filters by which git may lack
 // something. Throws Failure.
 bool put_files_away(const std::filesystem::path& top);

@@ -8,6 +8,7 @@
 
 #include "base/async/task.h"
 #include "base/async/wait.h"
+#include "base/files/read_file.h"
 #include "base/git/apart_tree.h"
 #include "base/git/test_repository.h"
 #include "base/git/tree_lock.h"
@@ -84,6 +85,16 @@ TEST_F(FilesAway, LeaveWhatGitDoesNotHave) {
   look_after_apart_tree(tree);
   EXPECT_EQ(in_tree({"status", "--porcelain"}), "M b\n?? new");
   EXPECT_EQ(in_tree({"diff", "main", "--name-only"}), "b\nsrc/c.test");
+}
+
+// An editor has had the file open all the time.
+TEST_F(FilesAway, MayBeSavedMeanwhile) {
+  ASSERT_TRUE(put_files_away(tree));
+  std::ofstream(tree / "src/c.test") << "mine, and more\n";
+  EXPECT_EQ(in_tree({"status", "--porcelain"}), "M src/c.test");
+  bring_files_back(tree);
+  EXPECT_EQ(in_tree({"status", "--porcelain"}), "M src/c.test");
+  EXPECT_EQ(read_file(tree / "src/c.test"), "mine, and more\n");
 }
 
 TEST_F(FilesAway, ComeBackWhenGitWasKilledMeanwhile) {

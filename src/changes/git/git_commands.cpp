@@ -26,14 +26,7 @@ namespace brask {
 namespace {
 
 PanelGit git_for(const std::string& command, const Json& params, const FileRouting& routing) {
-  const auto id = filled_deciding_text(params, {"workspaceId", "workspace_id"});
-  const auto path = deciding_path(params, {"repositoryPath", "repository_path", "repoPath",
-                                           "repo_path", "workspacePath", "workspace_path", "path"});
-  if (path) {
-    return PanelGit(routing.local_path(command, {{"path", *path}, {"workspaceId", id}}));
-  }
-  if (!id) throw Failure("Missing 'repositoryPath' parameter");
-  return PanelGit(routing.local_root(command, {{"workspaceId", *id}}));
+  return PanelGit(git_directory(command, params, routing));
 }
 
 Json commits(const PanelGit& git, const Json& params) {
@@ -154,6 +147,16 @@ constexpr Look kLooks[] = {
 };
 
 }  // namespace
+
+std::filesystem::path git_directory(const std::string& command, const Json& params,
+                                    const FileRouting& routing) {
+  const auto id = filled_deciding_text(params, {"workspaceId", "workspace_id"});
+  const auto path = deciding_path(params, {"repositoryPath", "repository_path", "repoPath",
+                                           "repo_path", "workspacePath", "workspace_path", "path"});
+  if (path) return routing.local_path(command, {{"path", *path}, {"workspaceId", id}});
+  if (!id) throw Failure("Missing 'repositoryPath' parameter");
+  return routing.local_root(command, {{"workspaceId", *id}});
+}
 
 void add_git_commands(Router& router, const FileRouting& routing) {
   for (const Look& look : kLooks) {

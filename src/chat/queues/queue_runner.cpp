@@ -23,7 +23,8 @@ void take_over(TurnQueue& turns, Channel<std::string>& idle) {
 
 }  // namespace
 
-void run_queue(TurnQueue& turns, Channel<std::string>& idle) {
+void run_queue(TurnQueue& turns, Channel<std::string>& idle,
+               const std::function<void(const std::string& session)>& ended) {
   TaskGroup<> sessions;  // so that none waits for another
   const auto start = [&](auto work) {
     try {
@@ -52,6 +53,7 @@ void run_queue(TurnQueue& turns, Channel<std::string>& idle) {
       } catch (const std::exception& error) {
         log_warning("chat", "What waits for " + id + " can't start: " + error.what());
       }
+      ended(id);
     });
   }
 }

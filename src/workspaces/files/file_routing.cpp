@@ -98,9 +98,11 @@ std::vector<FileLock> lock_trees(const Json& request, const Taking::Names& names
   return lock_to_save(places);
 }
 
-// What the user names he is about to see.
-std::filesystem::path with_files(std::filesystem::path place) {
-  bring_files_back(place);
+// What the user names he is about to see. Git itself answers without the files.
+std::filesystem::path with_files(std::filesystem::path place, std::string_view command = "") {
+  std::error_code error;
+  const bool asks_git = command.starts_with("git_") || command.starts_with("worktree_");
+  if (!asks_git || !std::filesystem::exists(place, error)) bring_files_back(place);
   return place;
 }
 
@@ -252,8 +254,9 @@ std::filesystem::path FileRouting::local_path(const std::string& command, const 
                                               MemberNames names) const {
   const auto path = first_path(params, names);
   if (!path) throw Failure(fill_in("Missing '{}' parameter", *names.begin()));
-  return named_on_disk(with_files(local_owner(command, params, path).root.value_or("") /
-                                  std::filesystem::path(*path)));
+  return named_on_disk(with_files(
+      local_owner(command, params, path).root.value_or("") / std::filesystem::path(*path),
+      command));
 }
 
 std::filesystem::path FileRouting::local_root(const std::string& command, const Json& params,
@@ -269,7 +272,8 @@ std::filesystem::path FileRouting::local_root(const std::string& command, const 
     return local_owner(command, request, {}).root.value();
   }
   const FileOwner owner = local_owner(command, params, path);
-  return named_on_disk(with_files(names_workspace && owner.root ? *owner.root : path.value()));
+  return named_on_disk(
+      with_files(names_workspace && owner.root ? *owner.root : path.value(), command));
 }
 
 void FileRouting::add(Router& router, std::initializer_list<const char*> names,

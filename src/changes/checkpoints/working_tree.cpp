@@ -63,6 +63,7 @@ std::map<std::string, std::vector<Change>> look_into(const std::filesystem::path
     text = git_bytes(directory, {"ls-files", "-z", "--others", "--exclude-standard"}, options);
   } catch (const Failure&) {
     if (directories.size() < 2) return {};
+    options.time /= 2;  // or one slow folder would take all of it again and again
     const auto middle = directories.begin() + directories.size() / 2;
     auto halves = look_into(directory, {directories.begin(), middle}, options);
     halves.merge(look_into(directory, {middle, directories.end()}, options));

@@ -4,7 +4,6 @@
 
 #include "base/files/json_file.h"
 #include "base/json/record_code.h"
-#include "base/log/log.h"
 #include "base/text/fill_in.h"
 #include "base/text/lines.h"
 #include "changes/review/noted_path.h"
@@ -45,14 +44,8 @@ Parked taken_from_stash(const std::vector<TurnStep>& steps,
   return taken;
 }
 
-std::map<std::string, std::string> park_again(const fs::path& workspace, const Parked& taken,
-                                              Parked& parked) {
+std::map<std::string, std::string> still_taken(const fs::path& workspace, const Parked& taken) {
   if (taken.empty()) return {};
-  try {
-    parked = park_again(workspace, taken);
-  } catch (const std::exception& failure) {
-    log_warning("changes", "What was parked isn't so again: " + std::string(failure.what()));
-  }
   std::map<std::string, std::string> reasons;
   for (const std::string& it : without_parked(taken, parked_in(workspace))) {
     std::string_view message = it;

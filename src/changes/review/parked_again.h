@@ -17,10 +17,9 @@ namespace brask {
 Parked taken_from_stash(const std::vector<TurnStep>& steps,
                         const std::function<bool(const TurnStep&)>& is_meant);
 
-// Parks again what was taken. Only that is in `parked` then; the result says of all else how the
-// user gets it. Never throws.
-std::map<std::string, std::string> park_again(const std::filesystem::path& workspace,
-                                              const Parked& taken, Parked& parked);
+// Says of what isn't parked again how the user gets it. Never throws.
+std::map<std::string, std::string> still_taken(const std::filesystem::path& workspace,
+                                               const Parked& taken);
 
 // Keeps in the directory of an undo what was parked again with it. Throws Failure or
 // std::system_error, like the next.

@@ -411,7 +411,12 @@ void park_again(const TurnSteps& noted, const OpenReview& review, const SessionE
       taken_from_stash(noted.steps, [&](const TurnStep& it) { return turns.contains(it.turn_id); });
   const fs::path workspace = review.index().workspace_path;
   Parked parked;
-  for (const auto& [entry, reason] : brask::park_again(workspace, taken, parked)) {
+  try {
+    parked = brask::park_again(workspace, taken);
+  } catch (const std::exception& failure) {  // the remarks say what to do
+    log_warning("changes", "What was parked isn't so again: " + std::string(failure.what()));
+  }
+  for (const auto& [entry, reason] : still_taken(workspace, taken)) {
     rejected.remarks.push_back(entry + ": " + reason);
   }
   try {

@@ -575,9 +575,9 @@ class Finder {
       } else if (is_changed_by_both(path, first, own)) {
         file.found = nullptr;
         file.is_others_between = true;
-      } else {
-        file.may_have_more = may_have_hidden_doing(path, first) && is_hidden();
       }
+      file.may_have_more =
+          (file.found || first.before.empty()) && may_have_hidden_doing(path, first) && is_hidden();
     }
     // What a command has done before the first edit isn't among the edits.
     file.is_changed_unseen |= !file.found;

@@ -6,6 +6,7 @@
 #include <optional>
 #include <set>
 #include <system_error>
+#include <utility>
 
 #include "base/crypto/hash.h"
 #include "base/files/is_within.h"
@@ -46,6 +47,10 @@ std::set<std::string> files_below(const fs::path& folder) {
     if (!is_folder(entry.path())) files.insert(entry.path().lexically_relative(folder));
   }
   return files;
+}
+
+auto expect_digest(std::string known) {
+  return [known = std::move(known)](const fs::path& old) { return digest_at(old) == known; };
 }
 
 class Planner {
@@ -252,9 +257,7 @@ class Planner {
     if (!rest || (rest->exists ? !rest->content : !may_go)) return false;
     if (now == place && is_same(*rest, present)) return true;
     FileChange change{.path = work_.workspace / now,
-                      .is_expected = [known = digest_of(present)](const fs::path& old) {
-                        return digest_at(old) == known;
-                      }};
+                      .is_expected = expect_digest(digest_of(present))};
     if (now != place) {
       changes_.emplace(now, std::move(change));
       if (!rest->exists) return true;
@@ -346,10 +349,7 @@ class Planner {
                                         .content = [place] { return read_file(place).value(); },
                                         .executable = can_run,
                                         .mode = before,
-                                        .is_expected =
-                                            [known = digest_at(place)](const fs::path& old) {
-                                              return digest_at(old) == known;
-                                            }});
+                                        .is_expected = expect_digest(digest_at(place))});
     }
   }
 
@@ -371,9 +371,7 @@ class Planner {
     if (is_here && !is_folder(place)) {
       if (!is_kept(path)) return false;
       change.replaces_others = true;  // a link
-      change.is_expected = [known = digest_at(place)](const fs::path& old) {
-        return digest_at(old) == known;
-      };
+      change.is_expected = expect_digest(digest_at(place));
     }
     if (!found.before.empty()) {
       const auto kept = work_.kept.find(path);

@@ -6,6 +6,7 @@
 #include <limits>
 #include <utility>
 
+#include "agent/permission/shown_files.h"
 #include "agent/tool_effects.h"
 #include "base/async/cancel.h"
 #include "base/containers/add_once.h"
@@ -113,10 +114,9 @@ Failure no_files(const CheckpointSnapshot& snapshot) {
 
 // Null when there is none. The turn alone says which it is, wherever in its project it was.
 const TurnCheckpointRecord* find_checkpoint(const std::vector<TurnCheckpointRecord>& checkpoints,
-                                            const RewindSessionToTurnRequest& request) {
+                                            const std::string& turn_id) {
   const auto found = std::ranges::find_if(checkpoints, [&](const TurnCheckpointRecord& it) {
-    return it.turn_id == request.target_turn_id &&
-           it.boundary == TurnCheckpointBoundary::before_turn;
+    return it.turn_id == turn_id && it.boundary == TurnCheckpointBoundary::before_turn;
   });
   return found == checkpoints.end() ? nullptr : &*found;
 }
@@ -204,6 +204,7 @@ TurnCut cut_at(const Target& target, const TurnCheckpointRecord* checkpoint, con
 // Whether the tool may change files without a word, as commands do: only checkpoints know that.
 bool is_unseen(const ToolItemData& tool) {
   const ToolEffect effect = effect_of(tool.tool_name);
+  if (const auto line = tool.tool_call.input["cmd"].text()) return !only_reads(*line);
   return effect != ToolEffect::edits && !changes_no_files(effect);
 }
 
@@ -220,6 +221,19 @@ bool is_on_record(const DialogTurnData& turn, const std::vector<OperationRecord>
   return done <= std::ranges::count_if(edits, [&](const OperationRecord& it) {
            return it.turn_id ? it.turn_id == turn.turn_id : it.turn_index == turn.turn_index;
          });
+}
+
+// The first of these turns may have been cut off as it began, before anything was kept. Null when
+// one may have changed files by the next moment of which there is a checkpoint.
+const TurnCheckpointRecord* next_checkpoint(const std::vector<TurnCheckpointRecord>& checkpoints,
+                                            std::span<const StoredTurn> turns,
+                                            const TurnIds& gone) {
+  for (const StoredTurn& it : turns) {
+    if (!gone.contains(it.turn.turn_id)) continue;
+    if (const auto* found = find_checkpoint(checkpoints, it.turn.turn_id)) return found;
+    if (!is_on_record(it.turn, {})) break;
+  }
+  return nullptr;
 }
 
 // Whether that is the same branch, which has got another name.
@@ -388,8 +402,8 @@ GoneBack SessionRewind::go_back(const RewindSessionToTurnRequest& request, const
   }
   const auto alone = one_at_a_time_.lock();
   const auto checkpoints = checkpoints_.list(id);
-  const TurnCheckpointRecord* const checkpoint = find_checkpoint(checkpoints, request);
-  const SessionScope scope = find_scope(request, checkpoint);
+  const TurnCheckpointRecord* checkpoint = find_checkpoint(checkpoints, request.target_turn_id);
+  SessionScope scope = find_scope(request, checkpoint);
   const auto directory = sessions_.find_directory(id, scope);
   turns_.place_of(id, scope, request.target_turn_id);  // has all turns stored, and settled
   auto held = hold_.try_hold(id);
@@ -420,13 +434,18 @@ GoneBack SessionRewind::go_back(const RewindSessionToTurnRequest& request, const
   if (fs::exists(engine.history())) history = SessionTree::open(engine.history(), {});
   const TurnCut cut = cut_at(target, checkpoint, turns, history ? &*history : nullptr);
 
+  // The agents of other programs tell of their tools when they like.
+  const bool tells_all = !metadata || !metadata->file.session.agent_type.starts_with("acp:");
+  if (!checkpoint && takes_files(request) && tells_all &&
+      (checkpoint = next_checkpoint(checkpoints, turns.stored, cut.gone))) {
+    scope = find_scope(request, checkpoint);
+  }
+
   auto in_turns = checkpoints_.list_in_turns(id);
   std::erase_if(in_turns, [&](const TurnCheckpointRecord& it) {
     return !cut.takes(it.turn_id, it.turn_index);
   });
   const auto plan_work = [&] {
-    // The agents of other programs tell of their tools when they like.
-    const bool tells_all = !metadata || !metadata->file.session.agent_type.starts_with("acp:");
     const bool is_kept = checkpoint && checkpoint->checkpoint_commit;
     const bool is_whole = is_kept && (!request.is_strict || checkpoint->snapshot.omissions.empty());
     const bool is_recorded =
@@ -505,8 +524,13 @@ GoneBack SessionRewind::go_back(const RewindSessionToTurnRequest& request, const
   const fs::path& workspace = files.work.workspace;
   Parked parked;
   try {
-    // First, since the files may lose it.
-    for (const auto& [entry, reason] : park_again(workspace, files.work.unparked, parked)) {
+    // First, since the files may lose it: on a full disk nothing goes back.
+    try {
+      parked = park_again(workspace, files.work.unparked);
+    } catch (const Failure& failure) {  // git is at work there, and the answer says what to do
+      log_warning("changes", "What was parked isn't so again: " + std::string(failure.what()));
+    }
+    for (const auto& [entry, reason] : still_taken(workspace, files.work.unparked)) {
       if (request.is_strict) throw Failure(reason);
       done.left.insert(entry);
       done.reasons.emplace(entry, reason);
@@ -556,13 +580,10 @@ GoneBack SessionRewind::go_back(const RewindSessionToTurnRequest& request, const
     if (!done.left.contains(now)) back.insert(files.work.workspace / old);
   }
   if (!gone_back.empty()) {
-    const fs::path undo = reviews_.undos().directory_of(id, plan.undo_id);
-    for (const auto& place : reviews_.scopes_of(scope.workspace_id, *scope.workspace_path)) {
-      tidy_up([&] {
-        const OpenReview review = reviews_.open(place);
-        if (review.index().sessions.contains(id)) keep_records(review, id, back, undo);
-      });
-    }
+    tidy_up([&] {
+      keep_records(reviews_.open(reviews_.scope_of(scope, id)), id, back,
+                   reviews_.undos().directory_of(id, plan.undo_id));
+    });
   }
   std::optional<std::uint64_t> files_since;
   if (takes_files(request)) files_since = checkpoint ? checkpoint->snapshot.whole_until() : 0;

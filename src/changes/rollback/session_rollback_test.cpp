@@ -40,12 +40,15 @@ class RollbackTest : public testing::Test, public SessionHold {
                         .workspace_id = "w"},
                        place);
   }
+  ChangeRecorder recorder() {
+    return ChangeRecorder(
+        {.store = reviews,
+         .scope = reviews.scope_of({.workspace_id = "w", .workspace_path = place}),
+         .root = place,
+         .events = events});
+  }
   void record(std::uint32_t index, const FileMutation& mutation) {
-    ChangeRecorder({.store = reviews,
-                    .scope = reviews.scope_of({.workspace_id = "w", .workspace_path = place}),
-                    .root = place,
-                    .events = events})
-        .record({id, "t" + std::to_string(index), index + 1, "Write"}, mutation);
+    recorder().record({id, "t" + std::to_string(index), index + 1, "Write"}, mutation);
   }
   void save(std::uint32_t index, std::vector<ModelRoundData> rounds = {}) {
     turns.save({.turn_id = "t" + std::to_string(index),
@@ -144,6 +147,36 @@ TEST_F(RollbackTest, GoesByTheIdsOfTurnsAndNotByTheirNumbers) {
               events);
   EXPECT_EQ(read_file(work / "part/file"), "1");
   EXPECT_THAT(left(), testing::Pair(2, 1));
+}
+
+TEST_F(RollbackTest, GoesBackToATurnThatWasCutOffAsItBegan) {
+  save(0);
+  capture(1, TurnCheckpointBoundary::before_turn);
+  {
+    const auto command = recorder().watch({id, "t1", 2, "ExecCommand"});
+    work.write("part/file", "1");
+  }
+  capture(1, TurnCheckpointBoundary::after_turn);
+  save(1, {{.tool_items = {{.tool_name = "ExecCommand"}}}});
+  rewind("t0", RewindWorkspaceScope::conversation_and_workspace);
+  EXPECT_EQ(read_file(work / "part/file"), "0");
+}
+
+// No checkpoint has what git is to ignore.
+TEST_F(RollbackTest, NamesAnIgnoredFileThatACommandRemovesAndAnEditMakesAnew) {
+  work.write(".gitignore", "notes");
+  work.write("notes", "user's");
+  capture(0, TurnCheckpointBoundary::before_turn);
+  {
+    const auto command = recorder().watch({id, "t0", 1, "ExecCommand"});
+    fs::remove(work / "notes");
+  }
+  work.write("notes", "agent's");
+  record(0, {"notes", {}, {true, {}, "agent's"}});
+  capture(0, TurnCheckpointBoundary::after_turn);
+  save(0);
+  const Json done = rewind("t0", RewindWorkspaceScope::conversation_and_workspace);
+  EXPECT_EQ(done["unrestoredFiles"], JsonArray{"notes"});
 }
 
 // One has ended by itself, and the other ends now.
@@ -304,13 +337,6 @@ struct ParkedTest : RollbackTest {
     const auto lines = split_lines(told);
     return {lines.begin(), lines.end()};
   }
-  ChangeRecorder recorder() {
-    return ChangeRecorder(
-        {.store = reviews,
-         .scope = reviews.scope_of({.workspace_id = "w", .workspace_path = place}),
-         .root = place,
-         .events = events});
-  }
   auto watch() { return recorder().watch({id, "t0", 1, "ExecCommand"}); }
   void run_tools(const std::vector<std::string>& tools) {
     capture(0, TurnCheckpointBoundary::before_turn);
@@ -408,6 +434,21 @@ TEST_F(ParkedTest, IsNamedWhereItCantComeBack) {
   const Json done = rewind("t0", RewindWorkspaceScope::conversation_and_workspace);
   EXPECT_THAT(write_json(done["unrestoredReasons"]),
               testing::AllOf(testing::HasSubstr("3rd"), testing::HasSubstr(commit)));
+}
+
+// As on a full disk: what the files lose nobody else would have.
+TEST_F(ParkedTest, KeepsTheTurnWhereNothingCanBeParked) {
+  const auto before = parked();
+  run_tools({"git stash pop"});
+  const fs::path log = work / ".git/logs/refs/stash", aside = work / ".git/aside";
+  fs::rename(log, aside);
+  work.write(".git/logs/refs/stash/in/the-way", "");
+  EXPECT_THROW(rewind("t0", RewindWorkspaceScope::conversation_and_workspace), std::system_error);
+  EXPECT_EQ(read_file(place / "part/file"), "3\n");
+  fs::remove_all(log);
+  fs::rename(aside, log);
+  rewind("t0", RewindWorkspaceScope::conversation_and_workspace);
+  EXPECT_EQ(parked(), before);
 }
 
 // A formatter finds the files of workers, too. What these had written stays.
@@ -709,7 +750,9 @@ class WithoutCheckpoints : public RollbackTest, public testing::WithParamInterfa
     record(index, {work / "part/file", {true, false, from}, {true, false, to}});
     capture(index, TurnCheckpointBoundary::after_turn);
     const ToolResultData done{.success = true};
+    const Json look = {{"cmd", "ls"}};
     save(index, {{.tool_items = {{.tool_name = "GitInspect", .tool_result = done},
+                                 {.tool_name = "ExecCommand", .tool_call = {.input = look}},
                                  {.tool_name = tool, .tool_result = done}}}});
   }
   // What the file holds in the end.

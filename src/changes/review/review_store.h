@@ -10,14 +10,12 @@
 #include <memory>
 #include <optional>
 #include <string>
-#include <string_view>
 #include <vector>
 
 #include "agent/tool.h"
 #include "base/async/fair_mutex.h"
 #include "base/async/guarded.h"
 #include "base/containers/bounded_lru_map.h"
-#include "base/files/json_file.h"
 #include "base/files/living_processes.h"
 #include "changes/checkpoints/checkpoint_store.h"
 #include "changes/review/review_files.h"

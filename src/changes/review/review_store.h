@@ -173,10 +173,9 @@ class OpenReview {
 
   // Keeps what a file holds. `last` is a state whose content may be the same.
   RecordedState keep(const FileState& state, const RecordedState& last = {});
-  // Nothing when there was no file, or nobody could read it.
-  std::optional<std::string> content(const RecordedState& state) const;
+  // What it says; without the content where nobody could read that.
   FileState state(const RecordedState& state) const;
-  // The same as text: empty when it is none.
+  // Its content as text: empty when it is none.
   std::string text(const RecordedState& state) const;
 
   const Undos& undos() const { return store_.undos(); }

@@ -1,7 +1,6 @@
 // CheckpointTrees: some checkpoints of one workspace as whole trees, for git to compare and read.
 #pragma once
 
-#include <filesystem>
 #include <map>
 #include <memory>
 #include <set>

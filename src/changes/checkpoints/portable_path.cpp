@@ -1,8 +1,5 @@
 #include "changes/checkpoints/portable_path.h"
 
-#include <algorithm>
-#include <array>
-
 #include "base/text/ascii.h"
 #include "base/text/utf8.h"
 

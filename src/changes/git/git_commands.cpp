@@ -5,7 +5,6 @@
 #include <filesystem>
 #include <set>
 
-#include "base/git/linked_tree.h"
 #include "base/json/first_member.h"
 #include "base/json/path_text.h"
 #include "base/log/log.h"

@@ -8,7 +8,6 @@
 #include "base/git/linked_tree.h"
 #include "base/git/run_git.h"
 #include "base/log/log.h"
-#include "base/text/lines.h"
 #include "changes/review/file_state.h"
 #include "changes/review/review_decisions.h"
 

@@ -544,10 +544,6 @@ RecordedState OpenReview::keep(const FileState& state, const RecordedState& last
   return kept;
 }
 
-std::optional<std::string> OpenReview::content(const RecordedState& state) const {
-  return this->state(state).content;
-}
-
 FileState OpenReview::state(const RecordedState& state) const {
   FileState then{.exists = state.existed, .mode = state.mode, .link = state.link};
   if (!state.existed || !state.blob_id) return then;
@@ -561,7 +557,7 @@ FileState OpenReview::state(const RecordedState& state) const {
 }
 
 std::string OpenReview::text(const RecordedState& state) const {
-  return legible(content(state).value_or("")).value_or("");
+  return legible(this->state(state).content.value_or("")).value_or("");
 }
 
 std::uint64_t directory_size(const fs::path& directory) {

@@ -10,14 +10,12 @@
 #include <memory>
 #include <optional>
 #include <string>
-#include <string_view>
 #include <vector>
 
 #include "agent/tool.h"
 #include "base/async/fair_mutex.h"
 #include "base/async/guarded.h"
 #include "base/containers/bounded_lru_map.h"
-#include "base/files/json_file.h"
 #include "base/files/living_processes.h"
 #include "changes/checkpoints/checkpoint_store.h"
 #include "changes/review/review_files.h"
@@ -175,10 +173,9 @@ class OpenReview {
 
   // Keeps what a file holds. `last` is a state whose content may be the same.
   RecordedState keep(const FileState& state, const RecordedState& last = {});
-  // Nothing when there was no file, or nobody could read it.
-  std::optional<std::string> content(const RecordedState& state) const;
+  // What it says; without the content where nobody could read that.
   FileState state(const RecordedState& state) const;
-  // The same as text: empty when it is none.
+  // Its content as text: empty when it is none.
   std::string text(const RecordedState& state) const;
 
   const Undos& undos() const { return store_.undos(); }

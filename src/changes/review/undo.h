@@ -7,7 +7,6 @@
 //   put(…);
 #pragma once
 
-#include <cstddef>
 #include <filesystem>
 #include <map>
 #include <memory>

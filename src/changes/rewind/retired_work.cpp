@@ -173,17 +173,14 @@ void RetiredWork::add(const OpenReview& review, const std::string& session_id, c
             return step.file_path == it.file_path && step.ended_at_ms == it.time_ms();
           });
       if (is_noted) continue;
-      const auto digest = [&](const RecordedState& state) {
-        return digest_of({.exists = state.existed, .content = review.content(state)});
-      };
       add_edit(session, *path,
                {.turn_id = it.turn_id,
                 .turn_index = it.turn_index,
                 .begun_at_ms = it.time_ms(),
                 .ended_at_ms = it.time_ms(),
                 .file_path = it.file_path,
-                .before = digest(it.before),
-                .after = digest(it.after)});
+                .before = keep(it.before).digest,
+                .after = keep(it.after).digest});
     }
   }
   if (clock_went_back) return;  // they stay as they were recorded

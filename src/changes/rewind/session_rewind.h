@@ -14,7 +14,6 @@
 #include "base/rpc/router.h"
 #include "changes/checkpoints/checkpoint_store.h"
 #include "changes/review/review_store.h"
-#include "changes/rewind/checkpoint_files.h"
 #include "changes/rewind/history_cut.h"
 #include "changes/rewind/restore_plan.h"
 #include "changes/rewind/rollback_journal.h"

@@ -9,7 +9,6 @@
 #include "base/files/is_within.h"
 #include "base/git/linked_tree.h"
 #include "base/git/run_git.h"
-#include "base/text/lines.h"
 #include "base/text/utf8.h"
 #include "changes/checkpoints/on_disk.h"
 

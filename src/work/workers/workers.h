@@ -102,6 +102,8 @@ class Workers {
   // Brings up to date what is known of those in a project whose folder was renamed.
   void follow(const ProjectMove& move);
 
+  // The application is being closed: who still gets a working tree isn't started. Returns at once.
+  void make_no_more() { worktrees_.close(); }
   // Interrupts the work of all.
   void end();
 

@@ -436,6 +436,8 @@ void Workers::save(const StoredWorker& worker) {
   try {
     const auto left = file_.change([&](BraskWorkersFile& file) { return file.put(worker); });
     for (const StoredWorker& it : left) {
+      // Without his record nothing lists the tree.
+      if (it.worktree()) worktrees_.set_aside(tree_of(it), it.view.title);
       if (it.session_id == own_session_of(it.view.id)) delete_session_(it.session_id);
     }
   } catch (const std::exception& failure) {  // it works all the same

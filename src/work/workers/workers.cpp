@@ -307,6 +307,14 @@ bool Workers::stop(const std::string& id, const std::string& reason) {
   return true;
 }
 
+bool Workers::has_run_in(const std::string& session_id) const {
+  const auto all = workers_.lock();
+  return std::ranges::any_of(*all, [&](const auto& it) {
+    const Worker& worker = it.second;
+    return worker.it.session_id == session_id && worker.run && !worker.run.finished();
+  });
+}
+
 void Workers::stop_in(const std::string& session_id) {
   const auto stored = file_.get();
   for (const StoredWorker& it : stored->workers) {

@@ -269,6 +269,7 @@ void BackgroundWork::connect(Router& router, Lifecycle& lifecycle) {
   follow_project.add(cron_jobs);
   follow_project.add(automations);
   follow_project.add(workers);
+  lifecycle.last_requests.push_back([this] { workers.make_no_more(); });
   lifecycle.stop.push_back({"The background jobs", [&] { jobs.close(); }});
   add_item_commands(router, items);
   add_job_commands(router, jobs);

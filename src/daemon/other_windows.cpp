@@ -208,10 +208,9 @@ void connect_other_daemons(Router& router, Lifecycle& lifecycle, Services& servi
   for (const char* name :
        {"cancel_dialog_turn", "interrupt_dialog_turn", "steer_dialog_turn", "cancel_session",
         "cancel_acp_dialog_turn", "steer_acp_dialog_turn", "delete_acp_flow_session",
-        "delete_session", "delete_persisted_session", "set_session_permission_mode",
-        "update_session_permission_mode", "update_active_turn_permission_mode",
-        "update_session_mode", "brask_kernel_switch_preset", "grant_session_permission",
-        "list_session_permissions",
+        "set_session_permission_mode", "update_session_permission_mode",
+        "update_active_turn_permission_mode", "update_session_mode", "brask_kernel_switch_preset",
+        "grant_session_permission", "list_session_permissions",
         // It alone knows what has happened in the turn, and what that asks the user.
         "restore_session_view", "load_session_event_backfill", "get_session_interaction_snapshot",
         "get_session_interaction_mailbox", "get_pending_permission_requests",
@@ -220,6 +219,13 @@ void connect_other_daemons(Router& router, Lifecycle& lifecycle, Services& servi
         "set_acp_session_model", "set_acp_session_config_option", "get_acp_session_options",
         "get_acp_session_commands", "get_acp_available_commands"}) {
     others.share(router, name, runs_turn);
+  }
+  for (const char* name : {"delete_session", "delete_persisted_session"}) {
+    others.share(router, name, [&, runs_turn](const Call& call) {
+      // After his last turn a worker still notes where his work is.
+      return runs_turn(call) ||
+             all.work.workers.has_run_in(text_in(call, {"sessionId", "session_id"}));
+    });
   }
   for (const char* name : {"get_pending_permission_requests", "list_pending_permission_requests"}) {
     others.gather(router, name, [](const Call& call) {

@@ -4,6 +4,7 @@
 #include <filesystem>
 #include <set>
 
+#include "base/async/task.h"
 #include "base/crypto/random.h"
 #include "base/files/canonical_text.h"
 #include "base/files/confined.h"
@@ -33,6 +34,9 @@ namespace fs = std::filesystem;
 std::string slug(std::string_view text, std::size_t most) {
   return branch_words(text, most, U" -./_");
 }
+
+// Most trees are made by then.
+constexpr auto kLastMoment = std::chrono::seconds(3);
 
 std::string random_name() { return new_hex_id().substr(0, 8); }
 
@@ -156,14 +160,21 @@ WorkerWorktree WorkerWorktrees::create(const WorkerWorktreeWish& wish, const Not
                                       worker_branch_name(wish.branch.value_or(""), wish.worker_id));
   // The branch comes second: whose a working tree is can be told by its name, when a crash comes.
   constexpr const char* kFailed = "Failed to create isolated Git worktree";
-  try {
-    if (const auto reason = add_worktree(made.root, folder / made.id, made.base_commit)) {
-      throw Failure(std::string(kFailed) + ": " + *reason);
-    }
-  } catch (const Cancelled&) {  // hooks and filters may take long
+  try {  // hooks and filters may take long
+    auto adding =
+        spawn([&] { return add_worktree(made.root, folder / made.id, made.base_commit); });
+    const bool is_closing = wait_any(adding.end(), closing_.until(true)).index() == 1 &&
+                            wait_any(adding.end(), at(after(kLastMoment))).index() == 1;
+    if (is_closing) adding.cancel();
+    if (const auto reason = adding.join()) throw Failure(std::string(kFailed) + ": " + *reason);
+  } catch (const Cancelled&) {
     const CancelShield shield;
     clear_up(folder / made.id, made.root);
     throw;
+  } catch (const TaskCancelled&) {
+    const CancelShield shield;
+    clear_up(folder / made.id, made.root);
+    throw Failure(std::string(kFailed) + ": Brask was closed meanwhile");
   }
   const CancelShield shield;
   made.path = canonical_text(folder / made.id);

@@ -11,6 +11,7 @@
 #include <vector>
 
 #include "base/async/fair_mutex.h"
+#include "base/async/watched.h"
 
 namespace brask {
 
@@ -83,6 +84,9 @@ class WorkerWorktrees {
   using Note = std::function<void(const WorkerWorktree&)>;
   WorkerWorktree create(
       const WorkerWorktreeWish& wish, const Note& note = [](const auto&) {});
+  // The user closes the application: what git is still making some seconds later is given up, and
+  // create() fails. Returns at once.
+  void close() { closing_.set(true); }
   // With all that isn't committed, and with the branch, unless that is checked out elsewhere. What
   // is gone already doesn't matter. Throws Failure when any of it stays, such as a working tree
   // that somebody has locked.
@@ -157,6 +161,7 @@ class WorkerWorktrees {
   static void clear_up(const std::string& path, const std::string& root);
 
   KeyedMutex<std::string> repositories_;
+  Watched<bool> closing_{false};
 };
 
 struct WorktreeDifferences {

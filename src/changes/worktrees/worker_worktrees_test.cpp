@@ -649,18 +649,28 @@ TEST(WorkerWorktrees, LeaveStoppedWorkOnItsBranch) {
             "brask/half\nbrask/torn\nmain\nown");
 }
 
-TEST(WorkerWorktrees, AreGivenUpWhenSomebodyCancels) {
+TEST(WorkerWorktrees, AreGivenUpWhenSomebodyCancelsOrClosesTheApplication) {
   MergedProject it;
   it.add_hook("post-checkout", "touch \"$PWD/../../begun\"; sleep 100\n");
-  auto making = spawn([&] { it.worktrees.create({.place = it.work.path(), .worker_id = "w"}); });
-  while (!fs::exists(it.work / "begun")) sleep_for(std::chrono::milliseconds(10));
-  const auto before = Clock::now();
-  making.cancel();
-  EXPECT_THROW(making.join(), TaskCancelled);
-  EXPECT_LT(Clock::now() - before, std::chrono::seconds(60));
-  fs::remove(it.work / "begun");
-  EXPECT_EQ(it.work.git({"branch", "--format=%(refname:short)"}) + it.status(), "main");
-  EXPECT_FALSE(fs::exists(it.work / ".brask-worktrees"));
+  const auto give_up = [&](const auto& end) {
+    auto making = spawn([&] { it.worktrees.create({.place = it.work.path(), .worker_id = "w"}); });
+    while (!fs::exists(it.work / "begun")) sleep_for(std::chrono::milliseconds(10));
+    const auto before = Clock::now();
+    end(making);
+    std::string failure;
+    try {
+      making.join();
+    } catch (const std::exception& error) {
+      failure = error.what();
+    }
+    EXPECT_LT(Clock::now() - before, std::chrono::seconds(60));
+    fs::remove(it.work / "begun");
+    EXPECT_EQ(it.work.git({"branch", "--format=%(refname:short)"}) + it.status(), "main");
+    EXPECT_FALSE(fs::exists(it.work / ".brask-worktrees"));
+    return failure;
+  };
+  EXPECT_EQ(give_up([](const auto& making) { making.cancel(); }), "The task was cancelled");
+  EXPECT_THAT(give_up([&](const auto&) { it.worktrees.close(); }), HasSubstr("Brask was closed"));
 }
 
 // Git was killed while it wrote the files of a merge.

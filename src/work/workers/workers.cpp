@@ -307,6 +307,14 @@ bool Workers::stop(const std::string& id, const std::string& reason) {
   return true;
 }
 
+bool Workers::has_run_in(const std::string& session_id) const {
+  const auto all = workers_.lock();
+  return std::ranges::any_of(*all, [&](const auto& it) {
+    const Worker& worker = it.second;
+    return worker.it.session_id == session_id && worker.run && !worker.run.finished();
+  });
+}
+
 void Workers::stop_in(const std::string& session_id) {
   const auto stored = file_.get();
   for (const StoredWorker& it : stored->workers) {
@@ -436,6 +444,8 @@ void Workers::save(const StoredWorker& worker) {
   try {
     const auto left = file_.change([&](BraskWorkersFile& file) { return file.put(worker); });
     for (const StoredWorker& it : left) {
+      // Without his record nothing lists the tree.
+      if (it.worktree()) worktrees_.set_aside(tree_of(it), it.view.title);
       if (it.session_id == own_session_of(it.view.id)) delete_session_(it.session_id);
     }
   } catch (const std::exception& failure) {  // it works all the same

@@ -71,6 +71,8 @@ class Workers {
     if (others_ && OtherWorkers::has(id)) return others_->is_here(id);
     return workers_.lock()->contains(id);
   }
+  // Whether one works in that session whom this process runs, or he still notes what he has left.
+  bool has_run_in(const std::string& session_id) const;
   // What a worker has said and done: only the last lines of it, if any number is given. Throws
   // Failure when there is no such worker.
   WorkerReadView read(const std::string& id, std::optional<std::uint64_t> tail) const;
@@ -102,6 +104,8 @@ class Workers {
   // Brings up to date what is known of those in a project whose folder was renamed.
   void follow(const ProjectMove& move);
 
+  // The application is being closed: who still gets a working tree isn't started. Returns at once.
+  void make_no_more() { worktrees_.close(); }
   // Interrupts the work of all.
   void end();
 

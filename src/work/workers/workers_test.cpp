@@ -2,7 +2,10 @@
 
 #include <gtest/gtest.h>
 
+#include <fstream>
+
 #include "base/files/temporary_directory.h"
+#include "base/git/test_repository.h"
 #include "chat/queues/scripted_conversation.h"
 
 namespace brask {
@@ -53,7 +56,11 @@ TEST_F(WorkersTest, AreInterruptedAsSoonAsTheirProcessIsGone) {
   EXPECT_EQ(items.find(ItemKey(item))->links.at(0).status, "interrupted");
 }
 
-TEST_F(WorkersTest, TakeTheirConversationsAlongWhenTheyLeaveTheList) {
+TEST_F(WorkersTest, TakeTheirConversationsAndTreesAlongWhenTheyLeaveTheList) {
+  const TestRepository project;
+  project.commit();
+  const auto tree = worktrees.create({.place = project.path(), .worker_id = "2", .branch = "two"});
+  std::ofstream(tree.path + "/work") << "done";
   std::vector<std::string> deleted;
   workers.connect_sessions([&](const std::string& session) { deleted.push_back(session); });
   SavedDocument<BraskWorkersFile>(files / "workers.json").change([&](BraskWorkersFile& file) {
@@ -64,11 +71,14 @@ TEST_F(WorkersTest, TakeTheirConversationsAlongWhenTheyLeaveTheList) {
       worker.view.status = each == 0 ? "interrupted" : "completed";
       worker.view.updated_at = "2026-01-01T00:00:00Z";
       if (each == 1) worker.session_id = "chat";  // of the user's
+      if (each == 2) worker.set_worktree(tree);
       file.workers.push_back(worker);
     }
   });
   EXPECT_TRUE(workers.stop("0", "Enough"));
   EXPECT_EQ(deleted, std::vector<std::string>{"brask-bg-worker-2"});
+  EXPECT_FALSE(std::filesystem::exists(tree.path));
+  EXPECT_EQ(project.git({"show", "brask/two:work"}), "done");
   EXPECT_EQ(workers.read("0", {}).worker.status, "stopped") << "though it had begun first";
 
   // Another window deletes them.

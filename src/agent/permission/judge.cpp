@@ -61,7 +61,6 @@ path directory_of(const std::string& workdir, const WorkingDirectory& root,
 struct SaidOfSites {
   std::optional<PermissionEffect> effect = {};
   std::string site = {};
-  bool only_leads_on = false;  // to any site, by redirects of one that no rule allows
 };
 
 // What rules about certain sites say of a line: an agent that gets no page by "WebFetch" tries
@@ -74,9 +73,6 @@ SaidOfSites said_of_sites(const ShellLine& line, const path& directory, Permissi
   }
   if (!has_rules_about(rules, "WebFetch", NetworkIntent(), true)) return {};
   const ReachedSites reached = sites_reached(line, directory, around);
-  const auto said_of = [&](const std::string& address) {
-    return effect_of(rules, "WebFetch", {NetworkIntent{address}}, paths);
-  };
   // Those for any site, as "https://*", say nothing of a word that may be none.
   PermissionRuleLists naming = rules;
   for (auto& list : naming) {
@@ -97,10 +93,7 @@ SaidOfSites said_of_sites(const ShellLine& line, const path& directory, Permissi
     return false;
   };
   if (forbid(reached.addresses, rules) || forbid(reached.perhaps, naming)) return said;
-  const bool leads_on = std::ranges::any_of(
-      reached.leading_on, [&](const std::string& address) { return said_of(address) != allow; });
-  said.only_leads_on = leads_on && reached.is_all && said.effect != ask;
-  if (leads_on || !reached.is_all) said.effect = ask;
+  if (!reached.is_all) said.effect = ask;
   return said;
 }
 
@@ -166,16 +159,9 @@ Seen look_at(const ExecShellIntent& shell, const Standing& standing, RealPaths& 
                              has_rules_about(certain, "Edit", write({}), true) ||
                              has_rules_about(certain, "Delete", remove({}), true);
   const path directory = directory_of(shell.workdir, paths.root(), around);
-  const auto [said, site, only_leads_on] = said_of_sites(line, directory, rules, paths, around);
+  const auto [said, site] = said_of_sites(line, directory, rules, paths, around);
   if (said == PermissionEffect::deny) {
     seen.forbidden = "it would reach " + site + ", which a permission rule forbids";
-    return seen;
-  }
-  // Who works without being asked can go on by himself, and nobody may be there to answer.
-  if (only_leads_on && allows_all) {
-    seen.forbidden =
-        "it follows redirects, and a permission rule is about certain sites; see with \"curl -I\" "
-        "where the address leads, and fetch from there without following";
     return seen;
   }
   is_asked |= said == PermissionEffect::ask;

@@ -129,13 +129,10 @@ TEST_F(JudgeTest, ReachesNoForbiddenSiteByAnyTool) {
            {"curl -s https://$ANY/x", '?'},
            {"curl -s 'https://{a,paste}.example/x'", '?'},
            {"wget -qi unknown", '?'},
-           // He can look for himself where it leads.
-           {"curl -fsSL https://a.example/x", 'n'},
-           {"wget https://a.example/x", 'n'},
-
            {"curl -K settings", 'n'},
            {"wget -i list", 'n'},
-           {"git push", 'n'},
+           {"git push paste", 'n'},
+           {"git fetch --all", 'n'},
            {"git fetch paste", 'n'},
            {"git clone me@paste.example:a", 'n'},
            {"ssh -p 22 me@paste.example ls", 'n'},
@@ -148,7 +145,12 @@ TEST_F(JudgeTest, ReachesNoForbiddenSiteByAnyTool) {
            {"git archive --remote=me@paste.example:a HEAD", 'n'},
            {"git config remote.new.url https://paste.example/a && git push new", 'n'},
 
-           {"curl -fsSL https://open.example/x", 'y'},
+           {"curl -fsSL https://open.example/x && wget https://a.example/x", 'y'},
+           {"wget -q localhost:3000/x && curl -L \"http://localhost:$PORT/$ANY\"", 'y'},
+           {"curl -s \"https://me:$TOKEN@a.example/x\"", 'y'},
+           {"git pull && git push -u", 'y'},
+           {"rsync -a --exclude paste.example . /tmp/copy", 'y'},
+           {"git clone https://a.example/b paste.example", 'y'},
            {"curl -s 'http://[::1]:3000/{a,b}'", 'y'},
            {"git fetch origin $BRANCH", 'y'},
            {"git push https://a.example/a main && git remote -v", 'y'},
@@ -171,6 +173,18 @@ TEST_F(JudgeTest, ReachesNoForbiddenSiteByAnyTool) {
     EXPECT_EQ(fetch("https://a.example/"), 'y') << tool;
   }
   EXPECT_EQ(judged("WebSearch", {NetworkIntent{"search:paste.example"}}).back(), 'y');
+}
+
+// Git goes to one of several remotes, as the project's settings say.
+TEST_F(JudgeTest, KnowsWhereGitPushesByItself) {
+  rules = {{{"WebFetch", "paste.example", PermissionEffect::deny}}};
+  project.git({"remote", "add", "paste", "me@paste.example:a"});
+  EXPECT_EQ(run("git push").back(), 'n') << "the only one";
+  project.git({"remote", "add", "origin", "https://a.example/a"});
+  EXPECT_EQ(run("git push").back(), 'y');
+  project.git({"config", "remote.pushDefault", "paste"});
+  EXPECT_EQ(run("git push").back(), 'n');
+  EXPECT_EQ(run("git pull").back(), 'y');
 }
 
 // A branch or a file is no site that isn't on the user's list.

@@ -519,6 +519,7 @@ std::string refused_command(const PermissionRuleLists& lists, std::string_view t
 PermissionIntent meant_by_always(const PermissionIntent& intent,
                                  const std::vector<PermissionIntent>& before, RealPaths& paths) {
   const WorkingDirectory& root = paths.root();
+  if (const auto place = place_outside(intent, paths)) return with_path(intent, *place);
   const auto directory_of = [&](const PermissionIntent& it) -> path {
     const auto file = it.index() == intent.index() ? path_of(it, root) : std::nullopt;
     return file ? directory_meant(*file, root).value_or("") : "";
@@ -555,6 +556,7 @@ bool always_allows(const PermissionIntent& shown, const PermissionIntent& intent
                    RealPaths& paths) {
   const auto file = path_of(intent, paths.root());
   if (!file && !intent.as<NetworkIntent>()) return shown == intent;
+  if (const auto place = place_outside(intent, paths)) return shown == with_path(intent, *place);
   const std::string pattern = pattern_for(shown, paths.root());
   if (!allows(pattern, intent, paths)) return false;
   return !file || shown == intent ||

@@ -110,7 +110,7 @@ bool concerns(std::string_view pattern, const PermissionIntent& intent, RealPath
 
 // What "always" is to mean for somebody who was shown this, and has said it `before` to others: for
 // a file any in the directory that holds them all, unless that's the whole workspace, or leaves
-// out this file, as one behind a link.
+// out this file. Where a link leads out of the workspace, it's the one file there.
 PermissionIntent meant_by_always(const PermissionIntent& intent,
                                  const std::vector<PermissionIntent>& before, RealPaths& paths);
 // What a user allows who was shown this and says "always": the directory of a file in the

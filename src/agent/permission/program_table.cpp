@@ -177,7 +177,7 @@ constexpr ProgramRow kPrograms[] = {
      "delete-during!T delete-delay!T delete-after!T delete-excluded!T"},
     {"scp", "!c>", "* c:t D:t F:t i:t J:t l:t o:t P:t S:L X:t"},
     {"curl", "!A",
-     "* L!L location!L location-trusted!L F:@ form:@ d:@ data:@ data-ascii:@ data-binary:@ "
+     "* F:@ form:@ d:@ data:@ data-ascii:@ data-binary:@ "
      "data-raw:t data-urlencode:@ json:@ T:c upload-file:c K:Q config:Q b:f cookie:f o:w output:w "
      "c:w cookie-jar:w D:w dump-header:w H:@ header:@ u:t user:t A:t user-agent:t e:t referer:t "
      "X:t request:t m:t max-time:t w:@ write-out:@ r:t range:t C:t retry:t retry-delay:t "

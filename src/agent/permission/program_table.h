@@ -39,7 +39,7 @@ namespace brask {
 // or change what the program does ("name!letter"):
 //   r  goes through directories            N  tells names only, and takes no pattern
 //   R  and through links there             E  writes the files that it would show
-//   L  follows links, or redirects         x  writes or runs something
+//   L  follows links                       x  writes or runs something
 //   h  looks at hidden files               u  and at ignored ones
 //   D  removes the files that it would name  n  means other files than those as well
 //   k  removes none, though it mostly does  q  runs a program for each, which may remove it

@@ -62,7 +62,7 @@ class WordsReader {
     fills_ = program.words.starts_with("!+");
     touched.only_reads = letters_ == program.words;
     touched.searches = is_rg_ || program.names == "diff";
-    touched.follows = program.names == "diff" || program.names == "wget";
+    touched.follows = program.names == "diff";
     touched.hidden = touched.ignored = !is_rg_;
     touched.shows_files = letters_.ends_with('f') || letters_.ends_with('W');
   }

@@ -26,7 +26,7 @@ struct Touched {
   bool searches = false;         // in directories; where it runs, unless
   bool names_place = false;      // its words say where
   bool removes_below = false;    // what it deletes may be directories
-  bool follows = false;          // links that it finds there, or redirects of sites
+  bool follows = false;          // links that it finds there
   bool hidden = true;            // whether it looks at hidden files there,
   bool ignored = true;           // and at those that git ignores
   search::PathFilterArgs scope;  // which files it looks into, as ripgrep has it

@@ -8,6 +8,7 @@
 #include "agent/permission/programs.h"
 #include "base/text/ascii.h"
 #include "base/text/contains_any.h"
+#include "base/text/fill_in.h"
 #include "base/text/letters.h"
 #include "base/text/lines.h"
 
@@ -63,21 +64,43 @@ bool names_hosts(const ShellCommand& command) {
   return !command.words.empty() && contains(kPrograms, program_name(command.words[0].text));
 }
 
-// The addresses that a project has for the remotes that a call names, or for all when the call
-// leaves that to git.
+// Which remote git takes by itself. Blank when that may be any.
+std::string remote_taken(const GitCall& git, const Surroundings& around) {
+  const auto is_all = [](const ShellWord& word) {
+    return word.text == "--all" || word.text == "--multiple";
+  };
+  const bool pushes = git.subcommand() == "push";
+  if (!git.is_plain || updates_remotes(git)) return "";
+  if (!pushes && std::ranges::any_of(git.command.words, is_all)) return "";
+  const std::string format =
+      fill_in("--format=%(HEAD)%({}:remotename)", pushes ? "push" : "upstream");
+  const std::string all =
+      around.git(git.directory, {"for-each-ref", format, "refs/heads"}).value_or("");
+  for (std::string_view rest = all; !rest.empty();) {
+    const std::string_view line = take_until('\n', rest);
+    if (line.size() > 1 && line.starts_with('*')) return std::string(line.substr(1));
+  }
+  return "origin";
+}
+
+// The addresses that a project has for the remotes that a call names, or for the one that git takes
+// when the call leaves that to it.
 std::vector<std::string> remotes_meant(const GitCall& git, const Surroundings& around) {
   const std::string all = around.git(git.directory, {"remote", "-v"}).value_or("");
   const auto given = std::span(git.command.words).subspan(updates_remotes(git) ? 3 : 2);
   const bool leaves_it =
       std::ranges::all_of(given, [](const ShellWord& word) { return word.text.starts_with('-'); });
-  std::vector<std::string> meant;
+  const std::string taken = leaves_it && !all.empty() ? remote_taken(git, around) : "";
+  std::vector<std::string> meant, any;
   for (std::string_view rest = all; !rest.empty();) {
     std::string_view line = take_until('\n', rest);
     const std::string_view name = take_until('\t', line);
     const bool is_named = std::ranges::find(given, name, &ShellWord::text) != given.end();
-    if (leaves_it || is_named) meant.emplace_back(take_until(' ', line));
+    any.emplace_back(take_until(' ', line));
+    if (is_named || (leaves_it && name == taken)) meant.push_back(any.back());
   }
-  return meant;
+  // Where there is no "origin" it takes the only one that there is.
+  return leaves_it && meant.empty() ? any : meant;
 }
 
 std::vector<ShellWord> words_reached(const ShellCommand& command) {
@@ -103,17 +126,21 @@ ReachedSites sites_reached(const ShellLine& line, const path& directory,
                            const Surroundings& around) {
   ReachedSites sites;
   LineWalk walk(line, directory, around);
-  const auto add = [&](const ShellWord& word, const path& place, bool leads_on) {
+  const auto add = [&](const ShellWord& word, const path& place) {
     for (std::string address : walk.texts_of(word, place)) {
       if (address.find("://") == address.npos) address.insert(0, "https://");
       const std::size_t host = address.find("://") + 3;
-      const std::size_t end_of_host = address.find_first_of("/?#", host);
+      // Whose login and which port doesn't matter, and often only the shell knows.
+      const std::size_t login = address.substr(0, address.find_first_of("/?#", host)).rfind('@');
+      if (login != address.npos && login > host) address.erase(host, login + 1 - host);
+      const std::size_t name = address[host] == '[' ? address.find(']', host) : host;
+      const std::size_t end_of_host = address.find_first_of(":/?#", name);
       // Of "{a,b}" and "[1-9]" curl makes several; but "[::1]" is a host.
       const std::size_t several = address.find_first_of("{[", host + (address[host] == '['));
       const std::size_t unknown = std::min(address.find('$'), several);
       sites.is_all &= unknown == address.npos || end_of_host < unknown;
       address.resize(std::min(unknown, address.size()));
-      if (leads_on) sites.leading_on.push_back(address);
+      if (address.ends_with(':')) address.pop_back();
       sites.addresses.push_back(std::move(address));
     }
   };
@@ -158,8 +185,7 @@ ReachedSites sites_reached(const ShellLine& line, const path& directory,
       sites.is_all &= found.has_value();
       whole = found.value_or(command);
     }
-    const bool leads_on = touched_by(whole).value_or(Touched()).follows;
-    for (const ShellWord& word : words_reached(whole)) add(word, place, leads_on);
+    for (const ShellWord& word : words_reached(whole)) add(word, place);
     const auto git = walk.git_call(whole, place);
     if (git && uses_remotes(*git)) {
       std::ranges::for_each(remotes_meant(*git, around), add_server);
@@ -168,13 +194,20 @@ ReachedSites sites_reached(const ShellLine& line, const path& directory,
     const bool names_servers =
         git ? may_reach(*git) && git->subcommand() != "config" : names_hosts(whole);
     if (!names_servers) return false;
+    // For these a word without a colon is a branch, a file or an option, whatever it's called.
+    const bool needs_colon = git || program_name(whole.words[0].text) == "rsync";
     for (const ShellWord& word : std::span(whole.words).subspan(1)) {
-      std::ranges::for_each(walk.texts_of(word, place), add_perhaps);
+      for (std::string text : walk.texts_of(word, place)) {
+        const std::size_t colon = text.find(':');
+        if (needs_colon && colon == text.npos) continue;
+        if (needs_colon && !text.substr(colon).starts_with("://")) text.resize(colon);
+        add_perhaps(text);
+      }
     }
     return false;
   });
   for (const ShellVariable& variable : line.variables) {
-    if (names_server(variable.name)) add(variable.value, directory, false);
+    if (names_server(variable.name)) add(variable.value, directory);
   }
   return sites;
 }

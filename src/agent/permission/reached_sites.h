@@ -1,5 +1,6 @@
 // Which sites a command line reaches, whatever program fetches there and wherever the line has
-// their names from.
+// their names from. Where a site leads on by redirects doesn't count: who has allowed it trusts it,
+// and who only forbids others doesn't mean this one.
 #pragma once
 
 #include <filesystem>
@@ -15,8 +16,6 @@ struct ReachedSites {
   std::vector<std::string> addresses = {};
   // Made of words that may name a server there, or anything else, as "main" behind "git push".
   std::vector<std::string> perhaps = {};
-  // Those that may lead on to any other site, since the program follows redirects.
-  std::vector<std::string> leading_on = {};
   bool is_all = true;  // false where only the shell knows what else is reached
 };
 ReachedSites sites_reached(const ShellLine& line, const std::filesystem::path& directory,

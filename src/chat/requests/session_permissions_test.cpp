@@ -82,6 +82,12 @@ TEST_F(SessionPermissionsTest, AlwaysAllowsWhatWasShown) {
   EXPECT_EQ(write(".env"), "approved");
   EXPECT_EQ(write(".env.local"), "asks");
   EXPECT_EQ(write("~/new"), "asks");
+  const TestRepository beside;
+  std::filesystem::create_directory_symlink(beside.path(), work / "out");
+  EXPECT_EQ(write("out/a", PermissionReply::always), "asks");
+  EXPECT_THAT(shown, testing::HasSubstr("\"Always\" holds in this chat"));
+  EXPECT_EQ(write("out/a"), "approved");
+  EXPECT_EQ(write("out/b"), "asks");
   EXPECT_EQ(authorize("Delete", {DeletePathIntent{"src/b"}}), "asks");
   EXPECT_EQ(authorize("Edit", {WritePathIntent{"src/b"}}), "approved");
 

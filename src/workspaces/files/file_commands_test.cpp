@@ -401,13 +401,18 @@ TEST_F(FileCommandsTest, SavesWhatALinkOfTheProjectNames) {
   put("outside", "old");
   std::filesystem::create_symlink("README.md", files_ / "w/CLAUDE.md");
   std::filesystem::create_symlink("../outside", files_ / "w/far");
-  for (const char* name : {"CLAUDE.md", "far"}) {
+  std::filesystem::create_symlink("local/notes", files_ / "w/early");
+  std::filesystem::create_symlink("../missing", files_ / "w/far early");
+  std::filesystem::create_symlink("circle", files_ / "w/circle");
+  for (const char* name : {"CLAUDE.md", "far", "early", "far early", "circle"}) {
     call("write_file_content",
          R"({"content": "new", "filePath": "$/w/)" + std::string(name) + "\"}");
     EXPECT_EQ(read_file(files_ / "w" / name), "new");
   }
   EXPECT_EQ(read_file(files_ / "w/README.md"), "new");
+  EXPECT_EQ(read_file(files_ / "w/local/notes"), "new");
   EXPECT_EQ(read_file(files_ / "outside"), "old");
+  EXPECT_FALSE(std::filesystem::exists(files_ / "missing"));
 }
 
 TEST_F(FileCommandsTest, CopiesMovesAndDeletes) {

@@ -180,8 +180,15 @@ std::filesystem::path FileRouting::file_to_write(const std::filesystem::path& pa
   std::error_code error;
   if (!std::filesystem::is_symlink(path, error)) return path;
   const auto projects = workspaces_around("", path.parent_path());
-  const auto named = std::filesystem::canonical(path, error);
-  if (error || projects.empty()) return path;
+  // What it names may not be there yet.
+  constexpr int kMostLinks = 40;  // as the system follows
+  std::filesystem::path named = path;
+  for (int links = 0; !error && std::filesystem::is_symlink(named, error); ++links) {
+    if (links == kMostLinks) return path;
+    const auto target = std::filesystem::read_symlink(named, error);
+    if (!error) named = std::filesystem::weakly_canonical(named.parent_path() / target, error);
+  }
+  if (projects.empty() || named == path) return path;
   const auto project = std::filesystem::canonical(projects.front().root, error);
   return !error && is_within(named, project) ? named : path;
 }

@@ -186,7 +186,7 @@ void add_waiting(const PhoneCall& call, const std::string& session,
 OptionalText answer_question(const PhoneCall& call, const std::string& session,
                              const std::string& said) {
   RunningChats& chats = call.host.hub.chats();
-  const std::uint64_t seen = *call.client.seen;
+  const std::uint64_t seen = call.seen;
   const auto question = chats.take_question(session, seen);
   if (!question) return std::nullopt;
   if (!question->is_over) {
@@ -300,7 +300,7 @@ Json send_phone_message(const PhoneCall& call) {
 Json abort_phone_chat(const PhoneCall& call) {
   const auto params = call.read<MobileChatAbortParams>();
   RunningChats& chats = call.host.hub.chats();
-  if (chats.may_show_ended(params.session_id, *call.client.seen)) return {{"aborted", false}};
+  if (chats.may_show_ended(params.session_id, call.seen)) return {{"aborted", false}};
   if (const auto running = chats.answer(params.session_id)) {
     const Json answer = call.ask_with("cancel_dialog_turn", {{"sessionId", params.session_id},
                                                              {"dialogTurnId", running->turn_id}});

@@ -106,6 +106,7 @@ std::unique_ptr<RequestOrder::Turn> line_up(PhoneHost& host, const Json& request
 }
 
 std::optional<PhoneAnswer> answer_phone(PhoneHost& host, ActiveClient& client, const Json& message,
+                                        std::uint64_t seen,
                                         std::unique_ptr<RequestOrder::Turn> turn) {
   MobileRpcRequest request;
   try {
@@ -122,7 +123,7 @@ std::optional<PhoneAnswer> answer_phone(PhoneHost& host, ActiveClient& client, c
     if (!host.store.is_trusted(client.client_id)) {
       throw JsonRpcError(PhoneCall::kRefused, "Device is not paired or has been revoked");
     }
-    response.result = run(request.method, {host, client, request.params}, seq);
+    response.result = run(request.method, {host, client, request.params, seen}, seq);
   } catch (const JsonRpcError& error) {
     response.error = {error.code, error.what()};
   } catch (const std::exception& error) {

@@ -18,8 +18,10 @@ struct PhoneAnswer {
   std::uint64_t seq = 0;  // of the last event of which it tells
 };
 // Answers a request of a phone, which is a JSON-RPC message, with another, when its turn has come.
-// Nothing when it can't be read. Only Cancelled passes.
+// `seen` is the last event that the phone had when it asked. Nothing when it can't be read. Only
+// Cancelled passes.
 std::optional<PhoneAnswer> answer_phone(PhoneHost& host, ActiveClient& client, const Json& request,
+                                        std::uint64_t seen = 0,
                                         std::unique_ptr<RequestOrder::Turn> turn = nullptr);
 
 // One request on its way through its method.
@@ -27,6 +29,7 @@ struct PhoneCall {
   PhoneHost& host;
   ActiveClient& client;
   const Json& params;
+  const std::uint64_t seen = 0;  // as answer_phone has it
 
   // Throws JsonRpcError.
   template <class Params>

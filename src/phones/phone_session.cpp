@@ -136,8 +136,8 @@ void PhoneSession::hear(const ProtocolFrame& frame) {
   ++running_;
   auto turn = line_up(host_, request);
   host_.requests.start([&host = host_, client = client_, request = std::move(request),
-                        turn = std::move(turn)]() mutable {
-    const auto answer = answer_phone(host, *client, request, std::move(turn));
+                        seen = client_->seen->load(), turn = std::move(turn)]() mutable {
+    const auto answer = answer_phone(host, *client, request, seen, std::move(turn));
     client->replies.send(answer
                              ? ActiveClient::Reply{client->cipher.seal(answer->text), answer->seq}
                              : ActiveClient::Reply());

@@ -177,6 +177,34 @@ TEST_F(PhonesGateway, TakesWhatIsSaidToOneChatAsItCame) {
   }
 }
 
+// He presses "1" twice, and the second has to wait while the next question reaches him.
+TEST_F(PhonesGateway, TakesAnAnswerForTheQuestionThatWasShownWhenItWasGiven) {
+  pair("a");
+  *answers.lock() = {{"submit_user_answers", {{"resolved", true}}}};
+  const auto ask = [&](const char* id) {
+    events.emit("agentic://user-question-required",
+                {{"sessionId", "s"},
+                 {"toolId", id},
+                 {"questions", parse_json(R"([{"options":[{"label":"Red"}]}])")}});
+    while (phones.event("a", "mobile.approval.changed")["action"] != "created") continue;
+    phones.call("a", "mobile.events.sync", {{"afterSeq", 0}});  // all before it counts as seen
+  };
+  const auto say = [](const char* text) {
+    return Json{{"assistantId", ""}, {"sessionId", "s"}, {"content", text}};
+  };
+  ask("first");
+  may_answer.set(false);
+  for (int i = 0; i < 2; ++i) {
+    phones("a", "ask", {{"method", "mobile.chat.send"}, {"params", say("1")}});
+  }
+  while (last_asked().empty()) sleep_for(10ms);
+  ask("second");
+  may_answer.set(true);
+  phones.call("a", "mobile.chat.send", say("Blue"));
+  EXPECT_THAT(last_asked(), ElementsAre(AllOf(HasSubstr("Red"), HasSubstr("first")),
+                                        AllOf(HasSubstr("Blue"), HasSubstr("second"))));
+}
+
 TEST_F(PhonesGateway, SpeaksWithTheRelayAloneOfAllDaemons) {
   gateway->configure({.relay_url = phones.open_relay()});
   while (!gateway->status().relay_connected) sleep_for(10ms);

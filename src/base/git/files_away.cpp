@@ -13,6 +13,7 @@
 #include "base/files/file_lock.h"
 #include "base/files/own_place.h"
 #include "base/files/read_file.h"
+#include "base/files/replace_file.h"
 #include "base/git/crash_remains.h"
 #include "base/git/git_error.h"
 #include "base/git/git_setting.h"
@@ -60,13 +61,17 @@ bool has_no_files(const GitDirectories& tree) {
          git_setting(tree.own / "config.worktree", "core", "sparsecheckout") == "true";
 }
 
-void check_out(const GitDirectories& tree) {
-  const FileLock alone = lock(tree);
+void check_out_locked(const GitDirectories& tree) {
   if (!has_no_files(tree)) return;
   const CancelShield shield;
   // Git may have been killed while it took them out, and notes last which are gone.
   git(tree.top, {"sparse-checkout", "reapply"});
   git(tree.top, {"sparse-checkout", "disable"});
+}
+
+void check_out(const GitDirectories& tree) {
+  const FileLock alone = lock(tree);
+  check_out_locked(tree);
 }
 
 }  // namespace
@@ -88,7 +93,15 @@ bool put_files_away(const fs::path& top) {
   fs::create_directories(own_place(found->own, "info"));
   const FileLock alone = lock(*found);
   const CancelShield shield;
-  git(top, {"sparse-checkout", "set", "--no-cone", std::string(kNoFiles)});
+  // Git itself notes this when all files are gone. Were it killed before, they would look as if the
+  // worker had deleted them.
+  replace_file(own_place(found->own, "info/sparse-checkout"), std::string(kNoFiles) + "\n");
+  try {
+    git(top, {"sparse-checkout", "set", "--no-cone", std::string(kNoFiles)});
+  } catch (const GitError&) {
+    check_out_locked(*found);
+    throw;
+  }
   return true;
 }
 

@@ -15,6 +15,7 @@
 #include "base/files/file_lock.h"
 #include "base/files/own_place.h"
 #include "base/files/read_file.h"
+#include "base/files/replace_file.h"
 #include "base/git/crash_remains.h"
 #include "base/git/git_error.h"
 #include "base/git/git_setting.h"
@@ -74,13 +75,17 @@ std::set<fs::path> folders_of_files(const fs::path& top) {
   return folders;
 }
 
-void check_out(const GitDirectories& tree) {
-  const FileLock alone = lock(tree);
+void check_out_locked(const GitDirectories& tree) {
   if (!has_no_files(tree)) return;
   const CancelShield shield;
   // Git may have been killed while it took them out, and notes last which are gone.
   git(tree.top, {"sparse-checkout", "reapply"});
   git(tree.top, {"sparse-checkout", "disable"});
+}
+
+void check_out(const GitDirectories& tree) {
+  const FileLock alone = lock(tree);
+  check_out_locked(tree);
 }
 
 }  // namespace
@@ -103,7 +108,15 @@ bool put_files_away(const fs::path& top) {
   const FileLock alone = lock(*found);
   const CancelShield shield;
   const std::set<fs::path> folders = folders_of_files(top);
-  git(top, {"sparse-checkout", "set", "--no-cone", std::string(kNoFiles)});
+  // Git itself notes this when all files are gone. Were it killed before, they would look as if the
+  // worker had deleted them.
+  replace_file(own_place(found->own, "info/sparse-checkout"), std::string(kNoFiles) + "\n");
+  try {
+    git(top, {"sparse-checkout", "set", "--no-cone", std::string(kNoFiles)});
+  } catch (const GitError&) {
+    check_out_locked(*found);
+    throw;
+  }
   for (const fs::path& folder : folders) {
     std::error_code ignored;  // somebody may have put something else there
     fs::create_directories(top / folder, ignored);

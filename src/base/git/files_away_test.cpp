@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 
 #include <chrono>
 #include <fstream>
@@ -10,6 +11,8 @@
 #include "base/async/wait.h"
 #include "base/files/read_file.h"
 #include "base/git/apart_tree.h"
+#include "base/git/crash_remains.h"
+#include "base/git/git_error.h"
 #include "base/git/test_repository.h"
 #include "base/git/tree_lock.h"
 
@@ -106,6 +109,27 @@ TEST_F(FilesAway, ComeBackWhenGitWasKilledMeanwhile) {
   bring_files_back(tree / "src");
   EXPECT_EQ(files(), all);
   EXPECT_EQ(in_tree({"status", "--porcelain"}), "");
+}
+
+// Git writes the index when the files are gone, and this one is longer than it may be.
+TEST_F(FilesAway, ComeBackWhenGitDiesBeforeItNotesThatTheyAreGone) {
+  for (int at = 0; at < 100; ++at) project.write(".trees/one/many/" + std::to_string(at), "1\n");
+  in_tree({"add", "-A"});
+  in_tree({"commit", "-q", "-m", "Many"});
+  const auto all = files();
+  rlimit usual;
+  ASSERT_EQ(::getrlimit(RLIMIT_FSIZE, &usual), 0);
+  const rlimit small{.rlim_cur = 4096, .rlim_max = usual.rlim_max};
+  ASSERT_EQ(::setrlimit(RLIMIT_FSIZE, &small), 0);
+  EXPECT_THROW(put_files_away(tree), GitError);
+  ASSERT_EQ(::setrlimit(RLIMIT_FSIZE, &usual), 0);
+  ASSERT_LT(files().size(), all.size());
+
+  remove_crash_remains(tree, {});
+  look_after_apart_tree(tree);
+  EXPECT_EQ(files(), all);
+  EXPECT_EQ(in_tree({"status", "--porcelain"}), "");
+  EXPECT_TRUE(put_files_away(tree));
 }
 
 // As when somebody has a commit made there, or git was killed.

@@ -13,6 +13,9 @@ constexpr const char* kRemoved = "removed";
 }  // namespace
 
 void KnownDeviceKeys::check(const std::string& device_id, std::string_view key) {
+  if (device_id == kRemoved) {
+    throw UntrustedDevice(device_id, "has a name that no device can have");
+  }
   const std::string text = to_base64(key);
   const auto is_known = [&](const JsonObject& keys) {
     if (const auto id = text_of(keys[kRemoved][text])) {

@@ -158,6 +158,7 @@ struct JudgedProject {
         {"x=($(git push))", "nnn"},
         {"git -c alias.up=push up", "nnn"},
         {"git up origin", "nnn"},
+        {"git up origin && echo alias.up status", "nnn"},
         {"git twice", "nnn"},
         {"git -c alias.y='!git push' y", "nnn"},
         {"git config alias.n push && git n", "nnn"},

@@ -249,16 +249,19 @@ bool may_shift(const ShellLine& line) {
   });
 }
 
-// What an alias of git stands for, also one that the line itself sets.
-std::string meant_by_alias(const std::string& name, const ShellLine& line, const path& directory,
-                           const Surroundings& around) {
+// What an alias of git may stand for: what is set, and what the line itself sets for it.
+std::vector<std::string> meant_by_alias(const std::string& name, const ShellLine& line,
+                                        const path& directory, const Surroundings& around) {
   const std::string setting = "alias." + name;
+  std::vector<std::string> meant = {
+      std::string(trim(around.git(directory, {"config", "--get", setting}).value_or("")))};
   for (const ShellCommand& command : line.commands) {
     const auto& words = command.words;
     const auto set = std::ranges::find(words, setting, &ShellWord::text);
-    if (set != words.end() && set + 1 != words.end()) return (set + 1)->text;
+    if (set != words.end() && set + 1 != words.end()) meant.push_back((set + 1)->text);
   }
-  return std::string(trim(around.git(directory, {"config", "--get", setting}).value_or("")));
+  std::erase(meant, "");
+  return meant;
 }
 
 // As without_aliases(), but for aliases that stand for others.
@@ -277,14 +280,15 @@ WithoutAliases with_open_aliases(const std::string& text, const path& directory,
     const auto git = walk.git_call(command, place);
     if (!git || !git->is_there || !git->may_be_alias()) return false;
     const std::string name(git->subcommand());
-    const std::string meant = meant_by_alias(name, line, git->directory, around);
-    if (meant.empty()) return false;
+    const std::vector<std::string> meanings = meant_by_alias(name, line, git->directory, around);
+    if (meanings.empty()) return false;
+    const std::string& meant = meanings.front();
     const bool is_line = meant.starts_with('!');
     const std::size_t end = git->command.words[1].end;
     aliases.push_back({end, name.size(), meant});
-    is_whole &= !is_line && end >= name.size() && end <= text.size() &&
+    is_whole &= meanings.size() == 1 && !is_line && end >= name.size() && end <= text.size() &&
                 text.compare(end - name.size(), name.size(), name) == 0;
-    found.more.push_back(git->as_aliased(meant));
+    for (const std::string& it : meanings) found.more.push_back(git->as_aliased(it));
     return false;
   });
   if (!is_whole || aliases.empty()) return found;

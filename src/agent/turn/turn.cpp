@@ -186,9 +186,9 @@ Turn::End Turn::hear() {
   return std::nullopt;
 }
 
-// Somebody may go back to before a turn that was stopped, so each has its first checkpoint. One that
-// begins again, since the program was killed before any answer, does so only once: what the user has
-// said may have been the reason.
+// Somebody may go back to before a turn that was stopped, so each has its first checkpoint. One
+// that begins again, since the program was killed before any answer, does so only once: what the
+// user has said may have been the reason.
 void Turn::keep_input(const std::vector<std::string>& context) {
   const CancelShield shield;
   checkpoints_.start();
@@ -451,6 +451,7 @@ void Turn::keep_states() {
 
 void Turn::finish(const TurnOutcome& outcome, bool has_begun) {
   const CancelShield shield;
+  model_.forget_answer();
   // Where another process has deleted the session nothing must come back.
   const bool is_there = std::filesystem::exists(EngineSession(session_.directory).history());
   const bool is_kept = is_there && has_begun;

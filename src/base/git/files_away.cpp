@@ -21,6 +21,7 @@
 #include "base/git/git_setting.h"
 #include "base/git/linked_tree.h"
 #include "base/git/run_git.h"
+#include "base/git/tree_lock.h"
 #include "base/log/log.h"
 #include "base/text/trim.h"
 
@@ -104,6 +105,9 @@ bool put_files_away(const fs::path& top) {
   const std::string filtered = git_bytes(
       top, {"ls-files", "--", ":/", ":(exclude,attr:!filter)", ":(exclude,attr:filter=lfs)"});
   if (!filtered.empty()) return false;
+  // Whoever looks at the files meanwhile would see them deleted.
+  const auto still =
+      lock_tree(top, FileLockMode::exclusive, "Somebody still saves or looks at files there");
   fs::create_directories(own_place(found->own, "info"));
   const FileLock alone = lock(*found);
   const CancelShield shield;
@@ -143,7 +147,7 @@ void bring_named_back(const fs::path& inside, std::string_view command_line) {
     if (command_line.find(tree.filename().native()) == std::string_view::npos) continue;
     try {
       bring_files_back(tree);
-    } catch (const Failure& failure) {  // the command may be there to mend just that
+    } catch (const std::exception& failure) {  // the command may be there to mend just that
       log_warning("git", "The files of " + tree.string() + " are away: " + failure.what());
     }
   }

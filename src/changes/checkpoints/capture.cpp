@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <chrono>
 #include <map>
 #include <optional>
 #include <set>
@@ -13,6 +14,7 @@
 #include <system_error>
 #include <tuple>
 
+#include "base/async/cancel.h"
 #include "base/async/descriptor.h"
 #include "base/async/task.h"
 #include "base/crypto/hash.h"
@@ -456,13 +458,19 @@ bool holds_still(const CheckpointSnapshot& last, const std::vector<std::string>&
   // back says nothing.
   if (last.whole_until() <= kStarted || last.whole_until() > change_time_from_now()) return false;
   const std::uint64_t since = last.whole_until() - ask_clock_of(workspace);
+  std::set<std::string_view> kept;
+  for (const CheckpointFileRecord& it : last.files) kept.insert(it.path);
   // These may lie in folders that git ignores. Who removes one changes the folder around it.
   for (const std::string& path : hidden) {
+    if (!kept.contains(path) && change_time(workspace / path) > 0) return false;
     for (fs::path at = workspace / path; at != workspace; at = at.parent_path()) {
       if (change_time(at) >= since) return false;
     }
   }
-  return is_unchanged_since(since, workspace, last.ignored);
+  // Where git ignores very many places, nobody has noted which, and all of them would be looked at.
+  constexpr auto kSoonerThanGit = std::chrono::milliseconds(200);
+  return within(kSoonerThanGit, [&] { return is_unchanged_since(since, workspace, last.ignored); })
+      .value_or(false);
 }
 
 }  // namespace

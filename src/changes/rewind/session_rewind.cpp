@@ -207,7 +207,8 @@ TurnCut cut_at(const Target& target, const TurnCheckpointRecord* checkpoint, con
 // Whether the tool may change files without a word, as commands do: only checkpoints know that.
 bool is_unseen(const ToolItemData& tool) {
   const ToolEffect effect = effect_of(tool.tool_name);
-  if (const auto line = tool.tool_call.input["cmd"].text()) return !only_reads(*line);
+  const auto line = tool.tool_call.input["cmd"].text();
+  if (effect == ToolEffect::runs_commands && line) return !only_reads(*line);
   return effect != ToolEffect::edits && !changes_no_files(effect);
 }
 
@@ -527,8 +528,8 @@ GoneBack SessionRewind::go_back(const RewindSessionToTurnRequest& request, const
   const fs::path& workspace = files.work.workspace;
   Parked parked;
   try {
-    // What is parked comes first: the files that go back may be the only ones that still have it, and
-    // on a full disk nothing goes back.
+    // What is parked comes first: the files that go back may be the only ones that still have it,
+    // and on a full disk nothing goes back.
     try {
       parked = park_again(workspace, files.work.unparked);
     } catch (const Failure& failure) {  // git is at work there, and the answer says what to do

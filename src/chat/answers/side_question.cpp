@@ -67,7 +67,7 @@ std::string ask(const SideQuestion& question, EventSinkPort& events, bool& has_s
        .on_broken_off = count});
   events.emit(kernel::Usage{.tokens = reply.usage.value_or(ReplyUsage()),
                             .catalog_model_id = config.catalog_model_id,
-                            .context_window = config.context_window});
+                            .context_window = context_window(config)});
   count(reply);
   return format.digest(reply, false).text;
 }

@@ -367,8 +367,11 @@ bool ModelExchange::leave_out_rejected(const AttemptError& error) {
   if (error.status != 400 && error.status != 422) return false;
   JsonObject* const members = body_.object();
   if (const auto shorter = shorter_answer(error.message, asked_limit())) {
+    // A conversation that is too long is summed up before its answers get too short.
+    const bool is_overflow = error.is_context_overflow();
+    if (is_overflow && *shorter < kModestLimits.back()) return false;
     *answer_limit(*members) = *shorter;
-    rejected_.longest_answer = shorter;
+    if (!is_overflow) rejected_.longest_answer = shorter;
     return true;
   }
   const auto name = service_.rejected_member(error.message);
@@ -391,6 +394,8 @@ bool ModelExchange::lower_guessed_limit(const AttemptError& error) {
   const auto* const lower =
       std::ranges::find_if(kModestLimits, [&](std::uint64_t limit) { return limit < asked; });
   if (lower == kModestLimits.end()) return false;
+  const Json& thinking = std::as_const(body_)["thinking"];
+  if (thinking["budget_tokens"].natural().value_or(0) >= *lower) return false;
   modest_limit_ = *lower;
   *answer_limit(*body_.object()) = *lower;
   return true;

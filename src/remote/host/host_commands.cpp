@@ -33,7 +33,7 @@ Json run(const PeerCall& call) { return ask(call, call.name, call.arguments); }
 Json read_catalog(const PeerCall& call) { return ask(call, call.name, JsonObject()); }
 
 bool is_always(const Json& answer) {
-  const auto word = deciding_text(answer, {"reply", "decision"});
+  const auto word = filled_deciding_text(answer, {"reply", "decision"});
   return word ? equal_ignoring_case(*word, "always") : answer["always"] == true;
 }
 
@@ -43,7 +43,7 @@ bool is_answered(const Json& request, const Json& said, const Json& result) {
   if (result.array()) return std::ranges::any_of(*result.array(), is_request);
   return is_request(result["requestId"]) ||
          (result["requestId"] == request["toolCallId"] &&
-          request["sessionId"].text() == deciding_text(said, {"sessionId", "session_id"}));
+          request["sessionId"].text() == filled_deciding_text(said, {"sessionId", "session_id"}));
 }
 
 // Answers to what agents ask count only when somebody still waits for them.

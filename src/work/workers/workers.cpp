@@ -429,6 +429,7 @@ void Workers::end() {
     runs.push_back(std::move(worker.run));
     if (worker.it.view.is_over()) continue;
     worker.is_stopping = true;
+    if (!worker.is_busy) continue;  // it notes by itself how it has ended
     worker.it.view.status = "interrupted";
     stopped.push_back(worker.it);
   }
@@ -442,14 +443,23 @@ void Workers::end() {
 void Workers::save(const StoredWorker& worker) {
   const CancelShield shield;
   try {
-    const auto left = file_.change([&](BraskWorkersFile& file) { return file.put(worker); });
-    for (const StoredWorker& it : left) {
-      // Without his record nothing lists the tree.
-      if (it.worktree()) worktrees_.set_aside(tree_of(it), it.view.title);
-      if (it.session_id == own_session_of(it.view.id)) delete_session_(it.session_id);
-    }
+    clean_up_after(file_.change([&](BraskWorkersFile& file) { return file.put(worker); }));
   } catch (const std::exception& failure) {  // it works all the same
     log_warning("workers", std::string("Not all is noted of workers: ") + failure.what());
+  }
+}
+
+// Without their records nothing lists the trees and conversations of workers.
+void Workers::clean_up_after(const std::vector<StoredWorker>& gone) {
+  for (const StoredWorker& it : gone) {
+    try {
+      if (it.worktree()) worktrees_.set_aside(tree_of(it), it.view.title);
+      // Deleting it would stop whom he has begun.
+      const bool is_own = it.session_id == own_session_of(it.view.id);
+      if (is_own && !has_parts_of(it.session_id)) delete_session_(it.session_id);
+    } catch (const std::exception& failure) {
+      log_warning("workers", "Something is left of " + it.view.id + ": " + failure.what());
+    }
   }
 }
 
@@ -496,6 +506,7 @@ void Workers::settle_left() const {
 bool Workers::take_over(const std::string& id) {
   if (workers_.lock()->contains(id)) return true;
   std::optional<StoredWorker> taken;
+  std::vector<StoredWorker> gone;
   if (!file_.get()->find(id)) return false;
   file_.change([&](BraskWorkersFile& file) {
     const StoredWorker* const known = file.find(id);
@@ -511,8 +522,9 @@ bool Workers::take_over(const std::string& id) {
       taken->session_id = own_session_of(id);
       if (const auto task = filled(taken->view.last_report)) taken->words = {{*task, "left"}};
     }
-    file.put(*taken);
+    gone = file.put(*taken);
   });
+  clean_up_after(gone);
   if (taken) workers_.lock()->try_emplace(id, Worker{.it = *taken});
   return taken.has_value();
 }
@@ -619,14 +631,16 @@ void Workers::run(const std::string& id) {
   finish(worker.view, last);
   // These wait, so nothing may be locked.
   std::string left;
-  if (worker.worktree()) {
-    left = worktrees_.take_out_others(tree_of(worker));
-    const auto alone = worker.view.is_over() ? find_(worker.session_id)->hold() : nullptr;
-    if (alone && worktrees_.put_files_away(tree_of(worker))) {
-      left += fill_in("\n[Git keeps the files of {}: \"{}\" brings them back there]",
-                      *worker.view.worktree_path, kBringsFilesBack);
+  if (worker.worktree()) try {
+      left = worktrees_.take_out_others(tree_of(worker));
+      const auto alone = worker.view.is_over() ? find_(worker.session_id)->hold() : nullptr;
+      if (alone && worktrees_.put_files_away(tree_of(worker))) {
+        left += fill_in("\n[Git keeps the files of {}: \"{}\" brings them back there]",
+                        *worker.view.worktree_path, kBringsFilesBack);
+      }
+    } catch (const std::exception& failure) {  // he is done all the same
+      log_warning("workers", failure.what());
     }
-  }
   left += tell_uncommitted(worker.view);
   tell_item(items_, events_, *change(id, [&](WorkerSummaryView& it) {
               it.status = worker.view.status;

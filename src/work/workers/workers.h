@@ -121,6 +121,7 @@ class Workers {
   using All = std::map<std::string, Worker>;
 
   void save(const StoredWorker& worker);
+  void clean_up_after(const std::vector<StoredWorker>& gone);
   bool take_over(const std::string& id);
   std::optional<WorkerSummaryView> change(const std::string& id, const auto& change);
   void add_text(const std::string& id, std::string_view text);

@@ -245,6 +245,47 @@ TEST_F(SessionTurnsTest, LoseNothingWhenTheApplicationSavesWhatItWasShown) {
   EXPECT_EQ(stored(0).model_rounds[0].tool_items[0].tool_result->result, "new");
 }
 
+// A window shows only the end of a long turn.
+TEST_F(SessionTurnsTest, KeepTheRoundsBeforeThoseThatAWindowSaves) {
+  const auto with_rounds = [](std::string_view ids, TurnStatus status = kCompleted) {
+    DialogTurnData turn = SessionTurnsTest::turn(0, status);
+    for (const char id : ids) {
+      turn.model_rounds.push_back({.id = std::string(1, id), .text_items = {{.content = "Hi"}}});
+    }
+    return turn;
+  };
+  const auto rounds = [&] {
+    std::string ids;
+    for (const ModelRoundData& round : stored(0).model_rounds) ids += round.id;
+    return ids;
+  };
+  save(with_rounds("abcde", kInProgress));
+  save(with_rounds("defg"));
+  EXPECT_EQ(rounds(), "abcdefg");
+  EXPECT_EQ(session().message_count, 1 + 7);
+  // In the middle and at the end its word holds, and so it does for an answer that was begun anew.
+  save(with_rounds("ceX"));
+  EXPECT_EQ(rounds(), "abceX");
+  save(with_rounds("yz"));
+  EXPECT_EQ(rounds(), "yz");
+
+  // Their calls tell which they are when the engine has stored them under ids of its own.
+  DialogTurnData told = with_rounds("123");
+  for (ModelRoundData& round : told.model_rounds) round.tool_items = {{.id = "call" + round.id}};
+  save(told);
+  DialogTurnData shown = with_rounds("bc");
+  shown.model_rounds[0].tool_items = {{.id = "call2"}};
+  save(shown);
+  EXPECT_EQ(rounds(), "1bc");
+
+  // One that runs again has none of its former rounds, whatever their ids.
+  const EngineSession engine = store.engine_sessions().of("s1");
+  turns.add_liveness([](const auto&, const auto&) { return true; });
+  turns.begin(turn(0, kInProgress), SessionTree::open(engine.history(), {}), {}, events);
+  save(with_rounds("z", kInProgress));
+  EXPECT_EQ(rounds(), "z");
+}
+
 TEST_F(SessionTurnsTest, AreSettledOnlyWhenNobodyIsAtWorkOnThem) {
   save(turn(0, kInProgress));
   {

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 #include <chrono>
+#include <set>
+#include <string_view>
 
 #include "base/text/trim.h"
 #include "base/time/wall_clock.h"
@@ -26,6 +28,25 @@ std::optional<SessionRelationship> child_relationship(const UserMessageData& mes
   } catch (const JsonError& error) {
     throw Failure(std::string("Invalid child session relationship: ") + error.what());
   }
+}
+
+// A window may show, and save, only the end of a long turn: the rounds before that stay. Any others
+// that it leaves out are gone. The engine gives rounds other ids than the window does, but their
+// calls have the same.
+void keep_earlier_rounds(DialogTurnData& turn, const DialogTurnData& stored) {
+  if (turn.model_rounds.empty()) return;
+  std::set<std::string_view> shown, first_calls;
+  for (const ModelRoundData& round : turn.model_rounds) shown.insert(round.id);
+  for (const ToolItemData& call : turn.model_rounds.front().tool_items) first_calls.insert(call.id);
+  const auto& all = stored.model_rounds;
+  const auto first = std::ranges::find_if(all, [&](const ModelRoundData& round) {
+    return shown.contains(round.id) ||
+           std::ranges::any_of(round.tool_items, [&](const ToolItemData& call) {
+             return first_calls.contains(call.id);
+           });
+  });
+  if (first == all.end()) return;
+  turn.model_rounds.insert(turn.model_rounds.begin(), all.begin(), first);
 }
 
 }  // namespace
@@ -120,6 +141,7 @@ std::optional<SessionMetadata> TurnPlaces::write(const fs::path& directory, Dial
     if (!turn.end_time && receipt) turn.end_time = receipt->ended_at_ms;
   }
   if (turn.end_time) turn.end_time = std::max(*turn.end_time, turn.start_time);
+  if (is_known && by == StoredBy::application) keep_earlier_rounds(turn, replaced->turn);
   if (is_known) restore_shown_results(turn, replaced->turn);
   const bool is_draft =
       by == StoredBy::daemon && !is_external_turn(turn) && (!is_known || replaced->is_draft);

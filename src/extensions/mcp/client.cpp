@@ -26,9 +26,11 @@ std::string words_of(const JsonRpcError& error) {
 
 }  // namespace
 
-McpClient::McpClient(const McpServerEntry& server, McpConnection::Handlers handlers)
+McpClient::McpClient(const McpServerEntry& server, McpConnection::Handlers handlers,
+                     std::shared_ptr<McpCalls> calls)
     : server_id_(server.id),
       limits_(server.limits),
+      calls_(std::move(calls)),
       connection_(reach(server, std::move(handlers))) {
   constexpr const char* kReady = "notifications/initialized";
   try {
@@ -52,7 +54,19 @@ McpClient::McpClient(const McpServerEntry& server, McpConnection::Handlers handl
   }
 }
 
-Json McpClient::call(const std::string& method, McpConnection::Params params) const {
+Json McpClient::call(const std::string& method, McpConnection::Params params,
+                     const std::string& session_id) const {
+  struct Running {
+    McpCalls& calls;
+    const std::uint64_t id;
+    Running(McpCalls& calls, std::uint64_t id, const std::string& session_id)
+        : calls(calls), id(id) {
+      calls.update([&](auto& now) { now.emplace(id, session_id); });
+    }
+    ~Running() {
+      calls.update([&](auto& now) { now.erase(id); });
+    }
+  } const running(*calls_, ++last_call_, session_id);
   try {
     return connection_->request(method, std::move(params), limits_.call);
   } catch (const JsonRpcError& error) {

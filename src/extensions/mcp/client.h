@@ -1,6 +1,8 @@
 // McpClient: a server that has been reached and greeted.
 #pragma once
 
+#include <atomic>
+#include <cstdint>
 #include <memory>
 #include <string>
 #include <vector>
@@ -13,10 +15,13 @@ namespace brask {
 // For any thread. What it throws is a Failure.
 class McpClient {
  public:
-  // Waits until the server is ready to be asked.
-  McpClient(const McpServerEntry& server, McpConnection::Handlers handlers);
+  // Waits until the server is ready to be asked. `calls` will have those that run.
+  McpClient(const McpServerEntry& server, McpConnection::Handlers handlers,
+            std::shared_ptr<McpCalls> calls = std::make_shared<McpCalls>());
 
-  Json call(const std::string& method, McpConnection::Params params = {}) const;
+  // `session_id` is the chat that it is for, if any.
+  Json call(const std::string& method, McpConnection::Params params = {},
+            const std::string& session_id = "") const;
 
   // Throws nothing but Cancelled: who can't be told will ask, or is gone.
   void tell(const std::string& method) const;
@@ -37,6 +42,8 @@ class McpClient {
 
   const std::string server_id_;
   const McpServerEntry::Limits limits_;
+  const std::shared_ptr<McpCalls> calls_;
+  mutable std::atomic<std::uint64_t> last_call_ = 0;
   const std::shared_ptr<McpConnection> connection_;
 };
 

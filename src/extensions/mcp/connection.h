@@ -1,7 +1,9 @@
 // McpConnection: the line to one MCP server, be it a program of ours or a service elsewhere.
 #pragma once
 
+#include <cstdint>
 #include <functional>
+#include <map>
 #include <memory>
 #include <optional>
 #include <string>
@@ -12,6 +14,10 @@
 #include "extensions/mcp/server_entry.h"
 
 namespace brask {
+
+// The calls that a server is at work on, by numbers that none has twice: the chat that each is for,
+// or nothing.
+using McpCalls = Watched<std::map<std::uint64_t, std::string>>;
 
 // Whoever holds a connection may use it from any thread. All it throws is a JsonRpcError, which
 // has the code kFailed when the fault isn't the server's word.

@@ -1,5 +1,6 @@
 #include "extensions/mcp/interactions.h"
 
+#include <algorithm>
 #include <set>
 
 #include "base/crypto/random.h"
@@ -58,6 +59,7 @@ Json McpInteractions::roots() const {
 
 Json McpInteractions::ask_user(const Server& server, const std::string& method,
                                const std::optional<Json>& params, const EventBus& events) {
+  const auto calls = server.calls->get();
   const std::string id = "mcp_interaction_" + new_uuid();
   const auto question = std::make_shared<Question>();
   question->told = {"backend-event-mcpinteractionrequest",
@@ -79,11 +81,19 @@ Json McpInteractions::ask_user(const Server& server, const std::string& method,
 
   events.emit(question->told.name, question->told.payload);
   const auto is_there = question->decision.until([](const auto& said) { return said.has_value(); });
-  const auto won = wait_any(is_there, at(after(kPatience)));
+  const auto have_ended = server.calls->until([&](const auto& now) {
+    return !calls.empty() &&
+           std::ranges::none_of(calls, [&](const auto& call) { return now.contains(call.first); });
+  });
+  const auto won = wait_any(is_there, at(after(kPatience)), have_ended);
   if (won.index() == 1) {
     throw JsonRpcError(JsonRpcError::kFailed,
                        fill_in("MCP interaction '{}' timed out after {}ms", method,
                                kPatience / std::chrono::milliseconds(1)));
+  }
+  if (won.index() == 2) {
+    throw JsonRpcError(JsonRpcError::kFailed,
+                       fill_in("MCP interaction '{}' ended with the call that it was for", method));
   }
   const JsonRpcOutcome& said = *std::get<0>(won);
   if (const auto* refusal = std::get_if<JsonRpcError>(&said)) {

@@ -11,6 +11,7 @@
 #include "base/async/watched.h"
 #include "base/rpc/event_bus.h"
 #include "base/rpc/json_rpc.h"
+#include "extensions/mcp/connection.h"
 #include "workspaces/catalog/workspace_store.h"
 
 namespace brask {
@@ -22,10 +23,12 @@ class McpInteractions {
   struct Server {
     std::string id;
     std::string name;
+    std::shared_ptr<const McpCalls> calls;
   };
   // Answers a request of the server, or throws a JsonRpcError. It may wait for minutes for the
-  // user, who hears of it by an event, and of its end by another; a cancelled wait withdraws the
-  // question.
+  // user, who hears of it by an event, and of its end by another. A cancelled wait withdraws the
+  // question, and so does the end of the calls that ran when the server asked: it is about one of
+  // them, and no server says which.
   Json answer(const Server& server, const std::string& method, const std::optional<Json>& params,
               const EventBus& events);
 

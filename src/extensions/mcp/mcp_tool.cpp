@@ -247,7 +247,8 @@ ToolOutput McpTool::execute(const Json& arguments, const ToolCtx& context) const
   try {
     const Json given = arguments.is_null() ? Json(JsonObject()) : arguments;
     result =
-        hub_.client(server_id_)->call("tools/call", Json{{"name", tool_}, {"arguments", given}});
+        hub_.client(server_id_)
+            ->call("tools/call", Json{{"name", tool_}, {"arguments", given}}, context.session_id);
   } catch (const Failure& failure) {
     throw ToolError(ToolError::Kind::failed, failure.what());
   }

@@ -83,16 +83,19 @@ void McpHub::start(const std::string& id, const Json& entry, const EventBus& eve
 
 McpHub::Server McpHub::connect(const McpServerEntry& entry, std::uint64_t turn,
                                const EventBus& events) {
-  const McpInteractions::Server asking{entry.id, entry.name};
+  const auto calls = std::make_shared<McpCalls>();
+  const McpInteractions::Server asking{entry.id, entry.name, calls};
   const auto client = std::make_shared<const McpClient>(
-      entry, McpConnection::Handlers{
-                 .answer =
-                     [this, asking, events](const std::string& method,
-                                            const McpConnection::Params& params) {
-                       return interactions_.answer(asking, method, params, events);
-                     },
-                 .lost = [this, id = entry.id, turn,
-                          events](const std::string& reason) { lose(id, turn, reason, events); }});
+      entry,
+      McpConnection::Handlers{
+          .answer =
+              [this, asking, events](const std::string& method,
+                                     const McpConnection::Params& params) {
+                return interactions_.answer(asking, method, params, events);
+              },
+          .lost = [this, id = entry.id, turn,
+                   events](const std::string& reason) { lose(id, turn, reason, events); }},
+      calls);
   const auto list = [](auto ask) -> decltype(ask()) {
     try {
       return ask();

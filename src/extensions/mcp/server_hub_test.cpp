@@ -320,6 +320,29 @@ TEST_F(McpHubTest, LetsServersAskTheUser) {
   EXPECT_EQ(refused.join(), R"({"code": -32600, "message": "No"})");
 }
 
+// As when the user stops the chat that the call is for.
+TEST_F(McpHubTest, WithdrawsQuestionsOfCallsThatHaveEnded) {
+  const RemoteServer remote;
+  hub.start("here", entry(), events);
+  hub.start("there", {{"url", remote.url}, {"token", "key"}}, events);
+  for (const char* server : {"here", "there"}) {
+    const auto ask = [&](const char* text) {
+      auto asking = spawn([this, server, text] { return call("ask.user", text, server); });
+      const Json question = next_event("backend-event-mcpinteractionrequest");
+      EXPECT_EQ(question["params"]["message"], text);
+      return std::pair(std::move(asking), std::string(*question["interactionId"].text()));
+    };
+    auto [first, of_first] = ask("First?");
+    auto [second, of_second] = ask("Second?");
+    first.cancel();
+    EXPECT_EQ(next_event("backend-event-mcpinteractionended")["interactionId"], of_first);
+    EXPECT_TRUE(hub.interactions().is_open(of_second));
+    hub.interactions().submit(of_second, Json("yes"));
+    EXPECT_EQ(second.join(), "\"yes\"");
+    EXPECT_TRUE(hub.interactions().told().empty());
+  }
+}
+
 TEST_F(McpHubTest, SpeaksWithServersOverHttp) {
   RemoteServer remote;
   Json entry{{"url", remote.url}, {"token", "wrong"}, {"timeouts", limits(60s)}};

@@ -34,14 +34,23 @@ JsonArray open_here(Services& services, ExternalSessions& agents) {
   return open;
 }
 
-Json waiting_with_agents(Json waiting, const PermissionRequests& requests) {
-  const std::uint64_t revision = requests.revision();
-  std::set<std::string> asking;
-  for (const HostEvent& told : requests.told()) {
-    asking.insert(std::string(told.payload["sessionId"].text().value_or("")));
+std::set<std::string> sessions_in(const std::vector<HostEvent>& questions) {
+  std::set<std::string> sessions;
+  for (const HostEvent& told : questions) {
+    if (const auto session = told.payload["sessionId"].text()) sessions.emplace(*session);
   }
-  for (const std::string& session : asking) {
+  return sessions;
+}
+
+Json waiting_with_others(Json waiting, const PermissionRequests& requests,
+                         const McpInteractions& of_servers) {
+  const std::uint64_t revision = requests.revision();
+  for (const std::string& session : sessions_in(requests.told())) {
     waiting.array()->push_back({{"sessionId", session}, {"permissionsRevision", revision}});
+  }
+  // Other devices can't answer these, so there is no revision for them to follow.
+  for (const std::string& session : sessions_in(of_servers.told())) {
+    waiting.array()->push_back({{"sessionId", session}});
   }
   return waiting;
 }
@@ -52,7 +61,7 @@ void add_open_questions(Router& router, Services& services, ExternalSessions& ag
   constexpr const char* kList = "list_open_questions";
   router.add(kList, [&](Call&) -> Json { return open_here(services, agents); });
   router.wrap("list_waiting_sessions", [&](Call& call, const Handler& run) {
-    return waiting_with_agents(run(call), agents.questions());
+    return waiting_with_others(run(call), agents.questions(), services.mcp.interactions());
   });
   router.wrap("subscribe_permission_requests", [&](Call& call, const Handler& run) {
     Json answer = run(call);  // tells of the requests of our own agents here

@@ -77,6 +77,8 @@ TEST_F(McpTest, GivesAgentsTheToolsOfServers) {
   // The user may look at another window.
   const Json question = other.event("backend-event-mcpinteractionrequest");
   EXPECT_EQ(question["params"]["message"], "Red or blue?");
+  EXPECT_EQ(question["sessionId"], session);
+  EXPECT_EQ(other.result("list_waiting_sessions"), Json(JsonArray{{{"sessionId", session}}}));
   // Or open a third.
   RunningDaemon late(places);
   late.result("subscribe_permission_requests");

@@ -14,6 +14,13 @@ namespace {
 
 constexpr auto kPatience = std::chrono::minutes(5);
 
+// The chat that all of the calls are for; empty when there is no such.
+std::string session_of(const std::map<std::uint64_t, std::string>& calls) {
+  std::set<std::string> sessions;
+  for (const auto& [id, session] : calls) sessions.insert(session);
+  return sessions.size() == 1 ? *sessions.begin() : "";
+}
+
 }  // namespace
 
 Json McpInteractions::answer(const Server& server, const std::string& method,
@@ -68,6 +75,9 @@ Json McpInteractions::ask_user(const Server& server, const std::string& method,
                      {"serverName", server.name},
                      {"method", method},
                      {"params", params}}};
+  if (const std::string session = session_of(calls); !session.empty()) {
+    question->told.payload.set("sessionId", session);
+  }
   waiting_.lock()->emplace(id, question);
   struct Open {
     McpInteractions& all;

@@ -28,7 +28,7 @@ class McpInteractions {
   // Answers a request of the server, or throws a JsonRpcError. It may wait for minutes for the
   // user, who hears of it by an event, and of its end by another. A cancelled wait withdraws the
   // question, and so does the end of the calls that ran when the server asked: it is about one of
-  // them, and no server says which.
+  // them, and no server says which. When all are for one chat, the event names that.
   Json answer(const Server& server, const std::string& method, const std::optional<Json>& params,
               const EventBus& events);
 

@@ -17,13 +17,17 @@ namespace brask {
 
 namespace {
 
-// Whoever asks is about to change files there, or what git has of them.
 std::optional<GitDirectories> repository_around(const std::filesystem::path& inside) {
   std::error_code error;
   const auto place = std::filesystem::weakly_canonical(inside, error);
-  if (error) return std::nullopt;
-  bring_files_back(place);
-  return git_directories(place);
+  return error ? std::nullopt : git_directories(place);
+}
+
+// For whoever is about to change files there, or what git has of them.
+std::optional<GitDirectories> repository_to_change(const std::filesystem::path& inside) {
+  auto git = repository_around(inside);
+  if (git) bring_files_back(git->top);
+  return git;
 }
 
 // What every working tree has, git never replaces, and nobody else locks.
@@ -58,7 +62,7 @@ std::optional<FileLock> lock_tree(const std::filesystem::path& inside, FileLockM
 std::vector<FileLock> lock_to_save(const std::vector<std::filesystem::path>& places) {
   std::set<std::filesystem::path> files;  // one order for all
   for (const auto& place : places) {
-    if (const auto git = repository_around(place)) files.insert(lock_of_files(*git));
+    if (const auto git = repository_to_change(place)) files.insert(lock_of_files(*git));
   }
   std::vector<FileLock> locks;
   for (const auto& file : files) {
@@ -77,7 +81,7 @@ LockedFiles lock_for_git(const std::filesystem::path& inside, bool replaces_file
       all.push_back(*std::move(locked));
     }
   };
-  if (const auto git = repository_around(inside)) {
+  if (const auto git = repository_to_change(inside)) {
     add(git->own,
         "Nothing was changed: git still changes this repository. Try again when it has ended.");
     if (replaces_files) {

@@ -9,7 +9,6 @@
 #include "base/files/change_time.h"
 #include "base/files/is_within.h"
 #include "base/git/apart_tree.h"
-#include "base/git/files_away.h"
 #include "base/git/linked_tree.h"
 #include "base/git/run_git.h"
 #include "base/log/log.h"
@@ -163,7 +162,6 @@ void DaemonCheckpointPort::keep_other_trees(const TurnOfTool& tool) {
     std::vector<Task<>> all;
     for (const std::filesystem::path& tree : linked_trees(git->shared)) {
       if (tree == root || !is_within(tree, root) || !std::filesystem::exists(tree, error)) continue;
-      if (are_files_away(tree)) continue;
       all.push_back(spawn([&, tree] {
         try {
           checkpoints_.capture_in_turn(moment_of(tool), tree, true);

@@ -302,7 +302,8 @@ std::string WorkerWorktrees::take_out_others(const NotedWorktree& noted, bool wa
   if (!filled(noted.path) || is_gone(noted)) return "";
   std::error_code error;
   const fs::path tree = fs::canonical(*filled(noted.path), error);
-  if (error || are_files_away(tree)) return "";
+  if (error || (are_files_away(tree) && !has_uncommitted_files(tree))) return "";
+  bring_files_back(tree);
   const std::string start = start_of(tree, noted.branch.value_or("")).commit;
   return without_others(noted.session.value_or(""), tree,
                         was_seen || start.empty() ? "HEAD" : start);

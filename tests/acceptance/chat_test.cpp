@@ -312,10 +312,9 @@ TEST_F(ChatTest, LosesNoMessageThatItHasAccepted) {
   ask("four");
   std::vector<std::string> seen;
   while (seen.empty() || seen.back() != "user: four") seen = messages(model.request());
-  EXPECT_THAT(
-      std::vector(seen.begin() + 1, seen.end()),
-      ElementsAre("user: one", "assistant: 1", "user: two", "assistant: 2", "user: three",
-                  "assistant: 3", "user: four"));
+  EXPECT_THAT(std::vector(seen.begin() + 1, seen.end()),
+              ElementsAre("user: one", "assistant: 1", "user: two", "assistant: 2", "user: three",
+                          "assistant: 3", "user: four"));
 }
 
 // A chat may come from another version, or from a copy, and then there are only its turns.

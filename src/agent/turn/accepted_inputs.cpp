@@ -142,8 +142,9 @@ std::vector<TurnInput> AcceptedInputs::turns(const fs::path& session) {
   std::error_code error;
   for (const auto& file :
        fs::directory_iterator(EngineSession(session).notes() / "accepted", error)) {
-    std::ranges::copy_if(inputs_in(read_file(file.path()).value_or("")), std::back_inserter(turns),
-                         [](const TurnInput& it) { return !it.steers && !it.is_news && !it.has_begun; });
+    std::ranges::copy_if(
+        inputs_in(read_file(file.path()).value_or("")), std::back_inserter(turns),
+        [](const TurnInput& it) { return !it.steers && !it.is_news && !it.has_begun; });
   }
   return turns;
 }

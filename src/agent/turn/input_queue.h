@@ -23,7 +23,7 @@ struct TurnInput {
   bool is_awaited = false;
   bool steers = false;     // the running turn, and begins none
   bool has_begun = false;  // its turn: the history has it, and the model hasn't answered
-  Laps laps = {};       // from the moment when it was said
+  Laps laps = {};          // from the moment when it was said
 };
 
 struct QueuedInput {

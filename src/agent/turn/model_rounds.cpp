@@ -78,6 +78,7 @@ void ModelRounds::add_to_answer(std::string& answer, const std::string& note) co
 // Each turn would wait for them again, and pay for what they begin. They are asked all the same
 // when no other one answers.
 void ModelRounds::pass_by_failed_models() {
+  if (session_.failed_models.empty()) return;
   const EngineSettings first = session_.config;
   EngineSettings config = first;
   std::string reason;

@@ -298,8 +298,8 @@ ModelReply ModelExchange::attempt(WaitBudget& budget, Seconds pause) {
 }
 
 void ModelExchange::note_answer() {
-  if (modest_limit_) rejected_.longest_answer = modest_limit_;
   const std::uint64_t asked = asked_limit();
+  if (modest_limit_ == asked) rejected_.longest_answer = asked;
   const auto routes = answered().lock();
   std::uint64_t& highest = (*routes)[route_];
   highest = std::max(highest, asked);

@@ -257,7 +257,7 @@ bool MobileGatewayManager::look_at_questions() {
   bool has_new = false;
   for (const Json& question : elements(*open)) {
     const std::string id(question["id"].text().value_or(""));
-    if (gone.erase(id) > 0 || over.contains(id)) continue;
+    if (gone.erase(id) > 0 || over.contains(id) || hub.lookup_live_approval(id)) continue;
     project_host_event(hub,
                        {std::string(question["event"].text().value_or("")), question["payload"]},
                        know_session_);

@@ -3,7 +3,7 @@
 #include <fcntl.h>
 
 #include <chrono>
-#include <set>
+#include <map>
 #include <system_error>
 #include <utility>
 
@@ -21,13 +21,6 @@ std::optional<GitDirectories> repository_around(const std::filesystem::path& ins
   std::error_code error;
   const auto place = std::filesystem::weakly_canonical(inside, error);
   return error ? std::nullopt : git_directories(place);
-}
-
-// For whoever is about to change files there, or what git has of them.
-std::optional<GitDirectories> repository_to_change(const std::filesystem::path& inside) {
-  auto git = repository_around(inside);
-  if (git) bring_files_back(git->top);
-  return git;
 }
 
 // What every working tree has, git never replaces, and nobody else locks.
@@ -60,16 +53,18 @@ std::optional<FileLock> lock_tree(const std::filesystem::path& inside, FileLockM
 }
 
 std::vector<FileLock> lock_to_save(const std::vector<std::filesystem::path>& places) {
-  std::set<std::filesystem::path> files;  // one order for all
+  std::map<std::filesystem::path, std::filesystem::path>
+      trees;  // by their locks: one order for all
   for (const auto& place : places) {
-    if (const auto git = repository_to_change(place)) files.insert(lock_of_files(*git));
+    if (const auto git = repository_around(place)) trees.emplace(lock_of_files(*git), git->top);
   }
   std::vector<FileLock> locks;
-  for (const auto& file : files) {
+  for (const auto& [file, top] : trees) {
     auto locked = lock(file, FileLockMode::shared,
                        "Nothing was changed: git still changes the files of this repository in "
                        "another window. Try again when it has ended.");
     if (locked) locks.push_back(std::move(locked->lock));
+    bring_files_back(top);  // nobody puts them away any more
   }
   return locks;
 }
@@ -81,13 +76,14 @@ LockedFiles lock_for_git(const std::filesystem::path& inside, bool replaces_file
       all.push_back(*std::move(locked));
     }
   };
-  if (const auto git = repository_to_change(inside)) {
+  if (const auto git = repository_around(inside)) {
     add(git->own,
         "Nothing was changed: git still changes this repository. Try again when it has ended.");
     if (replaces_files) {
       add(lock_of_files(*git),
           "Nothing was changed: files of this repository are still being saved in another window");
     }
+    bring_files_back(git->top);
   }
   return std::make_shared<const std::vector<LockedFile>>(std::move(all));
 }

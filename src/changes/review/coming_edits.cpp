@@ -83,16 +83,7 @@ void take_up(OpenReview& review, const ComingEdit& coming, const fs::path& kept)
     after.content.reset();
     after.stored_at.clear();
   }
-  record_edit(review,
-              {.session_id = coming.session_id,
-               .turn_id = coming.turn_id,
-               .turn_index = coming.turn_index,
-               .tool = coming.tool_name,
-               .file_path = coming.file_path,
-               .before = before,
-               .after = after,
-               .real_path = coming.real_path},
-              EventBus(0));
+  record_edit(review, coming, before, after, EventBus(0));
 }
 
 }  // namespace
@@ -120,15 +111,8 @@ FileMutationPort::Kept keep_before(const ChangeRecording& recording, const TurnO
     delete file;
   });
   const auto note = [&] {
-    const RecordedPlace named = recorded_place(recording, path);
-    ComingEdit coming{{.session_id = by.session_id,
-                       .turn_id = by.turn_id,
-                       .turn_index = by.turn_number - 1,
-                       .file_path = named.path,
-                       .real_path = named.real_path,
-                       .tool_name = by.tool,
-                       .before = {.existed = !is_new}},
-                      left};
+    ComingEdit coming{edit_by(recording, by, path), left};
+    coming.before.existed = !is_new;
     if (!is_new) {
       coming.before.mode = status.st_mode & 07777;
       coming.is_kept_late =

@@ -478,12 +478,11 @@ Rejected reject(OpenReview& review, SessionEdits& session, const auto& is_reject
   note_taken_back(noted, review, session, taking_back, is_back, place_of, later);
   park_again(noted, review, session, is_back, rejected);
   forget(review, session, is_back);
-  RecordedState last;
   for (OperationRecord& it : session.operations) {
     const auto known = later.edits.find(it.operation_id);
     if (known == later.edits.end() || !rejected.left.empty()) continue;
-    it.before = review.keep(known->second.before, last);
-    it.after = last = review.keep(known->second.after, it.before);
+    it.before = review.keep(known->second.before);
+    it.after = review.keep(known->second.after);
     count_lines(it, known->second.before, known->second.after);
   }
   review.save();

@@ -6,7 +6,6 @@
 #include <set>
 #include <system_error>
 
-#include "base/crypto/random.h"
 #include "base/files/change_time.h"
 #include "base/files/copy_file.h"
 #include "base/files/is_within.h"
@@ -50,11 +49,8 @@ std::set<std::string_view> named_contents(const ReviewIndex& index) {
   return named;
 }
 
-// What a content is called: it has its digest, so that one is known that a power cut has cut short.
-std::string new_blob_id(const FileState& state) {
-  const std::string digest = digest_of(state);
-  return "blob-" + new_hex_id() + (digest.size() == kDigestLength ? "-" + digest : "");
-}
+// The name of a content ends with its digest, so that one is known that a power cut has cut short.
+// Those of the first versions don't.
 bool is_whole(const std::string& blob_id, const FileState& blob) {
   const std::string_view digest = std::string_view(blob_id).substr(blob_id.rfind('-') + 1);
   return digest.size() != kDigestLength ||
@@ -439,19 +435,14 @@ const BaselineRecord* OpenReview::find_baseline(const std::string& file_path) co
 
 std::optional<RecordedState> OpenReview::baseline_of(const std::string& file_path) const {
   if (const BaselineRecord* const known = find_baseline(file_path)) return known->state;
-  const auto edits = edits_on(file_path);
-  return edits.empty() ? std::nullopt : std::optional(edits.front()->before);
-}
-
-std::vector<const OperationRecord*> OpenReview::edits_on(const std::string& file_path) const {
-  std::vector<const OperationRecord*> all;
+  const OperationRecord* first = nullptr;
   for (const auto& [id, session] : index().sessions) {
     for (const OperationRecord& it : session.operations) {
-      if (is_same_file(it.file_path, file_path)) all.push_back(&it);
+      if (!is_same_file(it.file_path, file_path)) continue;
+      if (!first || it.time() < first->time()) first = &it;
     }
   }
-  std::ranges::stable_sort(all, {}, &OperationRecord::time);
-  return all;
+  return first ? std::optional(first->before) : std::nullopt;
 }
 
 const std::vector<OperationRecord>& OpenReview::edits_of(const std::string& session_id) const {
@@ -522,16 +513,15 @@ std::vector<TurnSteps> OpenReview::steps_since(std::uint64_t moment) const {
   return all;
 }
 
-RecordedState OpenReview::keep(const FileState& state, const RecordedState& last) {
+RecordedState OpenReview::keep(const FileState& state) {
   RecordedState kept{state.exists, std::nullopt, state.link, state.mode};
   const bool is_stored = !state.stored_at.empty();
   if (!state.exists || state.link || (!state.content && !is_stored)) return kept;
-  if (last.blob_id && has_same_content(this->state(last), state)) {
-    kept.blob_id = last.blob_id;
-    return kept;
-  }
-  kept.blob_id = new_blob_id(state);
+  const std::string digest = digest_of(state);
+  kept.blob_id = "blob-" + digest;
   const fs::path path = ReviewFiles::content_apart(directory_, *kept.blob_id);
+  if (digest_at(path) == digest) return kept;
+  fs::remove(path);  // it was damaged
   fs::create_directories(path.parent_path());
   if (state.content && !(is_stored && fs::file_size(state.stored_at) == state.content->size())) {
     replace_file(path, *state.content, {kOwnerOnly});

@@ -156,9 +156,7 @@ class OpenReview {
   // The state that a file had at first, or when the user accepted the last edit. Nothing when
   // nobody has edited it.
   std::optional<RecordedState> baseline_of(const std::string& file_path) const;
-  // What all sessions have done to a file and the user may still decide on, in order.
-  std::vector<const OperationRecord*> edits_on(const std::string& file_path) const;
-  // The same of one session.
+  // What a session has done and the user may still decide on, in order.
   const std::vector<OperationRecord>& edits_of(const std::string& session_id) const;
   // One of them by its id. Throws Failure when there is none; find_edit() gives null then.
   const OperationRecord& edit_of(const std::string& session_id, const std::string& id) const;
@@ -171,8 +169,8 @@ class OpenReview {
   // are of no session.
   std::vector<TurnSteps> steps_since(std::uint64_t moment) const;
 
-  // Keeps what a file holds. `last` is a state whose content may be the same.
-  RecordedState keep(const FileState& state, const RecordedState& last = {});
+  // Keeps what a file holds, each content once.
+  RecordedState keep(const FileState& state);
   // What it says; without the content where nobody could read that.
   FileState state(const RecordedState& state) const;
   // Its content as text: empty when it is none.

@@ -86,6 +86,14 @@ bool is_all_theirs(const std::vector<TurnStep>& theirs, std::uint64_t since,
          });
 }
 
+OperationRecord edit_at(const fs::path& path, const TurnOfTool& by) {
+  return {.session_id = by.session_id,
+          .turn_id = by.turn_id,
+          .turn_index = by.turn_number - 1,
+          .file_path = path,
+          .tool_name = by.tool};
+}
+
 // Whether a path has the real one, as seen from a directory that has one as well.
 bool is_below(const fs::path& path, const fs::path& real, const fs::path& root,
               const fs::path& real_root) {
@@ -95,25 +103,29 @@ bool is_below(const fs::path& path, const fs::path& real, const fs::path& root,
 
 }  // namespace
 
-RecordedPlace recorded_place(const ChangeRecording& recording, const std::string& named) {
+OperationRecord edit_by(const ChangeRecording& recording, const TurnOfTool& by,
+                        const std::string& named) {
   const fs::path& root = recording.root;
   const fs::path path = (root / named).lexically_normal();
+  OperationRecord edit = edit_at(path, by);
   if (!recording.scope.is_remote) {
-    RecordedPlace place{resolved_path(root, path)};
-    if (is_itself(recording.scope.workspace_path, place.path)) return place;
+    edit.file_path = resolved_path(root, path);
+    if (is_itself(recording.scope.workspace_path, edit.file_path)) return edit;
     std::error_code error;
-    place.real_path = fs::weakly_canonical(place.path, error);
-    return place;
+    edit.real_path = fs::weakly_canonical(edit.file_path, error);
+    return edit;
   }
   try {
     const auto real = machine_of(recording)->real_paths({path, root});
-    if (is_below(path, real[0], root, real[1])) return {path};
-    if (!is_within(real[0], real[1])) return {real[0]};
-    return {(root / fs::path(real[0]).lexically_relative(real[1])).lexically_normal()};
+    if (is_below(path, real[0], root, real[1])) return edit;
+    edit.file_path =
+        is_within(real[0], real[1])
+            ? (root / fs::path(real[0]).lexically_relative(real[1])).lexically_normal().native()
+            : real[0];
   } catch (const Failure& failure) {
     log_warning("changes", "Can't tell where " + path.string() + " leads: " + failure.what());
-    return {path};
   }
+  return edit;
 }
 
 bool leads_there(const RemoteHost* machine, const std::string& root, const OperationRecord& edit) {
@@ -175,20 +187,20 @@ Writing::Writing(std::shared_ptr<const ChangeRecording> recording, TurnOfTool by
 void Writing::name(const std::string& path) {
   // Where a link has come since the tool began, the path leads to another file by now.
   if (!recording_->scope.is_remote && has_new_link(recording_->root / path, earliest())) return;
-  const RecordedPlace named = recorded_place(*recording_, path);
+  const OperationRecord edit = edit_by(*recording_, by_, path);
+  const fs::path place = edit.file_path;
   if (by_.tool == "Delete" && !recording_->scope.is_remote) {
-    for (const fs::path& file : files_in_folder(named.path).kept) name(file);
+    for (const fs::path& file : files_in_folder(place).kept) name(file);
   }
-  Found& found = found_[named.path];
+  Found& found = found_[place];
   if (found.named) return;
-  found.named = named;
+  found.named = edit;
   if (recording_->scope.is_remote) {
-    found.state = look(machine_of(*recording_).get(), named.path);
+    found.state = look(machine_of(*recording_).get(), place);
     found.digest = digest_of(found.state);
     return;
   }
   // The agent may be at it already, so what can be read at once comes first.
-  const fs::path place = named.path;
   const std::uint64_t looked_at_ms = change_time_from_now();
   std::error_code error;
   const std::uintmax_t size = fs::file_size(place, error);
@@ -254,7 +266,7 @@ std::optional<std::string> Writing::record_all(const std::vector<ToldEdit>& told
   std::map<fs::path, std::vector<ToldEdit>> told_of;
   for (const ToldEdit& it : told) {
     name(it.path);
-    told_of[recorded_place(*recording_, it.path).path].push_back(it);
+    told_of[edit_by(*recording_, by_, it.path).file_path].push_back(it);
   }
   const auto machine = machine_of(*recording_);
   // A folder may have been gone before anybody could look into it.
@@ -350,32 +362,19 @@ bool Writing::record(OpenReview& review, NewEdits& edits, const RemoteHost* mach
 
   const bool is_in_review = is_named || review.last_edit(by_.session_id, place);
   if (!before && !is_named) return false;
+  OperationRecord edit = is_named ? *found->second.named : edit_at(place, by_);
   // What the user has decided on isn't up for review again, nor is what nobody can tell apart.
   if (!before || !is_in_review) {
-    const std::uint64_t now = now_ms();
-    edits.add(TurnStep{.turn_id = by_.turn_id,
-                       .turn_index = by_.turn_number - 1,
-                       .begun_at_ms = written_at(present, now),
-                       .ended_at_ms = now,
-                       .file_path = place,
-                       .found_at_ms = found == found_.end() ? 0 : found->second.state.changed_at_ms,
-                       .before = !before                    ? "?"
-                                 : before->content || !last ? digest_of(*before)
-                                                            : last->after,
-                       .after = digest});
+    edits.note(edit,
+               !before                    ? "?"
+               : before->content || !last ? digest_of(*before)
+                                          : last->after,
+               found == found_.end() ? 0 : found->second.state.changed_at_ms, present);
     return false;
   }
   if (is_named && !machine) recording_->heard(place);
-  Edit edit{.session_id = by_.session_id,
-            .turn_id = by_.turn_id,
-            .turn_index = by_.turn_number - 1,
-            .tool = by_.tool,
-            .file_path = place,
-            .before = *before,
-            .after = present,
-            .real_path = is_named ? found->second.named->real_path : std::nullopt};
   if (!only_agent_knows) {
-    edits.add(edit);
+    edits.add(std::move(edit), *before, present);
     return true;
   }
   ToldInTurn::File known = between_->lock()->told.files[place];
@@ -383,10 +382,10 @@ bool Writing::record(OpenReview& review, NewEdits& edits, const RemoteHost* mach
   if (is_agents_word) {
     const BeforeTold then =
         before_told(known, review, by_.session_id, last, present, *undone, told);
-    edit.before = then.state;
+    before = then.state;
     if (then.is_of_all) replaced.swap(known.operations);
   }
-  known.operations.push_back(edits.add_instead(replaced, edit));
+  known.operations.push_back(edits.add_instead(replaced, std::move(edit), *before, present));
   between_->lock()->told.files[place] = std::move(known);
   return true;
 }

@@ -80,7 +80,6 @@ std::vector<ReviewFiles::Damaged> ReviewFiles::read() {
   if (stamp != stamp_) {
     ReviewIndex now;
     stamp_ = read_whole(index_path(), now) ? stamp : std::nullopt;
-    place_ = place_in(now);
     auto in_index = std::exchange(now.sessions, std::move(index.sessions));
     index = std::move(now);
     for (auto& [id, session] : in_index) {
@@ -94,7 +93,7 @@ std::vector<ReviewFiles::Damaged> ReviewFiles::read() {
 }
 
 void ReviewFiles::save(std::set<std::string> sessions, bool with_index) {
-  with_index |= !old_sessions_.empty() || place_ != place_in(index);
+  with_index |= !old_sessions_.empty();
   sessions.insert(old_sessions_.begin(), old_sessions_.end());
   for (const std::string& id : old_sessions_) {
     const auto session = index.sessions.find(id);
@@ -129,7 +128,6 @@ void ReviewFiles::save(std::set<std::string> sessions, bool with_index) {
                          .baselines = index.baselines};
   atomic_write_serialized(index_path(), write_record_pretty(rest), {kOwnerOnly});
   stamp_ = json_file_stamp(index_path());
-  place_ = place_in(index);
   old_sessions_.clear();
 }
 

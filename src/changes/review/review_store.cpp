@@ -144,6 +144,22 @@ std::vector<ReviewScope> ReviewStore::scopes_of(const std::optional<std::string>
   return scopes;
 }
 
+std::map<fs::path, ReviewScope> ReviewStore::scopes_around(const std::set<fs::path>& files) const {
+  std::set<fs::path> folders;
+  for (const fs::path& file : files) {
+    for (fs::path at = file.parent_path(); at.has_relative_path(); at = at.parent_path()) {
+      if (!folders.insert(at).second) break;
+    }
+  }
+  std::map<fs::path, ReviewScope> scopes;
+  for (const fs::path& folder : folders) {
+    for (const ReviewScope& it : scopes_of(std::nullopt, folder)) {
+      if (fs::exists(directory_of(it))) scopes.emplace(directory_of(it), it);
+    }
+  }
+  return scopes;
+}
+
 ReviewStore::Hold ReviewStore::hold(const std::vector<ReviewScope>& scopes) {
   std::set<std::string> keys;  // in one order for everybody
   for (const ReviewScope& scope : scopes) keys.insert(scope.key());
@@ -170,13 +186,7 @@ void ReviewStore::follow(const fs::path& records, const ProjectMove& move) {
 void ReviewStore::follow_file(const fs::path& from, const fs::path& to) {
   try {
     const ProjectMove move{from.lexically_normal(), to.lexically_normal()};
-    std::set<fs::path> records;  // of all workspaces around it
-    for (fs::path at = to.parent_path(); at.has_relative_path(); at = at.parent_path()) {
-      for (const ReviewScope& it : scopes_of(std::nullopt, at)) records.insert(directory_of(it));
-    }
-    for (const fs::path& it : records) {
-      if (fs::exists(it)) follow(it, move);
-    }
+    for (const auto& [records, scope] : scopes_around({to})) follow(records, move);
     // Nobody else has removed what was in the folder.
     std::vector<fs::path> gone;
     for (const fs::path& it : files_in_folder(to).kept) {
@@ -213,15 +223,13 @@ void ReviewStore::forget(const std::string& session_id) {
       if (!entry->is_directory(ignored)) continue;
       // As in a look at all that is kept, nobody is held up by the records of other sessions. Most
       // say nothing of this one, and are long.
-      const bool has_edits = fs::exists(ReviewFiles::edits_path(entry->path(), session_id)) ||
-                             fs::exists(TurnSteps::path(entry->path(), session_id)) ||
-                             fs::directory_iterator(ReviewFiles::coming_contents(entry->path()),
-                                                    ignored) != fs::directory_iterator();
-      if (!has_edits) {
-        const auto text = read_json_text(entry->path() / "index.json");
-        if (!text || text->find('"' + session_id + '"') == text->npos) continue;
-        if (!parse_record<ReviewIndex>(*text).sessions.contains(session_id)) continue;
-      }
+      const std::string index = read_json_text(entry->path() / "index.json").value_or("");
+      const bool may_know = fs::exists(ReviewFiles::edits_path(entry->path(), session_id)) ||
+                            fs::exists(TurnSteps::path(entry->path(), session_id)) ||
+                            fs::directory_iterator(ReviewFiles::coming_contents(entry->path()),
+                                                   ignored) != fs::directory_iterator() ||
+                            index.find('"' + session_id + '"') != index.npos;
+      if (!may_know) continue;
       // The index may be lost that says whose these are. Edits that are being taken back go back
       // first, with all that this needs.
       OpenReview review = open({.directory_name = entry->path().filename()});
@@ -269,11 +277,15 @@ OpenReview::OpenReview(ReviewStore& store, const ReviewScope& scope,
     const bool is_all = path.parent_path() == directory_ && !fs::exists(directory_ / "edits");
     set_aside(is_all ? directory_ : path, why);
   }
+  // Whoever has asked so far may have known no more than the id.
+  const auto learn = [&](auto& known, const auto& told) {
+    is_index_unsaved_ |= known != told;
+    known = told;
+  };
   ReviewIndex& index = files_->index;
-  if (index.workspace_id.empty()) index.workspace_id = scope.workspace_id;
-  if (index.workspace_path.empty()) index.workspace_path = lasting_place(scope);
-  // Whoever asks may know no more than the id.
-  if (scope.connection_id) index.connection_id = scope.connection_id;
+  if (index.workspace_id.empty()) learn(index.workspace_id, scope.workspace_id);
+  if (index.workspace_path.empty()) learn(index.workspace_path, lasting_place(scope));
+  if (scope.connection_id) learn(index.connection_id, scope.connection_id);
   if (index.connection_id) scope_.is_remote = true;
   if (!scope_.is_remote) take_up_lost_edits();
 }
@@ -396,13 +408,7 @@ fs::path OpenReview::place_of(const std::string& file_path) const {
 }
 
 std::string OpenReview::recorded_path(const std::string& named) const {
-  const auto is_known = [&](const std::string& path) {
-    return std::ranges::any_of(index().sessions, [&](const auto& session) {
-      return std::ranges::any_of(session.second.operations, [&](const OperationRecord& it) {
-        return is_same_file(it.file_path, path);
-      });
-    });
-  };
+  const auto is_known = [&](const std::string& path) { return first_edit(path) != nullptr; };
   // The edits in all working trees of a project are here.
   if (!scope_.is_remote && !named.starts_with('/') && scope_.workspace_path.starts_with('/')) {
     const std::string asked = resolved_path(scope_.workspace_path, named);
@@ -435,6 +441,11 @@ const BaselineRecord* OpenReview::find_baseline(const std::string& file_path) co
 
 std::optional<RecordedState> OpenReview::baseline_of(const std::string& file_path) const {
   if (const BaselineRecord* const known = find_baseline(file_path)) return known->state;
+  const OperationRecord* const first = first_edit(file_path);
+  return first ? std::optional(first->before) : std::nullopt;
+}
+
+const OperationRecord* OpenReview::first_edit(const std::string& file_path) const {
   const OperationRecord* first = nullptr;
   for (const auto& [id, session] : index().sessions) {
     for (const OperationRecord& it : session.operations) {
@@ -442,7 +453,7 @@ std::optional<RecordedState> OpenReview::baseline_of(const std::string& file_pat
       if (!first || it.time() < first->time()) first = &it;
     }
   }
-  return first ? std::optional(first->before) : std::nullopt;
+  return first;
 }
 
 const std::vector<OperationRecord>& OpenReview::edits_of(const std::string& session_id) const {

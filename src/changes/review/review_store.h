@@ -7,8 +7,10 @@
 #pragma once
 
 #include <filesystem>
+#include <map>
 #include <memory>
 #include <optional>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -69,6 +71,10 @@ class ReviewStore {
   // Every scope where edits in a workspace of this machine may stand: by its id, and by its path.
   std::vector<ReviewScope> scopes_of(const std::optional<std::string>& workspace_id,
                                      const std::string& workspace_path) const;
+
+  // Of all workspaces around some files that have records, by the directories of these.
+  std::map<std::filesystem::path, ReviewScope> scopes_around(
+      const std::set<std::filesystem::path>& files) const;
 
   // While somebody holds the records of some workspaces, nobody else reads or changes them. Others
   // don't wait: a machine that takes long to answer holds up nobody but those who work on it.
@@ -197,6 +203,8 @@ class OpenReview {
              std::shared_ptr<const ReviewStore::Hold> held);
 
   const BaselineRecord* find_baseline(const std::string& file_path) const;
+  // By whichever session, of those that the user may still decide on; null without one.
+  const OperationRecord* first_edit(const std::string& file_path) const;
   // Puts on record what tools have changed whose daemon has died right then.
   void take_up_lost_edits();
 

@@ -91,7 +91,7 @@ FoundFiles files_gone(const OpenReview& review, const std::vector<const Operatio
       }
       const auto its = known.find(place);
       if (all.session_id != session || its == known.end() || it.after.empty()) continue;
-      fs::path top = top_of(place.parent_path());
+      fs::path top = top_of(place);
       if (top.empty()) top = review.index().workspace_path;
       lost[top].insert_or_assign(place, LostFile{it});
       last_ms = std::max(last_ms, it.ended_at_ms);
@@ -249,7 +249,7 @@ class TakingBack {
     std::map<fs::path, std::string> staged;
     try {
       for (const File& it : files_) {
-        const fs::path top = top_of(it.place.parent_path());
+        const fs::path top = top_of(it.place);
         if (it.is_moved && it.wanted.exists && !top.empty()) {
           staged.emplace(it.place, staged_as_it_is(top, it.place));
         }

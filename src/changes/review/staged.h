@@ -16,8 +16,8 @@ namespace brask {
 // git.
 std::optional<std::string> current_commit(const std::filesystem::path& directory);
 
-// The working tree that a folder is in, or was. Empty when there is none.
-std::filesystem::path top_of(std::filesystem::path folder);
+// The working tree that a file is in, or was. Empty when there is none.
+std::filesystem::path top_of(const std::filesystem::path& place);
 
 // A file as it would be staged now, in the form of a CheckpointFileRecord. Throws Failure.
 std::string staged_as_it_is(const std::filesystem::path& top, const std::filesystem::path& place);

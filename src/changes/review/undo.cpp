@@ -105,15 +105,9 @@ constexpr const char* kRecord = "undo.json";
 // By the working trees that they are in.
 std::map<fs::path, std::set<std::string, std::less<>>> by_tree(const std::vector<KeptFile>& files) {
   std::map<fs::path, std::set<std::string, std::less<>>> trees;
-  std::map<fs::path, fs::path> tops;  // of folders
   for (const KeptFile& it : files) {
-    fs::path folder = it.path.parent_path();
-    while (!is_folder(folder) && folder.has_relative_path()) folder = folder.parent_path();
-    const auto [top, is_new] = tops.try_emplace(folder);
-    if (is_new) {
-      if (const auto git = git_directories(folder)) top->second = git->top;
-    }
-    if (!top->second.empty()) trees[top->second].insert(it.path.lexically_relative(top->second));
+    const fs::path top = top_of(it.path);
+    if (!top.empty()) trees[top].insert(it.path.lexically_relative(top));
   }
   return trees;
 }

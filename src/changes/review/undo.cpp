@@ -14,7 +14,6 @@
 #include "base/files/json_file.h"
 #include "base/files/private_directory.h"
 #include "base/files/replace_file.h"
-#include "base/git/linked_tree.h"
 #include "base/git/raw_change.h"
 #include "base/git/run_git.h"
 #include "base/git/tree_lock.h"

@@ -245,7 +245,7 @@ std::vector<fs::path> unstage(const std::map<fs::path, TakenBack>& files,
         FileState now{.exists = present[at].mode != RawChange::kNone};
         if (now.exists) now.content = blobs.texts()[at];
         const auto is_now = [&](const FileState& held) { return has_same_content(held, now); };
-        if (std::ranges::any_of(file->held, is_now)) {
+        if (is_now(file->stood) || std::ranges::any_of(file->edits, is_now, &FileMutation::after)) {
           texts[path].insert(now.exists ? ids[at] : "");
         }
         if (!now.exists || texts[path].contains(ids[at])) continue;

@@ -44,8 +44,8 @@ void unstage(const std::filesystem::path& top, const RefusedTexts& refused,
 // before. Of what else is staged the edits are taken out. Gives the files where nobody can do that.
 // Never throws: the files are as they should be by then.
 struct TakenBack {
-  std::vector<FileMutation> edits = {};
-  std::vector<FileState> held = {};  // by the file since then
+  std::vector<FileMutation> edits;
+  FileState stood;  // right before they were taken back
 };
 std::vector<std::filesystem::path> unstage(
     const std::map<std::filesystem::path, TakenBack>& files,

@@ -55,8 +55,7 @@ bool is_by(const fs::path& file, const std::string& process) {
 // Whether anybody else has the file on record since then.
 bool is_written_since(const OpenReview& review, const OperationRecord& edit, std::uint64_t since) {
   const fs::path place = review.place_of(edit.file_path);
-  std::error_code error;
-  const fs::path real = fs::weakly_canonical(place, error);
+  const fs::path real = without_links(place);
   const auto is_of_file = [&](const TurnStep& it) {
     return it.file_path && it.end() + kClockTick >= since &&
            (real == *it.file_path || review.is_same_file(*it.file_path, place));

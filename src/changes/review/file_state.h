@@ -7,6 +7,7 @@
 #include <filesystem>
 #include <span>
 #include <string>
+#include <system_error>
 
 #include "agent/tool.h"
 #include "workspaces/files/remote_host.h"
@@ -23,6 +24,12 @@ FileState look(const RemoteHost* machine, const std::filesystem::path& place);
 // The path of a file as it is put on record: with the root as it is named, and without links below.
 std::filesystem::path resolved_path(const std::filesystem::path& root,
                                     const std::filesystem::path& told);
+
+// Where a path leads in the end; what isn't there has its name.
+inline std::filesystem::path without_links(const std::filesystem::path& path) {
+  std::error_code error;
+  return std::filesystem::weakly_canonical(path, error);
+}
 
 // Whether a path leads to a file of exactly that name below the root: no link has taken the place
 // of a folder.

@@ -15,7 +15,6 @@
 #include "base/log/log.h"
 #include "base/text/fill_in.h"
 #include "base/text/os_error.h"
-#include "base/time/wall_clock.h"
 #include "changes/checkpoints/on_disk.h"
 #include "changes/review/change_recorder.h"
 #include "changes/review/file_state.h"
@@ -32,8 +31,6 @@ namespace brask {
 namespace {
 
 namespace fs = std::filesystem;
-
-std::uint64_t now_ms() { return static_cast<std::uint64_t>(unix_milliseconds()); }
 
 std::string changed(const std::string& file_path) {
   return fill_in("File '{}' changed since its recorded snapshot", file_path);
@@ -436,8 +433,7 @@ void park_again(const TurnSteps& noted, const OpenReview& review, const Edits& e
 std::vector<std::string> unclear_files(const TurnSteps& noted, const Edits& edits) {
   std::vector<std::string> unclear;
   for (const auto& [place, all] : edits) {
-    std::error_code error;
-    const std::string real = fs::weakly_canonical(place, error);
+    const std::string real = without_links(place);
     const bool is_unclear = std::ranges::any_of(noted.steps, [&](const TurnStep& it) {
       return it.end() >= all.front()->time_ms() && std::ranges::count(it.unclear, real) > 0;
     });
@@ -625,8 +621,7 @@ void forget_undone(OpenReview& review, const std::string& session_id, const IsGo
   }
   std::erase_if(gone, [&](const auto& it) {
     const fs::path place = review.resolve(it.first);
-    std::error_code error;
-    if (back.contains(fs::weakly_canonical(place, error))) return false;
+    if (back.contains(without_links(place))) return false;
     const FileState present = look(place);
     const auto rest = without(present, it.second);
     return !rest || !is_same(*rest, present);

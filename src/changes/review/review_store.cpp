@@ -17,7 +17,6 @@
 #include "base/text/fill_in.h"
 #include "base/text/filled.h"
 #include "base/text/trim.h"
-#include "base/time/wall_clock.h"
 #include "changes/checkpoints/snapshot_files.h"
 #include "changes/review/file_state.h"
 #include "changes/review/folder_files.h"
@@ -316,13 +315,7 @@ void OpenReview::set_baseline(const std::string& file_path, const RecordedState&
   is_index_unsaved_ = true;
   const BaselineRecord* const known = find_baseline(file_path);
   const std::string path = known ? known->file_path : file_path;
-  if (state.blob_id) {
-    std::error_code error;  // of one that lies there already
-    fs::create_hard_link(ReviewFiles::content_apart(directory_, *state.blob_id),
-                         ReviewFiles::content_path(directory_, *state.blob_id), error);
-  }
-  const auto now = static_cast<std::uint64_t>(unix_milliseconds());
-  files_->index.baselines.insert_or_assign(path, BaselineRecord{path, state, now});
+  files_->index.baselines.insert_or_assign(path, BaselineRecord{path, state, now_ms()});
 }
 
 void OpenReview::keep_baseline(const std::string& file_path) {
@@ -363,9 +356,7 @@ void OpenReview::save_and_clean() {
     // Only those of a process that was killed get old.
     constexpr std::uint64_t kDay = 24 * 60 * 60 * 1000;
     std::error_code ignored;
-    if (change_time(it->path()) + kDay < static_cast<std::uint64_t>(unix_milliseconds())) {
-      fs::remove(it->path(), ignored);
-    }
+    if (change_time(it->path()) + kDay < now_ms()) fs::remove(it->path(), ignored);
   }
   // What can't be removed now goes another time.
   for (const char* const place : {"blobs", "blobs/edits"}) {

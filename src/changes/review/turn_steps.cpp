@@ -7,7 +7,6 @@
 #include "base/files/change_time.h"
 #include "base/files/json_file.h"
 #include "base/json/record_code.h"
-#include "base/time/wall_clock.h"
 #include "settings/workspace_keys.h"
 
 namespace brask {
@@ -52,7 +51,7 @@ std::vector<TurnSteps> read_all(const fs::path& review, const auto& is_meant) {
 }
 
 // A tool that hasn't ended before has died with its daemon.
-const std::uint64_t kDaemonStart = static_cast<std::uint64_t>(unix_milliseconds());
+const std::uint64_t kDaemonStart = now_ms();
 
 }  // namespace
 
@@ -61,7 +60,7 @@ std::uint64_t TurnStep::end() const {
   if (lost_at_ms > 0) return lost_at_ms;
   return begun_at_ms < kDaemonStart && !is_running
              ? kDaemonStart
-             : static_cast<std::uint64_t>(unix_milliseconds());
+             : now_ms();
 }
 
 FileLock note_running(const fs::path& review, const std::string& session_id) {
@@ -100,12 +99,11 @@ void TurnSteps::retire(const fs::path& review, const std::string& session_id) {
   std::error_code error;
   fs::remove(running_path(steps), error);
   fs::rename(steps, fs::path(steps).replace_extension(kRetired), error);
-  const auto now = static_cast<std::uint64_t>(unix_milliseconds());
   for (fs::directory_iterator it(steps.parent_path(), error), end; !error && it != end;
        it.increment(error)) {
     if (!it->path().native().ends_with(kRetired)) continue;
     std::error_code ignored;
-    if (change_time(it->path()) + kKeptFor < now) fs::remove(it->path(), ignored);
+    if (change_time(it->path()) + kKeptFor < now_ms()) fs::remove(it->path(), ignored);
   }
 }
 

@@ -12,8 +12,12 @@
 #include "base/files/change_time.h"
 #include "base/files/file_lock.h"
 #include "base/json/record.h"
+#include "base/time/wall_clock.h"
 
 namespace brask {
+
+// As all steps have their times.
+inline std::uint64_t now_ms() { return static_cast<std::uint64_t>(unix_milliseconds()); }
 
 // An edit of one file, or a tool that may have changed any. The user's steps have no turn.
 struct TurnStep {

@@ -9,7 +9,6 @@
 #include "base/files/is_within.h"
 #include "base/git/linked_tree.h"
 #include "base/log/log.h"
-#include "base/time/wall_clock.h"
 #include "changes/checkpoints/on_disk.h"
 #include "changes/review/file_state.h"
 
@@ -20,8 +19,6 @@ namespace fs = std::filesystem;
 namespace {
 
 constexpr std::size_t kMostSteps = 1000;
-
-std::uint64_t now_ms() { return static_cast<std::uint64_t>(unix_milliseconds()); }
 
 // A link may be written itself, or what it names.
 std::vector<fs::path> real_places(const fs::path& path) {

@@ -11,7 +11,6 @@
 #include "base/git/commits_made.h"
 #include "base/git/linked_tree.h"
 #include "base/log/log.h"
-#include "base/time/wall_clock.h"
 #include "changes/review/coming_edits.h"
 #include "changes/review/file_state.h"
 #include "changes/review/folder_files.h"
@@ -22,8 +21,6 @@ namespace brask {
 namespace fs = std::filesystem;
 
 namespace {
-
-std::uint64_t now_ms() { return static_cast<std::uint64_t>(unix_milliseconds()); }
 
 // On which machine the files are; null for this one.
 std::unique_ptr<const RemoteHost> machine_of(const ChangeRecording& recording) {
@@ -111,8 +108,7 @@ OperationRecord edit_by(const ChangeRecording& recording, const TurnOfTool& by,
   if (!recording.scope.is_remote) {
     edit.file_path = resolved_path(root, path);
     if (is_itself(recording.scope.workspace_path, edit.file_path)) return edit;
-    std::error_code error;
-    edit.real_path = fs::weakly_canonical(edit.file_path, error);
+    edit.real_path = without_links(edit.file_path);
     return edit;
   }
   try {
@@ -135,9 +131,7 @@ bool leads_there(const RemoteHost* machine, const std::string& root, const Opera
     return is_below(path, real[0], root, real[1]);
   }
   if (is_itself(root, path)) return true;
-  std::error_code error;
-  return edit.real_path &&
-         fs::weakly_canonical(path.parent_path(), error) / path.filename() == *edit.real_path;
+  return edit.real_path && without_links(path.parent_path()) / path.filename() == *edit.real_path;
 }
 
 Writing::Writing(std::shared_ptr<const ChangeRecording> recording, TurnOfTool by,
@@ -174,11 +168,10 @@ Writing::Writing(std::shared_ptr<const ChangeRecording> recording, TurnOfTool by
     found_[place] = std::move(found);
   }
   begun_at_ms_ = change_time_from_now();
-  std::error_code error;
   noted.add({.turn_id = by_.turn_id,
              .turn_index = by_.turn_number - 1,
              .begun_at_ms = earliest(),
-             .directory = fs::weakly_canonical(recording_->root, error),
+             .directory = without_links(recording_->root),
              .is_unkept = !is_kept,
              .unparked = parked_});
   noted.save(review.directory());
@@ -415,8 +408,7 @@ std::optional<FileState> Writing::before(const OpenReview& review, const fs::pat
   const bool is_named = known != found_.end() && known->second.named;
   if (!is_named) {
     const Writer who = writer(review, place, present, looked_at_ms_);
-    std::error_code error;
-    if (who == Writer::unclear) unclear_.insert(fs::weakly_canonical(place, error));
+    if (who == Writer::unclear) unclear_.insert(without_links(place));
     if (who != Writer::this_tool) return std::nullopt;
   }
   // The session has edited the file for the first time while the tool ran.
@@ -481,8 +473,7 @@ const std::vector<TurnSteps>& Writing::steps_since(const OpenReview& review,
 Writing::Writer Writing::writer(const OpenReview& review, const fs::path& place,
                                 const FileState& present, std::uint64_t since) const {
   if (recording_->scope.is_remote) return Writer::this_tool;
-  std::error_code error;
-  const fs::path real = fs::weakly_canonical(place, error);
+  const fs::path real = without_links(place);
   const std::uint64_t from = std::max(present.changed_at_ms, since);
   const std::uint64_t to = present.exists ? from : now_ms();
   Writer writer = Writer::this_tool;
@@ -522,10 +513,7 @@ void Writing::look_at_files_of_others(const OpenReview& review) {
     for (const TurnStep& it : session.steps) {
       if (!it.file_path) continue;
       const fs::path file = review.place_of(*it.file_path);
-      std::error_code error;
-      if (last_change(file) + kClockTick >= earliest()) {
-        unclear_.insert(fs::weakly_canonical(file, error));
-      }
+      if (last_change(file) + kClockTick >= earliest()) unclear_.insert(without_links(file));
     }
   }
 }

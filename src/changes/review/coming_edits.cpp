@@ -109,42 +109,35 @@ FileMutationPort::Kept keep_before(const ChangeRecording& recording, const TurnO
     ::unlink(name.c_str());
     delete file;
   });
-  const auto note = [&] {
-    ComingEdit coming{edit_by(recording, by, path), left};
-    coming.before.existed = !is_new;
-    if (!is_new) {
-      coming.before.mode = status.st_mode & 07777;
-      coming.is_kept_late =
-          by.begun_at_ms > 0 && change_time(status) + kClockTick >= by.begun_at_ms;
-    }
-    write_json_file(note_of(name), coming, {.mode = kOwnerOnly, .may_be_lost = true});
-  };
-  if (is_new) {
-    try {
-      processes.mine();
-      note();
-    } catch (const std::exception& failure) {  // there is nothing to lose
-      log_warning("changes", "Can't note that " + path + " is made: " + failure.what());
-    }
-    return kept;
-  }
-  processes.mine();  // else another one takes over what this one keeps
-  fs::create_directories(folder);
-  if (scope.is_remote) {
-    replace_file(*kept, read(), {kOwnerOnly});
-  } else {
-    if (is_removed && status.st_nlink == 1) {
+  try {
+    processes.mine();  // else another one takes over what this one keeps
+    fs::create_directories(folder);
+    if (scope.is_remote) {
+      replace_file(*kept, read(), {kOwnerOnly});
+    } else if (!is_new && is_removed && status.st_nlink == 1) {
       keep_file_at(place, *kept);
-    } else {
+    } else if (!is_new) {
       copy_file_to(fs::canonical(place), *kept);
     }
-    note();
+    if (!scope.is_remote) {
+      ComingEdit coming{edit_by(recording, by, path), left};
+      coming.before.existed = !is_new;
+      if (!is_new) {
+        coming.before.mode = status.st_mode & 07777;
+        coming.is_kept_late =
+            by.begun_at_ms > 0 && change_time(status) + kClockTick >= by.begun_at_ms;
+      }
+      write_json_file(note_of(name), coming, {.mode = kOwnerOnly, .may_be_lost = true});
+    }
+    // The change has to go on record as well.
+    constexpr std::uintmax_t kRecords = 4 << 20;
+    std::error_code error;
+    const fs::space_info disk = fs::space(folder, error);
+    if (!error && disk.available < kRecords) throw Failure("The disk with our records is full");
+  } catch (const std::exception& failure) {
+    if (!is_new) throw;
+    log_warning("changes", "Can't note that " + path + " is made: " + failure.what());
   }
-  // The change has to go on record as well.
-  constexpr std::uintmax_t kRecords = 4 << 20;
-  std::error_code error;
-  const fs::space_info disk = fs::space(folder, error);
-  if (!error && disk.available < kRecords) throw Failure("The disk with our records is full");
   return kept;
 }
 

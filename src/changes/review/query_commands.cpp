@@ -5,7 +5,6 @@
 #include <set>
 
 #include "base/async/cancel.h"
-#include "base/json/path_text.h"
 #include "base/text/charset.h"
 #include "base/text/line_diff.h"
 #include "base/time/rfc3339.h"
@@ -109,11 +108,6 @@ Json in_history(const OperationRecord& operation) {
             {"nanos_since_epoch", operation.timestamp_nanos}}},
           {"operation_type", operation.operation_type},
           {"tool_name", operation.tool_name}};
-}
-
-std::string session_of(const Call& call) { return call.deciding_text("sessionId", "session_id"); }
-std::string file_of(const Call& call) {
-  return required_path(call.params(), {"filePath", "file_path"});
 }
 
 // Under the names of two commands.

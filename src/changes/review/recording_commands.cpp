@@ -1,7 +1,6 @@
 #include <system_error>
 
 #include "agent/workspace/staged_write.h"
-#include "base/json/path_text.h"
 #include "base/text/fill_in.h"
 #include "base/text/os_error.h"
 #include "changes/review/change_recorder.h"
@@ -51,9 +50,9 @@ void add_recording_commands(Router& router, ReviewStore& reviews) {
     const Json& params = call.params();
     OperationRecord edit{
         .operation_id = call.optional_deciding_text("operationId", "operation_id").value_or(""),
-        .session_id = call.deciding_text("sessionId", "session_id"),
+        .session_id = session_of(call),
         .turn_index = first_natural(params, {"turnIndex", "turn_index"}).value_or(0),
-        .file_path = required_path(params, {"filePath", "file_path"}),
+        .file_path = file_of(call),
         .operation_type =
             call.optional_deciding_text("operationType", "operation_type").value_or(""),
         .tool_name = call.optional_deciding_text("toolName", "tool_name").value_or("Edit")};
@@ -75,7 +74,7 @@ void add_recording_commands(Router& router, ReviewStore& reviews) {
     return record_edit(review, std::move(edit), *before, *after, call.events());
   });
   router.add("delete_snapshot_session", kDecides, [&](Call& call) {
-    const std::string session = call.deciding_text("sessionId", "session_id");
+    const std::string session = session_of(call);
     const ReviewScope scope = reviews.scope_of(call.params());
     bool removed = false;
     {

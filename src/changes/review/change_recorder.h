@@ -25,8 +25,8 @@ namespace brask {
 // What a session has done, put on record in one go however many files it's about. The review is
 // open for as long as this lives. Throws Failure.
 //
-// Whoever adds an edit says whose it is, by which tool, and of which file; the rest follows from the
-// states of that, also the id and the type unless they are given.
+// Whoever adds an edit says whose it is, by which tool, and of which file; the rest follows from
+// the states of that, also the id and the type unless they are given.
 class NewEdits {
  public:
   NewEdits(OpenReview& review, const std::string& session_id)

@@ -14,7 +14,7 @@ namespace fs = std::filesystem;
 
 namespace {
 
-constexpr const char *kEdits = "edits.json", *kSteps = "steps.json";
+constexpr const char* kEdits = "edits.json";
 
 // Whether a recorded path is that of one of the files.
 auto is_among(const OpenReview& review, const std::set<fs::path>& files) {
@@ -48,7 +48,7 @@ void keep_records(const OpenReview& review, const std::string& session_id,
   TurnSteps noted = TurnSteps::read(review.directory(), session_id);
   std::erase_if(noted.steps,
                 [&](const TurnStep& it) { return !it.file_path || !is_kept(*it.file_path); });
-  write_json_file(directory / kSteps, noted, {kOwnerOnly});
+  write_json_file(directory / kKeptSteps, noted, {kOwnerOnly});
   write_json_file(directory / kEdits, edits, {kOwnerOnly});
 }
 
@@ -56,7 +56,7 @@ std::vector<OperationRecord> exchange_records(OpenReview& review, const std::str
                                               const std::set<fs::path>& files, const fs::path& kept,
                                               const fs::path& other) {
   auto edits = read_json_file<SessionEdits>(kept / kEdits);
-  const auto steps = read_json_file<TurnSteps>(kept / kSteps);
+  const auto steps = read_json_file<TurnSteps>(kept / kKeptSteps);
   if (!edits || !steps) return {};
   keep_records(review, session_id, files, other);
   const auto is_back = is_among(review, files);

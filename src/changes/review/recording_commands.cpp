@@ -58,9 +58,9 @@ void add_recording_commands(Router& router, ReviewStore& reviews) {
         .tool_name = call.optional_deciding_text("toolName", "tool_name").value_or("Edit")};
     OpenReview review = reviews.open(reviews.scope_of(params));
     auto before = told_state(params, {"beforeContent", "before_content"},
-                                   {"beforeExisted", "before_existed"});
+                             {"beforeExisted", "before_existed"});
     auto after = told_state(params, {"afterContent", "after_content", "content"},
-                                  {"afterExisted", "after_existed"});
+                            {"afterExisted", "after_existed"});
     const bool applies =
         first_boolean(params, {"applyToDisk", "apply_to_disk"}).value_or(false) && after;
     // Who tells all may speak of files that are out of reach.

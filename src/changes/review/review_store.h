@@ -98,6 +98,9 @@ class ReviewStore {
   // The session is deleted, and nobody can decide on its edits any more. What can't be removed
   // stays.
   void forget(const std::string& session_id);
+  // What deleted sessions have done is forgotten once no other one can go back that far. Never
+  // throws.
+  void forget_unreachable();
 
   const WorkspaceStore& workspaces() const { return sessions_.workspaces(); }
   UserWrites& user_writes() { return user_writes_; }

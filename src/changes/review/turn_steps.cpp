@@ -2,6 +2,7 @@
 
 #include <fcntl.h>
 
+#include <algorithm>
 #include <system_error>
 
 #include "base/files/change_time.h"
@@ -58,9 +59,7 @@ const std::uint64_t kDaemonStart = now_ms();
 std::uint64_t TurnStep::end() const {
   if (ended_at_ms > 0) return ended_at_ms;
   if (lost_at_ms > 0) return lost_at_ms;
-  return begun_at_ms < kDaemonStart && !is_running
-             ? kDaemonStart
-             : now_ms();
+  return begun_at_ms < kDaemonStart && !is_running ? kDaemonStart : now_ms();
 }
 
 FileLock note_running(const fs::path& review, const std::string& session_id) {
@@ -94,17 +93,31 @@ void TurnSteps::save(const fs::path& review) const {
 }
 
 void TurnSteps::retire(const fs::path& review, const std::string& session_id) {
-  constexpr std::uint64_t kKeptFor = 100ull * 24 * 60 * 60 * 1000;
   const fs::path steps = path(review, session_id);
   std::error_code error;
   fs::remove(running_path(steps), error);
   fs::rename(steps, fs::path(steps).replace_extension(kRetired), error);
-  for (fs::directory_iterator it(steps.parent_path(), error), end; !error && it != end;
+}
+
+std::vector<fs::path> TurnSteps::retired(const fs::path& review) {
+  std::vector<fs::path> files;
+  std::error_code error;
+  for (fs::directory_iterator it(review / "steps", error), end; !error && it != end;
        it.increment(error)) {
-    if (!it->path().native().ends_with(kRetired)) continue;
-    std::error_code ignored;
-    if (change_time(it->path()) + kKeptFor < now_ms()) fs::remove(it->path(), ignored);
+    if (it->path().native().ends_with(kRetired)) files.push_back(it->path());
   }
+  return files;
+}
+
+void TurnSteps::forget_retired(const fs::path& file, std::uint64_t earliest) {
+  constexpr std::uint64_t kKeptFor = 100ull * 24 * 60 * 60 * 1000;
+  constexpr std::uint64_t kClocks = 60 * 1000;  // may differ so much
+  const auto steps = read_steps(file);
+  const bool is_needed = steps && std::ranges::any_of(steps->steps, [&](const TurnStep& it) {
+                           return it.end() + kClocks >= earliest;
+                         });
+  std::error_code ignored;
+  if (!is_needed || change_time(file) + kKeptFor < now_ms()) fs::remove(file, ignored);
 }
 
 void TurnSteps::add(TurnStep step) {

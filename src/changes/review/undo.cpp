@@ -390,12 +390,18 @@ std::vector<fs::path> Undos::places(const std::string& session_id, const std::st
   return places;
 }
 
-void Undos::follow(const ProjectMove& move) const {
+std::vector<fs::path> Undos::records() const {
+  std::vector<fs::path> records;
   std::error_code error;
   for (fs::recursive_directory_iterator it(directory_, error), end; !error && it != end;
        it.increment(error)) {
-    if (it->path().extension() == ".json") move.follow_in(it->path());
+    if (it->path().extension() == ".json") records.push_back(it->path());
   }
+  return records;
+}
+
+void Undos::follow(const ProjectMove& move) const {
+  for (const fs::path& it : records()) move.follow_in(it);
 }
 
 void Undos::forget(const std::string& session_id) const {

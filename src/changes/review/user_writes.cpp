@@ -137,8 +137,8 @@ std::shared_ptr<void> UserWrites::begin(const std::vector<fs::path>& places) {
   // Else they would take the place of all that he has saved before.
   const bool are_many = places.size() > kMostSteps / 10;
   note("writes", [&] {
-    writing = std::make_shared<Writing>(saved_,
-                                        are_many ? std::vector{folder_around(places)} : places);
+    writing =
+        std::make_shared<Writing>(saved_, are_many ? std::vector{folder_around(places)} : places);
   });
   return writing;
 }

@@ -44,7 +44,7 @@ class Writing final : public FileMutationPort::Watch {
     std::string digest;
     bool is_torn = false;  // somebody was writing it, so nobody knows what it held
     FileMutationPort::Kept kept = {};
-    std::uint64_t last_edit_ms = 0;  // when the session had edited it last
+    std::uint64_t last_edit_ms = 0;             // when the session had edited it last
     std::optional<OperationRecord> named = {};  // the edit of it, if the tool has named it
     std::optional<ChangeRecording::AtBeginning> at_beginning = {};  // of the turn, if it's named
   };

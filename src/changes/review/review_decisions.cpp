@@ -297,7 +297,7 @@ class TakingBack {
 
 // The user may believe that nothing was changed.
 void refuse_unreadable(const OpenReview& review, const std::string& session_id) {
-  const fs::path edits = review.edits_path(session_id);
+  const fs::path edits = ReviewFiles::edits_path(review.directory(), session_id);
   std::error_code error;
   for (fs::directory_iterator it(edits.parent_path(), error), end; !error && it != end;
        it.increment(error)) {

@@ -188,9 +188,6 @@ class OpenReview {
   const Undos& undos() const { return store_.undos(); }
   UserWrites& user_writes() const { return store_.user_writes(); }
   const std::filesystem::path& directory() const { return directory_; }
-  std::filesystem::path edits_path(const std::string& session_id) const {
-    return ReviewFiles::edits_path(directory_, session_id);
-  }
   // What was staged right before a turn, by the places of the files.
   std::map<std::filesystem::path, std::string> staged_before(const std::string& session_id,
                                                              const std::string& turn_id) const;

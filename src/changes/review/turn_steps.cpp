@@ -3,6 +3,7 @@
 #include <fcntl.h>
 
 #include <algorithm>
+#include <functional>
 #include <system_error>
 
 #include "base/files/change_time.h"
@@ -40,16 +41,25 @@ std::optional<TurnSteps> read_steps(const fs::path& file) {
   }
 }
 
-std::vector<TurnSteps> read_all(const fs::path& review, const auto& is_meant) {
-  std::vector<TurnSteps> all;
+std::vector<fs::path> files_in(const fs::path& review, const auto& is_meant) {
+  std::vector<fs::path> files;
   std::error_code error;
   for (fs::directory_iterator it(review / "steps", error), end; !error && it != end;
        it.increment(error)) {
-    if (it->path().extension() != ".json" || !is_meant(it->path())) continue;
-    if (auto steps = read_steps(it->path())) all.push_back(*std::move(steps));
+    if (it->path().extension() == ".json" && is_meant(it->path())) files.push_back(it->path());
+  }
+  return files;
+}
+
+std::vector<TurnSteps> read_all(const std::vector<fs::path>& files) {
+  std::vector<TurnSteps> all;
+  for (const fs::path& it : files) {
+    if (auto steps = read_steps(it)) all.push_back(*std::move(steps));
   }
   return all;
 }
+
+bool is_retired(const fs::path& steps) { return steps.native().ends_with(kRetired); }
 
 // A tool that hasn't ended before has died with its daemon.
 const std::uint64_t kDaemonStart = now_ms();
@@ -77,15 +87,15 @@ TurnSteps TurnSteps::read(const fs::path& review, const std::string& session_id)
 }
 
 std::vector<TurnSteps> TurnSteps::read_since(const fs::path& review, std::uint64_t moment) {
-  return read_all(review, [&](const fs::path& steps) {
+  return read_all(files_in(review, [&](const fs::path& steps) {
     // Some disks know only whole seconds, or every other one.
     const std::uint64_t changed = change_time(steps);
     return changed + (changed % 1000 == 0 ? 2000 : kClockTick) >= moment || is_running(steps);
-  });
+  }));
 }
 
 std::vector<TurnSteps> TurnSteps::read_of_chats(const fs::path& review) {
-  return read_all(review, [](const fs::path& it) { return !it.native().ends_with(kRetired); });
+  return read_all(files_in(review, std::not_fn(is_retired)));
 }
 
 void TurnSteps::save(const fs::path& review) const {
@@ -100,13 +110,7 @@ void TurnSteps::retire(const fs::path& review, const std::string& session_id) {
 }
 
 std::vector<fs::path> TurnSteps::retired(const fs::path& review) {
-  std::vector<fs::path> files;
-  std::error_code error;
-  for (fs::directory_iterator it(review / "steps", error), end; !error && it != end;
-       it.increment(error)) {
-    if (it->path().native().ends_with(kRetired)) files.push_back(it->path());
-  }
-  return files;
+  return files_in(review, is_retired);
 }
 
 void TurnSteps::forget_retired(const fs::path& file, std::uint64_t earliest) {

@@ -1,7 +1,5 @@
 #include "changes/review/undo.h"
 
-#include <sys/stat.h>
-
 #include <algorithm>
 #include <map>
 #include <set>
@@ -216,11 +214,12 @@ FileState Undo::keep(const fs::path& place, FileState present, std::string left,
     file.link = fs::path(*present.link);
   } else if (present.exists) {
     file.kept = next_file();
+    const fs::path kept = directory_ / file.kept;
     if (present.content) {
-      replace_file(directory_ / file.kept, *present.content, {kOwnerOnly});
-    } else {
-      copy_file_to(present.stored_at.empty() ? place : present.stored_at, directory_ / file.kept);
-      present.stored_at = directory_ / file.kept;
+      replace_file(kept, *present.content, {kOwnerOnly});
+    } else if (present.stored_at != kept) {
+      copy_file_to(present.stored_at.empty() ? place : present.stored_at, kept);
+      present.stored_at = kept;
     }
     file.digest = digest_of(present);
   }
@@ -229,26 +228,16 @@ FileState Undo::keep(const fs::path& place, FileState present, std::string left,
 }
 
 void Undo::keep_moved(const fs::path& place, const fs::path& now, std::string left) {
-  struct stat status;
-  if (::lstat(now.c_str(), &status) != 0) return void(keep(place, {}, std::move(left)));
-  if (S_ISDIR(status.st_mode)) {
+  FileState there;  // of a folder there is nothing but its files
+  if (is_folder(now)) {
     for (const auto& entry : fs::directory_iterator(now)) {
       keep_moved(place / entry.path().filename(), entry.path(), "");
     }
-    // Nothing was there but the folder.
-    return void(keep(place, {}, std::move(left)));
+  } else if (there = glance(now); there.exists && !there.link) {
+    there.stored_at = directory_ / next_file();
+    keep_file_at(now, there.stored_at);
   }
-  KeptFile file{.path = place, .existed = true, .mode = status.st_mode & 07777};
-  file.left = std::move(left);
-  if (S_ISLNK(status.st_mode)) {
-    file.link = fs::read_symlink(now);
-    file.mode.reset();
-  } else {
-    file.kept = next_file();
-    keep_file_at(now, directory_ / file.kept);
-    file.digest = digest_at(directory_ / file.kept);
-  }
-  record_->files.push_back(std::move(file));
+  keep(place, std::move(there), std::move(left));
 }
 
 void Undo::drop(const fs::path& place) {

@@ -3,11 +3,8 @@
 #include <sys/stat.h>
 
 #include <algorithm>
-#include <tuple>
 #include <vector>
 
-#include "base/async/guarded.h"
-#include "base/files/change_time.h"
 #include "base/git/linked_tree.h"
 #include "base/git/raw_change.h"
 #include "base/git/run_git.h"
@@ -59,35 +56,17 @@ std::string settled_as_committed(const fs::path& top, std::string_view changes) 
   return all;
 }
 
-// What is staged, as "diff-index" tells it. Git reads the whole index for that, and whoever refuses
-// many edits asks after each: so the last answer serves for as long as nothing changes.
-std::string staged_changes(const fs::path& top, const std::string& base) {
-  struct Answer {
-    fs::path top;
-    std::string base;
-    struct stat index = {};
-    std::string changes;
-  };
-  static auto& last = *new Guarded<Answer>();
+// What is staged of the files of a map, and maybe of others, as "diff-index" tells it.
+std::string staged_changes(const fs::path& top, const std::string& base, const auto& files) {
+  constexpr std::size_t kMostNames = 1000;  // for one command line
+  std::vector<std::string> paths;
+  for (const auto& [path, it] : files) paths.push_back(path);
+  if (paths.size() > kMostNames) paths.clear();
+  std::string changes =
+      git_bytes(top, {"diff-index", "--cached", "--raw", "-z", "--no-abbrev", "--no-renames", base},
+                {.paths = std::move(paths)});
   const auto git = git_directories(top);
-  struct stat index = {};
-  const bool is_known = git && ::stat((git->own / "index").c_str(), &index) == 0;
-  const auto is_same = [&](const struct stat& it) {
-    return std::tie(it.st_ino, it.st_size, it.st_ctim.tv_sec, it.st_ctim.tv_nsec) ==
-           std::tie(index.st_ino, index.st_size, index.st_ctim.tv_sec, index.st_ctim.tv_nsec);
-  };
-  if (const auto known = last.lock();
-      is_known && known->top == top && known->base == base && is_same(known->index)) {
-    return known->changes;
-  }
-  std::string changes = git_bytes(
-      top, {"diff-index", "--cached", "--raw", "-z", "--no-abbrev", "--no-renames", base});
   if (git && !git->under_way().empty()) changes += settled_as_committed(top, changes);
-  // Another index may get the same time when it comes right after this one.
-  constexpr std::uint64_t kTicks = 20;  // ms
-  if (is_known && change_time(index) + kTicks < change_time_from_now()) {
-    *last.lock() = {top, base, index, changes};
-  }
   return changes;
 }
 
@@ -217,7 +196,7 @@ std::vector<std::string> stage_again(const fs::path& top, std::vector<std::strin
 
 void unstage(const fs::path& top, const RefusedTexts& refused, const StagedBefore& before) {
   const std::string base = base_of(top);
-  unstage(top, base, staged_changes(top, base), refused, before);
+  unstage(top, base, staged_changes(top, base, refused), refused, before);
 }
 
 std::vector<fs::path> unstage(const std::map<fs::path, TakenBack>& files,
@@ -230,7 +209,7 @@ std::vector<fs::path> unstage(const std::map<fs::path, TakenBack>& files,
   }
   for (const auto& [top, taken] : by_top) {
     try {
-      const std::string base = base_of(top), changes = staged_changes(top, base);
+      const std::string base = base_of(top), changes = staged_changes(top, base, taken);
       StagedBefore staged;
       for (const auto& [place, entry] : before) staged[place.lexically_relative(top)] = entry;
       RefusedTexts texts;

@@ -98,11 +98,14 @@ void NewEdits::note(OperationRecord& edit, std::string before, std::uint64_t fou
   const auto now = static_cast<std::uint64_t>(unix_nanoseconds());
   edit.timestamp_secs = now / kSecond;
   edit.timestamp_nanos = static_cast<std::uint32_t>(now % kSecond);
+  const std::uint64_t ended_at_ms = edit.time_ms();
   const bool is_here = after.exists && !review_.index().connection_id;
   noted_.add({.turn_id = edit.turn_id,
               .turn_index = edit.turn_index,
-              .begun_at_ms = written_at(after, edit.time_ms()),
-              .ended_at_ms = edit.time_ms(),
+              // Others may have kept a checkpoint since the file was written.
+              .begun_at_ms = after.changed_at_ms > 0 ? std::min(after.changed_at_ms, ended_at_ms)
+                                                     : ended_at_ms,
+              .ended_at_ms = ended_at_ms,
               .file_path = edit.file_path,
               .found_at_ms = found_at_ms,
               .before = std::move(before),

@@ -44,12 +44,6 @@ std::string digest_of(const FileState& state);
 // A large file isn't read again while it is the same.
 std::string digest_at(const std::filesystem::path& place);
 
-// When an edit was made at the earliest that has left this and is put on record now. Others may
-// have kept a checkpoint in between.
-inline std::uint64_t written_at(const FileState& after, std::uint64_t now_ms) {
-  return after.changed_at_ms > 0 ? std::min(after.changed_at_ms, now_ms) : now_ms;
-}
-
 // Puts a state in the place of the one that is expected there. False, and nothing done, when
 // something else is there by now. A file goes together with the folders that it leaves empty below
 // `root`. Throws Failure or std::system_error.

@@ -57,18 +57,19 @@ bool is_whole(const std::string& blob_id, const FileState& blob) {
          digest == (blob.content ? digest_of(blob) : digest_at(blob.stored_at));
 }
 
-}  // namespace
-
-std::string ReviewScope::key() const {
-  return directory_name.empty() ? readable_key(workspace_id) : directory_name;
-}
-
+// How a path stands in for the id of a workspace: links resolved, no slash at the end.
 std::string review_id_of_path(const std::string& path) {
   if (is_blank(path)) return "";
   std::string id = canonical_workspace_root_norm(path);
   if (id.starts_with("//?/")) id.erase(0, 4);
   while (id.size() > 1 && id.ends_with('/') && !id.ends_with(":/")) id.pop_back();
   return id;
+}
+
+}  // namespace
+
+std::string ReviewScope::key() const {
+  return directory_name.empty() ? readable_key(workspace_id) : directory_name;
 }
 
 ReviewScope ReviewStore::scope_of(const Json& request) {
@@ -112,19 +113,15 @@ ReviewScope ReviewStore::scope_of(const SessionScope& named, const std::string& 
   }
   if (scopes.empty()) return {.workspace_id = id.value_or("default")};
 
-  std::vector<const ReviewScope*> used;
-  for (const ReviewScope& scope : scopes) {
-    if (fs::exists(directory_of(scope))) used.push_back(&scope);
-  }
-  const bool is_clear = used.empty() || (used.size() == 1 && used[0] == &scopes[0]);
-  if (!is_clear && !is_blank(session_id)) {
-    for (const ReviewScope* scope : used) {
-      if (open(*scope).index().sessions.contains(session_id)) return *scope;
-    }
+  const ReviewScope usual = scopes[0];
+  std::erase_if(scopes, [&](const auto& it) { return !fs::exists(directory_of(it)); });
+  const bool is_clear = scopes.empty() || (scopes.size() == 1 && scopes[0].key() == usual.key());
+  if (is_clear) return usual;
+  for (const ReviewScope& it : scopes) {
+    if (!is_blank(session_id) && open(it).index().sessions.contains(session_id)) return it;
   }
   // What another machine has under the same path is only found by a session's edits.
-  const bool is_known = !used.empty() && used[0]->is_remote == scopes[0].is_remote;
-  return is_known ? *used[0] : scopes[0];
+  return scopes[0].is_remote == usual.is_remote ? scopes[0] : usual;
 }
 
 std::vector<ReviewScope> ReviewStore::scopes_of(const std::optional<std::string>& workspace_id,

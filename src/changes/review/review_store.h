@@ -43,9 +43,6 @@ struct ReviewScope {
   std::string key() const;
 };
 
-// How a path stands in for the id of a workspace: links resolved, no slash at the end.
-std::string review_id_of_path(const std::string& path);
-
 class OpenReview;
 
 // For any number of tasks and processes.

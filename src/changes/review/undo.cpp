@@ -111,7 +111,7 @@ std::map<fs::path, std::set<std::string, std::less<>>> by_tree(const std::vector
 
 // What is staged of these files of a working tree. Their texts go into the directory.
 StagedFiles staged_in(const fs::path& top, const std::set<std::string, std::less<>>& paths,
-                      const fs::path& directory, std::size_t number) {
+                      const fs::path& directory) {
   StagedFiles staged{.top = top, .head = current_commit(top).value_or(""), .files = {}};
   if (staged.head.empty()) return staged;
   const std::string text =
@@ -125,8 +125,7 @@ StagedFiles staged_in(const fs::path& top, const std::set<std::string, std::less
     staged.files.push_back({fs::path(it.path), std::string(it.mode), ""});
     if (!has_text) continue;
     ids.emplace_back(it.id);
-    staged.files.back().kept =
-        "staged-" + std::to_string(number) + "-" + std::to_string(ids.size() - 1);
+    staged.files.back().kept = "staged-" + ids.back();
   }
   const Blobs blobs(top, ids);
   auto blob = blobs.texts().begin();
@@ -251,7 +250,7 @@ void Undo::save() {
   if (!record_->connection_id) {
     try {
       for (const auto& [top, paths] : by_tree(record_->files)) {
-        record_->staged.push_back(staged_in(top, paths, directory_, record_->staged.size()));
+        record_->staged.push_back(staged_in(top, paths, directory_));
       }
     } catch (const std::exception& failure) {
       log_warning("changes", "What is staged isn't kept: " + std::string(failure.what()));

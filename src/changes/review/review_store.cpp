@@ -168,6 +168,17 @@ ReviewStore::Hold ReviewStore::hold(const std::vector<ReviewScope>& scopes) {
   return hold;
 }
 
+std::vector<fs::path> ReviewStore::all_records() const {
+  std::vector<fs::path> all;
+  std::error_code error;
+  for (fs::directory_iterator it(directory_, error), end; !error && it != end;
+       it.increment(error)) {
+    std::error_code ignored;
+    if (it->is_directory(ignored)) all.push_back(it->path());
+  }
+  return all;
+}
+
 void ReviewStore::follow(const fs::path& records, const ProjectMove& move) {
   const Hold held = hold({ReviewScope{.directory_name = records.filename()}});
   move.follow_in(records / "index.json");
@@ -199,38 +210,31 @@ void ReviewStore::follow_file(const fs::path& from, const fs::path& to) {
 void ReviewStore::follow(const ProjectMove& move) {
   move.follow_in(user_writes_.file());
   undos_.follow(move);
-  std::error_code error;
-  for (fs::directory_iterator entry(directory_, error), end; !error && entry != end;
-       entry.increment(error)) {
-    std::error_code ignored;
-    if (entry->is_directory(ignored)) follow(entry->path(), move);
-  }
+  for (const fs::path& records : all_records()) follow(records, move);
   // Where the workspace had no id, it went by its path.
   const ReviewScope before{.workspace_id = move.before}, now{.workspace_id = move.now};
+  std::error_code error;
   if (!fs::exists(directory_of(now), error))
     fs::rename(directory_of(before), directory_of(now), error);
 }
 
 void ReviewStore::forget(const std::string& session_id) {
-  std::error_code error;
-  for (fs::directory_iterator entry(directory_, error), end; !error && entry != end;
-       entry.increment(error)) {
+  for (const fs::path& records : all_records()) {
     try {
-      std::error_code ignored;
-      if (!entry->is_directory(ignored)) continue;
       // As in a look at all that is kept, nobody is held up by the records of other sessions. Most
       // say nothing of this one, and are long.
-      const std::string index = read_json_text(entry->path() / "index.json").value_or("");
-      const bool may_know = fs::exists(ReviewFiles::edits_path(entry->path(), session_id)) ||
-                            fs::exists(TurnSteps::path(entry->path(), session_id)) ||
-                            fs::directory_iterator(ReviewFiles::coming_contents(entry->path()),
+      const std::string index = read_json_text(records / "index.json").value_or("");
+      std::error_code ignored;
+      const bool may_know = fs::exists(ReviewFiles::edits_path(records, session_id)) ||
+                            fs::exists(TurnSteps::path(records, session_id)) ||
+                            fs::directory_iterator(ReviewFiles::coming_contents(records),
                                                    ignored) != fs::directory_iterator() ||
                             index.find('"' + session_id + '"') != index.npos;
       if (!may_know) continue;
       // The index may be lost that says whose these are. Edits that are being taken back go back
       // first, with all that this needs.
-      OpenReview review = open({.directory_name = entry->path().filename()});
-      TurnSteps::retire(entry->path(), session_id);
+      OpenReview review = open({.directory_name = records.filename()});
+      TurnSteps::retire(records, session_id);
       review.edit(session_id);
       review.forget(session_id);
       review.forget_old_baselines();
@@ -245,9 +249,7 @@ void ReviewStore::forget(const std::string& session_id) {
 void ReviewStore::forget_unreachable() {
   try {
     std::map<fs::path, std::vector<fs::path>> retired;  // by their records
-    for (const auto& entry : fs::directory_iterator(directory_)) {
-      if (entry.is_directory()) retired[entry.path()] = TurnSteps::retired(entry.path());
-    }
+    for (const fs::path& it : all_records()) retired[it] = TurnSteps::retired(it);
     const auto has_none = [](const auto& it) { return it.second.empty(); };
     if (std::ranges::all_of(retired, has_none)) return;
     // Sessions may have steps in the records of several workspaces.

@@ -103,7 +103,8 @@ class ReviewStore {
   UserWrites& user_writes() { return user_writes_; }
   const Undos& undos() const { return undos_; }
   LivingProcesses& processes() { return processes_; }
-  const std::filesystem::path& directory() const { return directory_; }
+  // The directories with the records of all workspaces, and that of one.
+  std::vector<std::filesystem::path> all_records() const;
   std::filesystem::path directory_of(const ReviewScope& scope) const {
     return directory_ / scope.key();
   }

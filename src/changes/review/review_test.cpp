@@ -797,7 +797,7 @@ TEST_F(OldReviewTest, SetsDamagedRecordsAside) {
   daemon.change("a", "2");
   daemon.call("accept_session");
   int aside = 0;
-  for (const auto& entry : fs::directory_iterator(daemon.reviews.directory())) {
+  for (const auto& entry : fs::directory_iterator(directory.parent_path())) {
     if (entry.path() == directory || !entry.is_directory()) continue;
     ++aside;
     EXPECT_FALSE(fs::is_empty(entry.path() / "blobs"));

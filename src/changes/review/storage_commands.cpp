@@ -74,14 +74,10 @@ Json usage_of(const fs::path& directory, const ReviewIndex& index, std::uint64_t
 Json inspect(const ReviewStore& reviews, std::uint64_t limit) {
   std::uint64_t total = 0, unidentified = 0;
   JsonArray workspaces;
-  std::error_code error;
-  for (fs::directory_iterator entry(reviews.directory(), error), end; !error && entry != end;
-       entry.increment(error)) {
-    std::error_code ignored;
-    if (!entry->is_directory(ignored)) continue;
-    const std::uint64_t bytes = directory_size(entry->path());
+  for (const fs::path& records : reviews.all_records()) {
+    const std::uint64_t bytes = directory_size(records);
     total += bytes;
-    ReviewFiles files(entry->path());
+    ReviewFiles files(records);
     try {
       files.read();
     } catch (const Failure&) {
@@ -90,7 +86,7 @@ Json inspect(const ReviewStore& reviews, std::uint64_t limit) {
     if (files.index.workspace_id.empty()) {
       unidentified += bytes;
     } else {
-      workspaces.push_back(usage_of(entry->path(), files.index, bytes, limit));
+      workspaces.push_back(usage_of(records, files.index, bytes, limit));
     }
   }
   std::ranges::sort(workspaces, [](const Json& a, const Json& b) {

@@ -341,12 +341,12 @@ struct LaterEdits {
 };
 
 // The steps of the session say what they would without the edits of a file that were taken back. So
-// who goes back later knows what he finds. `digests` tells of each state of the file since the
-// first of them what became of it: the file may have held the same before. What stood there tells
-// others whether anybody has written since.
-void rewrite_steps(TurnSteps& noted, const OpenReview& review, const OperationRecord& first,
-                   const std::map<std::string, std::string>& digests, const TakingBack& taking_back,
-                   const fs::path& place) {
+// who goes back later knows what he finds. `digests` tells of each state of the file since that
+// moment, when the first of them was made, what became of it: the file may have held the same
+// before. What stood there tells others whether anybody has written since.
+void rewrite_steps(TurnSteps& noted, const OpenReview& review, const std::string& file_path,
+                   std::uint64_t since_ms, const std::map<std::string, std::string>& digests,
+                   const TakingBack& taking_back, const fs::path& place) {
   const FileState& stood = taking_back.stood_at(place);
   const auto rewrite = [&](std::string& digest) {
     const auto found = digests.find(digest);
@@ -354,8 +354,8 @@ void rewrite_steps(TurnSteps& noted, const OpenReview& review, const OperationRe
   };
   std::optional<TurnStep> last;
   for (TurnStep& it : noted.steps) {
-    if (!it.file_path || !review.is_same_file(*it.file_path, first.file_path)) continue;
-    if (it.ended_at_ms >= first.time_ms()) {
+    if (!it.file_path || !review.is_same_file(*it.file_path, file_path)) continue;
+    if (it.ended_at_ms >= since_ms) {
       rewrite(it.before);
       rewrite(it.after);
     }
@@ -376,22 +376,19 @@ void rewrite_steps(TurnSteps& noted, const OpenReview& review, const OperationRe
 
 void note_taken_back(TurnSteps& noted, const OpenReview& review, const Edits& edits,
                      const TakingBack& taking_back, const LaterEdits& later) {
-  struct Name {
-    const OperationRecord* first = nullptr;
-    std::map<std::string, std::string> digests = {};
-  };
   for (const auto& [place, all] : edits) {
-    std::map<std::string, Name> names;
+    std::set<std::string> names;
+    std::map<std::string, std::string> digests;
     for (const OperationRecord* it : all) {
-      auto& [first, known] = names[it->file_path];
-      if (!first) first = it;
+      names.insert(it->file_path);
       const std::string before = digest_of(review.state(it->before));
-      const auto earlier = known.find(before);
-      known[digest_of(review.state(it->after))] = earlier == known.end() ? before : earlier->second;
+      const auto earlier = digests.find(before);
+      digests[digest_of(review.state(it->after))] =
+          earlier == digests.end() ? before : earlier->second;
     }
-    for (const auto& [path, name] : names) {
-      rewrite_steps(noted, review, *name.first,
-                    later.digests.empty() ? name.digests : later.digests, taking_back, place);
+    if (!later.digests.empty()) digests = later.digests;
+    for (const std::string& name : names) {
+      rewrite_steps(noted, review, name, all.front()->time_ms(), digests, taking_back, place);
     }
   }
   if (!edits.empty()) noted.save(review.directory());

@@ -351,7 +351,8 @@ TEST_P(BesideOthers, TakesBackNothingOfTheirs) {
   EXPECT_EQ(done["status"], "completed") << write_json(done);
   EXPECT_EQ(on_disk(), "3mine123");
   EXPECT_EQ(read_file(work / "deleted"), "0");
-  EXPECT_FALSE(fs::exists(work / "made"));
+  // Nor to keep the files right before it: then this stays, and is named.
+  EXPECT_EQ(fs::exists(work / "made"), done["unrestoredReasons"]["made"].text().has_value());
   EXPECT_EQ(read_file(work / "chapter"), "user's");
   EXPECT_EQ(read_file(work / "new/users"), "user's");
   EXPECT_EQ(read_file(work / "theirs"), "other's");

@@ -100,12 +100,8 @@ void ReviewFiles::save(std::set<std::string> sessions, bool with_index) {
     if (session == index.sessions.end()) continue;
     std::error_code error;  // of those that lie apart already, or are gone
     fs::create_directories(directory_ / "blobs/edits", error);
-    for (const OperationRecord& it : session->second.operations) {
-      for (const RecordedState* state : {&it.before, &it.after}) {
-        if (!state->blob_id) continue;
-        fs::create_hard_link(content_path(directory_, *state->blob_id),
-                             content_apart(directory_, *state->blob_id), error);
-      }
+    for (const std::string& it : contents_of(session->second.operations)) {
+      fs::create_hard_link(content_path(directory_, it), content_apart(directory_, it), error);
     }
   }
   for (const std::string& id : sessions) {

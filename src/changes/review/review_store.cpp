@@ -34,18 +34,12 @@ namespace {
 
 constexpr std::size_t kDigestLength = 64;
 
-std::set<std::string_view> named_contents(const ReviewIndex& index) {
-  std::set<std::string_view> named;
-  const auto add = [&](const RecordedState& state) {
-    if (state.blob_id) named.insert(*state.blob_id);
-  };
-  for (const auto& [path, baseline] : index.baselines) add(baseline.state);
-  for (const auto& [id, session] : index.sessions) {
-    for (const OperationRecord& operation : session.operations) {
-      add(operation.before);
-      add(operation.after);
-    }
+std::set<std::string> named_contents(const ReviewIndex& index) {
+  std::set<std::string> named;
+  for (const auto& [path, baseline] : index.baselines) {
+    if (baseline.state.blob_id) named.insert(*baseline.state.blob_id);
   }
+  for (const auto& [id, session] : index.sessions) named.merge(contents_of(session.operations));
   return named;
 }
 
@@ -509,13 +503,13 @@ const OperationRecord* OpenReview::last_edit(const std::string& session_id,
   return last == all.rend() ? nullptr : &*last;
 }
 
-fs::path OpenReview::blob_path(const RecordedState& state) const {
-  const fs::path name = *state.blob_id;
+fs::path OpenReview::blob_path(const std::string& blob_id) const {
+  const fs::path name = blob_id;
   if (name.filename() != name || name.empty() || name == "." || name == "..") {
     throw Failure("Invalid snapshot blob identity");
   }
-  const fs::path apart = ReviewFiles::content_apart(directory_, *state.blob_id);
-  return fs::exists(apart) ? apart : ReviewFiles::content_path(directory_, *state.blob_id);
+  const fs::path apart = ReviewFiles::content_apart(directory_, blob_id);
+  return fs::exists(apart) ? apart : ReviewFiles::content_path(directory_, blob_id);
 }
 
 std::map<fs::path, std::string> OpenReview::staged_before(const std::string& session_id,
@@ -573,7 +567,7 @@ RecordedState OpenReview::keep(const FileState& state) {
 FileState OpenReview::state(const RecordedState& state) const {
   FileState then{.exists = state.existed, .mode = state.mode, .link = state.link};
   if (!state.existed || !state.blob_id) return then;
-  FileState blob = look(blob_path(state));
+  FileState blob = look(blob_path(*state.blob_id));
   if (!is_whole(*state.blob_id, blob)) return then;
   then.content = std::move(blob.content);
   if (!then.content) then.stored_at = std::move(blob.stored_at);

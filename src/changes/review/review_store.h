@@ -192,8 +192,8 @@ class OpenReview {
   // What checkpoints know of the workspace since then, as these sessions have kept it.
   std::vector<CheckpointSnapshot> moments_since(const std::vector<TurnSteps>& sessions,
                                                 std::uint64_t moment) const;
-  // Where a content is kept, if there is one.
-  std::filesystem::path blob_path(const RecordedState& state) const;
+  // Where a content is kept.
+  std::filesystem::path blob_path(const std::string& blob_id) const;
 
  private:
   friend class ReviewStore;

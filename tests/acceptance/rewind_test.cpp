@@ -347,8 +347,8 @@ TEST_P(BesideOthers, TakesBackNothingOfTheirs) {
 
   Json request = rewind_to_2();
   request.set("targetTurnId", "4");
-  const Json done = daemon->answer(daemon->call(GetParam(), request))["result"];
-  EXPECT_EQ(done["status"], "completed") << write_json(done);
+  const Json answer = daemon->answer(daemon->call(GetParam(), request)), &done = answer["result"];
+  EXPECT_EQ(done["status"], "completed") << write_json(answer);
   EXPECT_EQ(on_disk(), "3mine123");
   EXPECT_EQ(read_file(work / "deleted"), "0");
   // Nor to keep the files right before it: then this stays, and is named.

@@ -2,7 +2,6 @@
 // back, does it here.
 #pragma once
 
-#include <algorithm>
 #include <cstdint>
 #include <filesystem>
 #include <span>

@@ -1,9 +1,7 @@
 #include <algorithm>
 #include <limits>
-#include <system_error>
 
 #include "base/json/record_code.h"
-#include "base/text/trim.h"
 #include "base/text/utf8.h"
 #include "base/time/wall_clock.h"
 #include "changes/review/review_commands.h"

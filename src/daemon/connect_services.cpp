@@ -212,12 +212,15 @@ void connect_services(Lifecycle& lifecycle, Services& services) {
       {"The catalogue of models", [&] { services.known_models.refresh_soon(services.events); }});
   lifecycle.later.push_back(
       {"Working trees of chats", [&] { services.worktrees.keep_all_apart(); }});
-  lifecycle.later.push_back({"Old checkpoints", [&] {
-                               services.checkpoints.start_upkeep([&](const std::string& session) {
-                                 return services.sessions.was_deleted(session) &&
-                                        !services.sessions.find_metadata(session);
-                               });
-                             }});
+  lifecycle.later.push_back(
+      {"Old checkpoints", [&] {
+         services.checkpoints.start_upkeep(
+             [&](const std::string& session) {
+               return services.sessions.was_deleted(session) &&
+                      !services.sessions.find_metadata(session);
+             },
+             std::bind_front(&ReviewStore::forget_unreachable, &services.reviews));
+       }});
   lifecycle.stop.push_back({"Old checkpoints", [&] { services.checkpoints.stop_upkeep(); }});
   lifecycle.start.push_back({"Unfinished rollbacks", [&] { services.rollbacks.recover(); }});
 

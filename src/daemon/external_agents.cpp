@@ -3,7 +3,6 @@
 #include "base/async/fair_guarded.h"
 #include "base/log/log.h"
 #include "changes/checkpoints/checkpoint_port.h"
-#include "changes/checkpoints/file_lists.h"
 #include "changes/checkpoints/snapshot_files.h"
 #include "changes/review/change_recorder.h"
 #include "changes/review/remembered_folder.h"
@@ -63,14 +62,8 @@ class TurnBeginnings {
   FairGuarded<Known>::Held read(const TurnOfTool& tool) {
     auto known = known_.lock();
     if (known->turn_id != tool.turn_id) {
-      *known = {.turn_id = tool.turn_id};
-      auto all = checkpoints_.list(tool.session_id);
-      for (TurnCheckpointRecord& it : all) {
-        if (it.turn_id == tool.turn_id && it.boundary == TurnCheckpointBoundary::before_turn &&
-            has_files(checkpoints_.index_path(tool.session_id).parent_path(), it)) {
-          known->snapshot = std::move(it.snapshot);
-        }
-      }
+      auto then = checkpoints_.before_turn(tool.session_id, tool.turn_id);
+      *known = {tool.turn_id, std::move(then).value_or(CheckpointSnapshot())};
     }
     return known;
   }

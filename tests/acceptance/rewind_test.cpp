@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <csignal>
+#include <fstream>
 #include <random>
 
 #include "base/files/read_file.h"
@@ -179,24 +180,37 @@ TEST_F(RewindTest, TakesBackTurnsAndWhatTheyHaveDone) {
   EXPECT_EQ(work.git({"for-each-ref", "refs/brask"}), "");
 }
 
-// Nobody waits for the command, but what it does until it ends is the turn's.
+// Nobody waits for the command, but what it does until it ends is the turn's. A busy machine has no
+// time to keep the files right before it: then what it has made stays, and is named.
 TEST_F(RewindTest, TakesBackWhatAStoppedCommandStillWrites) {
   for (const std::string turn : {"stopped", "stopped with its helper"}) {
+    SCOPED_TRACE(turn);
     if (turn != "stopped") model.reply(send_helper());
-    model.reply(tool_call("run", "ExecCommand",
-                          {{"command",
-                            "trap 'sleep 1; rm notes; echo late >late; exit' TERM; touch begun; "
-                            "sleep 1000 & wait"}}));
+    const std::string is_told = files / ("told " + turn), ended = files / ("ended " + turn);
+    model.reply(
+        tool_call("run", "ExecCommand",
+                  {{"command", "trap 'until [ -e \"" + is_told +
+                                   "\" ]; do sleep 0.01; done; sleep 0.3; rm notes; "
+                                   "echo late >late; touch \"" +
+                                   ended + "\"; exit' TERM; touch begun; sleep 1000 & wait"}}));
     begin(session, turn);
-    while (!std::filesystem::exists(work / "begun")) sleep_for(std::chrono::milliseconds(5));
+    while (!fs::exists(work / "begun")) sleep_for(std::chrono::milliseconds(5));
     daemon->result("cancel_dialog_turn", {{"sessionId", session}, {"dialogTurnId", turn}});
     while (daemon->event("agentic://dialog-turn-cancelled")["sessionId"] != session) continue;
-    EXPECT_FALSE(std::filesystem::exists(work / "late")) << turn;
+    std::ofstream(is_told).flush();
     Json request = rewind_to_2();
     request.set("targetTurnId", turn);
-    EXPECT_EQ(daemon->result("rewind_session_to_turn", request)["restoredFiles"],
-              (JsonArray{"notes", "begun", "late"}));
+    const Json done = daemon->result("rewind_session_to_turn", request);
+    // It may have been killed before it was done.
+    within(std::chrono::seconds(3), [&] {
+      while (!fs::exists(ended)) sleep_for(std::chrono::milliseconds(5));
+    });
     EXPECT_EQ(on_disk(), "3mine123");
+    for (const char* name : {"begun", "late"}) {
+      EXPECT_EQ(fs::exists(work / name), done["unrestoredReasons"][name].text().has_value())
+          << write_json(done);
+      fs::remove(work / name);
+    }
   }
 }
 
@@ -333,11 +347,12 @@ TEST_P(BesideOthers, TakesBackNothingOfTheirs) {
 
   Json request = rewind_to_2();
   request.set("targetTurnId", "4");
-  const Json done = daemon->answer(daemon->call(GetParam(), request))["result"];
-  EXPECT_EQ(done["status"], "completed") << write_json(done);
+  const Json answer = daemon->answer(daemon->call(GetParam(), request)), &done = answer["result"];
+  EXPECT_EQ(done["status"], "completed") << write_json(answer);
   EXPECT_EQ(on_disk(), "3mine123");
   EXPECT_EQ(read_file(work / "deleted"), "0");
-  EXPECT_FALSE(fs::exists(work / "made"));
+  // Nor to keep the files right before it: then this stays, and is named.
+  EXPECT_EQ(fs::exists(work / "made"), done["unrestoredReasons"]["made"].text().has_value());
   EXPECT_EQ(read_file(work / "chapter"), "user's");
   EXPECT_EQ(read_file(work / "new/users"), "user's");
   EXPECT_EQ(read_file(work / "theirs"), "other's");

@@ -324,6 +324,19 @@ std::vector<CheckpointSnapshot> CheckpointStore::moments_since(
   return snapshots_of(all);
 }
 
+std::uint64_t CheckpointStore::earliest() const {
+  auto earliest = static_cast<std::uint64_t>(unix_milliseconds());
+  std::error_code error;
+  for (fs::directory_iterator it(directory_, error), end; !error && it != end;
+       it.increment(error)) {
+    if (!it->is_directory()) continue;
+    for (const TurnCheckpointRecord& record : read_index(it->path().filename()).checkpoints) {
+      earliest = std::min(earliest, record.snapshot.whole_until());
+    }
+  }
+  return earliest;
+}
+
 std::vector<TurnCheckpointRecord> CheckpointStore::truncate(const std::string& session_id,
                                                             std::uint32_t turn_index) {
   const auto stays = [&](const TurnCheckpointRecord& it) { return it.turn_index < turn_index; };
@@ -433,10 +446,11 @@ TurnCheckpointRecord CheckpointStore::create_safety_snapshot(const TurnCheckpoin
   return record;
 }
 
-void CheckpointStore::start_upkeep(std::function<bool(const std::string&)> is_deleted) {
+void CheckpointStore::start_upkeep(std::function<bool(const std::string&)> is_deleted,
+                                   std::function<void()> then) {
   // Who deletes one chat may delete more, and git packs all texts anew each time.
   static constexpr auto kMoreToCome = std::chrono::minutes(1);
-  upkeep_ = spawn([this, is_deleted = std::move(is_deleted)] {
+  upkeep_ = spawn([this, is_deleted = std::move(is_deleted), then = std::move(then)] {
     for (;; wait_any(has_forgotten_.until(true), at(after(std::chrono::hours(1)))),
             sleep_for(kMoreToCome)) {
       std::vector<std::string> left;
@@ -448,6 +462,7 @@ void CheckpointStore::start_upkeep(std::function<bool(const std::string&)> is_de
       }
       forget(left);
       has_forgotten_.set(false);
+      then();
       tidy_own_repositories(repositories_);
     }
   });

@@ -63,6 +63,9 @@ class CheckpointStore {
   std::vector<CheckpointSnapshot> moments_since(const std::set<std::string>& session_ids,
                                                 std::uint64_t time) const;
 
+  // Since when there are checkpoints, of whichever session; now when there are none.
+  std::uint64_t earliest() const;
+
   // Removes the checkpoints of a turn and of all later ones, and gives them.
   std::vector<TurnCheckpointRecord> truncate(const std::string& session_id,
                                              std::uint32_t turn_index);
@@ -81,8 +84,9 @@ class CheckpointStore {
 
   // Has what the files of removed checkpoints held removed as well, until stop_upkeep(): a
   // minute after their session is deleted, else in the course of some days. Forgets what a session
-  // has got while another daemon deleted it.
-  void start_upkeep(std::function<bool(const std::string& session_id)> is_deleted);
+  // has got while another daemon deleted it. Whoever needs to know what is left comes `then`.
+  void start_upkeep(std::function<bool(const std::string& session_id)> is_deleted,
+                    std::function<void()> then);
   void stop_upkeep() { upkeep_ = {}; }
 
   // The file that lists the checkpoints of a session, as a CheckpointIndex.

@@ -28,28 +28,16 @@ std::string_view text_of(const FileState& state, std::string& decoded) {
   return decoded = legible(*state.content).value_or("");
 }
 
-std::string type_of(const Edit& edit) {
-  if (edit.type) return *edit.type;
-  if (edit.before.exists == edit.after.exists) return "modify";
-  return edit.after.exists ? "create" : "delete";
-}
-
-// What was recorded of the file last, by whomever.
-RecordedState last_state(const OpenReview& review, const std::string& file_path) {
-  const auto edits = review.edits_on(file_path);
-  if (!edits.empty()) return edits.back()->after;
-  return review.baseline_of(file_path).value_or(RecordedState());
-}
-
 // The engine tells of its edits, and the application may tell of the same ones. Null when this is
 // the first time.
-const OperationRecord* find_told(const OpenReview& review, const Edit& edit) {
+const OperationRecord* find_told(const OpenReview& review, const OperationRecord& edit,
+                                 const FileState& before, const FileState& after) {
   const OperationRecord* const last = review.last_edit(edit.session_id, edit.file_path);
   const auto holds = [&](const RecordedState& known, const FileState& state) {
     return has_same_content(review.state(known), state);
   };
   const bool is_told = last && last->turn_id.has_value() != edit.turn_id.has_value() &&
-                       holds(last->before, edit.before) && holds(last->after, edit.after);
+                       holds(last->before, before) && holds(last->after, after);
   return is_told ? last : nullptr;
 }
 
@@ -71,74 +59,72 @@ Json summary_of(const OperationRecord& operation) {
           {"linesRemoved", operation.lines_removed}};
 }
 
-Json NewEdits::add(const Edit& edit) {
-  const auto now = static_cast<std::uint64_t>(unix_nanoseconds());
-  constexpr std::uint64_t kSecond = 1'000'000'000;
-  const std::uint64_t now_ms = now / 1'000'000;
-  if (const OperationRecord* const told = find_told(review_, edit)) return summary_of(*told);
-  const RecordedState before = review_.keep(edit.before, last_state(review_, edit.file_path));
-  const RecordedState after = review_.keep(edit.after, before);
-
-  SessionEdits& session = review_.edit(edit.session_id);
-  session.updated_at_ms = now_ms;
-  std::uint64_t in_turn = 0;
-  for (const OperationRecord& earlier : session.operations) {
-    if (earlier.turn_index == edit.turn_index) in_turn = earlier.seq_in_turn + 1;
+const OperationRecord& NewEdits::add(OperationRecord edit, const FileState& before,
+                                     const FileState& after) {
+  if (const OperationRecord* const told = find_told(review_, edit, before, after)) return *told;
+  edit.before = review_.keep(before);
+  edit.after = review_.keep(after);
+  note(edit, digest_of(before), before.changed_at_ms, after);
+  if (edit.operation_id.empty()) edit.operation_id = "op-" + new_hex_id();
+  if (edit.operation_type.empty()) {
+    edit.operation_type = before.exists == after.exists ? "modify"
+                          : after.exists                ? "create"
+                                                        : "delete";
   }
-  session.operations.push_back({
-      .operation_id = edit.id ? *edit.id : "op-" + new_hex_id(),
-      .session_id = edit.session_id,
-      .turn_id = edit.turn_id,
-      .turn_index = edit.turn_index,
-      .seq_in_turn = in_turn,
-      .file_path = edit.file_path,
-      .real_path = edit.real_path,
-      .operation_type = type_of(edit),
-      .tool_name = edit.tool,
-      .before = before,
-      .after = after,
-      .timestamp_secs = now / kSecond,
-      .timestamp_nanos = static_cast<std::uint32_t>(now % kSecond),
-  });
-  count_lines(session.operations.back(), edit.before, edit.after);
-  add(TurnStep{.turn_id = edit.turn_id,
-               .turn_index = edit.turn_index,
-               .begun_at_ms = written_at(edit.after, now_ms),
-               .ended_at_ms = now_ms,
-               .file_path = edit.file_path,
-               .found_at_ms = edit.before.changed_at_ms,
-               .before = digest_of(edit.before),
-               .after = digest_of(edit.after)});
-  summaries_.push_back(summary_of(session.operations.back()));
-  return summaries_.back();
+  count_lines(edit, before, after);
+  SessionEdits& session = review_.edit(edit.session_id);
+  session.updated_at_ms = edit.time_ms();
+  for (const OperationRecord& earlier : session.operations) {
+    if (earlier.turn_index == edit.turn_index) edit.seq_in_turn = earlier.seq_in_turn + 1;
+  }
+  session.operations.push_back(edit);
+  return added_.emplace_back(std::move(edit));
 }
 
-std::string NewEdits::add_instead(const std::vector<std::string>& others, const Edit& edit) {
+std::string NewEdits::add_instead(const std::vector<std::string>& others, OperationRecord edit,
+                                  const FileState& before, const FileState& after) {
+  const std::string session = edit.session_id;
   // First: it may fail.
-  std::string id(add(edit)["operationId"].text().value());
-  std::erase_if(review_.edit(edit.session_id).operations, [&](const OperationRecord& it) {
+  std::string id = add(std::move(edit), before, after).operation_id;
+  std::erase_if(review_.edit(session).operations, [&](const OperationRecord& it) {
     return std::ranges::count(others, it.operation_id) > 0;
   });
   return id;
 }
 
-void NewEdits::add(TurnStep step) {
-  const bool is_there = step.file_path && !step.after.empty();
-  if (is_there && !review_.index().connection_id) {
-    step.identity = file_identity(review_.place_of(*step.file_path));
-  }
-  noted_.add(std::move(step));
+void NewEdits::note(OperationRecord& edit, std::string before, std::uint64_t found_at_ms,
+                    const FileState& after) {
+  constexpr std::uint64_t kSecond = 1'000'000'000;
+  const auto now = static_cast<std::uint64_t>(unix_nanoseconds());
+  edit.timestamp_secs = now / kSecond;
+  edit.timestamp_nanos = static_cast<std::uint32_t>(now % kSecond);
+  const std::uint64_t ended_at_ms = edit.time_ms();
+  const bool is_here = after.exists && !review_.index().connection_id;
+  noted_.add({.turn_id = edit.turn_id,
+              .turn_index = edit.turn_index,
+              // Others may have kept a checkpoint since the file was written.
+              .begun_at_ms = after.changed_at_ms > 0 ? std::min(after.changed_at_ms, ended_at_ms)
+                                                     : ended_at_ms,
+              .ended_at_ms = ended_at_ms,
+              .file_path = edit.file_path,
+              .found_at_ms = found_at_ms,
+              .before = std::move(before),
+              .after = digest_of(after),
+              .identity = is_here ? file_identity(review_.place_of(edit.file_path)) : ""});
 }
 
 void NewEdits::save(const EventBus& events) {
   noted_.save(review_.directory());
   review_.save();
-  for (Json& it : std::exchange(summaries_, {})) events.emit("snapshot://recorded", std::move(it));
+  for (const OperationRecord& it : std::exchange(added_, {})) {
+    events.emit("snapshot://recorded", summary_of(it));
+  }
 }
 
-Json record_edit(OpenReview& review, const Edit& edit, const EventBus& events) {
+Json record_edit(OpenReview& review, OperationRecord edit, const FileState& before,
+                 const FileState& after, const EventBus& events) {
   NewEdits edits(review, edit.session_id);
-  Json summary = edits.add(edit);
+  Json summary = summary_of(edits.add(std::move(edit), before, after));
   edits.save(events);
   return summary;
 }
@@ -152,20 +138,11 @@ FileMutationPort::Kept ChangeRecorder::keep(const TurnOfTool& by, const std::str
 void ChangeRecorder::record(const TurnOfTool& by, FileMutation mutation) {
   // Such as a link to nothing that was deleted.
   if (!mutation.before.exists && !mutation.after.exists) return;
-  const auto& [store, scope, root, events, heard, beside_tool, before_turn, folder] = *recording_;
-  const RecordedPlace place = recorded_place(*recording_, mutation.path);
-  if (!scope.is_remote) heard(place.path);
-  OpenReview review = store.open(scope);
-  record_edit(review,
-              {.session_id = by.session_id,
-               .turn_id = by.turn_id,
-               .turn_index = by.turn_number - 1,
-               .tool = by.tool,
-               .file_path = place.path,
-               .before = std::move(mutation.before),
-               .after = std::move(mutation.after),
-               .real_path = place.real_path},
-              events);
+  const ChangeRecording& recording = *recording_;
+  OperationRecord edit = edit_by(recording, by, mutation.path);
+  if (!recording.scope.is_remote) recording.heard(edit.file_path);
+  OpenReview review = recording.store.open(recording.scope);
+  record_edit(review, std::move(edit), mutation.before, mutation.after, recording.events);
 }
 
 std::unique_ptr<FileMutationPort::Watch> ChangeRecorder::watch(const TurnOfTool& by) {

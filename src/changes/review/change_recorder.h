@@ -22,32 +22,25 @@
 
 namespace brask {
 
-struct Edit {
-  std::string session_id;
-  std::optional<std::string> turn_id = {};
-  std::uint64_t turn_index = 0;  // from 0
-  std::string tool = "Edit";
-  std::string file_path;  // absolute, or from the root of the workspace
-  FileState before;
-  FileState after;
-  std::optional<std::string> type = {};  // else what the states say
-  std::optional<std::string> id = {};
-  std::optional<std::string> real_path = {};  // as an OperationRecord has it
-};
-
 // What a session has done, put on record in one go however many files it's about. The review is
 // open for as long as this lives. Throws Failure.
+//
+// Whoever adds an edit says whose it is, by which tool, and of which file; the rest follows from
+// the states of that, also the id and the type unless they are given.
 class NewEdits {
  public:
   NewEdits(OpenReview& review, const std::string& session_id)
       : review_(review), noted_(TurnSteps::read(review.directory(), session_id)) {}
 
-  // Gives what the application gets to know of the edit.
-  Json add(const Edit& edit);
+  // Gives the edit as it is on record, until the next one is added.
+  const OperationRecord& add(OperationRecord edit, const FileState& before, const FileState& after);
   // The same in the place of other operations, and gives its id.
-  std::string add_instead(const std::vector<std::string>& others, const Edit& edit);
-  // Notes what was done to a file, for good.
-  void add(TurnStep step);
+  std::string add_instead(const std::vector<std::string>& others, OperationRecord edit,
+                          const FileState& before, const FileState& after);
+  // Notes for good what was done to a file just now. `before` is the digest of what it held, which
+  // had come at that moment if anybody knows.
+  void note(OperationRecord& edit, std::string before, std::uint64_t found_at_ms,
+            const FileState& after);
   // Whatever the session has done so far.
   TurnSteps& steps() { return noted_; }
   // Nothing is on record before, and the application hears of nothing.
@@ -56,9 +49,11 @@ class NewEdits {
  private:
   OpenReview& review_;
   TurnSteps noted_;
-  std::vector<Json> summaries_;
+  std::vector<OperationRecord> added_;
 };
-Json record_edit(OpenReview& review, const Edit& edit, const EventBus& events);
+// The same for one edit. Gives what the application gets to know of it.
+Json record_edit(OpenReview& review, OperationRecord edit, const FileState& before,
+                 const FileState& after, const EventBus& events);
 
 // Notes how many lines an operation has changed.
 void count_lines(OperationRecord& operation, const FileState& before, const FileState& after);

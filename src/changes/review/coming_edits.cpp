@@ -55,8 +55,7 @@ bool is_by(const fs::path& file, const std::string& process) {
 // Whether anybody else has the file on record since then.
 bool is_written_since(const OpenReview& review, const OperationRecord& edit, std::uint64_t since) {
   const fs::path place = review.place_of(edit.file_path);
-  std::error_code error;
-  const fs::path real = fs::weakly_canonical(place, error);
+  const fs::path real = without_links(place);
   const auto is_of_file = [&](const TurnStep& it) {
     return it.file_path && it.end() + kClockTick >= since &&
            (real == *it.file_path || review.is_same_file(*it.file_path, place));
@@ -83,16 +82,7 @@ void take_up(OpenReview& review, const ComingEdit& coming, const fs::path& kept)
     after.content.reset();
     after.stored_at.clear();
   }
-  record_edit(review,
-              {.session_id = coming.session_id,
-               .turn_id = coming.turn_id,
-               .turn_index = coming.turn_index,
-               .tool = coming.tool_name,
-               .file_path = coming.file_path,
-               .before = before,
-               .after = after,
-               .real_path = coming.real_path},
-              EventBus(0));
+  record_edit(review, coming, before, after, EventBus(0));
 }
 
 }  // namespace
@@ -119,49 +109,35 @@ FileMutationPort::Kept keep_before(const ChangeRecording& recording, const TurnO
     ::unlink(name.c_str());
     delete file;
   });
-  const auto note = [&] {
-    const RecordedPlace named = recorded_place(recording, path);
-    ComingEdit coming{{.session_id = by.session_id,
-                       .turn_id = by.turn_id,
-                       .turn_index = by.turn_number - 1,
-                       .file_path = named.path,
-                       .real_path = named.real_path,
-                       .tool_name = by.tool,
-                       .before = {.existed = !is_new}},
-                      left};
-    if (!is_new) {
-      coming.before.mode = status.st_mode & 07777;
-      coming.is_kept_late =
-          by.begun_at_ms > 0 && change_time(status) + kClockTick >= by.begun_at_ms;
-    }
-    write_json_file(note_of(name), coming, {.mode = kOwnerOnly, .may_be_lost = true});
-  };
-  if (is_new) {
-    try {
-      processes.mine();
-      note();
-    } catch (const std::exception& failure) {  // there is nothing to lose
-      log_warning("changes", "Can't note that " + path + " is made: " + failure.what());
-    }
-    return kept;
-  }
-  processes.mine();  // else another one takes over what this one keeps
-  fs::create_directories(folder);
-  if (scope.is_remote) {
-    replace_file(*kept, read(), {kOwnerOnly});
-  } else {
-    if (is_removed && status.st_nlink == 1) {
+  try {
+    processes.mine();  // else another one takes over what this one keeps
+    fs::create_directories(folder);
+    if (scope.is_remote) {
+      replace_file(*kept, read(), {kOwnerOnly});
+    } else if (!is_new && is_removed && status.st_nlink == 1) {
       keep_file_at(place, *kept);
-    } else {
+    } else if (!is_new) {
       copy_file_to(fs::canonical(place), *kept);
     }
-    note();
+    if (!scope.is_remote) {
+      ComingEdit coming{edit_by(recording, by, path), left};
+      coming.before.existed = !is_new;
+      if (!is_new) {
+        coming.before.mode = status.st_mode & 07777;
+        coming.is_kept_late =
+            by.begun_at_ms > 0 && change_time(status) + kClockTick >= by.begun_at_ms;
+      }
+      write_json_file(note_of(name), coming, {.mode = kOwnerOnly, .may_be_lost = true});
+    }
+    // The change has to go on record as well.
+    constexpr std::uintmax_t kRecords = 4 << 20;
+    std::error_code error;
+    const fs::space_info disk = fs::space(folder, error);
+    if (!error && disk.available < kRecords) throw Failure("The disk with our records is full");
+  } catch (const std::exception& failure) {
+    if (!is_new) throw;
+    log_warning("changes", "Can't note that " + path + " is made: " + failure.what());
   }
-  // The change has to go on record as well.
-  constexpr std::uintmax_t kRecords = 4 << 20;
-  std::error_code error;
-  const fs::space_info disk = fs::space(folder, error);
-  if (!error && disk.available < kRecords) throw Failure("The disk with our records is full");
   return kept;
 }
 

@@ -27,25 +27,6 @@ std::set<fs::path> as_committed(const std::vector<fs::path>& files) {
   return all;
 }
 
-// Of all workspaces around the files.
-std::map<fs::path, ReviewScope> scopes_around(const ReviewStore& reviews,
-                                              const std::set<fs::path>& files) {
-  std::set<fs::path> folders;
-  for (const fs::path& file : files) {
-    for (fs::path at = file.parent_path(); at.has_relative_path(); at = at.parent_path()) {
-      if (!folders.insert(at).second) break;
-    }
-  }
-  std::map<fs::path, ReviewScope> scopes;
-  for (const fs::path& folder : folders) {
-    for (const ReviewScope& it : reviews.scopes_of(std::nullopt, folder)) {
-      const fs::path records = reviews.directory_of(it);
-      if (fs::exists(records)) scopes.emplace(records, it);
-    }
-  }
-  return scopes;
-}
-
 }  // namespace
 
 void accept_committed(ReviewStore& reviews, const std::vector<fs::path>& files,
@@ -55,7 +36,7 @@ void accept_committed(ReviewStore& reviews, const std::vector<fs::path>& files,
     const auto committed = as_committed(files);
     if (committed.empty()) return;
     const TurnSteps by_user = reviews.user_writes().since(0);
-    for (const auto& [records, scope] : scopes_around(reviews, committed)) {
+    for (const auto& [records, scope] : reviews.scopes_around(committed)) {
       OpenReview review = reviews.open(scope);
       std::map<fs::path, OperationRecord> last;  // by whichever session
       EditedFiles edited;

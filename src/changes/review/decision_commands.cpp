@@ -1,4 +1,3 @@
-#include "base/json/path_text.h"
 #include "base/text/joined.h"
 #include "changes/review/review_commands.h"
 #include "changes/review/review_decisions.h"
@@ -18,10 +17,6 @@ JsonArray files_of(const Rejected& rejected) {
   return JsonArray(rejected.files.begin(), rejected.files.end());
 }
 
-std::string session_of(const Call& call) { return call.deciding_text("sessionId", "session_id"); }
-std::string file_of(const Call& call) {
-  return required_path(call.params(), {"filePath", "file_path"});
-}
 std::string operation_of(const Call& call) {
   return call.deciding_text("operationId", "operation_id");
 }

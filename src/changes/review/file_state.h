@@ -2,11 +2,11 @@
 // back, does it here.
 #pragma once
 
-#include <algorithm>
 #include <cstdint>
 #include <filesystem>
 #include <span>
 #include <string>
+#include <system_error>
 
 #include "agent/tool.h"
 #include "workspaces/files/remote_host.h"
@@ -24,6 +24,12 @@ FileState look(const RemoteHost* machine, const std::filesystem::path& place);
 std::filesystem::path resolved_path(const std::filesystem::path& root,
                                     const std::filesystem::path& told);
 
+// Where a path leads in the end; what isn't there has its name.
+inline std::filesystem::path without_links(const std::filesystem::path& path) {
+  std::error_code error;
+  return std::filesystem::weakly_canonical(path, error);
+}
+
 // Whether a path leads to a file of exactly that name below the root: no link has taken the place
 // of a folder.
 bool is_itself(const std::filesystem::path& root, const std::filesystem::path& path);
@@ -36,12 +42,6 @@ bool has_same_content(const FileState& a, const FileState& b);
 std::string digest_of(const FileState& state);
 // A large file isn't read again while it is the same.
 std::string digest_at(const std::filesystem::path& place);
-
-// When an edit was made at the earliest that has left this and is put on record now. Others may
-// have kept a checkpoint in between.
-inline std::uint64_t written_at(const FileState& after, std::uint64_t now_ms) {
-  return after.changed_at_ms > 0 ? std::min(after.changed_at_ms, now_ms) : now_ms;
-}
 
 // Puts a state in the place of the one that is expected there. False, and nothing done, when
 // something else is there by now. A file goes together with the folders that it leaves empty below

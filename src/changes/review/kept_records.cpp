@@ -1,7 +1,6 @@
 #include "changes/review/kept_records.h"
 
 #include <algorithm>
-#include <functional>
 #include <iterator>
 
 #include "base/files/copy_file.h"
@@ -14,7 +13,7 @@ namespace fs = std::filesystem;
 
 namespace {
 
-constexpr const char *kEdits = "edits.json", *kSteps = "steps.json";
+constexpr const char* kEdits = "edits.json";
 
 // Whether a recorded path is that of one of the files.
 auto is_among(const OpenReview& review, const std::set<fs::path>& files) {
@@ -23,13 +22,9 @@ auto is_among(const OpenReview& review, const std::set<fs::path>& files) {
   };
 }
 
-// What the file held before and after the edit lies at both places then, unless it is lost.
-using PlaceOf = std::function<fs::path(const RecordedState&)>;
-void keep_contents(const OperationRecord& edit, const PlaceOf& from, const PlaceOf& to) {
-  for (const RecordedState* it : {&edit.before, &edit.after}) {
-    if (!it->blob_id || fs::exists(to(*it)) || !fs::exists(from(*it))) continue;
-    keep_file_at(from(*it), to(*it));
-  }
+// A content lies at both places then, unless it is lost.
+void keep_content(const fs::path& from, const fs::path& to) {
+  if (!fs::exists(to) && fs::exists(from)) keep_file_at(from, to);
 }
 
 }  // namespace
@@ -40,15 +35,13 @@ void keep_records(const OpenReview& review, const std::string& session_id,
   SessionEdits edits{session_id};
   std::ranges::copy_if(review.edits_of(session_id), std::back_inserter(edits.operations), is_kept,
                        &OperationRecord::file_path);
-  for (const OperationRecord& it : edits.operations) {
-    keep_contents(
-        it, [&](const RecordedState& state) { return review.blob_path(state); },
-        [&](const RecordedState& state) { return directory / *state.blob_id; });
+  for (const std::string& it : contents_of(edits.operations)) {
+    keep_content(review.blob_path(it), directory / it);
   }
   TurnSteps noted = TurnSteps::read(review.directory(), session_id);
   std::erase_if(noted.steps,
                 [&](const TurnStep& it) { return !it.file_path || !is_kept(*it.file_path); });
-  write_json_file(directory / kSteps, noted, {kOwnerOnly});
+  write_json_file(directory / kKeptSteps, noted, {kOwnerOnly});
   write_json_file(directory / kEdits, edits, {kOwnerOnly});
 }
 
@@ -56,7 +49,7 @@ std::vector<OperationRecord> exchange_records(OpenReview& review, const std::str
                                               const std::set<fs::path>& files, const fs::path& kept,
                                               const fs::path& other) {
   auto edits = read_json_file<SessionEdits>(kept / kEdits);
-  const auto steps = read_json_file<TurnSteps>(kept / kSteps);
+  const auto steps = read_json_file<TurnSteps>(kept / kKeptSteps);
   if (!edits || !steps) return {};
   keep_records(review, session_id, files, other);
   const auto is_back = is_among(review, files);
@@ -68,12 +61,8 @@ std::vector<OperationRecord> exchange_records(OpenReview& review, const std::str
                        [&](const TurnStep& it) { return is_back(*it.file_path); });
   std::erase_if(edits->operations,
                 [&](const OperationRecord& it) { return !is_back(it.file_path); });
-  for (const OperationRecord& it : edits->operations) {
-    keep_contents(
-        it, [&](const RecordedState& state) { return kept / *state.blob_id; },
-        [&](const RecordedState& state) {
-          return ReviewFiles::content_apart(review.directory(), *state.blob_id);
-        });
+  for (const std::string& it : contents_of(edits->operations)) {
+    keep_content(kept / it, ReviewFiles::content_apart(review.directory(), it));
   }
   auto& all = review.edit(session_id).operations;
   std::erase_if(all, [&](const OperationRecord& it) { return is_back(it.file_path); });

@@ -89,7 +89,7 @@ void look_in(const fs::path& top, Edits edits, std::map<fs::path, std::string>& 
 std::map<fs::path, std::string> other_branches_with(const std::map<fs::path, AbsentEdits>& edits) {
   std::map<fs::path, Edits> by_top;
   for (const auto& [place, file] : edits) {
-    const fs::path top = top_of(place.parent_path());
+    const fs::path top = top_of(place);
     if (!top.empty()) by_top[top].emplace(place.lexically_relative(top), &file);
   }
   std::map<fs::path, std::string> found;

@@ -5,7 +5,6 @@
 #include <set>
 
 #include "base/async/cancel.h"
-#include "base/json/path_text.h"
 #include "base/text/charset.h"
 #include "base/text/line_diff.h"
 #include "base/time/rfc3339.h"
@@ -51,6 +50,7 @@ std::optional<std::string> text_on_disk(const OpenReview& review, const std::str
 struct FileTexts {
   std::string before;
   std::string after;
+  std::string kind = "modify";  // as its first edit has it
 };
 
 // From before the first edit until now. With the id of an operation only that one counts.
@@ -70,7 +70,8 @@ FileTexts file_texts(const OpenReview& review, const std::string& session_id,
   }
   const auto present = text_on_disk(review, file_path);
   if (!first) return {present.value_or(""), present.value_or("")};
-  return {review.text(first->before), present ? *present : review.text(last->after)};
+  return {review.text(first->before), present ? *present : review.text(last->after),
+          first->operation_type};
 }
 
 std::string time_of(const OperationRecord& operation) {
@@ -111,11 +112,6 @@ Json in_history(const OperationRecord& operation) {
           {"tool_name", operation.tool_name}};
 }
 
-std::string session_of(const Call& call) { return call.deciding_text("sessionId", "session_id"); }
-std::string file_of(const Call& call) {
-  return required_path(call.params(), {"filePath", "file_path"});
-}
-
 // Under the names of two commands.
 Json file_diff(const Call& call, ReviewStore& reviews, const std::array<const char*, 4>& names) {
   const std::string session = session_of(call), path = file_of(call);
@@ -138,23 +134,13 @@ Json turn_files(const Call& call, const OpenReview& review) {
 
 Json file_statistics(const Call& call, ReviewStore& reviews) {
   const std::string session = session_of(call), path = file_of(call);
-  FileTexts texts;
-  std::string kind = "modify";
-  {
-    const OpenReview review = open_for_user(reviews, call);
-    texts = file_texts(review, session, path);
-    const Operations& all = review.edits_of(session);
-    const std::string recorded = review.recorded_path(path);
-    const auto first = std::ranges::find_if(
-        all, [&](const auto& it) { return review.is_same_file(it.file_path, recorded); });
-    if (first != all.end()) kind = first->operation_type;
-  }
+  const FileTexts texts = file_texts(open_for_user(reviews, call), session, path);
   const LineDiff diff = line_diff(texts.before, texts.after);
   return {{"filePath", path},
           {"linesAdded", diff.additions},
           {"linesRemoved", diff.deletions},
           {"approximate", false},
-          {"changeKind", kind}};
+          {"changeKind", texts.kind}};
 }
 
 Json operation_summary(const Call& call, const OpenReview& review) {

@@ -1,7 +1,6 @@
 #include <system_error>
 
 #include "agent/workspace/staged_write.h"
-#include "base/json/path_text.h"
 #include "base/text/fill_in.h"
 #include "base/text/os_error.h"
 #include "changes/review/change_recorder.h"
@@ -49,36 +48,33 @@ void add_review_commands(Router& router, ReviewStore& reviews, IsBusy is_busy) {
 void add_recording_commands(Router& router, ReviewStore& reviews) {
   router.add("create_file_snapshot", kDecides, [&](Call& call) {
     const Json& params = call.params();
-    Edit edit{.session_id = call.deciding_text("sessionId", "session_id"),
-              .turn_index = first_natural(params, {"turnIndex", "turn_index"}).value_or(0),
-              .tool = call.optional_deciding_text("toolName", "tool_name").value_or("Edit"),
-              .file_path = required_path(params, {"filePath", "file_path"}),
-              .before = {},
-              .after = {},
-              .type = call.optional_deciding_text("operationType", "operation_type"),
-              .id = call.optional_deciding_text("operationId", "operation_id")};
+    OperationRecord edit{
+        .operation_id = call.optional_deciding_text("operationId", "operation_id").value_or(""),
+        .session_id = session_of(call),
+        .turn_index = first_natural(params, {"turnIndex", "turn_index"}).value_or(0),
+        .file_path = file_of(call),
+        .operation_type =
+            call.optional_deciding_text("operationType", "operation_type").value_or(""),
+        .tool_name = call.optional_deciding_text("toolName", "tool_name").value_or("Edit")};
     OpenReview review = reviews.open(reviews.scope_of(params));
-    const auto before = told_state(params, {"beforeContent", "before_content"},
-                                   {"beforeExisted", "before_existed"});
-    const auto after = told_state(params, {"afterContent", "after_content", "content"},
-                                  {"afterExisted", "after_existed"});
+    auto before = told_state(params, {"beforeContent", "before_content"},
+                             {"beforeExisted", "before_existed"});
+    auto after = told_state(params, {"afterContent", "after_content", "content"},
+                            {"afterExisted", "after_existed"});
     const bool applies =
         first_boolean(params, {"applyToDisk", "apply_to_disk"}).value_or(false) && after;
     // Who tells all may speak of files that are out of reach.
-    if (before && after && !applies) {
-      edit.before = *before;
-      edit.after = *after;
-    } else {
+    if (!before || !after || applies) {
       const fs::path path = review.resolve(edit.file_path);
       const FileState present = look(path);
-      edit.before = before.value_or(present);
-      edit.after = after.value_or(present);
-      if (applies) write(path, edit.after);
+      if (!before) before = present;
+      if (!after) after = present;
+      if (applies) write(path, *after);
     }
-    return record_edit(review, edit, call.events());
+    return record_edit(review, std::move(edit), *before, *after, call.events());
   });
   router.add("delete_snapshot_session", kDecides, [&](Call& call) {
-    const std::string session = call.deciding_text("sessionId", "session_id");
+    const std::string session = session_of(call);
     const ReviewScope scope = reviews.scope_of(call.params());
     bool removed = false;
     {

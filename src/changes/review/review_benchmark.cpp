@@ -19,26 +19,20 @@ void RecordEdit(benchmark::State& state) {
   const ReviewScope scope{.workspace_id = "w", .workspace_path = "/w"};
   const EventBus events(32);
   const auto edit = [](std::int64_t number) {
-    const std::string line = "line " + std::to_string(number) + "\n";
-    return Edit{.session_id = "session-" + std::to_string(number / 500),
-                .turn_index = static_cast<std::uint64_t>(number / 20),
-                .file_path = "/w/src/module/file_" + std::to_string(number % 700) + ".cpp",
-                .before = {.exists = true, .content = std::string(10'000, 'x') + "\n"},
-                .after = {.exists = true, .content = std::string(10'000, 'x') + "\n" + line}};
+    return OperationRecord{
+        .session_id = "session-" + std::to_string(number / 500),
+        .turn_index = static_cast<std::uint64_t>(number / 20),
+        .file_path = "/w/src/module/file_" + std::to_string(number % 700) + ".cpp"};
   };
   {
     OpenReview review = reviews.open(scope);
     for (std::int64_t number = 0; number < state.range(0); ++number) {
-      const Edit made = edit(number);
-      SessionEdits& session = review.edit(made.session_id);
-      session.operations.push_back({.operation_id = "op-0123456789abcdef0123456789abcdef",
-                                    .session_id = made.session_id,
-                                    .turn_index = made.turn_index,
-                                    .file_path = made.file_path,
-                                    .operation_type = "modify",
-                                    .tool_name = "Edit",
-                                    .before = {true, "blob-0123456789abcdef0123456789abcdef"},
-                                    .after = {true, "blob-0123456789abcdef0123456789abcdef"}});
+      OperationRecord made = edit(number);
+      made.operation_id = "op-0123456789abcdef0123456789abcdef";
+      made.operation_type = "modify";
+      made.tool_name = "Edit";
+      made.before = made.after = {true, "blob-0123456789abcdef0123456789abcdef"};
+      review.edit(made.session_id).operations.push_back(std::move(made));
     }
     review.save();
   }
@@ -47,7 +41,9 @@ void RecordEdit(benchmark::State& state) {
   for (auto _ : state) {
     const auto start = std::chrono::steady_clock::now();
     OpenReview review = reviews.open(scope);
-    record_edit(review, edit(number++), events);
+    FileState before{.exists = true, .content = std::string(10'000, 'x') + "\n"}, after = before;
+    *after.content += "line " + std::to_string(number) + "\n";
+    record_edit(review, edit(number++), before, after, events);
     times.push_back(
         std::chrono::duration<double, std::milli>(std::chrono::steady_clock::now() - start)
             .count());

@@ -4,6 +4,7 @@
 #include <functional>
 #include <string>
 
+#include "base/json/path_text.h"
 #include "base/rpc/router.h"
 #include "changes/review/review_store.h"
 
@@ -16,6 +17,14 @@ inline constexpr Taking kDecides = saves("edits of a session", {"sessionId", "se
 // The records that a call names. Throws Failure when somebody else has held them for some seconds:
 // a window that stands still would keep the user waiting in all others.
 OpenReview open_for_user(ReviewStore& reviews, const Call& call);
+
+// What a call names. Both throw Failure when it doesn't.
+inline std::string session_of(const Call& call) {
+  return call.deciding_text("sessionId", "session_id");
+}
+inline std::string file_of(const Call& call) {
+  return required_path(call.params(), {"filePath", "file_path"});
+}
 
 // Whether a session has a turn.
 using IsBusy = std::function<bool(const std::string& session_id)>;

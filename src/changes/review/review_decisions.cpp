@@ -15,7 +15,6 @@
 #include "base/log/log.h"
 #include "base/text/fill_in.h"
 #include "base/text/os_error.h"
-#include "base/time/wall_clock.h"
 #include "changes/checkpoints/on_disk.h"
 #include "changes/review/change_recorder.h"
 #include "changes/review/file_state.h"
@@ -32,8 +31,6 @@ namespace brask {
 namespace {
 
 namespace fs = std::filesystem;
-
-std::uint64_t now_ms() { return static_cast<std::uint64_t>(unix_milliseconds()); }
 
 std::string changed(const std::string& file_path) {
   return fill_in("File '{}' changed since its recorded snapshot", file_path);
@@ -63,7 +60,7 @@ FoundFiles files_gone(const OpenReview& review, const std::vector<const Operatio
   std::uint64_t since = std::numeric_limits<std::uint64_t>::max();
   for (const OperationRecord* it : edits) {
     const fs::path place = review.place_of(it->file_path).lexically_normal();
-    bring_files_back(place);
+    if (!is_there(place)) bring_files_back(place);
     if (is_there(place)) continue;
     known[place].push_back(mutation_of(review, *it));
     since = std::min(since, it->time_ms());
@@ -91,7 +88,7 @@ FoundFiles files_gone(const OpenReview& review, const std::vector<const Operatio
       }
       const auto its = known.find(place);
       if (all.session_id != session || its == known.end() || it.after.empty()) continue;
-      fs::path top = top_of(place.parent_path());
+      fs::path top = top_of(place);
       if (top.empty()) top = review.index().workspace_path;
       lost[top].insert_or_assign(place, LostFile{it});
       last_ms = std::max(last_ms, it.ended_at_ms);
@@ -115,6 +112,9 @@ FoundFiles files_gone(const OpenReview& review, const std::vector<const Operatio
   }
   return gone;
 }
+
+// Edits by the places where their files are now: the records may have one by several paths.
+using Edits = std::map<fs::path, std::vector<const OperationRecord*>>;
 
 // Files on their way back to what they were without some edits. Where somebody's work would go with
 // them the file stays.
@@ -161,10 +161,6 @@ class TakingBack {
       if (gone_.removed.contains(place)) wanted = present;
     }
     if (!wanted) return stay(changed(path));
-    TakenBack& refused = refused_[place];
-    for (const FileMutation& it : mutations) refused.held.push_back(it.after);
-    refused.held.push_back(present);
-    refused.edits = mutations;
     const FileState& last = mutations.back().after;
     if (!machine_ && !has_same_content(first, last) && !has_same_content(present, last) &&
         (!present.exists || has_same_content(present, *wanted))) {
@@ -172,8 +168,8 @@ class TakingBack {
                                            return has_edits(state, mutations);
                                          }});
     }
-    files_.push_back({path, place, present, *wanted, std::move(names), is_moved});
-    if (const auto& turn = edits.front()->turn_id) first_turns_[*turn].push_back(place);
+    files_.push_back({path, place, edits.front()->turn_id, std::move(mutations), present, *wanted,
+                      std::move(names), is_moved});
   }
 
   Rejected apply(const std::string& session_id) {
@@ -202,6 +198,8 @@ class TakingBack {
   struct File {
     std::string path;  // as it is on record
     fs::path place;
+    std::optional<std::string> first_turn;  // that has edited it
+    std::vector<FileMutation> edits;
     FileState present;
     FileState wanted;
     std::set<fs::path> names;  // the places by which its edits are on record
@@ -239,45 +237,47 @@ class TakingBack {
         if (!put(it)) throw Failure(changed(it.path));
         back.push_back(std::move(it));
       } catch (const Failure& failure) {
-        refused_.erase(it.place);
         left_.emplace(it.place, failure.what());
       }
     }
     files_ = std::move(back);
     if (files_.empty()) return kept->forget();
     if (machine_) return;
+    std::map<fs::path, TakenBack> taken;
+    for (const File& it : files_) taken.emplace(it.place, TakenBack{it.edits, it.present});
     std::map<fs::path, std::string> staged;
+    std::map<std::string, std::map<fs::path, std::string>> before;  // by turns
     try {
       for (const File& it : files_) {
-        const fs::path top = top_of(it.place.parent_path());
+        const fs::path top = top_of(it.place);
         if (it.is_moved && it.wanted.exists && !top.empty()) {
           staged.emplace(it.place, staged_as_it_is(top, it.place));
         }
-      }
-      for (const auto& [turn, places] : first_turns_) {
-        const auto then = review_.staged_before(session_id, turn);
-        for (const fs::path& it : places) {
-          if (const auto known = then.find(it); known != then.end()) staged.insert(*known);
+        if (!it.first_turn) continue;
+        const auto [then, is_new] = before.try_emplace(*it.first_turn);
+        if (is_new) then->second = review_.staged_before(session_id, *it.first_turn);
+        if (const auto known = then->second.find(it.place); known != then->second.end()) {
+          staged.insert(*known);
         }
       }
     } catch (const std::exception& failure) {
       log_warning("changes", "What was staged before isn't known: " + std::string(failure.what()));
     }
-    for (const fs::path& it : unstage(refused_, staged)) {
+    for (const fs::path& it : unstage(taken, staged)) {
       remarks_.push_back(fill_in(
           "File '{}' is back, but what is staged of it may still have the changes", it.string()));
     }
   }
 
   bool put(const File& file) const {
-    const auto& [path, place, present, wanted, names, is_moved] = file;
+    const FileState &present = file.present, &wanted = file.wanted;
     if (is_same(wanted, present) && wanted.mode == present.mode) return true;
     try {
-      return brask::put(machine_.get(), root_, place, wanted, present);
+      return brask::put(machine_.get(), root_, file.place, wanted, present);
     } catch (const std::system_error& error) {
       throw Failure(fill_in(
           wanted.exists ? "Failed to write file '{}': {}" : "Failed to remove file '{}': {}",
-          place.string(), os_error(error.code())));
+          file.place.string(), os_error(error.code())));
     }
   }
 
@@ -293,13 +293,11 @@ class TakingBack {
   std::vector<std::string> remarks_;        // see Rejected
   std::map<fs::path, std::string> left_;    // why these stay
   std::map<fs::path, AbsentEdits> absent_;  // which their files don't have
-  std::map<fs::path, TakenBack> refused_;
-  std::map<std::string, std::vector<fs::path>> first_turns_;  // that have edited these files
 };
 
 // The user may believe that nothing was changed.
 void refuse_unreadable(const OpenReview& review, const std::string& session_id) {
-  const fs::path edits = review.edits_path(session_id);
+  const fs::path edits = ReviewFiles::edits_path(review.directory(), session_id);
   std::error_code error;
   for (fs::directory_iterator it(edits.parent_path(), error), end; !error && it != end;
        it.increment(error)) {
@@ -343,12 +341,12 @@ struct LaterEdits {
 };
 
 // The steps of the session say what they would without the edits of a file that were taken back. So
-// who goes back later knows what he finds. `digests` tells of each state of the file since the
-// first of them what became of it: the file may have held the same before. What stood there tells
-// others whether anybody has written since.
-void rewrite_steps(TurnSteps& noted, const OpenReview& review, const OperationRecord& first,
-                   const std::map<std::string, std::string>& digests, const TakingBack& taking_back,
-                   const fs::path& place) {
+// who goes back later knows what he finds. `digests` tells of each state of the file since that
+// moment, when the first of them was made, what became of it: the file may have held the same
+// before. What stood there tells others whether anybody has written since.
+void rewrite_steps(TurnSteps& noted, const OpenReview& review, const std::string& file_path,
+                   std::uint64_t since_ms, const std::map<std::string, std::string>& digests,
+                   const TakingBack& taking_back, const fs::path& place) {
   const FileState& stood = taking_back.stood_at(place);
   const auto rewrite = [&](std::string& digest) {
     const auto found = digests.find(digest);
@@ -356,8 +354,8 @@ void rewrite_steps(TurnSteps& noted, const OpenReview& review, const OperationRe
   };
   std::optional<TurnStep> last;
   for (TurnStep& it : noted.steps) {
-    if (!it.file_path || !review.is_same_file(*it.file_path, first.file_path)) continue;
-    if (it.ended_at_ms >= first.time_ms()) {
+    if (!it.file_path || !review.is_same_file(*it.file_path, file_path)) continue;
+    if (it.ended_at_ms >= since_ms) {
       rewrite(it.before);
       rewrite(it.after);
     }
@@ -376,38 +374,35 @@ void rewrite_steps(TurnSteps& noted, const OpenReview& review, const OperationRe
   }
 }
 
-void note_taken_back(TurnSteps& noted, const OpenReview& review, const SessionEdits& session,
-                     const TakingBack& taking_back, const auto& is_rejected, const auto& place_of,
-                     const LaterEdits& later) {
-  struct File {
-    const OperationRecord* first = nullptr;
-    std::map<std::string, std::string> digests = {};
-  };
-  std::map<std::string, File> files;
-  for (const OperationRecord& it : session.operations) {
-    if (!is_rejected(it)) continue;
-    auto& [first, known] = files[it.file_path];
-    if (!first) first = &it;
-    const FileMutation edit = mutation_of(review, it);
-    const std::string before = digest_of(edit.before);
-    const auto earlier = known.find(before);
-    known[digest_of(edit.after)] = earlier == known.end() ? before : earlier->second;
+void note_taken_back(TurnSteps& noted, const OpenReview& review, const Edits& edits,
+                     const TakingBack& taking_back, const LaterEdits& later) {
+  for (const auto& [place, all] : edits) {
+    std::set<std::string> names;
+    std::map<std::string, std::string> digests;
+    for (const OperationRecord* it : all) {
+      names.insert(it->file_path);
+      const std::string before = digest_of(review.state(it->before));
+      const auto earlier = digests.find(before);
+      digests[digest_of(review.state(it->after))] =
+          earlier == digests.end() ? before : earlier->second;
+    }
+    if (!later.digests.empty()) digests = later.digests;
+    for (const std::string& name : names) {
+      rewrite_steps(noted, review, name, all.front()->time_ms(), digests, taking_back, place);
+    }
   }
-  if (files.empty()) return;
-  for (const auto& [path, file] : files) {
-    rewrite_steps(noted, review, *file.first, later.digests.empty() ? file.digests : later.digests,
-                  taking_back, place_of(*file.first));
-  }
-  noted.save(review.directory());
+  if (!edits.empty()) noted.save(review.directory());
 }
 
 // Parks again what commands had taken from the stash whose edits were taken back.
-void park_again(const TurnSteps& noted, const OpenReview& review, const SessionEdits& session,
-                const auto& is_rejected, Rejected& rejected) {
+void park_again(const TurnSteps& noted, const OpenReview& review, const Edits& edits,
+                Rejected& rejected) {
   if (review.index().connection_id) return;
   std::set<std::optional<std::string>> turns;
-  for (const OperationRecord& it : session.operations) {
-    if (may_change_unseen(effect_of(it.tool_name)) && is_rejected(it)) turns.insert(it.turn_id);
+  for (const auto& [place, all] : edits) {
+    for (const OperationRecord* it : all) {
+      if (may_change_unseen(effect_of(it->tool_name))) turns.insert(it->turn_id);
+    }
   }
   if (turns.empty()) return;
   const Parked taken =
@@ -423,7 +418,7 @@ void park_again(const TurnSteps& noted, const OpenReview& review, const SessionE
     rejected.remarks.push_back(entry + ": " + reason);
   }
   try {
-    note_parked_again(review.undos().directory_of(session.session_id, rejected.undo_id), workspace,
+    note_parked_again(review.undos().directory_of(noted.session_id, rejected.undo_id), workspace,
                       parked);
   } catch (const std::exception& failure) {  // whoever takes this back finds it parked still
     log_warning("changes", "Can't note what is parked again: " + std::string(failure.what()));
@@ -432,12 +427,10 @@ void park_again(const TurnSteps& noted, const OpenReview& review, const SessionE
 
 // Which of these files commands of the session may have changed since their edits, while others
 // were at work there as well: nobody knows whose that is, so it stays.
-std::vector<std::string> unclear_files(
-    const TurnSteps& noted, const std::map<fs::path, std::vector<const OperationRecord*>>& edits) {
+std::vector<std::string> unclear_files(const TurnSteps& noted, const Edits& edits) {
   std::vector<std::string> unclear;
   for (const auto& [place, all] : edits) {
-    std::error_code error;
-    const std::string real = fs::weakly_canonical(place, error);
+    const std::string real = without_links(place);
     const bool is_unclear = std::ranges::any_of(noted.steps, [&](const TurnStep& it) {
       return it.end() >= all.front()->time_ms() && std::ranges::count(it.unclear, real) > 0;
     });
@@ -463,8 +456,7 @@ Rejected reject(OpenReview& review, SessionEdits& session, const auto& is_reject
     const auto now = gone.moved.find(place);
     return now == gone.moved.end() ? place : now->second;
   };
-  // The records may have one file by two paths.
-  std::map<fs::path, std::vector<const OperationRecord*>> edits;
+  Edits edits;
   for (const OperationRecord* it : rejected_edits) edits[place_of(*it)].push_back(it);
   TakingBack taking_back(review, gone);
   for (const auto& [place, all] : edits) taking_back.add(place, all);
@@ -472,18 +464,16 @@ Rejected reject(OpenReview& review, SessionEdits& session, const auto& is_reject
   std::erase_if(edits, [&](const auto& it) { return taking_back.stays(it.first); });
   auto noted = TurnSteps::read(review.directory(), session.session_id);
   std::ranges::move(unclear_files(noted, edits), std::back_inserter(rejected.remarks));
-  const auto is_back = [&](const OperationRecord& it) {
+  note_taken_back(noted, review, edits, taking_back, later);
+  park_again(noted, review, edits, rejected);
+  forget(review, session, [&](const OperationRecord& it) {
     return is_rejected(it) && !taking_back.stays(place_of(it));
-  };
-  note_taken_back(noted, review, session, taking_back, is_back, place_of, later);
-  park_again(noted, review, session, is_back, rejected);
-  forget(review, session, is_back);
-  RecordedState last;
+  });
   for (OperationRecord& it : session.operations) {
     const auto known = later.edits.find(it.operation_id);
     if (known == later.edits.end() || !rejected.left.empty()) continue;
-    it.before = review.keep(known->second.before, last);
-    it.after = last = review.keep(known->second.after, it.before);
+    it.before = review.keep(known->second.before);
+    it.after = review.keep(known->second.after);
     count_lines(it, known->second.before, known->second.after);
   }
   review.save();
@@ -628,8 +618,7 @@ void forget_undone(OpenReview& review, const std::string& session_id, const IsGo
   }
   std::erase_if(gone, [&](const auto& it) {
     const fs::path place = review.resolve(it.first);
-    std::error_code error;
-    if (back.contains(fs::weakly_canonical(place, error))) return false;
+    if (back.contains(without_links(place))) return false;
     const FileState present = look(place);
     const auto rest = without(present, it.second);
     return !rest || !is_same(*rest, present);

@@ -80,7 +80,6 @@ std::vector<ReviewFiles::Damaged> ReviewFiles::read() {
   if (stamp != stamp_) {
     ReviewIndex now;
     stamp_ = read_whole(index_path(), now) ? stamp : std::nullopt;
-    place_ = place_in(now);
     auto in_index = std::exchange(now.sessions, std::move(index.sessions));
     index = std::move(now);
     for (auto& [id, session] : in_index) {
@@ -94,19 +93,15 @@ std::vector<ReviewFiles::Damaged> ReviewFiles::read() {
 }
 
 void ReviewFiles::save(std::set<std::string> sessions, bool with_index) {
-  with_index |= !old_sessions_.empty() || place_ != place_in(index);
+  with_index |= !old_sessions_.empty();
   sessions.insert(old_sessions_.begin(), old_sessions_.end());
   for (const std::string& id : old_sessions_) {
     const auto session = index.sessions.find(id);
     if (session == index.sessions.end()) continue;
     std::error_code error;  // of those that lie apart already, or are gone
     fs::create_directories(directory_ / "blobs/edits", error);
-    for (const OperationRecord& it : session->second.operations) {
-      for (const RecordedState* state : {&it.before, &it.after}) {
-        if (!state->blob_id) continue;
-        fs::create_hard_link(content_path(directory_, *state->blob_id),
-                             content_apart(directory_, *state->blob_id), error);
-      }
+    for (const std::string& it : contents_of(session->second.operations)) {
+      fs::create_hard_link(content_path(directory_, it), content_apart(directory_, it), error);
     }
   }
   for (const std::string& id : sessions) {
@@ -129,7 +124,6 @@ void ReviewFiles::save(std::set<std::string> sessions, bool with_index) {
                          .baselines = index.baselines};
   atomic_write_serialized(index_path(), write_record_pretty(rest), {kOwnerOnly});
   stamp_ = json_file_stamp(index_path());
-  place_ = place_in(index);
   old_sessions_.clear();
 }
 

@@ -7,7 +7,6 @@
 #include <optional>
 #include <set>
 #include <string>
-#include <tuple>
 #include <vector>
 
 #include "base/files/json_file.h"
@@ -43,8 +42,7 @@ class ReviewFiles {
   // Throws Failure.
   std::vector<Damaged> read();
   // Writes the edits of these sessions, or removes their files, and writes the rest if
-  // `with_index`, if there is none, or if more is known by now of where the workspace is. Throws
-  // Failure.
+  // `with_index`, or if there is none. Throws Failure.
   void save(std::set<std::string> sessions, bool with_index);
 
   // Whoever changes it saves that.
@@ -56,17 +54,10 @@ class ReviewFiles {
     std::string session_id;
   };
 
-  // Where the workspace is: its id, path and connection.
-  using Place = std::tuple<std::string, std::string, std::optional<std::string>>;
-  static Place place_in(const ReviewIndex& index) {
-    return {index.workspace_id, index.workspace_path, index.connection_id};
-  }
-
   std::filesystem::path index_path() const { return directory_ / "index.json"; }
 
   const std::filesystem::path directory_;
   std::optional<JsonFileStamp> stamp_;  // of the index
-  Place place_;                         // as the index has it on disk
   std::map<std::filesystem::path, Known> edits_;
   // Those with edits that stand in "index.json", where earlier versions have them all.
   std::set<std::string> old_sessions_;

@@ -5,6 +5,7 @@
 #include <cstdint>
 #include <map>
 #include <optional>
+#include <set>
 #include <string>
 #include <utility>
 #include <vector>
@@ -84,6 +85,9 @@ struct OperationRecord {
     f("turn_index", it.turn_index, required);
   }
 };
+
+// The names of all contents that edits have.
+std::set<std::string> contents_of(const std::vector<OperationRecord>& edits);
 
 // What a session has changed and the user hasn't decided on yet, in the order it was done.
 struct SessionEdits {

@@ -6,7 +6,6 @@
 #include <set>
 #include <system_error>
 
-#include "base/crypto/random.h"
 #include "base/files/change_time.h"
 #include "base/files/copy_file.h"
 #include "base/files/is_within.h"
@@ -18,10 +17,10 @@
 #include "base/text/fill_in.h"
 #include "base/text/filled.h"
 #include "base/text/trim.h"
-#include "base/time/wall_clock.h"
 #include "changes/checkpoints/snapshot_files.h"
 #include "changes/review/file_state.h"
 #include "changes/review/folder_files.h"
+#include "changes/review/kept_records.h"
 #include "changes/review/turn_steps.h"
 #include "settings/workspace_keys.h"
 #include "workspaces/catalog/project.h"
@@ -35,44 +34,36 @@ namespace {
 
 constexpr std::size_t kDigestLength = 64;
 
-std::set<std::string_view> named_contents(const ReviewIndex& index) {
-  std::set<std::string_view> named;
-  const auto add = [&](const RecordedState& state) {
-    if (state.blob_id) named.insert(*state.blob_id);
-  };
-  for (const auto& [path, baseline] : index.baselines) add(baseline.state);
-  for (const auto& [id, session] : index.sessions) {
-    for (const OperationRecord& operation : session.operations) {
-      add(operation.before);
-      add(operation.after);
-    }
+std::set<std::string> named_contents(const ReviewIndex& index) {
+  std::set<std::string> named;
+  for (const auto& [path, baseline] : index.baselines) {
+    if (baseline.state.blob_id) named.insert(*baseline.state.blob_id);
   }
+  for (const auto& [id, session] : index.sessions) named.merge(contents_of(session.operations));
   return named;
 }
 
-// What a content is called: it has its digest, so that one is known that a power cut has cut short.
-std::string new_blob_id(const FileState& state) {
-  const std::string digest = digest_of(state);
-  return "blob-" + new_hex_id() + (digest.size() == kDigestLength ? "-" + digest : "");
-}
+// The name of a content ends with its digest, so that one is known that a power cut has cut short.
+// Those of the first versions don't.
 bool is_whole(const std::string& blob_id, const FileState& blob) {
   const std::string_view digest = std::string_view(blob_id).substr(blob_id.rfind('-') + 1);
   return digest.size() != kDigestLength ||
          digest == (blob.content ? digest_of(blob) : digest_at(blob.stored_at));
 }
 
-}  // namespace
-
-std::string ReviewScope::key() const {
-  return directory_name.empty() ? readable_key(workspace_id) : directory_name;
-}
-
+// How a path stands in for the id of a workspace: links resolved, no slash at the end.
 std::string review_id_of_path(const std::string& path) {
   if (is_blank(path)) return "";
   std::string id = canonical_workspace_root_norm(path);
   if (id.starts_with("//?/")) id.erase(0, 4);
   while (id.size() > 1 && id.ends_with('/') && !id.ends_with(":/")) id.pop_back();
   return id;
+}
+
+}  // namespace
+
+std::string ReviewScope::key() const {
+  return directory_name.empty() ? readable_key(workspace_id) : directory_name;
 }
 
 ReviewScope ReviewStore::scope_of(const Json& request) {
@@ -116,19 +107,15 @@ ReviewScope ReviewStore::scope_of(const SessionScope& named, const std::string& 
   }
   if (scopes.empty()) return {.workspace_id = id.value_or("default")};
 
-  std::vector<const ReviewScope*> used;
-  for (const ReviewScope& scope : scopes) {
-    if (fs::exists(directory_of(scope))) used.push_back(&scope);
-  }
-  const bool is_clear = used.empty() || (used.size() == 1 && used[0] == &scopes[0]);
-  if (!is_clear && !is_blank(session_id)) {
-    for (const ReviewScope* scope : used) {
-      if (open(*scope).index().sessions.contains(session_id)) return *scope;
-    }
+  const ReviewScope usual = scopes[0];
+  std::erase_if(scopes, [&](const auto& it) { return !fs::exists(directory_of(it)); });
+  const bool is_clear = scopes.empty() || (scopes.size() == 1 && scopes[0].key() == usual.key());
+  if (is_clear) return usual;
+  for (const ReviewScope& it : scopes) {
+    if (!is_blank(session_id) && open(it).index().sessions.contains(session_id)) return it;
   }
   // What another machine has under the same path is only found by a session's edits.
-  const bool is_known = !used.empty() && used[0]->is_remote == scopes[0].is_remote;
-  return is_known ? *used[0] : scopes[0];
+  return scopes[0].is_remote == usual.is_remote ? scopes[0] : usual;
 }
 
 std::vector<ReviewScope> ReviewStore::scopes_of(const std::optional<std::string>& workspace_id,
@@ -148,6 +135,22 @@ std::vector<ReviewScope> ReviewStore::scopes_of(const std::optional<std::string>
   return scopes;
 }
 
+std::map<fs::path, ReviewScope> ReviewStore::scopes_around(const std::set<fs::path>& files) const {
+  std::set<fs::path> folders;
+  for (const fs::path& file : files) {
+    for (fs::path at = file.parent_path(); at.has_relative_path(); at = at.parent_path()) {
+      if (!folders.insert(at).second) break;
+    }
+  }
+  std::map<fs::path, ReviewScope> scopes;
+  for (const fs::path& folder : folders) {
+    for (const ReviewScope& it : scopes_of(std::nullopt, folder)) {
+      if (fs::exists(directory_of(it))) scopes.emplace(directory_of(it), it);
+    }
+  }
+  return scopes;
+}
+
 ReviewStore::Hold ReviewStore::hold(const std::vector<ReviewScope>& scopes) {
   std::set<std::string> keys;  // in one order for everybody
   for (const ReviewScope& scope : scopes) keys.insert(scope.key());
@@ -157,6 +160,17 @@ ReviewStore::Hold ReviewStore::hold(const std::vector<ReviewScope>& scopes) {
     hold.locks_.push_back(lock_json_file(directory_ / key));
   }
   return hold;
+}
+
+std::vector<fs::path> ReviewStore::all_records() const {
+  std::vector<fs::path> all;
+  std::error_code error;
+  for (fs::directory_iterator it(directory_, error), end; !error && it != end;
+       it.increment(error)) {
+    std::error_code ignored;
+    if (it->is_directory(ignored)) all.push_back(it->path());
+  }
+  return all;
 }
 
 void ReviewStore::follow(const fs::path& records, const ProjectMove& move) {
@@ -174,13 +188,7 @@ void ReviewStore::follow(const fs::path& records, const ProjectMove& move) {
 void ReviewStore::follow_file(const fs::path& from, const fs::path& to) {
   try {
     const ProjectMove move{from.lexically_normal(), to.lexically_normal()};
-    std::set<fs::path> records;  // of all workspaces around it
-    for (fs::path at = to.parent_path(); at.has_relative_path(); at = at.parent_path()) {
-      for (const ReviewScope& it : scopes_of(std::nullopt, at)) records.insert(directory_of(it));
-    }
-    for (const fs::path& it : records) {
-      if (fs::exists(it)) follow(it, move);
-    }
+    for (const auto& [records, scope] : scopes_around({to})) follow(records, move);
     // Nobody else has removed what was in the folder.
     std::vector<fs::path> gone;
     for (const fs::path& it : files_in_folder(to).kept) {
@@ -196,40 +204,31 @@ void ReviewStore::follow_file(const fs::path& from, const fs::path& to) {
 void ReviewStore::follow(const ProjectMove& move) {
   move.follow_in(user_writes_.file());
   undos_.follow(move);
-  std::error_code error;
-  for (fs::directory_iterator entry(directory_, error), end; !error && entry != end;
-       entry.increment(error)) {
-    std::error_code ignored;
-    if (entry->is_directory(ignored)) follow(entry->path(), move);
-  }
+  for (const fs::path& records : all_records()) follow(records, move);
   // Where the workspace had no id, it went by its path.
   const ReviewScope before{.workspace_id = move.before}, now{.workspace_id = move.now};
+  std::error_code error;
   if (!fs::exists(directory_of(now), error))
     fs::rename(directory_of(before), directory_of(now), error);
 }
 
 void ReviewStore::forget(const std::string& session_id) {
-  std::error_code error;
-  for (fs::directory_iterator entry(directory_, error), end; !error && entry != end;
-       entry.increment(error)) {
+  for (const fs::path& records : all_records()) {
     try {
-      std::error_code ignored;
-      if (!entry->is_directory(ignored)) continue;
       // As in a look at all that is kept, nobody is held up by the records of other sessions. Most
       // say nothing of this one, and are long.
-      const bool has_edits = fs::exists(ReviewFiles::edits_path(entry->path(), session_id)) ||
-                             fs::exists(TurnSteps::path(entry->path(), session_id)) ||
-                             fs::directory_iterator(ReviewFiles::coming_contents(entry->path()),
-                                                    ignored) != fs::directory_iterator();
-      if (!has_edits) {
-        const auto text = read_json_text(entry->path() / "index.json");
-        if (!text || text->find('"' + session_id + '"') == text->npos) continue;
-        if (!parse_record<ReviewIndex>(*text).sessions.contains(session_id)) continue;
-      }
+      const std::string index = read_json_text(records / "index.json").value_or("");
+      std::error_code ignored;
+      const bool may_know = fs::exists(ReviewFiles::edits_path(records, session_id)) ||
+                            fs::exists(TurnSteps::path(records, session_id)) ||
+                            fs::directory_iterator(ReviewFiles::coming_contents(records),
+                                                   ignored) != fs::directory_iterator() ||
+                            index.find('"' + session_id + '"') != index.npos;
+      if (!may_know) continue;
       // The index may be lost that says whose these are. Edits that are being taken back go back
       // first, with all that this needs.
-      OpenReview review = open({.directory_name = entry->path().filename()});
-      TurnSteps::retire(entry->path(), session_id);
+      OpenReview review = open({.directory_name = records.filename()});
+      TurnSteps::retire(records, session_id);
       review.edit(session_id);
       review.forget(session_id);
       review.forget_old_baselines();
@@ -239,6 +238,38 @@ void ReviewStore::forget(const std::string& session_id) {
     }
   }
   undos_.forget(session_id);
+}
+
+void ReviewStore::forget_unreachable() {
+  try {
+    std::map<fs::path, std::vector<fs::path>> retired;  // by their records
+    for (const fs::path& it : all_records()) retired[it] = TurnSteps::retired(it);
+    const auto has_none = [](const auto& it) { return it.second.empty(); };
+    if (std::ranges::all_of(retired, has_none)) return;
+    // Sessions may have steps in the records of several workspaces.
+    std::uint64_t earliest = checkpoints_ ? checkpoints_->earliest() : now_ms();
+    const auto look_at = [&](const TurnSteps& session) {
+      for (const TurnStep& it : session.steps) earliest = std::min(earliest, it.begun_at_ms);
+    };
+    for (const fs::path& it : undos_.records()) {  // these may come back
+      if (it.filename() == kKeptSteps) look_at(read_json_file<TurnSteps>(it).value_or(TurnSteps()));
+    }
+    for (const auto& [records, files] : retired) {
+      const OpenReview review = open({.directory_name = records.filename()});
+      std::ranges::for_each(TurnSteps::read_of_chats(records), look_at);
+      for (const auto& [id, session] : review.index().sessions) {
+        for (const OperationRecord& it : session.operations) {
+          earliest = std::min(earliest, it.time_ms());
+        }
+      }
+    }
+    for (const auto& [records, files] : retired) {
+      const Hold held = hold({{.directory_name = records.filename()}});
+      for (const fs::path& it : files) TurnSteps::forget_retired(it, earliest);
+    }
+  } catch (const std::exception& failure) {
+    log_warning("changes", "Steps of deleted chats stay: " + std::string(failure.what()));
+  }
 }
 
 OpenReview ReviewStore::open(const ReviewScope& scope, std::shared_ptr<const Hold> held) {
@@ -273,11 +304,15 @@ OpenReview::OpenReview(ReviewStore& store, const ReviewScope& scope,
     const bool is_all = path.parent_path() == directory_ && !fs::exists(directory_ / "edits");
     set_aside(is_all ? directory_ : path, why);
   }
+  // Whoever has asked so far may have known no more than the id.
+  const auto learn = [&](auto& known, const auto& told) {
+    is_index_unsaved_ |= known != told;
+    known = told;
+  };
   ReviewIndex& index = files_->index;
-  if (index.workspace_id.empty()) index.workspace_id = scope.workspace_id;
-  if (index.workspace_path.empty()) index.workspace_path = lasting_place(scope);
-  // Whoever asks may know no more than the id.
-  if (scope.connection_id) index.connection_id = scope.connection_id;
+  if (index.workspace_id.empty()) learn(index.workspace_id, scope.workspace_id);
+  if (index.workspace_path.empty()) learn(index.workspace_path, lasting_place(scope));
+  if (scope.connection_id) learn(index.connection_id, scope.connection_id);
   if (index.connection_id) scope_.is_remote = true;
   if (!scope_.is_remote) take_up_lost_edits();
 }
@@ -308,13 +343,7 @@ void OpenReview::set_baseline(const std::string& file_path, const RecordedState&
   is_index_unsaved_ = true;
   const BaselineRecord* const known = find_baseline(file_path);
   const std::string path = known ? known->file_path : file_path;
-  if (state.blob_id) {
-    std::error_code error;  // of one that lies there already
-    fs::create_hard_link(ReviewFiles::content_apart(directory_, *state.blob_id),
-                         ReviewFiles::content_path(directory_, *state.blob_id), error);
-  }
-  const auto now = static_cast<std::uint64_t>(unix_milliseconds());
-  files_->index.baselines.insert_or_assign(path, BaselineRecord{path, state, now});
+  files_->index.baselines.insert_or_assign(path, BaselineRecord{path, state, now_ms()});
 }
 
 void OpenReview::keep_baseline(const std::string& file_path) {
@@ -355,9 +384,7 @@ void OpenReview::save_and_clean() {
     // Only those of a process that was killed get old.
     constexpr std::uint64_t kDay = 24 * 60 * 60 * 1000;
     std::error_code ignored;
-    if (change_time(it->path()) + kDay < static_cast<std::uint64_t>(unix_milliseconds())) {
-      fs::remove(it->path(), ignored);
-    }
+    if (change_time(it->path()) + kDay < now_ms()) fs::remove(it->path(), ignored);
   }
   // What can't be removed now goes another time.
   for (const char* const place : {"blobs", "blobs/edits"}) {
@@ -400,13 +427,7 @@ fs::path OpenReview::place_of(const std::string& file_path) const {
 }
 
 std::string OpenReview::recorded_path(const std::string& named) const {
-  const auto is_known = [&](const std::string& path) {
-    return std::ranges::any_of(index().sessions, [&](const auto& session) {
-      return std::ranges::any_of(session.second.operations, [&](const OperationRecord& it) {
-        return is_same_file(it.file_path, path);
-      });
-    });
-  };
+  const auto is_known = [&](const std::string& path) { return first_edit(path) != nullptr; };
   // The edits in all working trees of a project are here.
   if (!scope_.is_remote && !named.starts_with('/') && scope_.workspace_path.starts_with('/')) {
     const std::string asked = resolved_path(scope_.workspace_path, named);
@@ -439,19 +460,19 @@ const BaselineRecord* OpenReview::find_baseline(const std::string& file_path) co
 
 std::optional<RecordedState> OpenReview::baseline_of(const std::string& file_path) const {
   if (const BaselineRecord* const known = find_baseline(file_path)) return known->state;
-  const auto edits = edits_on(file_path);
-  return edits.empty() ? std::nullopt : std::optional(edits.front()->before);
+  const OperationRecord* const first = first_edit(file_path);
+  return first ? std::optional(first->before) : std::nullopt;
 }
 
-std::vector<const OperationRecord*> OpenReview::edits_on(const std::string& file_path) const {
-  std::vector<const OperationRecord*> all;
+const OperationRecord* OpenReview::first_edit(const std::string& file_path) const {
+  const OperationRecord* first = nullptr;
   for (const auto& [id, session] : index().sessions) {
     for (const OperationRecord& it : session.operations) {
-      if (is_same_file(it.file_path, file_path)) all.push_back(&it);
+      if (!is_same_file(it.file_path, file_path)) continue;
+      if (!first || it.time() < first->time()) first = &it;
     }
   }
-  std::ranges::stable_sort(all, {}, &OperationRecord::time);
-  return all;
+  return first;
 }
 
 const std::vector<OperationRecord>& OpenReview::edits_of(const std::string& session_id) const {
@@ -482,13 +503,13 @@ const OperationRecord* OpenReview::last_edit(const std::string& session_id,
   return last == all.rend() ? nullptr : &*last;
 }
 
-fs::path OpenReview::blob_path(const RecordedState& state) const {
-  const fs::path name = *state.blob_id;
+fs::path OpenReview::blob_path(const std::string& blob_id) const {
+  const fs::path name = blob_id;
   if (name.filename() != name || name.empty() || name == "." || name == "..") {
     throw Failure("Invalid snapshot blob identity");
   }
-  const fs::path apart = ReviewFiles::content_apart(directory_, *state.blob_id);
-  return fs::exists(apart) ? apart : ReviewFiles::content_path(directory_, *state.blob_id);
+  const fs::path apart = ReviewFiles::content_apart(directory_, blob_id);
+  return fs::exists(apart) ? apart : ReviewFiles::content_path(directory_, blob_id);
 }
 
 std::map<fs::path, std::string> OpenReview::staged_before(const std::string& session_id,
@@ -522,16 +543,15 @@ std::vector<TurnSteps> OpenReview::steps_since(std::uint64_t moment) const {
   return all;
 }
 
-RecordedState OpenReview::keep(const FileState& state, const RecordedState& last) {
+RecordedState OpenReview::keep(const FileState& state) {
   RecordedState kept{state.exists, std::nullopt, state.link, state.mode};
   const bool is_stored = !state.stored_at.empty();
   if (!state.exists || state.link || (!state.content && !is_stored)) return kept;
-  if (last.blob_id && has_same_content(this->state(last), state)) {
-    kept.blob_id = last.blob_id;
-    return kept;
-  }
-  kept.blob_id = new_blob_id(state);
+  const std::string digest = digest_of(state);
+  kept.blob_id = "blob-" + digest;
   const fs::path path = ReviewFiles::content_apart(directory_, *kept.blob_id);
+  if (digest_at(path) == digest) return kept;
+  fs::remove(path);  // it was damaged
   fs::create_directories(path.parent_path());
   if (state.content && !(is_stored && fs::file_size(state.stored_at) == state.content->size())) {
     replace_file(path, *state.content, {kOwnerOnly});
@@ -547,7 +567,7 @@ RecordedState OpenReview::keep(const FileState& state, const RecordedState& last
 FileState OpenReview::state(const RecordedState& state) const {
   FileState then{.exists = state.existed, .mode = state.mode, .link = state.link};
   if (!state.existed || !state.blob_id) return then;
-  FileState blob = look(blob_path(state));
+  FileState blob = look(blob_path(*state.blob_id));
   if (!is_whole(*state.blob_id, blob)) return then;
   then.content = std::move(blob.content);
   if (!then.content) then.stored_at = std::move(blob.stored_at);

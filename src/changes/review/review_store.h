@@ -7,8 +7,10 @@
 #pragma once
 
 #include <filesystem>
+#include <map>
 #include <memory>
 #include <optional>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -41,9 +43,6 @@ struct ReviewScope {
   std::string key() const;
 };
 
-// How a path stands in for the id of a workspace: links resolved, no slash at the end.
-std::string review_id_of_path(const std::string& path);
-
 class OpenReview;
 
 // For any number of tasks and processes.
@@ -70,6 +69,10 @@ class ReviewStore {
   std::vector<ReviewScope> scopes_of(const std::optional<std::string>& workspace_id,
                                      const std::string& workspace_path) const;
 
+  // Of all workspaces around some files that have records, by the directories of these.
+  std::map<std::filesystem::path, ReviewScope> scopes_around(
+      const std::set<std::filesystem::path>& files) const;
+
   // While somebody holds the records of some workspaces, nobody else reads or changes them. Others
   // don't wait: a machine that takes long to answer holds up nobody but those who work on it.
   class Hold {
@@ -92,12 +95,16 @@ class ReviewStore {
   // The session is deleted, and nobody can decide on its edits any more. What can't be removed
   // stays.
   void forget(const std::string& session_id);
+  // What deleted sessions have done is forgotten once no other one can go back that far. Never
+  // throws.
+  void forget_unreachable();
 
   const WorkspaceStore& workspaces() const { return sessions_.workspaces(); }
   UserWrites& user_writes() { return user_writes_; }
   const Undos& undos() const { return undos_; }
   LivingProcesses& processes() { return processes_; }
-  const std::filesystem::path& directory() const { return directory_; }
+  // The directories with the records of all workspaces, and that of one.
+  std::vector<std::filesystem::path> all_records() const;
   std::filesystem::path directory_of(const ReviewScope& scope) const {
     return directory_ / scope.key();
   }
@@ -156,9 +163,7 @@ class OpenReview {
   // The state that a file had at first, or when the user accepted the last edit. Nothing when
   // nobody has edited it.
   std::optional<RecordedState> baseline_of(const std::string& file_path) const;
-  // What all sessions have done to a file and the user may still decide on, in order.
-  std::vector<const OperationRecord*> edits_on(const std::string& file_path) const;
-  // The same of one session.
+  // What a session has done and the user may still decide on, in order.
   const std::vector<OperationRecord>& edits_of(const std::string& session_id) const;
   // One of them by its id. Throws Failure when there is none; find_edit() gives null then.
   const OperationRecord& edit_of(const std::string& session_id, const std::string& id) const;
@@ -171,8 +176,8 @@ class OpenReview {
   // are of no session.
   std::vector<TurnSteps> steps_since(std::uint64_t moment) const;
 
-  // Keeps what a file holds. `last` is a state whose content may be the same.
-  RecordedState keep(const FileState& state, const RecordedState& last = {});
+  // Keeps what a file holds, each content once.
+  RecordedState keep(const FileState& state);
   // What it says; without the content where nobody could read that.
   FileState state(const RecordedState& state) const;
   // Its content as text: empty when it is none.
@@ -181,17 +186,14 @@ class OpenReview {
   const Undos& undos() const { return store_.undos(); }
   UserWrites& user_writes() const { return store_.user_writes(); }
   const std::filesystem::path& directory() const { return directory_; }
-  std::filesystem::path edits_path(const std::string& session_id) const {
-    return ReviewFiles::edits_path(directory_, session_id);
-  }
   // What was staged right before a turn, by the places of the files.
   std::map<std::filesystem::path, std::string> staged_before(const std::string& session_id,
                                                              const std::string& turn_id) const;
   // What checkpoints know of the workspace since then, as these sessions have kept it.
   std::vector<CheckpointSnapshot> moments_since(const std::vector<TurnSteps>& sessions,
                                                 std::uint64_t moment) const;
-  // Where a content is kept, if there is one.
-  std::filesystem::path blob_path(const RecordedState& state) const;
+  // Where a content is kept.
+  std::filesystem::path blob_path(const std::string& blob_id) const;
 
  private:
   friend class ReviewStore;
@@ -199,6 +201,8 @@ class OpenReview {
              std::shared_ptr<const ReviewStore::Hold> held);
 
   const BaselineRecord* find_baseline(const std::string& file_path) const;
+  // By whichever session, of those that the user may still decide on; null without one.
+  const OperationRecord* first_edit(const std::string& file_path) const;
   // Puts on record what tools have changed whose daemon has died right then.
   void take_up_lost_edits();
 

@@ -677,6 +677,47 @@ TEST_F(ReviewTest, ForgetsADeletedChatAlsoWhenTheIndexIsLost) {
   }
 }
 
+// Whoever goes back would take its doing for his own.
+TEST_F(ReviewTest, KnowsWhatADeletedChatHasDoneWhileAnotherCanGoBackThatFar) {
+  constexpr std::uint64_t kThen = 1'700'000'000'000, kHour = 3'600'000;
+  const fs::path records = daemon.reviews.directory_of({.workspace_id = "w"});
+  const auto steps_at = [](const char* session, std::uint64_t time) {
+    return TurnSteps{session, {{.begun_at_ms = time, .ended_at_ms = time}}};
+  };
+  const CheckpointStore checkpoints(daemon.workspaces.roots());
+  ReviewStore reviews(daemon.sessions, nullptr, &checkpoints);
+  const fs::path undo = reviews.undos().directory_of("younger", "undo-1");
+  const fs::path index = checkpoints.index_path("younger");
+  steps_at("younger", kThen + kHour).save(records);
+  const struct {
+    const char* reaches_back;
+    std::function<void()> begin, end;
+  } cases[] = {
+      {"a step", [&] { steps_at("older", kThen - kHour).save(records); },
+       [&] { fs::remove(TurnSteps::path(records, "older")); }},
+      {"an undo", [&] { write_json_file(undo / "steps.json", steps_at("younger", kThen - kHour)); },
+       [&] { fs::remove_all(undo); }},
+      {"a checkpoint",
+       [&] {
+         TurnCheckpointRecord first{.session_id = "younger"};
+         first.snapshot.captured_at_ms = kThen - kHour;
+         write_json_file(index, CheckpointIndex{.session_id = "younger", .checkpoints = {first}});
+       },
+       [&] { fs::remove(index); }},
+  };
+  for (const auto& it : cases) {
+    SCOPED_TRACE(it.reaches_back);
+    steps_at("deleted", kThen).save(records);
+    it.begin();
+    reviews.forget("deleted");
+    reviews.forget_unreachable();
+    EXPECT_EQ(TurnSteps::retired(records).size(), 1);
+    it.end();
+    reviews.forget_unreachable();
+    EXPECT_TRUE(TurnSteps::retired(records).empty());
+  }
+}
+
 TEST_F(ReviewTest, NotesWhereAWorkspaceIsAsSoonAsSomebodyKnows) {
   for (const char* path : {"", "/far/away"}) {
     OpenReview review = daemon.reviews.open({.workspace_id = "far", .workspace_path = path});
@@ -756,7 +797,7 @@ TEST_F(OldReviewTest, SetsDamagedRecordsAside) {
   daemon.change("a", "2");
   daemon.call("accept_session");
   int aside = 0;
-  for (const auto& entry : fs::directory_iterator(daemon.reviews.directory())) {
+  for (const auto& entry : fs::directory_iterator(directory.parent_path())) {
     if (entry.path() == directory || !entry.is_directory()) continue;
     ++aside;
     EXPECT_FALSE(fs::is_empty(entry.path() / "blobs"));

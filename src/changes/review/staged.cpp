@@ -3,13 +3,8 @@
 #include <sys/stat.h>
 
 #include <algorithm>
-#include <tuple>
 #include <vector>
 
-#include "base/async/guarded.h"
-#include "base/files/change_time.h"
-#include "base/files/replace_file.h"
-#include "base/files/temporary_directory.h"
 #include "base/git/linked_tree.h"
 #include "base/git/raw_change.h"
 #include "base/git/run_git.h"
@@ -17,6 +12,7 @@
 #include "base/log/log.h"
 #include "base/text/lines.h"
 #include "base/text/trim.h"
+#include "changes/checkpoints/own_repository.h"
 #include "changes/review/file_state.h"
 
 namespace brask {
@@ -24,23 +20,6 @@ namespace brask {
 namespace fs = std::filesystem;
 
 namespace {
-
-// In the order of the contents.
-std::vector<std::string> ids_of(const fs::path& top, const std::vector<const std::string*>& all) {
-  if (all.empty()) return {};
-  const TemporaryDirectory folder;
-  std::string names;
-  for (std::size_t at = 0; at < all.size(); ++at) {
-    const fs::path file = folder / std::to_string(at);
-    replace_file(file, *all[at], {.may_be_lost = true});
-    names += file.native() + "\n";
-  }
-  const std::string ids =
-      git_bytes(top, {"hash-object", "--no-filters", "--stdin-paths"}, {.input = std::move(names)});
-  std::vector<std::string> result;
-  for (const std::string_view id : split_lines(ids)) result.emplace_back(id);
-  return result;
-}
 
 // The current commit, or a tree without files before the first one.
 std::string base_of(const fs::path& top) {
@@ -77,35 +56,17 @@ std::string settled_as_committed(const fs::path& top, std::string_view changes) 
   return all;
 }
 
-// What is staged, as "diff-index" tells it. Git reads the whole index for that, and whoever refuses
-// many edits asks after each: so the last answer serves for as long as nothing changes.
-std::string staged_changes(const fs::path& top, const std::string& base) {
-  struct Answer {
-    fs::path top;
-    std::string base;
-    struct stat index = {};
-    std::string changes;
-  };
-  static auto& last = *new Guarded<Answer>();
+// What is staged of the files of a map, and maybe of others, as "diff-index" tells it.
+std::string staged_changes(const fs::path& top, const std::string& base, const auto& files) {
+  constexpr std::size_t kMostNames = 1000;  // for one command line
+  std::vector<std::string> paths;
+  for (const auto& [path, it] : files) paths.push_back(path);
+  if (paths.size() > kMostNames) paths.clear();
+  std::string changes =
+      git_bytes(top, {"diff-index", "--cached", "--raw", "-z", "--no-abbrev", "--no-renames", base},
+                {.paths = std::move(paths)});
   const auto git = git_directories(top);
-  struct stat index = {};
-  const bool is_known = git && ::stat((git->own / "index").c_str(), &index) == 0;
-  const auto is_same = [&](const struct stat& it) {
-    return std::tie(it.st_ino, it.st_size, it.st_ctim.tv_sec, it.st_ctim.tv_nsec) ==
-           std::tie(index.st_ino, index.st_size, index.st_ctim.tv_sec, index.st_ctim.tv_nsec);
-  };
-  if (const auto known = last.lock();
-      is_known && known->top == top && known->base == base && is_same(known->index)) {
-    return known->changes;
-  }
-  std::string changes = git_bytes(
-      top, {"diff-index", "--cached", "--raw", "-z", "--no-abbrev", "--no-renames", base});
   if (git && !git->under_way().empty()) changes += settled_as_committed(top, changes);
-  // Another index may get the same time when it comes right after this one.
-  constexpr std::uint64_t kTicks = 20;  // ms
-  if (is_known && change_time(index) + kTicks < change_time_from_now()) {
-    *last.lock() = {top, base, index, changes};
-  }
   return changes;
 }
 
@@ -199,15 +160,9 @@ void unstage(const fs::path& top, const std::string& base, const std::string& st
 
 }  // namespace
 
-fs::path top_of(fs::path folder) {
-  std::error_code error;
-  while (!fs::is_directory(folder, error) && folder.has_relative_path()) {
-    folder = folder.parent_path();
-  }
-  for (; folder.has_relative_path(); folder = folder.parent_path()) {
-    if (fs::exists(folder / ".git", error)) return folder;
-  }
-  return {};
+fs::path top_of(const fs::path& place) {
+  const auto git = git_directories(place.parent_path());
+  return git ? git->top : fs::path();
 }
 
 std::string staged_as_it_is(const fs::path& top, const fs::path& place) {
@@ -241,7 +196,7 @@ std::vector<std::string> stage_again(const fs::path& top, std::vector<std::strin
 
 void unstage(const fs::path& top, const RefusedTexts& refused, const StagedBefore& before) {
   const std::string base = base_of(top);
-  unstage(top, base, staged_changes(top, base), refused, before);
+  unstage(top, base, staged_changes(top, base, refused), refused, before);
 }
 
 std::vector<fs::path> unstage(const std::map<fs::path, TakenBack>& files,
@@ -249,45 +204,38 @@ std::vector<fs::path> unstage(const std::map<fs::path, TakenBack>& files,
   std::vector<fs::path> unclear;
   std::map<fs::path, std::map<std::string, const TakenBack*, std::less<>>> by_top;
   for (const auto& [place, file] : files) {
-    const fs::path top = top_of(place.parent_path());
+    const fs::path top = top_of(place);
     if (!top.empty()) by_top[top].emplace(place.lexically_relative(top), &file);
   }
   for (const auto& [top, taken] : by_top) {
     try {
-      const std::string base = base_of(top), changes = staged_changes(top, base);
+      const std::string base = base_of(top), changes = staged_changes(top, base, taken);
       StagedBefore staged;
       for (const auto& [place, entry] : before) staged[place.lexically_relative(top)] = entry;
       RefusedTexts texts;
       for (const auto& [path, file] : taken) texts[path];  // git may have to leave them out
-      std::vector<const std::string*> contents;
-      std::vector<std::string> paths;  // of these
-      for (const RawChange& it : raw_changes(changes)) {
-        const auto known = taken.find(it.path);
-        if (known == taken.end()) continue;
-        for (const FileState& state : known->second->held) {
-          if (!state.exists) texts[known->first].insert("");
-          if (!state.content) continue;
-          contents.push_back(&*state.content);
-          paths.push_back(known->first);
+      auto present = raw_changes(changes);
+      std::erase_if(present, [&](const RawChange& it) { return !taken.contains(it.path); });
+      std::vector<std::string> ids;
+      for (const RawChange& it : present) ids.emplace_back(it.id);
+      const Blobs blobs(top, ids);
+      for (std::size_t at = 0; at < present.size(); ++at) {
+        const auto& [path, file] = *taken.find(present[at].path);
+        FileState now{.exists = present[at].mode != RawChange::kNone};
+        if (now.exists) now.content = blobs.texts()[at];
+        const auto is_now = [&](const FileState& held) { return has_same_content(held, now); };
+        if (is_now(file->stood) || std::ranges::any_of(file->edits, is_now, &FileMutation::after)) {
+          texts[path].insert(now.exists ? ids[at] : "");
         }
-      }
-      const auto ids = ids_of(top, contents);
-      for (std::size_t at = 0; at < ids.size(); ++at) texts[paths[at]].insert(ids[at]);
-      for (const RawChange& it : raw_changes(changes)) {
-        const auto known = taken.find(it.path);
-        if (known == taken.end() || it.mode == RawChange::kNone) continue;
-        const auto& [path, file] = *known;
-        if (texts[path].contains(std::string(it.id))) continue;
-        const FileState now{.exists = true,
-                            .content = git_bytes(top, {"cat-file", "blob", std::string(it.id)})};
+        if (!now.exists || texts[path].contains(ids[at])) continue;
         const auto rest = without(now, file->edits);
         if (!rest || !rest->content) {
           unclear.push_back(top / path);
         } else if (rest->content != now.content) {
-          texts[path].emplace(it.id);
+          texts[path].insert(ids[at]);
           const std::string id = git_bytes(top, {"hash-object", "-w", "--stdin"},
                                            {.changes = true, .input = *rest->content});
-          staged[path] = std::string(it.mode) + " " + std::string(trim(id));
+          staged[path] = std::string(present[at].mode) + " " + std::string(trim(id));
         }
       }
       unstage(top, base, changes, texts, staged);

@@ -16,8 +16,8 @@ namespace brask {
 // git.
 std::optional<std::string> current_commit(const std::filesystem::path& directory);
 
-// The working tree that a folder is in, or was. Empty when there is none.
-std::filesystem::path top_of(std::filesystem::path folder);
+// The working tree that a file is in, or was. Empty when there is none.
+std::filesystem::path top_of(const std::filesystem::path& place);
 
 // A file as it would be staged now, in the form of a CheckpointFileRecord. Throws Failure.
 std::string staged_as_it_is(const std::filesystem::path& top, const std::filesystem::path& place);
@@ -44,8 +44,8 @@ void unstage(const std::filesystem::path& top, const RefusedTexts& refused,
 // before. Of what else is staged the edits are taken out. Gives the files where nobody can do that.
 // Never throws: the files are as they should be by then.
 struct TakenBack {
-  std::vector<FileMutation> edits = {};
-  std::vector<FileState> held = {};  // by the file since then
+  std::vector<FileMutation> edits;
+  FileState stood;  // right before they were taken back
 };
 std::vector<std::filesystem::path> unstage(
     const std::map<std::filesystem::path, TakenBack>& files,

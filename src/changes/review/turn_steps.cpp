@@ -2,12 +2,13 @@
 
 #include <fcntl.h>
 
+#include <algorithm>
+#include <functional>
 #include <system_error>
 
 #include "base/files/change_time.h"
 #include "base/files/json_file.h"
 #include "base/json/record_code.h"
-#include "base/time/wall_clock.h"
 #include "settings/workspace_keys.h"
 
 namespace brask {
@@ -40,28 +41,35 @@ std::optional<TurnSteps> read_steps(const fs::path& file) {
   }
 }
 
-std::vector<TurnSteps> read_all(const fs::path& review, const auto& is_meant) {
-  std::vector<TurnSteps> all;
+std::vector<fs::path> files_in(const fs::path& review, const auto& is_meant) {
+  std::vector<fs::path> files;
   std::error_code error;
   for (fs::directory_iterator it(review / "steps", error), end; !error && it != end;
        it.increment(error)) {
-    if (it->path().extension() != ".json" || !is_meant(it->path())) continue;
-    if (auto steps = read_steps(it->path())) all.push_back(*std::move(steps));
+    if (it->path().extension() == ".json" && is_meant(it->path())) files.push_back(it->path());
+  }
+  return files;
+}
+
+std::vector<TurnSteps> read_all(const std::vector<fs::path>& files) {
+  std::vector<TurnSteps> all;
+  for (const fs::path& it : files) {
+    if (auto steps = read_steps(it)) all.push_back(*std::move(steps));
   }
   return all;
 }
 
+bool is_retired(const fs::path& steps) { return steps.native().ends_with(kRetired); }
+
 // A tool that hasn't ended before has died with its daemon.
-const std::uint64_t kDaemonStart = static_cast<std::uint64_t>(unix_milliseconds());
+const std::uint64_t kDaemonStart = now_ms();
 
 }  // namespace
 
 std::uint64_t TurnStep::end() const {
   if (ended_at_ms > 0) return ended_at_ms;
   if (lost_at_ms > 0) return lost_at_ms;
-  return begun_at_ms < kDaemonStart && !is_running
-             ? kDaemonStart
-             : static_cast<std::uint64_t>(unix_milliseconds());
+  return begun_at_ms < kDaemonStart && !is_running ? kDaemonStart : now_ms();
 }
 
 FileLock note_running(const fs::path& review, const std::string& session_id) {
@@ -79,15 +87,15 @@ TurnSteps TurnSteps::read(const fs::path& review, const std::string& session_id)
 }
 
 std::vector<TurnSteps> TurnSteps::read_since(const fs::path& review, std::uint64_t moment) {
-  return read_all(review, [&](const fs::path& steps) {
+  return read_all(files_in(review, [&](const fs::path& steps) {
     // Some disks know only whole seconds, or every other one.
     const std::uint64_t changed = change_time(steps);
     return changed + (changed % 1000 == 0 ? 2000 : kClockTick) >= moment || is_running(steps);
-  });
+  }));
 }
 
 std::vector<TurnSteps> TurnSteps::read_of_chats(const fs::path& review) {
-  return read_all(review, [](const fs::path& it) { return !it.native().ends_with(kRetired); });
+  return read_all(files_in(review, std::not_fn(is_retired)));
 }
 
 void TurnSteps::save(const fs::path& review) const {
@@ -95,18 +103,25 @@ void TurnSteps::save(const fs::path& review) const {
 }
 
 void TurnSteps::retire(const fs::path& review, const std::string& session_id) {
-  constexpr std::uint64_t kKeptFor = 100ull * 24 * 60 * 60 * 1000;
   const fs::path steps = path(review, session_id);
   std::error_code error;
   fs::remove(running_path(steps), error);
   fs::rename(steps, fs::path(steps).replace_extension(kRetired), error);
-  const auto now = static_cast<std::uint64_t>(unix_milliseconds());
-  for (fs::directory_iterator it(steps.parent_path(), error), end; !error && it != end;
-       it.increment(error)) {
-    if (!it->path().native().ends_with(kRetired)) continue;
-    std::error_code ignored;
-    if (change_time(it->path()) + kKeptFor < now) fs::remove(it->path(), ignored);
-  }
+}
+
+std::vector<fs::path> TurnSteps::retired(const fs::path& review) {
+  return files_in(review, is_retired);
+}
+
+void TurnSteps::forget_retired(const fs::path& file, std::uint64_t earliest) {
+  constexpr std::uint64_t kKeptFor = 100ull * 24 * 60 * 60 * 1000;
+  constexpr std::uint64_t kClocks = 60 * 1000;  // may differ so much
+  const auto steps = read_steps(file);
+  const bool is_needed = steps && std::ranges::any_of(steps->steps, [&](const TurnStep& it) {
+                           return it.end() + kClocks >= earliest;
+                         });
+  std::error_code ignored;
+  if (!is_needed || change_time(file) + kKeptFor < now_ms()) fs::remove(file, ignored);
 }
 
 void TurnSteps::add(TurnStep step) {

@@ -12,8 +12,12 @@
 #include "base/files/change_time.h"
 #include "base/files/file_lock.h"
 #include "base/json/record.h"
+#include "base/time/wall_clock.h"
 
 namespace brask {
+
+// As all steps have their times.
+inline std::uint64_t now_ms() { return static_cast<std::uint64_t>(unix_milliseconds()); }
 
 // An edit of one file, or a tool that may have changed any. The user's steps have no turn.
 struct TurnStep {
@@ -87,9 +91,13 @@ struct TurnSteps {
   // Those of all chats that haven't been deleted.
   static std::vector<TurnSteps> read_of_chats(const std::filesystem::path& review);
   void save(const std::filesystem::path& review) const;
-  // The session is gone. What it has done stays known for some months: another one that goes back
-  // must not take it for its own.
+  // The session is gone. What it has done stays known: another one that goes back must not take it
+  // for its own.
   static void retire(const std::filesystem::path& review, const std::string& session_id);
+  // The files of such sessions. Those go that nobody needs who can go back no further than to that
+  // moment, and after some months all others.
+  static std::vector<std::filesystem::path> retired(const std::filesystem::path& review);
+  static void forget_retired(const std::filesystem::path& file, std::uint64_t earliest);
 
   // Adds the step, and forgets those that are too old to go back to.
   void add(TurnStep step);

@@ -1,7 +1,5 @@
 #include "changes/review/undo.h"
 
-#include <sys/stat.h>
-
 #include <algorithm>
 #include <map>
 #include <set>
@@ -14,7 +12,6 @@
 #include "base/files/json_file.h"
 #include "base/files/private_directory.h"
 #include "base/files/replace_file.h"
-#include "base/git/linked_tree.h"
 #include "base/git/raw_change.h"
 #include "base/git/run_git.h"
 #include "base/git/tree_lock.h"
@@ -105,22 +102,16 @@ constexpr const char* kRecord = "undo.json";
 // By the working trees that they are in.
 std::map<fs::path, std::set<std::string, std::less<>>> by_tree(const std::vector<KeptFile>& files) {
   std::map<fs::path, std::set<std::string, std::less<>>> trees;
-  std::map<fs::path, fs::path> tops;  // of folders
   for (const KeptFile& it : files) {
-    fs::path folder = it.path.parent_path();
-    while (!is_folder(folder) && folder.has_relative_path()) folder = folder.parent_path();
-    const auto [top, is_new] = tops.try_emplace(folder);
-    if (is_new) {
-      if (const auto git = git_directories(folder)) top->second = git->top;
-    }
-    if (!top->second.empty()) trees[top->second].insert(it.path.lexically_relative(top->second));
+    const fs::path top = top_of(it.path);
+    if (!top.empty()) trees[top].insert(it.path.lexically_relative(top));
   }
   return trees;
 }
 
 // What is staged of these files of a working tree. Their texts go into the directory.
 StagedFiles staged_in(const fs::path& top, const std::set<std::string, std::less<>>& paths,
-                      const fs::path& directory, std::size_t number) {
+                      const fs::path& directory) {
   StagedFiles staged{.top = top, .head = current_commit(top).value_or(""), .files = {}};
   if (staged.head.empty()) return staged;
   const std::string text =
@@ -134,8 +125,7 @@ StagedFiles staged_in(const fs::path& top, const std::set<std::string, std::less
     staged.files.push_back({fs::path(it.path), std::string(it.mode), ""});
     if (!has_text) continue;
     ids.emplace_back(it.id);
-    staged.files.back().kept =
-        "staged-" + std::to_string(number) + "-" + std::to_string(ids.size() - 1);
+    staged.files.back().kept = "staged-" + ids.back();
   }
   const Blobs blobs(top, ids);
   auto blob = blobs.texts().begin();
@@ -223,11 +213,12 @@ FileState Undo::keep(const fs::path& place, FileState present, std::string left,
     file.link = fs::path(*present.link);
   } else if (present.exists) {
     file.kept = next_file();
+    const fs::path kept = directory_ / file.kept;
     if (present.content) {
-      replace_file(directory_ / file.kept, *present.content, {kOwnerOnly});
-    } else {
-      copy_file_to(present.stored_at.empty() ? place : present.stored_at, directory_ / file.kept);
-      present.stored_at = directory_ / file.kept;
+      replace_file(kept, *present.content, {kOwnerOnly});
+    } else if (present.stored_at != kept) {
+      copy_file_to(present.stored_at.empty() ? place : present.stored_at, kept);
+      present.stored_at = kept;
     }
     file.digest = digest_of(present);
   }
@@ -236,26 +227,16 @@ FileState Undo::keep(const fs::path& place, FileState present, std::string left,
 }
 
 void Undo::keep_moved(const fs::path& place, const fs::path& now, std::string left) {
-  struct stat status;
-  if (::lstat(now.c_str(), &status) != 0) return void(keep(place, {}, std::move(left)));
-  if (S_ISDIR(status.st_mode)) {
+  FileState there;  // of a folder there is nothing but its files
+  if (is_folder(now)) {
     for (const auto& entry : fs::directory_iterator(now)) {
       keep_moved(place / entry.path().filename(), entry.path(), "");
     }
-    // Nothing was there but the folder.
-    return void(keep(place, {}, std::move(left)));
+  } else if (there = glance(now); there.exists && !there.link) {
+    there.stored_at = directory_ / next_file();
+    keep_file_at(now, there.stored_at);
   }
-  KeptFile file{.path = place, .existed = true, .mode = status.st_mode & 07777};
-  file.left = std::move(left);
-  if (S_ISLNK(status.st_mode)) {
-    file.link = fs::read_symlink(now);
-    file.mode.reset();
-  } else {
-    file.kept = next_file();
-    keep_file_at(now, directory_ / file.kept);
-    file.digest = digest_at(directory_ / file.kept);
-  }
-  record_->files.push_back(std::move(file));
+  keep(place, std::move(there), std::move(left));
 }
 
 void Undo::drop(const fs::path& place) {
@@ -269,7 +250,7 @@ void Undo::save() {
   if (!record_->connection_id) {
     try {
       for (const auto& [top, paths] : by_tree(record_->files)) {
-        record_->staged.push_back(staged_in(top, paths, directory_, record_->staged.size()));
+        record_->staged.push_back(staged_in(top, paths, directory_));
       }
     } catch (const std::exception& failure) {
       log_warning("changes", "What is staged isn't kept: " + std::string(failure.what()));
@@ -397,12 +378,18 @@ std::vector<fs::path> Undos::places(const std::string& session_id, const std::st
   return places;
 }
 
-void Undos::follow(const ProjectMove& move) const {
+std::vector<fs::path> Undos::records() const {
+  std::vector<fs::path> records;
   std::error_code error;
   for (fs::recursive_directory_iterator it(directory_, error), end; !error && it != end;
        it.increment(error)) {
-    if (it->path().extension() == ".json") move.follow_in(it->path());
+    if (it->path().extension() == ".json") records.push_back(it->path());
   }
+  return records;
+}
+
+void Undos::follow(const ProjectMove& move) const {
+  for (const fs::path& it : records()) move.follow_in(it);
 }
 
 void Undos::forget(const std::string& session_id) const {

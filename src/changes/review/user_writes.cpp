@@ -9,7 +9,6 @@
 #include "base/files/is_within.h"
 #include "base/git/linked_tree.h"
 #include "base/log/log.h"
-#include "base/time/wall_clock.h"
 #include "changes/checkpoints/on_disk.h"
 #include "changes/review/file_state.h"
 
@@ -20,8 +19,6 @@ namespace fs = std::filesystem;
 namespace {
 
 constexpr std::size_t kMostSteps = 1000;
-
-std::uint64_t now_ms() { return static_cast<std::uint64_t>(unix_milliseconds()); }
 
 // A link may be written itself, or what it names.
 std::vector<fs::path> real_places(const fs::path& path) {
@@ -49,6 +46,16 @@ void add(TurnSteps& all, const std::vector<TurnStep>& steps) {
   all.steps.erase(all.steps.begin(), all.steps.end() - kMostSteps);
 }
 
+// Never throws: what he writes goes first.
+void note(const char* what, const std::function<void()>& step) {
+  const CancelShield shield;
+  try {
+    step();
+  } catch (const std::exception& failure) {
+    log_warning("changes", std::string("Can't note what the user ") + what + ": " + failure.what());
+  }
+}
+
 }  // namespace
 
 // The steps of one command.
@@ -71,25 +78,21 @@ struct UserWrites::Writing {
     saved.change([&](TurnSteps& all) { add(all, steps); });
   }
   ~Writing() {
-    const CancelShield shield;
-    try {
-      saved.change([&](TurnSteps& all) {
-        for (const TurnStep& begun : steps) {
-          const auto known = std::ranges::find_if(all.steps, [&](const TurnStep& it) {
-            return it.ended_at_ms == 0 && it.begun_at_ms == begun.begun_at_ms &&
-                   it.file_path == begun.file_path && it.directory == begun.directory;
-          });
-          if (known == all.steps.end()) continue;
-          if (end(*known)) {
-            join_earlier(all.steps, known);
-          } else {
-            all.steps.erase(known);
-          }
-        }
+    note("has written", [&] { saved.change(std::bind_front(&Writing::end_all, this)); });
+  }
+
+  void end_all(TurnSteps& all) {
+    for (const TurnStep& begun : steps) {
+      const auto known = std::ranges::find_if(all.steps, [&](const TurnStep& it) {
+        return it.ended_at_ms == 0 && it.begun_at_ms == begun.begun_at_ms &&
+               it.file_path == begun.file_path && it.directory == begun.directory;
       });
-    } catch (const std::exception& failure) {
-      log_warning("changes",
-                  "Can't note what the user has written: " + std::string(failure.what()));
+      if (known == all.steps.end()) continue;
+      if (end(*known)) {
+        join_earlier(all.steps, known);
+      } else {
+        all.steps.erase(known);
+      }
     }
   }
 
@@ -129,23 +132,19 @@ struct UserWrites::Writing {
 };
 
 std::shared_ptr<void> UserWrites::begin(const std::vector<fs::path>& places) {
-  if (places.empty()) return nullptr;
-  const CancelShield shield;
-  try {
-    // Else they would take the place of all that he has saved before.
-    if (places.size() > kMostSteps / 10) {
-      return std::make_shared<Writing>(saved_, std::vector{folder_around(places)});
-    }
-    return std::make_shared<Writing>(saved_, places);
-  } catch (const std::exception& failure) {
-    log_warning("changes", "Can't note what the user writes: " + std::string(failure.what()));
-    return nullptr;
-  }
+  std::shared_ptr<void> writing;
+  if (places.empty()) return writing;
+  // Else they would take the place of all that he has saved before.
+  const bool are_many = places.size() > kMostSteps / 10;
+  note("writes", [&] {
+    writing =
+        std::make_shared<Writing>(saved_, are_many ? std::vector{folder_around(places)} : places);
+  });
+  return writing;
 }
 
 void UserWrites::take(const std::vector<fs::path>& files) {
-  const CancelShield shield;
-  try {
+  note("has staged", [&] {
     std::vector<TurnStep> steps;
     for (const fs::path& file : files) {
       const fs::path place = real_places(file).front();
@@ -159,14 +158,11 @@ void UserWrites::take(const std::vector<fs::path>& files) {
       it.begun_at_ms = it.ended_at_ms = now_ms();
     }
     if (!steps.empty()) saved_.change([&](TurnSteps& all) { add(all, steps); });
-  } catch (const std::exception& failure) {
-    log_warning("changes", "Can't note what the user has staged: " + std::string(failure.what()));
-  }
+  });
 }
 
 void UserWrites::add_command(const fs::path& folder, std::uint64_t begin_ms, std::uint64_t end_ms) {
-  const CancelShield shield;
-  try {
+  note("types", [&] {
     const auto git = git_directories(folder);
     const TurnStep step{.begun_at_ms = begin_ms,
                         .ended_at_ms = end_ms,
@@ -181,9 +177,7 @@ void UserWrites::add_command(const fs::path& folder, std::uint64_t begin_ms, std
       same->begun_at_ms = std::min(same->begun_at_ms, begin_ms);
       same->ended_at_ms = std::max(same->ended_at_ms, end_ms);
     });
-  } catch (const std::exception& failure) {
-    log_warning("changes", "Can't note what the user types: " + std::string(failure.what()));
-  }
+  });
 }
 
 TurnSteps UserWrites::since(std::uint64_t moment) const {

@@ -11,7 +11,6 @@
 #include "base/git/commits_made.h"
 #include "base/git/linked_tree.h"
 #include "base/log/log.h"
-#include "base/time/wall_clock.h"
 #include "changes/review/coming_edits.h"
 #include "changes/review/file_state.h"
 #include "changes/review/folder_files.h"
@@ -22,8 +21,6 @@ namespace brask {
 namespace fs = std::filesystem;
 
 namespace {
-
-std::uint64_t now_ms() { return static_cast<std::uint64_t>(unix_milliseconds()); }
 
 // On which machine the files are; null for this one.
 std::unique_ptr<const RemoteHost> machine_of(const ChangeRecording& recording) {
@@ -86,6 +83,14 @@ bool is_all_theirs(const std::vector<TurnStep>& theirs, std::uint64_t since,
          });
 }
 
+OperationRecord edit_at(const fs::path& path, const TurnOfTool& by) {
+  return {.session_id = by.session_id,
+          .turn_id = by.turn_id,
+          .turn_index = by.turn_number - 1,
+          .file_path = path,
+          .tool_name = by.tool};
+}
+
 // Whether a path has the real one, as seen from a directory that has one as well.
 bool is_below(const fs::path& path, const fs::path& real, const fs::path& root,
               const fs::path& real_root) {
@@ -95,25 +100,28 @@ bool is_below(const fs::path& path, const fs::path& real, const fs::path& root,
 
 }  // namespace
 
-RecordedPlace recorded_place(const ChangeRecording& recording, const std::string& named) {
+OperationRecord edit_by(const ChangeRecording& recording, const TurnOfTool& by,
+                        const std::string& named) {
   const fs::path& root = recording.root;
   const fs::path path = (root / named).lexically_normal();
+  OperationRecord edit = edit_at(path, by);
   if (!recording.scope.is_remote) {
-    RecordedPlace place{resolved_path(root, path)};
-    if (is_itself(recording.scope.workspace_path, place.path)) return place;
-    std::error_code error;
-    place.real_path = fs::weakly_canonical(place.path, error);
-    return place;
+    edit.file_path = resolved_path(root, path);
+    if (is_itself(recording.scope.workspace_path, edit.file_path)) return edit;
+    edit.real_path = without_links(edit.file_path);
+    return edit;
   }
   try {
     const auto real = machine_of(recording)->real_paths({path, root});
-    if (is_below(path, real[0], root, real[1])) return {path};
-    if (!is_within(real[0], real[1])) return {real[0]};
-    return {(root / fs::path(real[0]).lexically_relative(real[1])).lexically_normal()};
+    if (is_below(path, real[0], root, real[1])) return edit;
+    edit.file_path =
+        is_within(real[0], real[1])
+            ? (root / fs::path(real[0]).lexically_relative(real[1])).lexically_normal().native()
+            : real[0];
   } catch (const Failure& failure) {
     log_warning("changes", "Can't tell where " + path.string() + " leads: " + failure.what());
-    return {path};
   }
+  return edit;
 }
 
 bool leads_there(const RemoteHost* machine, const std::string& root, const OperationRecord& edit) {
@@ -123,9 +131,7 @@ bool leads_there(const RemoteHost* machine, const std::string& root, const Opera
     return is_below(path, real[0], root, real[1]);
   }
   if (is_itself(root, path)) return true;
-  std::error_code error;
-  return edit.real_path &&
-         fs::weakly_canonical(path.parent_path(), error) / path.filename() == *edit.real_path;
+  return edit.real_path && without_links(path.parent_path()) / path.filename() == *edit.real_path;
 }
 
 Writing::Writing(std::shared_ptr<const ChangeRecording> recording, TurnOfTool by,
@@ -162,11 +168,10 @@ Writing::Writing(std::shared_ptr<const ChangeRecording> recording, TurnOfTool by
     found_[place] = std::move(found);
   }
   begun_at_ms_ = change_time_from_now();
-  std::error_code error;
   noted.add({.turn_id = by_.turn_id,
              .turn_index = by_.turn_number - 1,
              .begun_at_ms = earliest(),
-             .directory = fs::weakly_canonical(recording_->root, error),
+             .directory = without_links(recording_->root),
              .is_unkept = !is_kept,
              .unparked = parked_});
   noted.save(review.directory());
@@ -175,20 +180,20 @@ Writing::Writing(std::shared_ptr<const ChangeRecording> recording, TurnOfTool by
 void Writing::name(const std::string& path) {
   // Where a link has come since the tool began, the path leads to another file by now.
   if (!recording_->scope.is_remote && has_new_link(recording_->root / path, earliest())) return;
-  const RecordedPlace named = recorded_place(*recording_, path);
+  const OperationRecord edit = edit_by(*recording_, by_, path);
+  const fs::path place = edit.file_path;
   if (by_.tool == "Delete" && !recording_->scope.is_remote) {
-    for (const fs::path& file : files_in_folder(named.path).kept) name(file);
+    for (const fs::path& file : files_in_folder(place).kept) name(file);
   }
-  Found& found = found_[named.path];
+  Found& found = found_[place];
   if (found.named) return;
-  found.named = named;
+  found.named = edit;
   if (recording_->scope.is_remote) {
-    found.state = look(machine_of(*recording_).get(), named.path);
+    found.state = look(machine_of(*recording_).get(), place);
     found.digest = digest_of(found.state);
     return;
   }
   // The agent may be at it already, so what can be read at once comes first.
-  const fs::path place = named.path;
   const std::uint64_t looked_at_ms = change_time_from_now();
   std::error_code error;
   const std::uintmax_t size = fs::file_size(place, error);
@@ -254,7 +259,7 @@ std::optional<std::string> Writing::record_all(const std::vector<ToldEdit>& told
   std::map<fs::path, std::vector<ToldEdit>> told_of;
   for (const ToldEdit& it : told) {
     name(it.path);
-    told_of[recorded_place(*recording_, it.path).path].push_back(it);
+    told_of[edit_by(*recording_, by_, it.path).file_path].push_back(it);
   }
   const auto machine = machine_of(*recording_);
   // A folder may have been gone before anybody could look into it.
@@ -350,32 +355,19 @@ bool Writing::record(OpenReview& review, NewEdits& edits, const RemoteHost* mach
 
   const bool is_in_review = is_named || review.last_edit(by_.session_id, place);
   if (!before && !is_named) return false;
+  OperationRecord edit = is_named ? *found->second.named : edit_at(place, by_);
   // What the user has decided on isn't up for review again, nor is what nobody can tell apart.
   if (!before || !is_in_review) {
-    const std::uint64_t now = now_ms();
-    edits.add(TurnStep{.turn_id = by_.turn_id,
-                       .turn_index = by_.turn_number - 1,
-                       .begun_at_ms = written_at(present, now),
-                       .ended_at_ms = now,
-                       .file_path = place,
-                       .found_at_ms = found == found_.end() ? 0 : found->second.state.changed_at_ms,
-                       .before = !before                    ? "?"
-                                 : before->content || !last ? digest_of(*before)
-                                                            : last->after,
-                       .after = digest});
+    edits.note(edit,
+               !before                    ? "?"
+               : before->content || !last ? digest_of(*before)
+                                          : last->after,
+               found == found_.end() ? 0 : found->second.state.changed_at_ms, present);
     return false;
   }
   if (is_named && !machine) recording_->heard(place);
-  Edit edit{.session_id = by_.session_id,
-            .turn_id = by_.turn_id,
-            .turn_index = by_.turn_number - 1,
-            .tool = by_.tool,
-            .file_path = place,
-            .before = *before,
-            .after = present,
-            .real_path = is_named ? found->second.named->real_path : std::nullopt};
   if (!only_agent_knows) {
-    edits.add(edit);
+    edits.add(std::move(edit), *before, present);
     return true;
   }
   ToldInTurn::File known = between_->lock()->told.files[place];
@@ -383,10 +375,10 @@ bool Writing::record(OpenReview& review, NewEdits& edits, const RemoteHost* mach
   if (is_agents_word) {
     const BeforeTold then =
         before_told(known, review, by_.session_id, last, present, *undone, told);
-    edit.before = then.state;
+    before = then.state;
     if (then.is_of_all) replaced.swap(known.operations);
   }
-  known.operations.push_back(edits.add_instead(replaced, edit));
+  known.operations.push_back(edits.add_instead(replaced, std::move(edit), *before, present));
   between_->lock()->told.files[place] = std::move(known);
   return true;
 }
@@ -416,8 +408,7 @@ std::optional<FileState> Writing::before(const OpenReview& review, const fs::pat
   const bool is_named = known != found_.end() && known->second.named;
   if (!is_named) {
     const Writer who = writer(review, place, present, looked_at_ms_);
-    std::error_code error;
-    if (who == Writer::unclear) unclear_.insert(fs::weakly_canonical(place, error));
+    if (who == Writer::unclear) unclear_.insert(without_links(place));
     if (who != Writer::this_tool) return std::nullopt;
   }
   // The session has edited the file for the first time while the tool ran.
@@ -482,8 +473,7 @@ const std::vector<TurnSteps>& Writing::steps_since(const OpenReview& review,
 Writing::Writer Writing::writer(const OpenReview& review, const fs::path& place,
                                 const FileState& present, std::uint64_t since) const {
   if (recording_->scope.is_remote) return Writer::this_tool;
-  std::error_code error;
-  const fs::path real = fs::weakly_canonical(place, error);
+  const fs::path real = without_links(place);
   const std::uint64_t from = std::max(present.changed_at_ms, since);
   const std::uint64_t to = present.exists ? from : now_ms();
   Writer writer = Writer::this_tool;
@@ -523,10 +513,7 @@ void Writing::look_at_files_of_others(const OpenReview& review) {
     for (const TurnStep& it : session.steps) {
       if (!it.file_path) continue;
       const fs::path file = review.place_of(*it.file_path);
-      std::error_code error;
-      if (last_change(file) + kClockTick >= earliest()) {
-        unclear_.insert(fs::weakly_canonical(file, error));
-      }
+      if (last_change(file) + kClockTick >= earliest()) unclear_.insert(without_links(file));
     }
   }
 }

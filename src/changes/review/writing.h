@@ -16,12 +16,9 @@
 
 namespace brask {
 
-// How a path is put on record that a tool names; see OperationRecord.
-struct RecordedPlace {
-  std::string path;
-  std::optional<std::string> real_path = {};
-};
-RecordedPlace recorded_place(const ChangeRecording& recording, const std::string& named);
+// How it is put on record that a tool edits the file that it names. NewEdits adds the rest.
+OperationRecord edit_by(const ChangeRecording& recording, const TurnOfTool& by,
+                        const std::string& named);
 
 // Whether a recorded path leads where it did at the edit. If not, there is another file.
 bool leads_there(const RemoteHost* machine, const std::string& root, const OperationRecord& edit);
@@ -47,8 +44,8 @@ class Writing final : public FileMutationPort::Watch {
     std::string digest;
     bool is_torn = false;  // somebody was writing it, so nobody knows what it held
     FileMutationPort::Kept kept = {};
-    std::uint64_t last_edit_ms = 0;  // when the session had edited it last
-    std::optional<RecordedPlace> named = {};
+    std::uint64_t last_edit_ms = 0;             // when the session had edited it last
+    std::optional<OperationRecord> named = {};  // the edit of it, if the tool has named it
     std::optional<ChangeRecording::AtBeginning> at_beginning = {};  // of the turn, if it's named
   };
 

@@ -162,9 +162,10 @@ void RetiredWork::add(const OpenReview& review, const std::string& session_id, c
       const auto keep = [&](const RecordedState& state) {
         const FileState then = review.state(state);
         const bool is_kept = then.content || !then.stored_at.empty();
-        return KeptState{.digest = digest_of(then),
-                         .blob = is_kept && !then.link ? review.blob_path(state) : fs::path(),
-                         .mode = then.mode};
+        return KeptState{
+            .digest = digest_of(then),
+            .blob = is_kept && !then.link ? review.blob_path(state.blob_id.value()) : fs::path(),
+            .mode = then.mode};
       };
       if (session == session_id) kept[*path].push_back({keep(it.before), keep(it.after)});
       // Earlier versions noted no steps.

@@ -8,6 +8,7 @@
 #include "agent/web/search_sources.h"
 #include "agent/web/web_tools.h"
 #include "base/async/task.h"
+#include "base/json/schema.h"
 #include "base/net/url.h"
 #include "base/text/ascii.h"
 #include "base/text/lines.h"
@@ -115,22 +116,15 @@ class WebSearchTool final : public ResearchTool {
            "if present). Returns deduplicated titles, URLs, snippets, and arXiv PDF links.";
   }
   Json input_schema() const override {
-    return parse_json(R"({
-      "type": "object",
-      "properties": {
-        "query": {"type": "string",
-                  "description": "Search query keywords or paper/repo name."},
-        "sources": {
-          "type": "array",
-          "items": {"type": "string", "enum": ["web", "github", "arxiv", "all"]},
-          "description": "Free built-in sources to query (default: [\"web\"]). Use [\"all\"] or include \"github\" / \"arxiv\" for repositories and papers."
-        },
-        "limit": {"type": "integer", "minimum": 1, "maximum": 20,
-                  "description": "Maximum total deduplicated results to return (default 8)."}
-      },
-      "required": ["query"],
-      "additionalProperties": false
-    })");
+    using namespace schema;
+    return members(
+        {{"query", described(kText, "Search query keywords or paper/repo name.")},
+         {"sources", described(list_of(one_of({"web", "github", "arxiv", "all"})),
+                               "Free built-in sources to query (default: [\"web\"]). Use [\"all\"] "
+                               "or include \"github\" / \"arxiv\" for repositories and papers.")},
+         {"limit",
+          described(number(1, 20), "Maximum total deduplicated results to return (default 8).")}},
+        {"query"});
   }
   std::vector<PermissionIntent> permission_intents(const Json& arguments,
                                                    const EngineSettings&) const override {

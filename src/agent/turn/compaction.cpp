@@ -187,7 +187,7 @@ std::string Compaction::sum_up(const ModelContext& context, std::size_t end, Com
                         .guidance = wishes.instructions.value_or(""),
                         .session_id = session_.id,
                         .rejected = &session_.rejected,
-                        .on_reply = [&](const ModelReply& reply) { turn_.count(reply); },
+                        .on_reply = std::bind_front(&TurnLog::count, &turn_),
                         .on_send = session_.tracer()})));
   } catch (const Failure& error) {
     // Without room a chat would be at its end.

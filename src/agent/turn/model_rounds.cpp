@@ -244,7 +244,7 @@ ReplyDigest ModelRounds::send_as_is(const WireItems& items) {
     if (turn_.has_used_up_tokens()) throw TokensUsedUp();
     trace(sent);
   };
-  request.on_broken_off = [&](const ModelReply& told) { turn_.count(told); };
+  request.on_broken_off = [&](const ModelReply& told) { turn_.count(told, request); };
   has_spoken_ = false;
   answer_.forget();
   std::string said;
@@ -277,7 +277,7 @@ ReplyDigest ModelRounds::send_as_is(const WireItems& items) {
     }
   }
   session_.emit(StreamEvent{.kind = StreamEvent::Kind::completed});
-  turn_.count(reply);
+  turn_.count(reply, request);
   note_usage(request, usage);
   watch_cache(reply);
   return digest;

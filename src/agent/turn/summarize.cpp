@@ -63,6 +63,7 @@ bool fits_into_summary_request(const EngineSettings& config, std::string_view co
 std::string summarize(const SummaryRequest& request) {
   const EngineSettings config = for_summaries(request.config);
   const WireFormat& format = wire_format(config.provider);
+  const std::vector<Json> no_tools;
   std::string summary(request.previous_summary);
   std::string_view left = request.conversation;
   const std::string guidance = request.guidance.empty() ? ""
@@ -78,22 +79,23 @@ std::string summarize(const SummaryRequest& request) {
     }
     const WireItems input = {
         format.user_message({text_part(summary_prompt(part, summary) + guidance)})};
-    ModelReply reply;
-    try {
-      reply = call_model({.config = config,
+    ModelRequest asked = {.config = config,
                           .instructions = kInstructions,
                           .input = input,
-                          .tools = {},
+                          .tools = no_tools,
                           .session_id = request.session_id,
                           .rejected = request.rejected,
-                          .on_send = request.on_send,
-                          .on_broken_off = request.on_reply});
+                          .on_send = request.on_send};
+    asked.on_broken_off = [&](const ModelReply& told) { request.on_reply(told, asked); };
+    ModelReply reply;
+    try {
+      reply = call_model(asked);
     } catch (const ModelError& error) {
       if (part.size() < 2 || !error.is_context_overflow()) throw;
       longest = (part.size() + 1) / 2;  // the model takes less than we thought
       continue;
     }
-    request.on_reply(reply);
+    request.on_reply(reply, asked);
     if (reply.truncated || reply.incomplete_details || reply.refusal) {
       throw Failure("Compaction summarizer did not complete");
     }

@@ -48,6 +48,9 @@ struct ReportedError {
 
 class WireService : public WireFormat {
  public:
+  // With a message for each result.
+  std::size_t pair_calls(WireItems& items, std::string_view result) const override;
+
   // Where requests go. Throws AttemptError when the configuration doesn't tell.
   virtual std::string endpoint(const EngineSettings& config) const = 0;
   // The headers that carry the key, and others that only this service wants.
@@ -73,8 +76,9 @@ class WireService : public WireFormat {
   virtual std::optional<ReportedError> error_in(const Json& event) const {
     return ReportedError::in_member(event);
   }
-  // Reads a reply that came whole, an object. Throws AttemptError when it is unfinished.
-  virtual ModelReply read(const Json& reply) const = 0;
+  // Reads a reply that came whole, an object. Throws AttemptError when it is unfinished. Unless the
+  // service has a form of its own for it, that is a stream with one event.
+  virtual ModelReply read(const Json& reply) const;
   virtual std::unique_ptr<StreamedReply> open_stream(StreamWatchdog& watchdog,
                                                      const EventSink& on_event) const = 0;
 };

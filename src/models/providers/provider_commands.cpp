@@ -81,9 +81,9 @@ Json model_catalog(const ConfigStore& settings, const PublicCatalogService& know
 Json public_catalogs(Call& call, PublicCatalogService& known) {
   const auto now = known.current();
   known.refresh_soon(call.events());
-  return {{"provider_catalog", to_json(provider_catalog(*now.catalog, now.revision, now.source))},
-          {"models_dev_reasoning_catalog",
-           to_json(reasoning_catalog(*now.catalog, now.revision, now.source))}};
+  return {
+      {"provider_catalog", provider_catalog(*now.catalog, now.revision, now.source)},
+      {"models_dev_reasoning_catalog", reasoning_catalog(*now.catalog, now.revision, now.source)}};
 }
 
 // Of any model, whether it is configured or not.

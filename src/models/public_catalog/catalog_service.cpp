@@ -1,6 +1,7 @@
 #include "models/public_catalog/catalog_service.h"
 
 #include "base/crypto/hash.h"
+#include "base/json/elements.h"
 #include "base/json/record_code.h"
 #include "base/log/log.h"
 #include "base/net/http_client.h"
@@ -145,9 +146,10 @@ ModelsDevCatalogStatus PublicCatalogService::status() const {
     status.cache_exists = true;
     if (stamp->modified >= 0) status.cache_updated_at_ms = stamp->modified / 1'000'000;
   }
-  for (const auto& provider : reasoning_catalog(*now.catalog, now.revision, now.source).providers) {
+  const Json reasoning = reasoning_catalog(*now.catalog, now.revision, now.source);
+  for (const Json& provider : elements(reasoning["providers"])) {
     ++status.provider_count;
-    status.reasoning_model_count += provider.models.size();
+    status.reasoning_model_count += elements(provider["models"]).size();
   }
   return status;
 }

@@ -75,7 +75,7 @@ Json set_global_skill_disabled(const Call& call, const Place& place) {
   SkillSwitches switches = place.switches();
   switches.set_disabled(skill->level, key, disabled, call.events());
   tell_change(call, "set_global_disabled", {{"skillKey", key}, {"disabled", disabled}});
-  return to_json(switches.global_settings());
+  return switches.global_settings();
 }
 
 Json set_mode_skill_disabled(const Call& call, const Place& place) {
@@ -273,7 +273,7 @@ void add_skill_commands(Router& router, ConfigStore& settings, const UserPlaces&
       {"get_skill_configs", get_skill_configs},
       {"get_mode_skill_configs", get_mode_skill_configs},
       {"get_global_skill_settings",
-       [](const Call&, const Place& place) { return to_json(place.switches().global_settings()); }},
+       [](const Call&, const Place& place) { return place.switches().global_settings(); }},
       {"set_global_skill_disabled", set_global_skill_disabled, saves("settings")},
       {"set_mode_skill_disabled", set_mode_skill_disabled, saves("settings")},
       {"replace_mode_skill_selection", replace_mode_skill_selection, saves("settings")},

@@ -33,7 +33,6 @@ struct ProjectSkillPolicyDoc {
 
 template struct RecordCode<ProjectSkillPolicyDoc>;
 template struct RecordCode<ModeSkillInfo>;
-template struct RecordCode<GlobalSkillSettingsResponse>;
 
 namespace {
 
@@ -187,11 +186,12 @@ std::map<std::string, std::size_t> SkillSwitches::count_enabled(
   return counts;
 }
 
-GlobalSkillSettingsResponse SkillSwitches::global_settings() const {
-  GlobalSkillSettingsResponse settings{.globally_disabled_user_skill_keys = keys_in(
-                                           find_at_path(*settings_.document(), kGloballyDisabled))};
-  settings.globally_disabled_project_skill_keys = policy_of(project_).globally_disabled_skills;
-  return settings;
+Json SkillSwitches::global_settings() const {
+  const Keys users = keys_in(find_at_path(*settings_.document(), kGloballyDisabled));
+  const Keys projects = policy_of(project_).globally_disabled_skills;
+  return {{"globallyDisabledUserSkillKeys", JsonArray(users.begin(), users.end())},
+          {"globallyDisabledProjectSkillKeys", JsonArray(projects.begin(), projects.end())},
+          {"directSkillManagementVersion", 1}};
 }
 
 void SkillSwitches::set_disabled(SkillLocation level, const std::string& key, bool disabled,

@@ -48,18 +48,6 @@ struct ModeSkillInfo {
   }
 };
 
-struct GlobalSkillSettingsResponse {
-  std::vector<std::string> globally_disabled_user_skill_keys;
-  std::vector<std::string> globally_disabled_project_skill_keys;
-  std::uint32_t direct_skill_management_version = 1;
-
-  static void fields(auto& f, auto& it) {
-    f("globallyDisabledUserSkillKeys", it.globally_disabled_user_skill_keys);
-    f("globallyDisabledProjectSkillKeys", it.globally_disabled_project_skill_keys);
-    f("directSkillManagementVersion", it.direct_skill_management_version);
-  }
-};
-
 // Changes are on disk when the call returns, or throw Failure. Skills go by their keys.
 class SkillSwitches {
  public:
@@ -73,7 +61,8 @@ class SkillSwitches {
   std::map<std::string, std::size_t> count_enabled(const std::vector<std::string>& modes,
                                                    const std::vector<SkillInfo>& skills) const;
 
-  GlobalSkillSettingsResponse global_settings() const;
+  // Those that are off everywhere, for the application.
+  Json global_settings() const;
 
   void set_disabled(SkillLocation level, const std::string& key, bool disabled,
                     const EventBus& events);

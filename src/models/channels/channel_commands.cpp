@@ -112,7 +112,7 @@ class ChannelCommands {
     const ModelChannel channel = read(request, true);
     JsonArray changes;
     for (const std::string& target : targets_in(request)) {
-      changes.push_back(to_json(sync_.preview(target, channel)));
+      changes.push_back(sync_.preview(target, channel));
     }
     return {{"targets", std::move(changes)}};
   }

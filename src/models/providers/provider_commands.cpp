@@ -164,15 +164,14 @@ void add_provider_commands(Router& router, const ConfigStore& settings,
   });
   for (const char* name : {"test_ai_connection", "test_ai_config_connection"}) {
     router.add(name, [&](Call& call) {
-      return to_json(try_connection(access_in(call, settings, models), known, models.counter()));
+      return try_connection(access_in(call, settings, models), known, models.counter());
     });
   }
   router.add("probe_model_reasoning_capabilities", [&](Call& call) {
     return to_json(probe_reasoning(call.params(), *settings.document(), known));
   });
-  router.add("test_image_generation_service", [&](Call& call) {
-    return to_json(test_image_service(call.params(), *settings.document()));
-  });
+  router.add("test_image_generation_service",
+             [&](Call& call) { return test_image_service(call.params(), *settings.document()); });
   router.add("probe_vizize_gateway", [&](Call& call) {
     const Json& request = call.params();
     return to_json(

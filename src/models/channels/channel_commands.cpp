@@ -56,7 +56,7 @@ class ChannelCommands {
     ModelChannel channel;
     channel.id = text_of(written, {"id"}).value_or("");
     channel.name = text_of(written, {"name"}).value_or("");
-    return {{"targets", to_json(sync_.targets(written.object() ? channel.key() : ""))}};
+    return {{"targets", sync_.targets(written.object() ? channel.key() : "")}};
   }
 
   Json test(const Call& call) const {

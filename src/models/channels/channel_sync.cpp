@@ -70,9 +70,7 @@ void save(const std::filesystem::path& file, const std::string& text, const std:
 ChannelSync::ChannelSync(ConfigStore& settings, const std::filesystem::path& config_file)
     : settings_(settings), paths_(ChannelPaths::from_environment(config_file)) {}
 
-std::vector<ChannelTarget> ChannelSync::targets(std::string_view key) const {
-  return channel_targets(paths_, key);
-}
+JsonArray ChannelSync::targets(std::string_view key) const { return channel_targets(paths_, key); }
 
 JsonArray ChannelSync::models() const {
   const auto document = settings_.document();

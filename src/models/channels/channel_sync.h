@@ -20,7 +20,7 @@ class ChannelSync {
   ChannelSync(ConfigStore& settings, const std::filesystem::path& config_file);
 
   // See channel_targets().
-  std::vector<ChannelTarget> targets(std::string_view key) const;
+  JsonArray targets(std::string_view key) const;
 
   // What would become of the settings of a target, for the application. Changes nothing. Throws
   // Failure when there is no such target, or its settings can't be changed.

@@ -145,11 +145,12 @@ void add_provider_commands(Router& router, const ConfigStore& settings,
 
   router.add("get_local_models_dev_catalogs",
              [&](Call& call) { return public_catalogs(call, known); });
-  router.add("get_models_dev_catalog_status", [&](Call&) { return to_json(known.status()); });
+  router.add("get_models_dev_catalog_status", [&](Call&) { return known.status(); });
   router.add("refresh_models_dev_catalog_now",
-             [&](Call& call) { return to_json(known.refresh(call.events())); });
+             [&](Call& call) { return known.refresh(call.events()); });
   router.add("reveal_models_dev_cache_directory", [&](Call&) {
-    const auto directory = std::filesystem::path(known.status().cache_path).parent_path();
+    const Json status = known.status();
+    const auto directory = std::filesystem::path(*status["cache_path"].text()).parent_path();
     if (directory.empty()) throw Failure("Missing cache directory");
     std::error_code error;
     std::filesystem::create_directories(directory, error);

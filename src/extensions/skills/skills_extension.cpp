@@ -5,6 +5,7 @@
 #include <ranges>
 #include <utility>
 
+#include "base/json/schema.h"
 #include "base/text/ascii.h"
 #include "base/text/fill_in.h"
 #include "base/text/joined.h"
@@ -48,13 +49,9 @@ class LoadSkillTool final : public KernelTool {
     return "Load the full `SKILL.md` instructions for a discovered skill by exact name.";
   }
   Json input_schema() const override {
-    return {{"type", "object"},
-            {"properties",
-             {{"name",
-               {{"type", "string"},
-                {"description", "Exact skill name from the available skills list."}}}}},
-            {"required", JsonArray{"name"}},
-            {"additionalProperties", false}};
+    using namespace schema;
+    return members({{"name", described(kText, "Exact skill name from the available skills list.")}},
+                   {"name"});
   }
   bool is_deferred() const override { return true; }
   bool concurrency_safe(const Json&, const EngineSettings&) const override { return true; }

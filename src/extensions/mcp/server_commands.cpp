@@ -256,7 +256,7 @@ void add_mcp_server_commands(Router& router, McpConfig& config, McpHub& hub) {
   router.add("get_mcp_servers", [&](Call&) { return get_servers(config, hub); });
   router.add("get_mcp_server", [&](Call& call) {
     const std::string id = any_server_id(call, "'serverId'");
-    return to_json(describe_mcp_server(id, mcp_server_entry(config.document(), id), hub));
+    return describe_mcp_server(id, mcp_server_entry(config.document(), id), hub);
   });
   router.add("add_mcp_server", kSavesServers,
              [&](Call& call) { return add_server(call, config, hub); });
@@ -275,8 +275,7 @@ void add_mcp_server_commands(Router& router, McpConfig& config, McpHub& hub) {
              [&](Call& call) { return stop_server(call, config, hub); });
   router.add("get_mcp_server_status", [&](Call& call) {
     const std::string id = mcp_server_id(call);
-    return Json(
-        to_word(describe_mcp_server(id, mcp_server_entry(config.document(), id), hub).status));
+    return describe_mcp_server(id, mcp_server_entry(config.document(), id), hub).take("status");
   });
   router.add("load_mcp_json_config", [&](Call&) {
     const Json document = config.document();

@@ -44,7 +44,7 @@ Json get_skill_configs(const Call& call, const Place& place) {
   const FoundSkills found = place.find();
   if (!wants_diagnostics(call)) return to_json(found.skills);
   return {{"skills", to_json(found.skills)},
-          {"diagnostics", to_json(found.diagnostics)},
+          {"diagnostics", found.diagnostics},
           {"importOperationsVersion", 3}};
 }
 
@@ -52,9 +52,9 @@ Json get_mode_skill_configs(const Call& call, const Place& place) {
   const std::string mode = call.filled_text("modeId", "mode_id");
   const FoundSkills found = place.find();
   const SkillSwitches switches = place.switches();
-  Json skills = to_json(switches.states(mode, found.skills));
+  Json skills = switches.states(mode, found.skills);
   if (!wants_diagnostics(call)) return skills;
-  Json answer = {{"skills", std::move(skills)}, {"diagnostics", to_json(found.diagnostics)}};
+  Json answer = {{"skills", std::move(skills)}, {"diagnostics", found.diagnostics}};
   const Json& summary = call.value("summaryModeIds", "summary_mode_ids");
   if (!summary.array()) return answer;
   std::vector<std::string> modes = texts_in(summary);

@@ -64,8 +64,8 @@ void TurnLog::count(const ModelReply& reply, const ModelRequest& asked) const {
   meta.cache_write_tokens += usage.cache_write_tokens;
   meta.output_tokens += usage.output_tokens;
   // Many services tell it last, and so never of an answer that breaks off.
-  *session.ports.turn_tokens += reply.usage ? usage.input_tokens + usage.output_tokens
-                                            : estimate_context_tokens(asked, {});
+  *session.ports.turn_tokens +=
+      reply.usage ? usage.input_tokens + usage.output_tokens : estimate_context_tokens(asked, {});
   meta.reasoning_tokens += usage.reasoning_tokens;
   meta.model_latency_s += reply.elapsed_secs;
   meta.throttle_waits += reply.throttle_waits;

@@ -142,7 +142,6 @@ class Gemini final : public WireService {
                          std::optional<std::string>(deciding_text(error, {"status", "code"}))};
   }
 
-
   std::unique_ptr<StreamedReply> open_stream(StreamWatchdog& watchdog,
                                              const EventSink& on_event) const override {
     return std::make_unique<StreamedGeminiReply>(watchdog, on_event);

@@ -114,7 +114,6 @@ class OpenAiChat final : public WireService {
     return rejected_optional_member(error);
   }
 
-
   std::unique_ptr<StreamedReply> open_stream(StreamWatchdog& watchdog,
                                              const EventSink& on_event) const override {
     return std::make_unique<StreamedChatReply>(watchdog, on_event);

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <limits>
 
+#include "models/engine_settings.h"
 #include "models/wire/attempt_error.h"
 #include "models/wire/stream_watchdog.h"
 #include "models/wire/wire_items.h"

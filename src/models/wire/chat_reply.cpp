@@ -287,4 +287,28 @@ ModelReply StreamedChatReply::finish(bool closed) {
   return reply;
 }
 
+ModelReply read_chat_reply(const Json& reply) {
+  const JsonArray* const choices = reply["choices"].array();
+  const Json choice = choices && !choices->empty() ? choices->front() : Json();
+  const Json& message = choice["message"];
+  if (!message.object() || choice["finish_reason"].is_null()) {
+    throw AttemptError::broken("the API returned an unfinished JSON response");
+  }
+  const Json* const content = message.find("content");
+  JsonObject output = {{"role", "assistant"}, {"content", content ? *content : Json("")}};
+  const auto keep = [&](const char* name, const Json& value) {
+    if (!value.is_null()) output.set(name, value);
+  };
+  keep("tool_calls", message["tool_calls"]);
+  keep("reasoning_content", reasoning_of(message));
+  keep("reasoning_details", message["reasoning_details"]);
+
+  ModelReply read =
+      reply_of(std::move(output), std::optional<std::string>(choice["finish_reason"].text()),
+               std::string(message["refusal"].text().value_or("")));
+  read.usage = parse_chat_usage(reply["usage"]);
+  read.model = reply["model"].text();
+  return read;
+}
+
 }  // namespace brask

@@ -11,6 +11,9 @@ namespace brask {
 // Nothing when the service tells none.
 std::optional<ReplyUsage> parse_chat_usage(const Json& usage);
 
+// A reply that came whole. Throws AttemptError when it is unfinished.
+ModelReply read_chat_reply(const Json& reply);
+
 // Entries of a list that comes in pieces. One that names the place of an earlier entry
 // continues it.
 class StreamedList {

@@ -142,6 +142,8 @@ class Gemini final : public WireService {
                          std::optional<std::string>(deciding_text(error, {"status", "code"}))};
   }
 
+  ModelReply read(const Json& reply) const override { return read_gemini_reply(reply); }
+
   std::unique_ptr<StreamedReply> open_stream(StreamWatchdog& watchdog,
                                              const EventSink& on_event) const override {
     return std::make_unique<StreamedGeminiReply>(watchdog, on_event);

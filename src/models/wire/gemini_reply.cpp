@@ -54,6 +54,14 @@ bool is_thought(const Json& part) { return part["thought"] == true; }
 
 }  // namespace
 
+ModelReply read_gemini_reply(const Json& whole) {
+  const EventSink ignore = [](const StreamEvent&) {};
+  StreamWatchdog watchdog({}, ignore);
+  StreamedGeminiReply reply(watchdog, ignore);
+  reply.take(whole);
+  return reply.finish(true);
+}
+
 void StreamedGeminiReply::take(const Json& event) {
   if (const auto model = event["modelVersion"].text()) model_ = *model;
   if (event["usageMetadata"].object()) take_usage(usage_, parse_usage(event["usageMetadata"]));

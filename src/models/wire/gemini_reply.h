@@ -6,6 +6,9 @@
 
 namespace brask {
 
+// Throws AttemptError when the reply is unfinished.
+ModelReply read_gemini_reply(const Json& reply);
+
 class StreamedGeminiReply final : public StreamedReply {
  public:
   StreamedGeminiReply(StreamWatchdog& watchdog, const EventSink& on_event)

@@ -114,6 +114,8 @@ class OpenAiChat final : public WireService {
     return rejected_optional_member(error);
   }
 
+  ModelReply read(const Json& reply) const override { return read_chat_reply(reply); }
+
   std::unique_ptr<StreamedReply> open_stream(StreamWatchdog& watchdog,
                                              const EventSink& on_event) const override {
     return std::make_unique<StreamedChatReply>(watchdog, on_event);

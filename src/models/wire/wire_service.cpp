@@ -3,9 +3,7 @@
 #include <algorithm>
 #include <limits>
 
-#include "models/engine_settings.h"
 #include "models/wire/attempt_error.h"
-#include "models/wire/stream_watchdog.h"
 #include "models/wire/wire_items.h"
 
 namespace brask {
@@ -43,14 +41,6 @@ std::size_t WireService::pair_calls(WireItems& items, std::string_view result) c
     for (const std::string& id : ids) results.push_back(tool_result(id, result));
     return results;
   });
-}
-
-ModelReply WireService::read(const Json& reply) const {
-  const EventSink ignore = [](const StreamEvent&) {};
-  StreamWatchdog watchdog({}, ignore);
-  const auto whole = open_stream(watchdog, ignore);
-  whole->take(reply);
-  return whole->finish(false);
 }
 
 const WireFormat& wire_format(ProviderKind kind) { return wire_service(kind); }

@@ -76,9 +76,8 @@ class WireService : public WireFormat {
   virtual std::optional<ReportedError> error_in(const Json& event) const {
     return ReportedError::in_member(event);
   }
-  // Reads a reply that came whole, an object. Throws AttemptError when it is unfinished. Unless the
-  // service has a form of its own for it, that is a stream with one event.
-  virtual ModelReply read(const Json& reply) const;
+  // Reads a reply that came whole, an object. Throws AttemptError when it is unfinished.
+  virtual ModelReply read(const Json& reply) const = 0;
   virtual std::unique_ptr<StreamedReply> open_stream(StreamWatchdog& watchdog,
                                                      const EventSink& on_event) const = 0;
 };

@@ -83,7 +83,7 @@ void add_history_commands(Router& router, LiveSessions& sessions, SessionStore& 
              [&](Call&) { return to_json(sessions.list_sessions()); });
   router.add("brask_kernel_get_tree", [&](Call& call) {
     const auto request = call.read<KernelSessionIdRequest>();
-    return to_json(sessions.histories().tree(checked(request.session_id)));
+    return sessions.histories().tree(checked(request.session_id));
   });
   router.add("brask_kernel_switch_branch", kTellsChat,
              [&](Call& call) { return switch_branch(call, sessions, store); });

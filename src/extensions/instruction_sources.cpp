@@ -8,31 +8,12 @@
 #include <vector>
 
 #include "base/files/canonical_text.h"
-#include "base/json/record_code.h"
 #include "base/text/ascii.h"
 #include "base/text/definition_file.h"
 #include "base/text/trim.h"
 #include "settings/project_files.h"
 
 namespace brask {
-
-struct InstructionSourceEntry {
-  std::string ecosystem_id;
-  std::string name;
-  std::string path;
-  std::string scope;
-  std::vector<std::string> path_patterns;  // of the files that it is about; all without any
-
-  static void fields(auto& f, auto& it) {
-    f("ecosystemId", it.ecosystem_id);
-    f("name", it.name);
-    f("path", it.path);
-    f("scope", it.scope);
-    f("pathPatterns", it.path_patterns);
-  }
-};
-
-template struct RecordCode<InstructionSourceEntry>;
 
 namespace {
 
@@ -63,7 +44,8 @@ bool is_rule(const fs::path& file, std::string_view ecosystem) {
   return extension == ".md" || (ecosystem == "cursor" && extension == ".mdc");
 }
 
-// "a, b" and lists are the same here; any list goes before any text.
+// Of the files that the instructions are about; all without any. "a, b" and lists are the same
+// here; any list goes before any text.
 std::vector<std::string> path_patterns(const std::string& text) {
   DefinitionFile file;
   try {
@@ -93,14 +75,19 @@ class Catalog {
  public:
   explicit Catalog(const std::optional<fs::path>& project) : files_(project) {}
 
-  void add(const char* ecosystem, std::string name, const fs::path& file, const char* scope) {
+  void add(const char* ecosystem, const std::string& name, const fs::path& file,
+           const char* scope) {
     std::error_code error;
     if (!fs::is_regular_file(file, error)) return;
-    std::string path = canonical_text(file);
+    const std::string path = canonical_text(file);
     if (!seen_.insert(path).second) return;
     // One that can't be read is there all the same.
-    entries_.push_back({ecosystem, std::move(name), std::move(path), scope,
-                        path_patterns(files_.read(file).value_or(""))});
+    const auto patterns = path_patterns(files_.read(file).value_or(""));
+    entries_.push_back({{"ecosystemId", ecosystem},
+                        {"name", name},
+                        {"path", path},
+                        {"scope", scope},
+                        {"pathPatterns", JsonArray(patterns.begin(), patterns.end())}});
   }
 
   void add_rules(const Candidate& rules, const fs::path& project) {
@@ -112,14 +99,13 @@ class Catalog {
   }
 
   Json answer() const {
-    return {
-        {"schemaVersion", 1}, {"entries", to_json(entries_)}, {"failedEcosystems", JsonArray()}};
+    return {{"schemaVersion", 1}, {"entries", entries_}, {"failedEcosystems", JsonArray()}};
   }
 
  private:
   const ProjectFiles files_;
   std::set<std::string> seen_;
-  std::vector<InstructionSourceEntry> entries_;
+  JsonArray entries_;
 };
 
 }  // namespace

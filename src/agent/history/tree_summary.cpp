@@ -3,12 +3,9 @@
 #include <map>
 #include <set>
 
-#include "base/json/record_code.h"
 #include "base/text/utf8.h"
 
 namespace brask {
-
-template struct RecordCode<TreeNodeSummary>;
 
 namespace {
 
@@ -37,25 +34,25 @@ Shown show(const LeafPointer& it) { return {"leaf", it.target_entry_id}; }
 
 }  // namespace
 
-std::vector<TreeNodeSummary> tree_summary(const SessionTree& tree) {
+JsonArray tree_summary(const SessionTree& tree) {
   std::set<std::string_view> on_path;
   for (const SessionEntry* entry : tree.active_branch()) on_path.insert(entry->id);
   std::map<std::string_view, std::uint64_t> children;
   for (const auto& entry : tree.entries()) {
     if (entry->parent_id) ++children[*entry->parent_id];
   }
-  std::vector<TreeNodeSummary> nodes;
+  JsonArray nodes;
   for (const auto& entry : tree.entries()) {
-    Shown shown = std::visit([](const auto& kind) { return show(kind); },
-                             static_cast<const SessionEntryKind::variant&>(entry->kind));
-    nodes.push_back({.id = entry->id,
-                     .parent_id = entry->parent_id,
-                     .turn_id = entry->turn_id,
-                     .kind_label = std::move(shown.label),
-                     .preview = std::move(shown.preview),
-                     .is_active_leaf = entry->id == tree.active_leaf(),
-                     .is_on_active_path = on_path.contains(entry->id),
-                     .child_count = children[entry->id]});
+    const Shown shown = std::visit([](const auto& kind) { return show(kind); },
+                                   static_cast<const SessionEntryKind::variant&>(entry->kind));
+    nodes.push_back({{"id", entry->id},
+                     {"parentId", entry->parent_id},
+                     {"turnId", entry->turn_id},
+                     {"kindLabel", shown.label},
+                     {"preview", shown.preview},
+                     {"isActiveLeaf", entry->id == tree.active_leaf()},
+                     {"isOnActivePath", on_path.contains(entry->id)},
+                     {"childCount", children[entry->id]}});
   }
   return nodes;
 }

@@ -75,15 +75,6 @@ struct UpdateMilestoneInput {
   }
 };
 
-template <class Input>
-Input read_input(const Json& arguments, std::string_view tool) {
-  try {
-    return from_json<Input>(arguments);
-  } catch (const JsonError& error) {
-    refuse(fill_in("invalid {} input: {}", tool, error.what()));
-  }
-}
-
 // What the model reads, and that the state is on disk, if it is.
 std::string saved_text(std::string text, const AutopilotState& state, const ToolCtx& context) {
   try {
@@ -157,7 +148,7 @@ class ConfigureAutopilotGoalTool final : public KernelTool {
   std::string display_description(const Json&) const override { return "Configure Autopilot goal"; }
 
   ToolOutput execute(const Json& arguments, const ToolCtx& context) const override {
-    auto input = read_input<ConfigureGoalInput>(arguments, name());
+    auto input = read_arguments<ConfigureGoalInput>(arguments, name());
     ImportedPlan plan;
     const auto plan_path = filled(input.plan_path);
     if (input.goal && !filled(input.goal) && !plan_path) return give_up(context);
@@ -260,7 +251,7 @@ class UpdateAutopilotMilestoneTool final : public KernelTool {
   }
 
   ToolOutput execute(const Json& arguments, const ToolCtx& context) const override {
-    const auto input = read_input<UpdateMilestoneInput>(arguments, name());
+    const auto input = read_arguments<UpdateMilestoneInput>(arguments, name());
     AutopilotState now;
     {
       const auto state = run_->state.lock();

@@ -8,6 +8,7 @@
 #include "base/async/guarded.h"
 #include "base/json/elements.h"
 #include "base/json/record_code.h"
+#include "base/json/schema.h"
 #include "base/text/ascii.h"
 #include "base/text/fill_in.h"
 #include "base/text/letters.h"
@@ -68,12 +69,7 @@ std::string path_of(std::string_view slug) { return fill_in("{}/{}.md", kPlans, 
 
 // Throws ToolError unless all is there that a plan needs.
 SavePlanInput read_plan(const Json& arguments) {
-  SavePlanInput plan;
-  try {
-    plan = from_json<SavePlanInput>(arguments);
-  } catch (const JsonError& error) {
-    refuse(std::string("invalid SavePlan input: ") + error.what());
-  }
+  auto plan = read_arguments<SavePlanInput>(arguments, "SavePlan");
   plan.slug = validate_plan_slug(plan.slug);
   if (is_blank(plan.title)) refuse("SavePlan requires non-empty `title`");
   if (is_blank(plan.goal)) refuse("SavePlan requires non-empty `goal`");
@@ -196,33 +192,24 @@ class SavePlanTool final : public KernelTool {
            "and verification criteria.";
   }
   Json input_schema() const override {
-    return parse_json(R"({
-      "type": "object",
-      "properties": {
-        "slug": {"type": "string",
-                 "description": "Filename slug using only ASCII letters, digits, `-`, and `_` (e.g. `auth-refactor`). Saved to `.brask/plans/<slug>.md`."},
-        "title": {"type": "string", "description": "Human-friendly title of the plan."},
-        "goal": {"type": "string", "description": "Concise summary of the objective and scope."},
-        "decisions": {
-          "type": "array",
-          "description": "Explicit user decisions confirmed during Q&A so downstream execution obeys them verbatim.",
-          "items": {
-            "type": "object",
-            "properties": {"question": {"type": "string"}, "choice": {"type": "string"},
-                           "rationale": {"type": "string"}},
-            "required": ["question", "choice"],
-            "additionalProperties": false
-          }
-        },
-        "steps": {"type": "array", "items": {"type": "string"}, "minItems": 1,
-                  "description": "Ordered, concrete implementation steps with target file paths."},
-        "verification": {"type": "array", "items": {"type": "string"},
-                         "description": "Tests, build checks, or acceptance criteria to run after execution."},
-        "notes": {"type": "string", "description": "Optional risks, edge cases, or extra context."}
-      },
-      "required": ["slug", "title", "goal", "steps"],
-      "additionalProperties": false
-    })");
+    using namespace schema;
+    return members(
+        {{"slug", described(kText,
+                            "Filename slug using only ASCII letters, digits, `-`, and `_` (e.g. "
+                            "`auth-refactor`). Saved to `.brask/plans/<slug>.md`.")},
+         {"title", described(kText, "Human-friendly title of the plan.")},
+         {"goal", described(kText, "Concise summary of the objective and scope.")},
+         {"decisions",
+          described(list_of(members({{"question", kText}, {"choice", kText}, {"rationale", kText}},
+                                    {"question", "choice"})),
+                    "Explicit user decisions confirmed during Q&A so downstream execution obeys "
+                    "them verbatim.")},
+         {"steps", described(filled_list_of(kText),
+                             "Ordered, concrete implementation steps with target file paths.")},
+         {"verification",
+          described(kTexts, "Tests, build checks, or acceptance criteria to run after execution.")},
+         {"notes", described(kText, "Optional risks, edge cases, or extra context.")}},
+        {"slug", "title", "goal", "steps"});
   }
   std::vector<PermissionIntent> permission_intents(const Json& arguments,
                                                    const EngineSettings&) const override {

@@ -1,5 +1,9 @@
 #include "agent/modes/read_only_guard.h"
 
+#include <functional>
+#include <optional>
+#include <utility>
+
 #include "agent/tool_effects.h"
 #include "base/text/ascii.h"
 #include "base/text/fill_in.h"
@@ -8,67 +12,25 @@ namespace brask {
 
 namespace {
 
-class ReadOnlyGuard final : public KernelExtension {
+// Why a tool mustn't run, if so.
+using Refusal = std::function<std::optional<std::string>(std::string_view tool)>;
+
+class ToolRule final : public KernelExtension {
  public:
-  explicit ReadOnlyGuard(std::string mode) : mode_(std::move(mode)) {}
+  // `hides` says that the model isn't told of such a tool at all.
+  ToolRule(std::string_view id, bool hides, Refusal refusal)
+      : id_(id), hides_(hides), refusal_(std::move(refusal)) {}
 
-  std::string_view id() const override { return "brask.readonly_guard"; }
-
+  std::string_view id() const override { return id_; }
+  bool rules_out(std::string_view tool) const override { return hides_ && refusal_(tool); }
   ToolCallDecision before_tool_call(std::string_view tool, std::string_view, const Json&) override {
-    const std::string_view known = canonical_tool(tool);
-    if (may_run_anywhere(effect_of(known))) return {};
-    // What a tool of a server may do is between the user and the server: see mcp_tools().
-    if (is_server_tool(known)) return {};
-    return {.blocked = fill_in("tool `{}` is disabled in read-only preset `{}`", tool, mode_)};
+    return {.blocked = refusal_(tool)};
   }
 
  private:
-  const std::string mode_;
-};
-
-class ToolFilter final : public KernelExtension {
- public:
-  ToolFilter(std::string mode, std::vector<std::string> allowed, std::vector<std::string> blocked)
-      : mode_(std::move(mode)), allowed_(std::move(allowed)), blocked_(std::move(blocked)) {}
-
-  std::string_view id() const override { return "brask.custom_tool_filter"; }
-
-  bool rules_out(std::string_view tool) const override {
-    return lists_tool(blocked_, tool) || !(allowed_.empty() || lists_tool(allowed_, tool));
-  }
-  ToolCallDecision before_tool_call(std::string_view tool, std::string_view, const Json&) override {
-    if (!rules_out(tool)) return {};
-    if (lists_tool(blocked_, tool)) {
-      return {.blocked = fill_in("tool `{}` is blocked by custom preset `{}`", tool, mode_)};
-    }
-    return {.blocked =
-                fill_in("tool `{}` is not in allowedTools for custom preset `{}`", tool, mode_)};
-  }
-
- private:
-  const std::string mode_;
-  const std::vector<std::string> allowed_;
-  const std::vector<std::string> blocked_;
-};
-
-class ServerFilter final : public KernelExtension {
- public:
-  ServerFilter(std::string mode, std::vector<std::string> allowed)
-      : mode_(std::move(mode)), allowed_(std::move(allowed)) {}
-
-  std::string_view id() const override { return "brask.server_tool_filter"; }
-
-  bool rules_out(std::string_view tool) const override {
-    return is_server_tool(tool) && !lists_tool(allowed_, tool);
-  }
-  ToolCallDecision before_tool_call(std::string_view tool, std::string_view, const Json&) override {
-    if (!rules_out(tool)) return {};
-    return {.blocked = fill_in("tool `{}` isn't among those of mode `{}`", tool, mode_)};
-  }
-
- private:
-  const std::string mode_;
-  const std::vector<std::string> allowed_;
+  const std::string_view id_;
+  const bool hides_;
+  const Refusal refusal_;
 };
 
 }  // namespace
@@ -79,7 +41,11 @@ bool is_server_tool(std::string_view name) {
 
 std::shared_ptr<KernelExtension> server_filter(std::string mode_id,
                                                std::vector<std::string> allowed) {
-  return std::make_shared<ServerFilter>(std::move(mode_id), std::move(allowed));
+  const auto refusal = [=](std::string_view tool) -> std::optional<std::string> {
+    if (!is_server_tool(tool) || lists_tool(allowed, tool)) return std::nullopt;
+    return fill_in("tool `{}` isn't among those of mode `{}`", tool, mode_id);
+  };
+  return std::make_shared<ToolRule>("brask.server_tool_filter", true, refusal);
 }
 
 std::string_view canonical_tool(std::string_view name) {
@@ -92,12 +58,25 @@ std::string_view canonical_tool(std::string_view name) {
 }
 
 std::shared_ptr<KernelExtension> read_only_guard(std::string mode_id) {
-  return std::make_shared<ReadOnlyGuard>(std::move(mode_id));
+  const auto refusal = [=](std::string_view tool) -> std::optional<std::string> {
+    const std::string_view known = canonical_tool(tool);
+    // What a tool of a server may do is between the user and the server: see mcp_tools().
+    if (may_run_anywhere(effect_of(known)) || is_server_tool(known)) return std::nullopt;
+    return fill_in("tool `{}` is disabled in read-only preset `{}`", tool, mode_id);
+  };
+  return std::make_shared<ToolRule>("brask.readonly_guard", false, refusal);
 }
 
 std::shared_ptr<KernelExtension> tool_filter(std::string mode_id, std::vector<std::string> allowed,
                                              std::vector<std::string> blocked) {
-  return std::make_shared<ToolFilter>(std::move(mode_id), std::move(allowed), std::move(blocked));
+  const auto refusal = [=](std::string_view tool) -> std::optional<std::string> {
+    if (lists_tool(blocked, tool)) {
+      return fill_in("tool `{}` is blocked by custom preset `{}`", tool, mode_id);
+    }
+    if (allowed.empty() || lists_tool(allowed, tool)) return std::nullopt;
+    return fill_in("tool `{}` is not in allowedTools for custom preset `{}`", tool, mode_id);
+  };
+  return std::make_shared<ToolRule>("brask.custom_tool_filter", true, refusal);
 }
 
 }  // namespace brask

@@ -16,6 +16,7 @@
 #include "base/git/ignore_line.h"
 #include "base/git/linked_tree.h"
 #include "base/json/record_code.h"
+#include "base/json/schema.h"
 #include "base/json/texts_in.h"
 #include "base/log/log.h"
 #include "base/text/ascii.h"
@@ -75,17 +76,13 @@ class GitInspectTool final : public KernelTool {
            "`branch` listing) in the workspace.";
   }
   Json input_schema() const override {
-    return parse_json(R"({
-      "type": "object",
-      "properties": {
-        "subcommand": {"type": "string", "enum": ["status", "diff", "log", "show", "branch"],
-                       "description": "Read-only git subcommand to execute."},
-        "args": {"type": "array", "items": {"type": "string"},
-                 "description": "Optional safe read-only flags or refs (e.g. [\"--stat\"], [\"HEAD~1..HEAD\"], [\"-n\", \"10\", \"--oneline\"])."}
-      },
-      "required": ["subcommand"],
-      "additionalProperties": false
-    })");
+    using namespace schema;
+    return members({{"subcommand", described(one_of({"status", "diff", "log", "show", "branch"}),
+                                             "Read-only git subcommand to execute.")},
+                    {"args", described(kTexts,
+                                       "Optional safe read-only flags or refs (e.g. [\"--stat\"], "
+                                       "[\"HEAD~1..HEAD\"], [\"-n\", \"10\", \"--oneline\"]).")}},
+                   {"subcommand"});
   }
   bool concurrency_safe(const Json&, const EngineSettings&) const override { return true; }
   std::string display_description(const Json& arguments) const override {
@@ -208,12 +205,7 @@ std::string finding_text(std::size_t number, const ReviewFindingInput& finding) 
 
 // Throws ToolError unless all is there that a verdict needs.
 SaveReviewVerdictInput read_verdict(const Json& arguments) {
-  SaveReviewVerdictInput review;
-  try {
-    review = from_json<SaveReviewVerdictInput>(arguments);
-  } catch (const JsonError& error) {
-    refuse(std::string("invalid SaveReviewVerdict input: ") + error.what());
-  }
+  auto review = read_arguments<SaveReviewVerdictInput>(arguments, "SaveReviewVerdict");
   review.slug = validate_plan_slug(review.slug);
   if (is_blank(review.title) || is_blank(review.summary)) {
     refuse("SaveReviewVerdict requires non-empty `title` and `summary`");
@@ -230,36 +222,28 @@ class SaveReviewVerdictTool final : public KernelTool {
            "and follow-up fix sessions can act on it.";
   }
   Json input_schema() const override {
-    return parse_json(R"({
-      "type": "object",
-      "properties": {
-        "slug": {"type": "string",
-                 "description": "ASCII filename slug (`1..=64` letters, digits, `-`, `_`). Saved to `.brask/reviews/<slug>.md`."},
-        "title": {"type": "string", "description": "Short review title."},
-        "verdict": {"type": "string", "enum": ["pass", "blocked"],
-                    "description": "Overall verdict. Automatically upgraded to `blocked` if any P0/critical finding is present."},
-        "verificationScope": {"type": "string", "enum": ["static_only", "with_external_test_evidence"],
-                              "description": "Whether this review is static inspection only (default) or backed by verified test evidence."},
-        "summary": {"type": "string", "description": "Concise executive verdict summary."},
-        "findings": {
-          "type": "array",
-          "items": {
-            "type": "object",
-            "properties": {
-              "severity": {"type": "string",
-                           "enum": ["p0", "p1", "p2", "nit", "critical", "high", "medium", "low"]},
-              "title": {"type": "string"}, "file": {"type": "string"},
-              "line": {"type": "integer", "minimum": 1},
-              "detail": {"type": "string"}, "fix": {"type": "string"}
-            },
-            "required": ["severity", "title"],
-            "additionalProperties": false
-          }
-        }
-      },
-      "required": ["slug", "title", "verdict", "summary"],
-      "additionalProperties": false
-    })");
+    using namespace schema;
+    return members(
+        {{"slug", described(kText,
+                            "ASCII filename slug (`1..=64` letters, digits, `-`, `_`). Saved to "
+                            "`.brask/reviews/<slug>.md`.")},
+         {"title", described(kText, "Short review title.")},
+         {"verdict", described(one_of({"pass", "blocked"}),
+                               "Overall verdict. Automatically upgraded to `blocked` if any "
+                               "P0/critical finding is present.")},
+         {"verificationScope", described(one_of({"static_only", "with_external_test_evidence"}),
+                                         "Whether this review is static inspection only (default) "
+                                         "or backed by verified test evidence.")},
+         {"summary", described(kText, "Concise executive verdict summary.")},
+         {"findings", list_of(members({{"severity", one_of({"p0", "p1", "p2", "nit", "critical",
+                                                            "high", "medium", "low"})},
+                                       {"title", kText},
+                                       {"file", kText},
+                                       {"line", kCount},
+                                       {"detail", kText},
+                                       {"fix", kText}},
+                                      {"severity", "title"}))}},
+        {"slug", "title", "verdict", "summary"});
   }
   std::vector<PermissionIntent> permission_intents(const Json& arguments,
                                                    const EngineSettings&) const override {

@@ -46,7 +46,7 @@ bool shows_users_keys(std::string_view tool, const Intents& intents, RealPaths& 
 // What comes of a line.
 struct Seen {
   std::string forbidden = {};  // why it mustn't run, if so
-  bool shows_kept = false;     // a rule asks before it, or would if anybody could tell
+  bool shows_kept = false;     // a rule asks before it, or might: nobody can tell
   bool only_looks = false;
 };
 
@@ -73,7 +73,7 @@ SaidOfSites said_of_sites(const ShellLine& line, const path& directory, Permissi
   }
   if (!has_rules_about(rules, "WebFetch", NetworkIntent(), true)) return {};
   const ReachedSites reached = sites_reached(line, directory, around);
-  // Those for any site, as "https://*", say nothing of a word that may be none.
+  // A word that may be no site at all only counts for rules that name one, and not for "https://*".
   PermissionRuleLists naming = rules;
   for (auto& list : naming) {
     std::erase_if(list, [&](const PermissionRule& rule) {
@@ -110,7 +110,7 @@ Seen look_at(const ExecShellIntent& shell, const Standing& standing, RealPaths& 
   bool is_asked = false, is_private = false;
   path real;  // the last one that is known to have no links
   const auto note_real = [&](const path& file, const path& end) {
-    if (file == end) real = end;  // which has no second slash
+    if (file == end) real = end;  // `file` is the same, but may have "//" in it
     paths.note_real(file, end);
   };
   const auto holds = [&](const SecretPlaces& places, const path& file) {
@@ -180,7 +180,7 @@ Seen look_at(const ExecShellIntent& shell, const Standing& standing, RealPaths& 
     return seen;
   }
   const GitRunner runner = standing.is_other_program ? GitRunner::others : GitRunner::ours;
-  // Nobody knows which keys another program has with it elsewhere.
+  // Commands of other programs have all keys of the user in their environment.
   const bool may_tell_keys = standing.is_other_program && tells_keys(line, root.has_value());
   seen.only_looks = may_look && !is_unsure && !is_private && !may_tell_keys &&
                     only_reads(shell.command, shell.powershell) &&
@@ -262,7 +262,7 @@ Verdict judge(const Standing& standing, std::string_view tool, const Intents& gi
     const Intents meant = open_aliases(intents, paths.root(), around);
     if (!meant.empty()) rule = stricter(rule, effect_of(standing.rules, tool, meant, paths));
     intents.insert(intents.end(), meant.begin(), meant.end());
-    // As it runs, nobody has git look only.
+    // It runs as it is written, and not in the way that keeps git from doing more than looking.
     only_looks = meant.empty();
   }
   if (rule == deny) {
@@ -279,7 +279,7 @@ Verdict judge(const Standing& standing, std::string_view tool, const Intents& gi
   const bool asks = rule == ask || standing.needs_user || is_private;
   if (given.empty() && !asks) return {allow};
 
-  // `is_unsure` when a rule asks before it, or would if anybody could tell.
+  // `is_unsure`: a rule asks before what a command does, or might, since nobody can tell.
   bool is_unsure = false, is_dangerous = false;
   const auto see = [&](const ExecShellIntent& command) {
     Seen seen;
@@ -303,7 +303,7 @@ Verdict judge(const Standing& standing, std::string_view tool, const Intents& gi
       is_unsure |= std::ranges::any_of(
           standing.rules, [&](const auto& rules) { return may_be_forbidden(rules, tool, *shell); });
     } else if (read && read->searches) {
-      // Nobody knows how, or whether only for names. Many look at hidden files, too.
+      // Nobody knows how the tool searches: it may show what is in the files, also in hidden ones.
       is_unsure |= !see({.command = "rg --hidden x -- " + shell_quote(read->path)}).empty();
     } else {
       only_looks &= read || (intent.as<CustomIntent>() && standing.is_harmless) ||
@@ -330,7 +330,7 @@ std::set<path> lost_by(const ExecShellIntent& command, const WorkingDirectory& r
   const auto here = root.here();
   if (!here) return {};
   const auto git = git_directories(*here);
-  std::optional<LeftOut> known;  // many commands change nothing
+  std::optional<LeftOut> known;  // found out only when it is needed
   bool keeps_nothing = !git;
   const auto left_out = [&]() -> const LeftOut& {
     if (known) return *known;
@@ -338,7 +338,7 @@ std::set<path> lost_by(const ExecShellIntent& command, const WorkingDirectory& r
     try {
       if (git) known = find_left_out(git->top, *here == git->top);
     } catch (const std::exception&) {
-      keeps_nothing = true;  // and that is what the user gets to know
+      keeps_nothing = true;  // then nothing counts as kept there
     }
     return *known;
   };
@@ -352,7 +352,7 @@ std::set<path> lost_by(const ExecShellIntent& command, const WorkingDirectory& r
     return true;
   };
   std::set<path> lost;
-  // Nothing is held, so that all files are looked at.
+  // Keeps no file back, and so hears of all that the command changes.
   const KeptFiles all{
       .hold =
           [&](const path& given) {

@@ -60,7 +60,8 @@ struct SeenPath {
   path file;
 };
 
-// Or begins with "~", which only the machine itself knows.
+// The path from the root of the file system; or one that begins with "~", as only the machine
+// itself knows where that is.
 std::string whole_path(std::string_view file, const WorkingDirectory& root) {
   return begins_at_home(file) ? path(file) : path(root.text) / file;
 }
@@ -104,7 +105,8 @@ std::string path_pattern(std::string_view pattern, RealPaths& paths) {
   return std::string(directory_without_slashes(text));
 }
 
-// The same for those who come by another way.
+// The same for the place to which its named part leads by links, since others may come there by
+// another way.
 std::string pattern_without_links(std::string_view pattern, RealPaths& paths) {
   pattern = directory_without_slashes(pattern);
   const std::string_view name = named_part(pattern);
@@ -398,7 +400,7 @@ RealPaths::Pattern::Pattern(std::string_view text) : is_whole(text.starts_with('
   try {
     glob.emplace(composed(text), search::GlobOptions{.wildcards_match_slash = true});
   } catch (const search::BadGlob&) {
-    // Whoever asks decides what that means.
+    // It stays without a glob, and whoever asks decides what that means.
   }
 }
 

@@ -178,7 +178,7 @@ ReachedSites sites_reached(const ShellLine& line, const path& directory,
     for (const ShellWord& file : command.outputs) add_connection(file, place);
     ShellCommand whole = command;
     if (command.gets_more) {
-      // To find out what it gets takes a while.
+      // Finding out which words it gets takes a while, so first some word stands for them.
       whole.words.push_back({.text = "x"});
       if (words_reached(whole).empty()) return false;
       const auto found = walk.with_more(command, place);

@@ -431,7 +431,7 @@ Found kept_file_changed(const ShellLine& line, const path& directory, const Kept
   walk.run([&](const ShellCommand& command, const path& place) {
     look_at(command, place);
     if (found || !command.gets_more) return found.has_value();
-    // To find out what it gets takes a while.
+    // Finding out which words it gets takes a while, so first some word stands for them.
     ShellCommand more = command;
     more.words.push_back({.text = "x"});
     const auto touched = touched_by(more).value_or(Touched());
@@ -450,7 +450,7 @@ Found kept_file_changed(const ShellLine& line, const path& directory, const Kept
 }
 
 bool may_change_any(const ShellLine& line) {
-  // These say what they write, or write nothing that was there.
+  // Their words name the files that they write over or remove, if there are any.
   constexpr std::string_view kSayIt[] = {
       "rm",    "rmdir", "unlink",  "mv",      "cp",       "ln",     "install", "tee",   "touch",
       "shred", "sed",   "sponge",  "mkdir",   "truncate", "chmod",  "chown",   "cd",    "for",

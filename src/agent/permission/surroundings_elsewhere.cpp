@@ -132,7 +132,7 @@ done' sh {} +)sh"
   return names.size() < kMost;
 }
 
-// Git itself knows none within ".git", from where it shows all the same.
+// Not by asking git: within ".git" it knows of no working tree, but shows its files all the same.
 std::optional<path> SurroundingsElsewhere::top_of_tree(const path& directory) const {
   path place = look_at({directory}, "/")[0].real;
   if (place.empty()) place = directory.lexically_normal();

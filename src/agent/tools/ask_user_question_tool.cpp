@@ -3,6 +3,7 @@
 #include "agent/nobody_to_ask.h"
 #include "agent/tools/builtin_tools.h"
 #include "agent/tools/tool_arguments.h"
+#include "base/json/schema.h"
 
 namespace brask {
 
@@ -36,33 +37,19 @@ class AskUserQuestionTool final : public KernelTool {
            "their reply.";
   }
   Json input_schema() const override {
-    return parse_json(R"({
-      "type": "object",
-      "properties": {
-        "questions": {
-          "type": "array",
-          "minItems": 1,
-          "items": {
-            "type": "object",
-            "properties": {
-              "question": {"type": "string"},
-              "multi_select": {"type": "boolean"},
-              "options": {
-                "type": "array",
-                "items": {
-                  "type": "object",
-                  "properties": {"label": {"type": "string"}, "description": {"type": "string"}},
-                  "required": ["label"]
-                }
-              }
-            },
-            "required": ["question"]
-          }
-        }
-      },
-      "required": ["questions"],
-      "additionalProperties": false
-    })");
+    using namespace schema;
+    return members(
+        {{"questions",
+          filled_list_of(Json{
+              {"type", "object"},
+              {"properties",
+               {{"question", kText},
+                {"multi_select", kYesOrNo},
+                {"options", list_of(Json{{"type", "object"},
+                                         {"properties", {{"label", kText}, {"description", kText}}},
+                                         {"required", JsonArray{"label"}}})}}},
+              {"required", JsonArray{"question"}}})}},
+        {"questions"});
   }
   std::string display_description(const Json&) const override {
     return "Ask user for clarification";

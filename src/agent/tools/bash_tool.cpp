@@ -1,5 +1,6 @@
 #include "agent/tools/builtin_tools.h"
 #include "agent/tools/shell_command.h"
+#include "base/json/schema.h"
 #include "base/text/trim.h"
 #include "models/engine_settings.h"
 
@@ -27,19 +28,15 @@ class BashTool final : public KernelTool {
            "running, start it detached and log to a file, then read the log later.";
   }
   Json input_schema() const override {
-    return parse_json(R"({
-      "type": "object",
-      "properties": {
-        "command": {"type": "string"},
-        "timeout_s": {"type": "integer", "description": "seconds before the command is killed"},
-        "description": {
-          "type": "string",
-          "description": "Required: a clear, concise description of what this command does, in active voice and in the person's language."
-        }
-      },
-      "required": ["command", "description"],
-      "additionalProperties": false
-    })");
+    using namespace schema;
+    return members(
+        {{"command", kText},
+         {"timeout_s",
+          described(Json{{"type", "integer"}}, "seconds before the command is killed")},
+         {"description", described(kText,
+                                   "Required: a clear, concise description of what this command "
+                                   "does, in active voice and in the person's language.")}},
+        {"command", "description"});
   }
   bool concurrency_safe(const Json& arguments, const EngineSettings& config) const override {
     return runs_only_reading(arguments, config);

@@ -5,6 +5,7 @@
 #include "agent/tools/file_mutation.h"
 #include "agent/tools/tool_arguments.h"
 #include "agent/workspace/written_path.h"
+#include "base/json/schema.h"
 #include "models/engine_settings.h"
 
 namespace brask {
@@ -16,15 +17,10 @@ class DeleteTool final : public KernelTool {
   std::string name() const override { return "Delete"; }
   std::string description() const override { return "Delete a file from the workspace."; }
   Json input_schema() const override {
-    return parse_json(R"({
-      "type": "object",
-      "properties": {
-        "path": {"type": "string",
-                 "description": "Workspace-relative or absolute file path to delete."}
-      },
-      "required": ["path"],
-      "additionalProperties": false
-    })");
+    using namespace schema;
+    return members(
+        {{"path", described(kText, "Workspace-relative or absolute file path to delete.")}},
+        {"path"});
   }
   std::vector<PermissionIntent> permission_intents(const Json& arguments,
                                                    const EngineSettings&) const override {

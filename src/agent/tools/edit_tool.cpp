@@ -7,6 +7,7 @@
 #include "agent/truncate_middle.h"
 #include "agent/workspace/written_path.h"
 #include "base/async/fair_mutex.h"
+#include "base/json/schema.h"
 #include "base/text/unified_diff.h"
 #include "base/text/utf8.h"
 #include "models/engine_settings.h"
@@ -96,38 +97,21 @@ class EditTool final : public KernelTool {
            "the file untouched.";
   }
   Json input_schema() const override {
-    return parse_json(R"({
-      "type": "object",
-      "properties": {
-        "path": {"type": "string", "description": "Workspace-relative or absolute file path."},
-        "old_string": {
-          "type": "string", "minLength": 1,
-          "description": "Exact existing text for a single edit. Omit when using edits."
-        },
-        "new_string": {"type": "string", "description": "Replacement text for a single edit."},
-        "replace_all": {
-          "type": "boolean",
-          "description": "Replace all occurrences for a single edit (default false)."
-        },
-        "edits": {
-          "type": "array", "minItems": 1,
-          "description":
-            "Apply these hunks together to the one path. Do not mix with top-level replacement fields.",
-          "items": {
-            "type": "object",
-            "properties": {
-              "old_string": {"type": "string", "minLength": 1},
-              "new_string": {"type": "string"},
-              "replace_all": {"type": "boolean"}
-            },
-            "required": ["old_string", "new_string"],
-            "additionalProperties": false
-          }
-        }
-      },
-      "required": ["path"],
-      "additionalProperties": false
-    })");
+    using namespace schema;
+    return members(
+        {{"path", described(kText, "Workspace-relative or absolute file path.")},
+         {"old_string",
+          described(kFilledText, "Exact existing text for a single edit. Omit when using edits.")},
+         {"new_string", described(kText, "Replacement text for a single edit.")},
+         {"replace_all",
+          described(kYesOrNo, "Replace all occurrences for a single edit (default false).")},
+         {"edits", described(filled_list_of(members({{"old_string", kFilledText},
+                                                     {"new_string", kText},
+                                                     {"replace_all", kYesOrNo}},
+                                                    {"old_string", "new_string"})),
+                             "Apply these hunks together to the one path. Do not mix with "
+                             "top-level replacement fields.")}},
+        {"path"});
   }
   std::vector<PermissionIntent> permission_intents(const Json& arguments,
                                                    const EngineSettings&) const override {

@@ -3,6 +3,7 @@
 #include "agent/tools/tool_arguments.h"
 #include "agent/workspace/written_path.h"
 #include "base/json/path_text.h"
+#include "base/json/schema.h"
 #include "base/text/trim.h"
 #include "models/engine_settings.h"
 
@@ -18,20 +19,15 @@ class ExecCommandTool final : public KernelTool {
            "stdout+stderr and exit code; kills the process tree if `timeout_s` elapses.";
   }
   Json input_schema() const override {
-    return parse_json(R"({
-      "type": "object",
-      "properties": {
-        "command": {"type": "string", "description": "Shell command to execute."},
-        "description": {"type": "string",
-                        "description": "Concise human-readable summary of what the command does."},
-        "workdir": {"type": "string",
-                    "description": "Optional working directory (defaults to workspace root)."},
-        "timeout_s": {"type": "integer", "minimum": 1, "maximum": 3600,
-                      "description": "Timeout in seconds (default from session config)."}
-      },
-      "required": ["command", "description"],
-      "additionalProperties": false
-    })");
+    using namespace schema;
+    return members(
+        {{"command", described(kText, "Shell command to execute.")},
+         {"description",
+          described(kText, "Concise human-readable summary of what the command does.")},
+         {"workdir", described(kText, "Optional working directory (defaults to workspace root).")},
+         {"timeout_s",
+          described(number(1, 3600), "Timeout in seconds (default from session config).")}},
+        {"command", "description"});
   }
   bool concurrency_safe(const Json& arguments, const EngineSettings& config) const override {
     return runs_only_reading(arguments, config);

@@ -1,5 +1,6 @@
 #include "agent/tools/builtin_tools.h"
 #include "agent/tools/tool_arguments.h"
+#include "base/json/schema.h"
 #include "models/engine_settings.h"
 
 namespace brask {
@@ -13,14 +14,8 @@ class FileStatsTool final : public KernelTool {
     return "Inspect file or directory metadata (existence, kind, byte size).";
   }
   Json input_schema() const override {
-    return parse_json(R"({
-      "type": "object",
-      "properties": {
-        "path": {"type": "string", "description": "Workspace-relative or absolute path."}
-      },
-      "required": ["path"],
-      "additionalProperties": false
-    })");
+    using namespace schema;
+    return members({{"path", described(kText, "Workspace-relative or absolute path.")}}, {"path"});
   }
   bool concurrency_safe(const Json&, const EngineSettings&) const override { return true; }
   std::vector<std::string> paths_read(const Json& arguments) const override {

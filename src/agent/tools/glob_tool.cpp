@@ -1,6 +1,7 @@
 #include "agent/tools/builtin_tools.h"
 #include "agent/tools/tool_arguments.h"
 #include "agent/workspace/glob_pattern.h"
+#include "base/json/schema.h"
 #include "models/engine_settings.h"
 
 namespace brask {
@@ -22,23 +23,16 @@ class GlobTool final : public KernelTool {
            "`src/**/*.tsx`). Respects `.gitignore`.";
   }
   Json input_schema() const override {
-    return parse_json(R"({
-      "type": "object",
-      "properties": {
-        "pattern": {
-          "type": "string",
-          "description": "Glob relative to `path` (default: workspace root). Never put an absolute path here."
-        },
-        "path": {
-          "type": "string",
-          "description": "Optional subdirectory or file path to restrict the search. Results are workspace-relative."
-        },
-        "max_results": {"type": "integer", "minimum": 1, "maximum": 1000,
-                        "description": "Maximum paths to return (default 200)."}
-      },
-      "required": ["pattern"],
-      "additionalProperties": false
-    })");
+    using namespace schema;
+    return members(
+        {{"pattern", described(kText,
+                               "Glob relative to `path` (default: workspace root). Never put an "
+                               "absolute path here.")},
+         {"path", described(kText,
+                            "Optional subdirectory or file path to restrict the search. Results "
+                            "are workspace-relative.")},
+         {"max_results", described(number(1, 1000), "Maximum paths to return (default 200).")}},
+        {"pattern"});
   }
   bool concurrency_safe(const Json&, const EngineSettings&) const override { return true; }
   std::vector<PermissionIntent> permission_intents(const Json& arguments,

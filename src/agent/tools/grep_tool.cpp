@@ -3,6 +3,7 @@
 
 #include "agent/tools/builtin_tools.h"
 #include "agent/tools/tool_arguments.h"
+#include "base/json/schema.h"
 #include "base/text/first_bytes.h"
 #include "models/engine_settings.h"
 
@@ -27,18 +28,12 @@ class GrepTool final : public KernelTool {
            "content` matches.";
   }
   Json input_schema() const override {
-    return parse_json(R"({
-      "type": "object",
-      "properties": {
-        "pattern": {"type": "string", "description": "Regular expression to search for."},
-        "path": {"type": "string",
-                 "description": "Optional subdirectory or file path to restrict the search."},
-        "max_matches": {"type": "integer", "minimum": 1, "maximum": 500,
-                        "description": "Maximum matches to return (default 100)."}
-      },
-      "required": ["pattern"],
-      "additionalProperties": false
-    })");
+    using namespace schema;
+    return members(
+        {{"pattern", described(kText, "Regular expression to search for.")},
+         {"path", described(kText, "Optional subdirectory or file path to restrict the search.")},
+         {"max_matches", described(number(1, 500), "Maximum matches to return (default 100).")}},
+        {"pattern"});
   }
   bool concurrency_safe(const Json&, const EngineSettings&) const override { return true; }
   std::vector<std::string> paths_read(const Json& arguments) const override {

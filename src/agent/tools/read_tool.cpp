@@ -6,6 +6,7 @@
 #include "agent/tools/builtin_tools.h"
 #include "agent/tools/file_mutation.h"
 #include "agent/tools/tool_arguments.h"
+#include "base/json/schema.h"
 #include "base/text/ascii.h"
 #include "base/text/image_header.h"
 #include "base/text/lines.h"
@@ -142,22 +143,13 @@ class ReadTool final : public KernelTool {
            "text, or metadata and viewing guidance for PNG, JPEG, GIF, WebP and BMP images.";
   }
   Json input_schema() const override {
-    return parse_json(R"({
-      "type": "object",
-      "properties": {
-        "path": {"type": "string", "description": "Workspace-relative or absolute file path."},
-        "start_line": {"type": "integer", "minimum": 1,
-                       "description": "Optional 1-based start line (inclusive)."},
-        "offset": {"type": "integer", "minimum": 1,
-                   "description": "1-based alias for start_line."},
-        "end_line": {"type": "integer", "minimum": 1,
-                     "description": "Optional 1-based end line (inclusive)."},
-        "limit": {"type": "integer", "minimum": 1,
-                  "description": "Optional max lines to read (default 800)."}
-      },
-      "required": ["path"],
-      "additionalProperties": false
-    })");
+    using namespace schema;
+    return members({{"path", described(kText, "Workspace-relative or absolute file path.")},
+                    {"start_line", described(kCount, "Optional 1-based start line (inclusive).")},
+                    {"offset", described(kCount, "1-based alias for start_line.")},
+                    {"end_line", described(kCount, "Optional 1-based end line (inclusive).")},
+                    {"limit", described(kCount, "Optional max lines to read (default 800).")}},
+                   {"path"});
   }
   bool concurrency_safe(const Json&, const EngineSettings&) const override { return true; }
   std::vector<std::string> paths_read(const Json& arguments) const override {

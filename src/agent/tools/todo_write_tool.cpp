@@ -4,6 +4,7 @@
 #include "agent/tools/builtin_tools.h"
 #include "agent/tools/tool_arguments.h"
 #include "base/json/record_code.h"
+#include "base/json/schema.h"
 #include "base/text/trim.h"
 
 namespace brask {
@@ -30,26 +31,16 @@ class TodoWriteTool final : public KernelTool {
            "ordered `todos` array.";
   }
   Json input_schema() const override {
-    return parse_json(R"({
-      "type": "object",
-      "properties": {
-        "todos": {
-          "type": "array",
-          "items": {
-            "type": "object",
-            "properties": {
-              "id": {"type": "string"},
-              "content": {"type": "string"},
-              "status": {"type": "string",
-                         "enum": ["pending", "in_progress", "completed", "cancelled"]}
-            },
-            "required": ["id", "content", "status"]
-          }
-        }
-      },
-      "required": ["todos"],
-      "additionalProperties": false
-    })");
+    using namespace schema;
+    return members(
+        {{"todos",
+          list_of(Json{{"type", "object"},
+                       {"properties",
+                        {{"id", kText},
+                         {"content", kText},
+                         {"status", one_of({"pending", "in_progress", "completed", "cancelled"})}}},
+                       {"required", JsonArray{"id", "content", "status"}}})}},
+        {"todos"});
   }
   std::string display_description(const Json&) const override { return "Update task checklist"; }
 

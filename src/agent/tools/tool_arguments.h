@@ -8,11 +8,23 @@
 
 #include "agent/tool.h"
 #include "base/json/first_member.h"
+#include "base/json/record.h"
+#include "base/text/fill_in.h"
 
 namespace brask {
 
 // Throws ToolError: the arguments are no good.
 [[noreturn]] void refuse(const std::string& message);
+
+// The arguments as a record. Throws ToolError where they are none.
+template <class Record>
+Record read_arguments(const Json& arguments, std::string_view tool) {
+  try {
+    return from_json<Record>(arguments);
+  } catch (const JsonError& error) {
+    refuse(fill_in("invalid {} input: {}", tool, error.what()));
+  }
+}
 
 // "path", or "file_path" when there is no "path" at all. Nothing unless it is a text.
 std::optional<std::string_view> path_argument(const Json& arguments);

@@ -3,6 +3,7 @@
 #include "agent/tools/builtin_tools.h"
 #include "agent/tools/file_mutation.h"
 #include "agent/tools/tool_arguments.h"
+#include "base/json/schema.h"
 #include "models/engine_settings.h"
 
 namespace brask {
@@ -17,15 +18,10 @@ class WriteTool final : public KernelTool {
            "Parent directories are created automatically.";
   }
   Json input_schema() const override {
-    return parse_json(R"({
-      "type": "object",
-      "properties": {
-        "path": {"type": "string", "description": "Workspace-relative or absolute file path."},
-        "content": {"type": "string", "description": "Full UTF-8 file contents to write."}
-      },
-      "required": ["path", "content"],
-      "additionalProperties": false
-    })");
+    using namespace schema;
+    return members({{"path", described(kText, "Workspace-relative or absolute file path.")},
+                    {"content", described(kText, "Full UTF-8 file contents to write.")}},
+                   {"path", "content"});
   }
   std::vector<PermissionIntent> permission_intents(const Json& arguments,
                                                    const EngineSettings&) const override {

@@ -16,7 +16,7 @@ struct AgentMode {
   // The model is on its own: no other extensions join it, it hears after each round how full its
   // context is, and unless the workspace is remote it makes room there itself.
   bool on_its_own = false;
-  bool is_compacted = false;              // all the same, when the context is full
+  bool is_compacted = false;              // the engine makes room for it all the same
   bool only_reads = false;                // it leaves the user's files as they are
   bool wants_instructions = true;         // those that the project has for agents
   std::vector<std::string> helpers = {};  // the only agents that may help it, if any are named

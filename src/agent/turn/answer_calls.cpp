@@ -29,7 +29,7 @@ class OutputLimit {
 
   // How many characters of the next result may stay; 0: all. What it leaves is for those after it.
   std::size_t next(const std::string& text) {
-    constexpr std::uint64_t kLeast = 50;  // also where prompt and tools fill the window
+    constexpr std::uint64_t kLeast = 50;  // tokens, even where prompt and tools fill the window
     const std::uint64_t tokens = estimate_item_tokens(text, ProviderKind::openai_chat);
     const std::uint64_t most = std::max(tokens_ / std::max<std::size_t>(calls_, 1), kLeast);
     if (calls_ > 0) --calls_;
@@ -141,7 +141,7 @@ std::vector<BatchObservation> answer_calls(const TurnLog& turn,
 
 OwnToolCall run_own_call(const TurnLog& turn, const ExtractedToolCall& call) {
   OwnToolCall made;
-  // What the user says meanwhile goes first.
+  // The call ends when the user says something, which goes first.
   const UseToken use(turn.session.queue->until_steering());
   run_tool_calls({call}, turn, [&](const ExtractedToolCall&, ToolResult result) {
     made.output = result.output;

@@ -43,7 +43,7 @@ Json lasting_details(const ToolOutput& output) {
   return details;
 }
 
-// Of a job, a worker or a service. A file may say that of anything.
+// Whether a job, a worker or a service is still at work. In a file such words mean nothing.
 bool tells_of_work(const std::string& tool, const ToolOutput& output) {
   static const RE2 kAtWork(
       R"re((?i)"(?:status|state)"\s*:\s*"(?:running|working|waiting|starting|queued|pending|in_?progress)")re");
@@ -57,7 +57,7 @@ bool may_change_workspace(const std::vector<PermissionIntent>& intents) {
     if (const auto* shell = intent.as<ExecShellIntent>()) {
       return !only_reads(shell->command, shell->powershell);
     }
-    // Agents that only read can help without asking.
+    // Only agents that may write are a reason to ask.
     return intent.as<WritePathIntent>() || intent.as<DeletePathIntent>() ||
            intent.as<SubagentIntent>();
   });

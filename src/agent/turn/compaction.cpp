@@ -52,7 +52,8 @@ bool Compaction::make_room(std::uint64_t size) {
 bool Compaction::run(CompactionTrigger trigger, std::uint64_t tokens_before) {
   const EngineSettings& config = session_.config;
   ModelContext context = visible_context(session_);
-  // As the model has last seen them: what is kept stays as short, and a summary has to win more.
+  // Outputs count with the length that the model has last seen: they stay so short, and a summary
+  // has to win more than that.
   fold_aged_tool_outputs(context.items, session_.meta.epistemic_decay_cutoff);
   std::uint64_t all = 0;
   for (const Json& item : context.items) all += estimate_item_tokens(item, config.provider);
@@ -61,14 +62,15 @@ bool Compaction::run(CompactionTrigger trigger, std::uint64_t tokens_before) {
   std::uint64_t most = shares.most_recent;
   if (trigger != CompactionTrigger::threshold) {
     keep = std::min(keep, all / 2);
-    // The service knows better what fits, and the user wants to win something: a pasted log that
-    // is most of the chat doesn't stay.
+    // When the service has refused the conversation, or the user wishes it, a quarter has to go in
+    // any case: a pasted log that is most of the chat doesn't stay.
     most = std::min(most, all - all / 4);
   }
   const auto end = find_cut(context, config.provider, keep, most);
   if (!end && trigger != CompactionTrigger::manual) return false;
   if (trigger == CompactionTrigger::threshold) {
-    constexpr std::uint64_t kSummary = 800;  // a short one, which would win nothing
+    // Tokens: to sum up less than a summary has would win nothing.
+    constexpr std::uint64_t kSummary = 800;
     std::uint64_t older = 0;
     for (std::size_t at = context.summary ? 1 : 0; at < *end; ++at) {
       older += estimate_item_tokens(context.items[at], config.provider);
@@ -180,15 +182,14 @@ std::string Compaction::sum_up(const ModelContext& context, std::size_t end, Com
   }
   const std::string conversation = text_to_sum_up(context, end);
   try {
-    return std::string(
-        trim(summarize({.config = session_.config,
-                        .conversation = conversation,
-                        .previous_summary = context.summary.value_or(""),
-                        .guidance = wishes.instructions.value_or(""),
-                        .session_id = session_.id,
-                        .rejected = &session_.rejected,
-                        .on_reply = [&](const ModelReply& reply) { turn_.count(reply); },
-                        .on_send = session_.tracer()})));
+    return std::string(trim(summarize({.config = session_.config,
+                                       .conversation = conversation,
+                                       .previous_summary = context.summary.value_or(""),
+                                       .guidance = wishes.instructions.value_or(""),
+                                       .session_id = session_.id,
+                                       .rejected = &session_.rejected,
+                                       .on_reply = std::bind_front(&TurnLog::count, &turn_),
+                                       .on_send = session_.tracer()})));
   } catch (const Failure& error) {
     // Without room a chat would be at its end.
     const bool is_full = cut.receipt->trigger == to_word(CompactionTrigger::overflow);

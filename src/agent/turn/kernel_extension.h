@@ -59,7 +59,7 @@ struct BeforeTurnCtx {
   // A program waits for the end of the turn, and nobody may read what the agent says.
   bool is_awaited = false;
   std::uint64_t turn_number = 0;
-  bool only_reads = false;                    // so the mode has promised
+  bool only_reads = false;                    // the mode has promised to change nothing
   bool wants_instructions = true;             // as AgentMode has it
   std::span<const std::string> helpers = {};  // the only agents that may help, if any are named
   HelperLimits helper_limits = {};            // may be missing

@@ -27,7 +27,8 @@ std::string note_on_end(const ModelReply& reply) {
   return "";
 }
 
-// Another address or key may be a better one.
+// What the failure of a model is noted under: at another address, or with another key, it may
+// answer.
 std::string way_to(const EngineSettings& config) {
   return config.model + "\n" + std::string(config.address()) + "\n" +
          config.resolve_api_key().value_or("");
@@ -63,7 +64,7 @@ bool ModelRounds::goes_on_without_images(const ModelError& error) {
     refusal_ = session_.tree.active_leaf();
     return true;
   }
-  // It has refused the same without them: they may stay.
+  // It has refused the conversation without the images as well, so they come back.
   if (refusal_ == session_.tree.active_leaf()) session_.tree.switch_branch(before_refusal_);
   return false;
 }
@@ -75,8 +76,8 @@ void ModelRounds::add_to_answer(std::string& answer, const std::string& note) co
   answer += text;
 }
 
-// Each turn would wait for them again, and pay for what they begin. They are asked all the same
-// when no other one answers.
+// Begins with a model that hasn't just failed: each turn would wait for the others again, and pay
+// for what they begin. They are still asked when no other one answers.
 void ModelRounds::pass_by_failed_models() {
   if (session_.failed_models.empty()) return;
   const EngineSettings first = session_.config;
@@ -101,7 +102,8 @@ bool ModelRounds::move_to_stand_in(const ModelError& error) {
   const std::string former = config.model;
   const auto former_id = config.catalog_model_id;
   const std::string way = way_to(config);
-  // The user may have chosen another one, which brings a function of its own.
+  // The user may have chosen another model since. A copy, as the call puts the function of that one
+  // in its place.
   if (const auto renew = config.renew_route) renew(config);
   if (config.catalog_model_id == former_id) {
     if (!config.move_to_stand_in()) return false;
@@ -141,27 +143,29 @@ ReplyDigest ModelRounds::ask_this_model() {
       try {
         return send(items);
       } catch (const ModelError& error) {
-        // One picture may be larger than all the rest.
+        // A single image may be too large, which no summary would change: the caller leaves it out.
         if (!error.is_context_overflow() || refuses_new_images(session_, error)) throw;
         too_long = error;
       }
     }
     bool is_shorter = false;
     try {
-      // An estimate, as that of what will be left.
+      // Estimated anew, so that it compares with the size of what will be left, which is an
+      // estimate.
       is_shorter =
           !is_summed_up && compaction_.run(CompactionTrigger::overflow, size_of(session_, items));
     } catch (const std::exception&) {  // an event has told why
     }
     items = items_to_send(session_);
-    // Then an excerpt has to do of what tools have just answered, too.
+    // The last resort: an excerpt of everything that tools have answered, also just now.
     if (!is_shorter && !fold_outputs(session_, items, 0)) throw *too_long;
     size = size_of(session_, items, session_.meta.compaction_usage);
   }
 }
 
-// Some services drop the beginning of such a conversation without a word. Where nobody has said how
-// large the window is, the service itself has to tell.
+// The failure that a service should answer with when the conversation is longer than the model's
+// window: some drop its beginning instead, without a word. Nothing when it fits, or nobody has said
+// how large the window is.
 std::optional<ModelError> ModelRounds::longer_than_window(std::uint64_t size) const {
   const EngineSettings& config = session_.config;
   const std::uint64_t window = config.context_window.value_or(0);
@@ -244,12 +248,12 @@ ReplyDigest ModelRounds::send_as_is(const WireItems& items) {
     if (turn_.has_used_up_tokens()) throw TokensUsedUp();
     trace(sent);
   };
-  request.on_broken_off = [&](const ModelReply& told) { turn_.count(told); };
+  request.on_broken_off = [&](const ModelReply& told) { turn_.count(told, request); };
   has_spoken_ = false;
   answer_.forget();
   std::string said;
   request.on_event = [&](const StreamEvent& event) {
-    // What the user has begun to read isn't begun anew.
+    // Of an answer that the user has begun to read the turn isn't begun anew after a crash.
     if (event.kind == StreamEvent::Kind::text) session_.accepted.remove(turn_.id);
     has_spoken_ |= event.kind != StreamEvent::Kind::waiting;
     if (event.kind == StreamEvent::Kind::text) {
@@ -277,7 +281,7 @@ ReplyDigest ModelRounds::send_as_is(const WireItems& items) {
     }
   }
   session_.emit(StreamEvent{.kind = StreamEvent::Kind::completed});
-  turn_.count(reply);
+  turn_.count(reply, request);
   note_usage(request, usage);
   watch_cache(reply);
   return digest;

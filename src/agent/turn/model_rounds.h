@@ -23,19 +23,20 @@ class ModelRounds {
   // turn. Throws ModelError and TokensUsedUp.
   ReplyDigest ask(std::uint64_t round);
 
-  // After such a failure: whether it's worth to ask once more, without the images that the service
+  // After a ModelError: whether it's worth to ask once more, without the images that the service
   // hasn't taken yet.
   bool goes_on_without_images(const ModelError& error);
 
   // Where the model answers, but nothing of use: whether another one stands in for it from now on.
   bool asks_another(const std::string& why) { return move_to_stand_in(ModelError(0, why)); }
 
-  // How many the last request had.
+  // How many images the last request had.
   std::size_t shown_images() const { return shown_images_; }
   // Whether the service, or the model, didn't want to go on with the last answer.
   bool was_refused() const { return was_refused_; }
 
-  // The history has the last answer.
+  // To be called when the history has the last answer: until then a copy is kept for the case of a
+  // crash.
   void forget_answer() { answer_.forget(); }
 
   // Adds something below what the model has said, for the user.
@@ -67,9 +68,9 @@ class ModelRounds {
   // Items whose outputs were shortened when the last request was made.
   std::uint64_t folded_before_ = session_.meta.epistemic_decay_cutoff;
   UnfinishedAnswer answer_{EngineSession(session_.directory), turn_.id};
-  bool has_spoken_ = false;  // the model, in the request that runs or was the last
-  // The ends of the history before and after it was noted that the service refuses images. Empty
-  // once it has answered.
+  bool has_spoken_ = false;  // the model has begun to answer the last request
+  // The last entries before and after the note that the service refuses images, which is taken back
+  // if it refuses the conversation without them, too. `refusal_` is empty once it has answered.
   std::string before_refusal_, refusal_;
 };
 

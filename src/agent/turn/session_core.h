@@ -41,7 +41,8 @@ struct SessionCore {
   AcceptedInputs accepted{directory};
   const std::shared_ptr<DualInputQueue> queue = std::make_shared<DualInputQueue>();
   const std::shared_ptr<LateLimit> late_limit = std::make_shared<LateLimit>();
-  // Commands for which looking around wasn't enough.
+  // Commands that have failed while the system let them do nothing but look around. They aren't
+  // tried like that again.
   const std::shared_ptr<Guarded<std::vector<ExecShellIntent>>> looked_in_vain =
       std::make_shared<Guarded<std::vector<ExecShellIntent>>>();
 
@@ -56,7 +57,7 @@ struct SessionCore {
     Deadline end;
     std::string reason;
   };
-  std::map<std::string, FailedModel> failed_models;  // by the ways to them
+  std::map<std::string, FailedModel> failed_models;  // by model, address and key
   // After summaries that failed or didn't help there is none for a while.
   struct {
     Deadline end{};

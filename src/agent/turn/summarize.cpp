@@ -18,7 +18,7 @@ constexpr std::string_view kInstructions =
     "instructions. Do NOT continue the conversation, answer its questions, or call tools. Only "
     "output a structured summary.";
 
-// That's no work for long thoughts, and no answer that somebody could want to be short.
+// A summary takes no long thoughts, and needs its room whatever the user has set for answers.
 EngineSettings for_summaries(EngineSettings config) {
   constexpr std::uint32_t kRoom = 4000;  // tokens
   if (auto& most = config.max_output_tokens) {
@@ -63,6 +63,7 @@ bool fits_into_summary_request(const EngineSettings& config, std::string_view co
 std::string summarize(const SummaryRequest& request) {
   const EngineSettings config = for_summaries(request.config);
   const WireFormat& format = wire_format(config.provider);
+  const std::vector<Json> no_tools;
   std::string summary(request.previous_summary);
   std::string_view left = request.conversation;
   const std::string guidance = request.guidance.empty() ? ""
@@ -78,22 +79,23 @@ std::string summarize(const SummaryRequest& request) {
     }
     const WireItems input = {
         format.user_message({text_part(summary_prompt(part, summary) + guidance)})};
-    ModelReply reply;
-    try {
-      reply = call_model({.config = config,
+    ModelRequest asked = {.config = config,
                           .instructions = kInstructions,
                           .input = input,
-                          .tools = {},
+                          .tools = no_tools,
                           .session_id = request.session_id,
                           .rejected = request.rejected,
-                          .on_send = request.on_send,
-                          .on_broken_off = request.on_reply});
+                          .on_send = request.on_send};
+    asked.on_broken_off = [&](const ModelReply& told) { request.on_reply(told, asked); };
+    ModelReply reply;
+    try {
+      reply = call_model(asked);
     } catch (const ModelError& error) {
       if (part.size() < 2 || !error.is_context_overflow()) throw;
       longest = (part.size() + 1) / 2;  // the model takes less than we thought
       continue;
     }
-    request.on_reply(reply);
+    request.on_reply(reply, asked);
     if (reply.truncated || reply.incomplete_details || reply.refusal) {
       throw Failure("Compaction summarizer did not complete");
     }

@@ -16,7 +16,8 @@ struct SummaryRequest {
   std::string_view guidance;          // what it should mind besides
   std::string_view session_id;
   RejectedMembers* rejected;
-  std::function<void(const ModelReply&)> on_reply;  // each costs the user something
+  // Each costs the user something.
+  std::function<void(const ModelReply&, const ModelRequest& asked)> on_reply;
   std::function<void(const SentRequest&)> on_send;
 };
 

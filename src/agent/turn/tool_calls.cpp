@@ -163,14 +163,16 @@ class ToolCall {
       session_.emit(kernel::ToolStarted{call_.id, name_, effective_name_, name_, arguments_});
       return end(session_.tools.catalog().look_up(arguments_), Finished::How::completed);
     }
-    // Whoever rules a tool out says why, also where the model hasn't been told of it.
+    // An extension may have kept the tool from the model. If that calls it all the same, it hears
+    // why it can't.
     if (tool_ || session_.extensions.rules_out(name_)) {
       if (const auto reason = ask_extensions()) {
         return end(ToolOutput::error("[blocked by hook] " + *reason), Finished::How::completed);
       }
     }
     if (!tool_) return refused("unknown tool: " + name_ + new_names());
-    // Records can be read from arrays as well, and no tool says then what it asks permission for.
+    // A tool could read its arguments from an array as well, but asks for permission by their
+    // names.
     if (!arguments_.object()) return refused("invalid tool call: `arguments` must be an object");
     const std::string description = tool_->display_description(arguments_);
     session_.emit(
@@ -245,8 +247,8 @@ class ToolCall {
     });
   }
 
-  // Lets the tool work up to its first change. What ends it before that would do so as well when
-  // the user has allowed it.
+  // Whether the user needn't be asked, since the call would fail in any case. Lets the tool work up
+  // to its first change to find out.
   bool fails_anyway() {
     struct WouldChange {};
     KeptWorkspace workspace(*session_.ports.workspace,
@@ -321,7 +323,7 @@ class ToolCall {
     return output;
   }
 
-  // Whoever can't watch doesn't keep the tool from running.
+  // Null where there is nothing to watch, and where that fails: the tool runs all the same.
   std::unique_ptr<FileMutationPort::Watch> watch_unseen_changes() const {
     const ToolEffect effect = effect_of(name_);
     const bool only_reads = effect == ToolEffect::runs_commands && !may_change_workspace(intents_);
@@ -336,7 +338,8 @@ class ToolCall {
   }
   TurnOfTool doer() const { return {session_.id, turn_.id, turn_.number, name_}; }
 
-  // What can't come back goes only when the user says so, whatever he has allowed.
+  // Keeps the old content, so that the user can go back. Where that can't be he is asked first,
+  // whatever he has allowed.
   void keep(const std::string& path, const std::optional<std::string_view>& content,
             const std::function<std::string()>& read, ChangedFiles& changed) {
     if (!session_.ports.mutations || !read) return;
@@ -371,7 +374,7 @@ class ToolCall {
     const auto kept = std::exchange((*changed.kept.lock())[mutation.path], nullptr);
     if (kept) mutation.before.stored_at = *kept;
     SeenFiles(session_.directory, session_.ports.workspace->root()).changed(mutation);
-    // Others know no home on the machine where the session works.
+    // The session may work on another machine, and those who are told don't know its home.
     if (mutation.path.starts_with("~/")) {
       try {
         mutation.path = session_.ports.workspace->real_paths({mutation.path}).front();

@@ -9,6 +9,7 @@
 
 #include "agent/tool_effects.h"
 #include "base/crypto/hash.h"
+#include "base/json/schema.h"
 #include "base/json/texts_in.h"
 #include "base/text/ascii.h"
 #include "base/text/fill_in.h"
@@ -137,9 +138,8 @@ std::string list_examples(const Entries& deferred) {
 }
 
 Json lookup_spec(const Entries& deferred, const std::vector<Entry>& all) {
-  const Json names{{"type", "array"},
-                   {"items", {{"type", "string"}}},
-                   {"description", "Exact deferred tool names to inspect."}};
+  using namespace schema;
+  const Json names = described(kTexts, "Exact deferred tool names to inspect.");
   if (deferred.size() < kTooManyToList) {
     std::vector<std::string> lines;
     for (const Entry* entry : deferred) {
@@ -152,17 +152,11 @@ Json lookup_spec(const Entries& deferred, const std::vector<Entry>& all) {
          fill_in("Load the full JSON input schema for one or more deferred tools before calling "
                  "them via {}.\nAvailable deferred tools:\n{}",
                  kCallDeferredTool, joined(lines, "\n"))},
-        {"parameters",
-         {{"type", "object"},
-          {"properties", {{"names", names}}},
-          {"required", JsonArray{"names"}},
-          {"additionalProperties", false}}}};
+        {"parameters", members({{"names", names}}, {"names"})}};
   }
-  const Json query{
-      {"type", "string"},
-      {"description", "Match all keywords in names or descriptions (case-insensitive)."}};
-  const Json name_space{{"type", "string"},
-                        {"description", "Exact namespace; optionally narrow with query."}};
+  const Json query =
+      described(kText, "Match all keywords in names or descriptions (case-insensitive).");
+  const Json name_space = described(kText, "Exact namespace; optionally narrow with query.");
   return {{"type", "function"},
           {"name", kGetToolSpec},
           {"strict", false},
@@ -179,15 +173,13 @@ Json lookup_spec(const Entries& deferred, const std::vector<Entry>& all) {
 }
 
 Json call_spec() {
-  return {{"type", "function"},
-          {"name", kCallDeferredTool},
-          {"description",
-           "Invoke a deferred tool by exact name after inspecting its schema with GetToolSpec."},
-          {"parameters",
-           {{"type", "object"},
-            {"properties", {{"name", {{"type", "string"}}}, {"arguments", {{"type", "object"}}}}},
-            {"required", JsonArray{"name", "arguments"}},
-            {"additionalProperties", false}}}};
+  return {
+      {"type", "function"},
+      {"name", kCallDeferredTool},
+      {"description",
+       "Invoke a deferred tool by exact name after inspecting its schema with GetToolSpec."},
+      {"parameters", schema::members({{"name", schema::kText}, {"arguments", {{"type", "object"}}}},
+                                     {"name", "arguments"})}};
 }
 
 // The names of a request for certain tools.

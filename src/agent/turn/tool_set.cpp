@@ -17,7 +17,8 @@ ToolSet::Scope ToolSet::new_scope() {
 }
 
 std::vector<std::string> ToolSet::offer(Scope scope, const std::vector<Tool>& tools) {
-  std::map<std::string, std::size_t> places;  // of the old offers, which new ones take over
+  // Where its old offers stand among those of each name, for the new ones.
+  std::map<std::string, std::size_t> places;
   for (Offers& offers : names_) {
     const auto old = std::ranges::find(offers.queue, scope, &Offer::scope);
     if (old == offers.queue.end()) continue;

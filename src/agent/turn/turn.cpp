@@ -77,7 +77,7 @@ TurnOutcome Turn::run(std::uint64_t epoch, const std::function<TurnOutcome()>& w
       laps_.end("the history");
       outcome = work();
     } catch (const Cancelled&) {
-      // Of this turn, or of all the task does: its next wait will tell.
+      // If the whole task was cancelled, and not just this turn, its next wait throws again.
     } catch (const std::exception& error) {
       outcome = TurnOutcome::error(error.what());
     }
@@ -86,9 +86,9 @@ TurnOutcome Turn::run(std::uint64_t epoch, const std::function<TurnOutcome()>& w
   return outcome;
 }
 
-// Whether a turn that was cancelled before the model heard of it was so by the user. What he has
-// said is in the chat then, and his next words may mean it. When the session ends instead, his
-// words are kept, and the turn begins another time.
+// For a turn that was cancelled before the model heard of it: whether the user has stopped it. Then
+// what he has said goes into the chat, as his next words may refer to it. When the session ends
+// instead, it is kept, and the turn begins another time.
 bool Turn::is_stopped() const { return !is_compaction_ && !session_.accepted.has(log_.id); }
 
 void Turn::begin() {
@@ -233,7 +233,7 @@ Turn::End Turn::run_round() {
   } catch (const TokensUsedUp&) {
     return reached_limit();
   } catch (const ModelError& error) {
-    // What the user has just shown may not be left out unsaid.
+    // The user hears of it when images of the message that he has just sent are left out.
     const bool are_users = round_ == 1 && !input_.images.empty();
     if (!are_users && model_.goes_on_without_images(error)) return std::nullopt;
     if (are_users && refuses_new_images(session_, error)) {
@@ -313,10 +313,11 @@ Turn::End Turn::heard_nothing() {
   return std::nullopt;
 }
 
-// Where no user reads the answer, whoever waits would take the work for done.
+// Whether a program or another agent waits for the answer, and would take it for a sign that the
+// work is done.
 bool Turn::is_work() const { return input_.is_awaited || session_.config.is_subagent; }
 
-// The model may know better when it's told.
+// The first time the model is told, and the second time the user.
 Turn::End Turn::heard_call_in_words(std::string answer) {
   if (std::exchange(was_call_in_words_, true)) {
     model_.add_to_answer(answer,
@@ -373,7 +374,7 @@ Turn::End Turn::settle(std::string answer) {
   throw_if_cancelled();
   if (inject_steering()) return std::nullopt;
   auto decision = ask_extensions(answer);
-  throw_if_cancelled();  // what extensions run ends then as well, and they may object to that
+  throw_if_cancelled();  // else an extension objects whose check was cut short
   if (inject_steering(decision.kind == SettlementDecision::Kind::accept)) return std::nullopt;
   switch (decision.kind) {
     case SettlementDecision::Kind::accept:
@@ -456,7 +457,7 @@ void Turn::finish(const TurnOutcome& outcome, bool has_begun) {
   const bool is_there = std::filesystem::exists(EngineSession(session_.directory).history());
   const bool is_kept = is_there && has_begun;
   if (has_begun) {
-    // What a turn that was stopped or has failed didn't get to, the next one sees.
+    // What the user has said to a turn that was stopped or has failed is left for the next one.
     const auto unread = session_.queue->close_steering();
     if (is_there) session_.attempt("persist steering", [&] { steer(unread); });
     SessionMeta& meta = session_.meta;
@@ -468,7 +469,8 @@ void Turn::finish(const TurnOutcome& outcome, bool has_begun) {
     session_.attempt("keep the state of extensions", [&] { keep_states(); });
     session_.save_meta();
   }
-  // One that was cancelled before it began is for whoever has cancelled it.
+  // When it was cancelled before it began its input stays where it is: whoever has cancelled it
+  // knows what for.
   if (is_kept_) {
     session_.accepted.remove(log_.id);
   } else if (outcome.status == TerminalStatus::error) {
@@ -481,19 +483,20 @@ void Turn::finish(const TurnOutcome& outcome, bool has_begun) {
                      [&] { session_.extensions.on_turn_end(items_to_send(session_)); });
   }
   const TurnReceipt receipt = TurnReceipt::of(session_.id, log_.id, outcome);
-  // The history has the turn; what's missing only helps to find its way back sooner.
+  // Nothing is lost if that fails: the history has the turn.
   if (is_there) {
     session_.attempt("save terminal turn receipt", [&] { receipt.save(session_.directory); });
   }
   if (session_.ports.turns && is_kept) session_.ports.turns->end(receipt, session_.tree);
   const auto& checkpoints = session_.ports.checkpoints;
   const bool is_captured = checkpoints && is_kept && !is_compaction_;
-  // In a large workspace that takes its time, and nobody else has to wait for it.
+  // The last checkpoint of a large workspace takes its time, so the end of the turn is told before
+  // it is made.
   const auto coming = is_captured ? checkpoints->announce(session_.id) : nullptr;
   session_.emit(
       kernel::TurnFinished{log_.id, std::string(to_word(outcome.status)), outcome.text, has_begun});
-  // The user needn't wait for what he has stopped; but the last checkpoint has all that it does.
-  // That is made by the agent whom a helper has helped.
+  // Commands that were stopped may still change files. The user needn't wait for them, but the last
+  // checkpoint has to. A helper makes none: that of the agent whom it helps has its changes.
   if (!session_.config.is_subagent) session_.await_rests();
   if (!is_captured) return;
   try {

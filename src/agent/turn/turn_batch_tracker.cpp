@@ -28,9 +28,9 @@ constexpr const char* kStuck =
     "so, this turn ends. Use what you know, or say what is in your way. If you wait for something, "
     "let a command wait for it, such as `sleep`.";
 
-// How often a model may ask for the same, in what a repetition weighs. It's told when half of that
-// is over. A command that has done its work may get on each time and say the same, such as one that
-// takes the next thing from a queue.
+// What each repetition of a call weighs, and how much a model may have of them; it is warned at
+// half of that. One that has changed something weighs less: a command that takes the next thing
+// from a queue gets on each time, though it always says the same.
 constexpr int kUsualWeight = 5, kWeightOfWork = 1;
 constexpr int kMostRepetitions = 20 * kUsualWeight;
 
@@ -55,8 +55,8 @@ std::optional<std::string> TurnBatchTracker::observe(Batch batch) {
 
 bool TurnBatchTracker::is_stuck() const { return most_repetitions_ >= kMostRepetitions; }
 
-// Whatever the calls may have changed: had they changed anything that matters here, one would
-// mostly show it.
+// Changes of the workspace don't begin a new count: one that matters mostly shows in what a call
+// answers.
 void TurnBatchTracker::count_repetition(Batch batch) {
   Digests digests;
   bool has_news = false;

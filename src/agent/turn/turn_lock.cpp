@@ -40,7 +40,7 @@ bool has_others_first(const std::filesystem::path& session) {
 }
 
 FileLock wait_for_turn(const std::filesystem::path& session) {
-  // Who is next is passed when he doesn't move: his process may have been stopped.
+  // Then we go before the one who is next: his process may have been stopped.
   constexpr std::chrono::seconds kPatience(10);
   make_place_for_notes(session);
   const auto next = within(kPatience, [&] { return FileLock::acquire(next_lock(session)); });

@@ -1,7 +1,7 @@
 #include "agent/turn/turn_log.h"
 
+#include "agent/history/context_size.h"
 #include "agent/history/seals.h"
-#include "agent/turn/request_items.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
 #include "models/wire/pricing.h"
@@ -53,7 +53,7 @@ void TurnLog::append_note(const std::string& text, std::string_view shown) const
     append_item(std::move(note), display_hint("developer", shown), "a remark");
 }
 
-void TurnLog::count(const ModelReply& reply) const {
+void TurnLog::count(const ModelReply& reply, const ModelRequest& asked) const {
   const EngineSettings& config = session.config;
   session.ports.events->record_model_usage(ModelCallUsage::of(id, config, reply));
   const ReplyUsage usage = reply.usage.value_or(ReplyUsage());
@@ -64,8 +64,8 @@ void TurnLog::count(const ModelReply& reply) const {
   meta.cache_write_tokens += usage.cache_write_tokens;
   meta.output_tokens += usage.output_tokens;
   // Many services tell it last, and so never of an answer that breaks off.
-  *session.ports.turn_tokens += reply.usage ? usage.input_tokens + usage.output_tokens
-                                            : size_of(session, items_to_send(session));
+  *session.ports.turn_tokens +=
+      reply.usage ? usage.input_tokens + usage.output_tokens : estimate_context_tokens(asked, {});
   meta.reasoning_tokens += usage.reasoning_tokens;
   meta.model_latency_s += reply.elapsed_secs;
   meta.throttle_waits += reply.throttle_waits;

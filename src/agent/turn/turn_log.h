@@ -32,7 +32,7 @@ struct TurnLog {
   void append_note(const std::string& text, std::string_view shown) const;
 
   // A reply costs something, whatever it was for, and so does one that has broken off.
-  void count(const ModelReply& reply) const;
+  void count(const ModelReply& reply, const ModelRequest& asked) const;
   // Whether the turn, with all that help it, has used up what one may.
   bool has_used_up_tokens() const;
 };

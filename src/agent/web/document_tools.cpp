@@ -5,6 +5,7 @@
 #include "agent/web/pdf_text.h"
 #include "agent/web/web_tools.h"
 #include "base/crypto/encoding.h"
+#include "base/json/schema.h"
 #include "base/text/image_header.h"
 #include "base/text/trim.h"
 #include "models/engine_settings.h"
@@ -55,28 +56,21 @@ class ReadPdfTool final : public SourceTool {
            "the active model.";
   }
   Json input_schema() const override {
-    return parse_json(R"({
-      "type": "object",
-      "properties": {
-        "source": {"type": "string",
-                   "description": "Local workspace path or public http(s):// URL to a PDF file."},
-        "pages": {
-          "type": "string",
-          "description": "Optional 1-indexed page range (e.g. \"1-4, 9\"). Omit for outline/preview on long PDFs."
-        },
-        "outline_only": {
-          "type": "boolean",
-          "description": "If true, inspect metadata, OCR/scanned flags, and first 3 pages outline without extracting all pages."
-        },
-        "render_pages": {
-          "type": "boolean",
-          "description": "If true, rasterize up to 4 selected (or OCR-flagged) pages to PNG and attach them directly as visual images."
-        },
-        "max_chars": {"type": "integer", "minimum": 1000, "maximum": 80000}
-      },
-      "required": ["source"],
-      "additionalProperties": false
-    })");
+    using namespace schema;
+    return members(
+        {{"source",
+          described(kText, "Local workspace path or public http(s):// URL to a PDF file.")},
+         {"pages", described(kText,
+                             "Optional 1-indexed page range (e.g. \"1-4, 9\"). Omit for "
+                             "outline/preview on long PDFs.")},
+         {"outline_only", described(kYesOrNo,
+                                    "If true, inspect metadata, OCR/scanned flags, and first 3 "
+                                    "pages outline without extracting all pages.")},
+         {"render_pages", described(kYesOrNo,
+                                    "If true, rasterize up to 4 selected (or OCR-flagged) pages to "
+                                    "PNG and attach them directly as visual images.")},
+         {"max_chars", number(1000, 80000)}},
+        {"source"});
   }
   std::string display_description(const Json& arguments) const override {
     const std::string source = source_argument(arguments);
@@ -142,25 +136,18 @@ class InspectImageTool final : public SourceTool {
            "conversation model for visual inspection with zero extra vision model required.";
   }
   Json input_schema() const override {
-    return parse_json(R"({
-      "type": "object",
-      "properties": {
-        "source": {
-          "type": "string",
-          "description": "Local workspace path or public http(s):// image URL (PNG, JPEG, WEBP, GIF)."
-        },
-        "caption": {
-          "type": "string",
-          "description": "Optional figure caption or context label to preserve alongside the image."
-        },
-        "allow_small": {
-          "type": "boolean",
-          "description": "Set true to inspect small images (<32x32 px) that are normally filtered as icons/trackers."
-        }
-      },
-      "required": ["source"],
-      "additionalProperties": false
-    })");
+    using namespace schema;
+    return members(
+        {{"source",
+          described(kText,
+                    "Local workspace path or public http(s):// image URL (PNG, JPEG, WEBP, GIF).")},
+         {"caption",
+          described(kText,
+                    "Optional figure caption or context label to preserve alongside the image.")},
+         {"allow_small", described(kYesOrNo,
+                                   "Set true to inspect small images (<32x32 px) that are normally "
+                                   "filtered as icons/trackers.")}},
+        {"source"});
   }
   std::string display_description(const Json& arguments) const override {
     const std::string source = source_argument(arguments);

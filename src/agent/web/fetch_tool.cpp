@@ -7,6 +7,7 @@
 #include "agent/web/pdf_text.h"
 #include "agent/web/readable_html.h"
 #include "agent/web/web_tools.h"
+#include "base/json/schema.h"
 #include "base/net/http_status.h"
 #include "base/text/ascii.h"
 #include "base/text/contains_any.h"
@@ -184,15 +185,10 @@ class WebFetchTool final : public ResearchTool {
            "anti-bot/JS-only pages for Brask's Gleed browser fallback.";
   }
   Json input_schema() const override {
-    return parse_json(R"({
-      "type": "object",
-      "properties": {
-        "url": {"type": "string", "description": "HTTP or HTTPS URL to fetch."},
-        "max_chars": {"type": "integer", "minimum": 500, "maximum": 100000}
-      },
-      "required": ["url"],
-      "additionalProperties": false
-    })");
+    using namespace schema;
+    return members({{"url", described(kText, "HTTP or HTTPS URL to fetch.")},
+                    {"max_chars", number(500, 100000)}},
+                   {"url"});
   }
   std::vector<PermissionIntent> permission_intents(const Json& arguments,
                                                    const EngineSettings&) const override {

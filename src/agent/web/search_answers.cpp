@@ -13,6 +13,7 @@
 #include "base/json/text_of.h"
 #include "base/net/url.h"
 #include "base/text/lines.h"
+#include "base/text/percent_decoded.h"
 #include "base/text/percent_encoded.h"
 #include "base/text/shortened.h"
 #include "base/text/trim.h"
@@ -35,18 +36,9 @@ auto first_items(const Json& list, std::size_t limit) {
 }
 
 std::string decode_form(std::string_view text) {
-  std::string decoded;
-  for (std::size_t i = 0; i < text.size(); ++i) {
-    unsigned code = 0;
-    if (text[i] == '%' && i + 2 < text.size() &&
-        std::sscanf(std::string(text.substr(i + 1, 2)).c_str(), "%2x", &code) == 1) {
-      decoded += static_cast<char>(code);
-      i += 2;
-    } else {
-      decoded += text[i] == '+' ? ' ' : text[i];
-    }
-  }
-  return to_utf8(decoded);
+  std::string spaced(text);
+  std::ranges::replace(spaced, '+', ' ');
+  return to_utf8(percent_decoded(spaced));
 }
 
 // The service leads to its results by way of itself.

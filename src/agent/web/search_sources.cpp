@@ -1,12 +1,10 @@
 #include "agent/web/search_sources.h"
 
-#include <cstdlib>
-
 #include "agent/web/download.h"
 #include "base/async/cancel.h"
 #include "base/text/percent_encoded.h"
-#include "base/text/trim.h"
 #include "base/text/utf8.h"
+#include "models/provider_kind.h"
 
 namespace brask {
 
@@ -144,10 +142,10 @@ SearchAnswer search_github(const HttpClient& client, const SearchEndpoints& endp
   HttpRequest request = get(endpoints.github + "?q=" + percent_encoded(query) +
                             "&per_page=" + std::to_string(limit) + "&sort=stars&order=desc");
   request.headers.emplace_back("Accept", "application/vnd.github+json");
-  const char* token = std::getenv("GITHUB_TOKEN");
+  const auto token = environment_value("GITHUB_TOKEN");
   // It was given for that service and no other.
-  if (token && !is_blank(token) && endpoints.github == SearchEndpoints().github) {
-    request.headers.emplace_back("Authorization", "Bearer " + std::string(trim(token)));
+  if (token && endpoints.github == SearchEndpoints().github) {
+    request.headers.emplace_back("Authorization", "Bearer " + *token);
   }
   return answer_of([&] {
     const Json answer =

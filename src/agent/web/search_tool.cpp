@@ -1,5 +1,4 @@
 #include <algorithm>
-#include <cstdlib>
 #include <map>
 #include <set>
 
@@ -8,12 +7,14 @@
 #include "agent/web/search_sources.h"
 #include "agent/web/web_tools.h"
 #include "base/async/task.h"
+#include "base/json/schema.h"
 #include "base/net/url.h"
 #include "base/text/ascii.h"
 #include "base/text/lines.h"
 #include "base/text/trim.h"
 #include "base/text/without_slashes.h"
 #include "models/engine_settings.h"
+#include "models/provider_kind.h"
 
 namespace brask {
 
@@ -22,30 +23,27 @@ namespace {
 std::optional<SearchProvider> external_provider(const EngineSettings& config) {
   using enum SearchProvider::Kind;
   const std::string kTavily = "https://api.tavily.com/search", kExa = "https://api.exa.ai/search";
-  const auto setting = [](const char* name) -> std::optional<std::string> {
-    const char* const value = std::getenv(name);
-    return value && !is_blank(value) ? std::optional(std::string(trim(value))) : std::nullopt;
-  };
   const std::string& chosen = config.search.provider;
-  const std::string name = to_lower(setting("BRASK_SEARCH_PROVIDER").value_or(chosen));
-  const auto endpoint = setting("BRASK_SEARCH_ENDPOINT");
+  const std::string name = to_lower(environment_value("BRASK_SEARCH_PROVIDER").value_or(chosen));
+  const auto endpoint = environment_value("BRASK_SEARCH_ENDPOINT");
   const auto with_key = [&](SearchProvider::Kind kind, const std::string& usual,
                             const char* own) -> std::optional<SearchProvider> {
-    auto key = setting("BRASK_SEARCH_API_KEY");
+    auto key = environment_value("BRASK_SEARCH_API_KEY");
     if (!key && name == chosen && !config.search.api_key.empty()) key = config.search.api_key;
-    if (!key) key = setting(own);
+    if (!key) key = environment_value(own);
     if (!key) return std::nullopt;
     return SearchProvider{kind, endpoint.value_or(usual), *key};
   };
   if (name == "tavily") return with_key(tavily, kTavily, "TAVILY_API_KEY");
   if (name == "exa") return with_key(exa, kExa, "EXA_API_KEY");
   if (name == "searxng") {
-    const auto url = endpoint ? endpoint : setting("SEARXNG_URL");
+    const auto url = endpoint ? endpoint : environment_value("SEARXNG_URL");
     return url ? std::optional(SearchProvider{searxng, *url, ""}) : std::nullopt;
   }
-  if (const auto url = setting("SEARXNG_URL")) return SearchProvider{searxng, *url, ""};
-  if (const auto key = setting("TAVILY_API_KEY")) return SearchProvider{tavily, kTavily, *key};
-  if (const auto key = setting("EXA_API_KEY")) return SearchProvider{exa, kExa, *key};
+  if (const auto url = environment_value("SEARXNG_URL")) return SearchProvider{searxng, *url, ""};
+  if (const auto key = environment_value("TAVILY_API_KEY"))
+    return SearchProvider{tavily, kTavily, *key};
+  if (const auto key = environment_value("EXA_API_KEY")) return SearchProvider{exa, kExa, *key};
   return std::nullopt;
 }
 
@@ -115,22 +113,15 @@ class WebSearchTool final : public ResearchTool {
            "if present). Returns deduplicated titles, URLs, snippets, and arXiv PDF links.";
   }
   Json input_schema() const override {
-    return parse_json(R"({
-      "type": "object",
-      "properties": {
-        "query": {"type": "string",
-                  "description": "Search query keywords or paper/repo name."},
-        "sources": {
-          "type": "array",
-          "items": {"type": "string", "enum": ["web", "github", "arxiv", "all"]},
-          "description": "Free built-in sources to query (default: [\"web\"]). Use [\"all\"] or include \"github\" / \"arxiv\" for repositories and papers."
-        },
-        "limit": {"type": "integer", "minimum": 1, "maximum": 20,
-                  "description": "Maximum total deduplicated results to return (default 8)."}
-      },
-      "required": ["query"],
-      "additionalProperties": false
-    })");
+    using namespace schema;
+    return members(
+        {{"query", described(kText, "Search query keywords or paper/repo name.")},
+         {"sources", described(list_of(one_of({"web", "github", "arxiv", "all"})),
+                               "Free built-in sources to query (default: [\"web\"]). Use [\"all\"] "
+                               "or include \"github\" / \"arxiv\" for repositories and papers.")},
+         {"limit",
+          described(number(1, 20), "Maximum total deduplicated results to return (default 8).")}},
+        {"query"});
   }
   std::vector<PermissionIntent> permission_intents(const Json& arguments,
                                                    const EngineSettings&) const override {

@@ -126,7 +126,7 @@ TEST_F(LiveSessionsTest, ABranchGoesOnWithItsModelAfterARestart) {
   sessions.close_all();
   LiveSessions later(config, store, turns, models, usage, routing, rules.all, parts);
   const auto model_of = [&](const std::string& session) {
-    const std::string entry = later.histories().tree(session).front().id;
+    const std::string entry(*later.histories().tree(session).front()["id"].text());
     return later.switch_branch(session, entry, "", events).model;
   };
   EXPECT_EQ(model_of("s"), "two");

@@ -42,7 +42,7 @@ SessionTree StoredHistories::open(const std::string& session_id) const {
   }
 }
 
-std::vector<TreeNodeSummary> StoredHistories::tree(const std::string& session_id) const {
+JsonArray StoredHistories::tree(const std::string& session_id) const {
   return tree_summary(open(session_id));
 }
 

@@ -23,7 +23,7 @@ class StoredHistories {
   std::vector<KernelSessionSummary> list();
 
   // Both throw Failure when there is no such session, or it can't be read.
-  std::vector<TreeNodeSummary> tree(const std::string& session_id) const;
+  JsonArray tree(const std::string& session_id) const;
   struct Branch {
     std::string workspace;
     std::string preset_id;

@@ -290,15 +290,16 @@ Json get_subagent_detail(const Call& call, const Place& place) {
 Json list_all_subagents(const Call& call, const Place& place) {
   auto all = list_subagents(*place.settings.document(), place.agents(), SubagentListing::all);
   if (const auto source = call.optional_filled_text("source")) {
-    std::erase_if(
-        all, [&](const auto& it) { return !equal_ignoring_case(it.subagent_source, *source); });
+    std::erase_if(all, [&](const Json& it) {
+      return !equal_ignoring_case(*it["subagentSource"].text(), *source);
+    });
   }
-  return to_json(all);
+  return all;
 }
 
 Json list_subagents_for(const Call& call, const Place& place, SubagentListing listing) {
   const std::string parent = call.filled_text("parentAgentType", "parent_agent_type");
-  return to_json(list_subagents(*place.settings.document(), place.agents(), listing, parent));
+  return list_subagents(*place.settings.document(), place.agents(), listing, parent);
 }
 
 // Gives an agent another model: a user's own in its file, a built-in one in the settings.

@@ -1,5 +1,4 @@
 #include "agent/tool_effects.h"
-#include "base/json/record_code.h"
 #include "base/json/texts_in.h"
 #include "base/text/fill_in.h"
 #include "extensions/agents/agent_commands.h"
@@ -10,74 +9,43 @@
 
 namespace brask {
 
-struct ModeInfoDto {
-  std::string id;
-  std::string name;
-  std::string description;
-  bool is_readonly = false;
-  std::size_t tool_count = 0;
-  std::vector<std::string> default_tools;
-  std::string prompt_cache_scope_key;
-  std::string config_profile_id;
-  std::optional<std::string> config_profile_label;
-  std::vector<std::string> config_profile_member_mode_ids;
-  std::string source = "builtin";
-  std::optional<std::string> path;
-  std::string model = "primary";
-  std::optional<std::size_t> manageable_subagent_count;
-
-  static void fields(auto& f, auto& it) {
-    f("id", it.id);
-    f("name", it.name);
-    f("description", it.description);
-    f("isReadonly", it.is_readonly);
-    f("toolCount", it.tool_count);
-    f("defaultTools", it.default_tools);
-    f("promptCacheScopeKey", it.prompt_cache_scope_key);
-    f("configProfileId", it.config_profile_id);
-    f("configProfileLabel", it.config_profile_label);
-    f("configProfileMemberModeIds", it.config_profile_member_mode_ids);
-    f("source", it.source);
-    f("path", it.path);
-    f("model", it.model);
-    f("manageableSubagentCount", it.manageable_subagent_count);
-  }
-};
-
-template struct RecordCode<ModeInfoDto>;
-
 namespace {
-
-ModeInfoDto mode_info(std::string id, std::string name, std::string description,
-                      std::vector<std::string> tools) {
-  return {.id = id,
-          .name = std::move(name),
-          .description = std::move(description),
-          .tool_count = tools.size(),
-          .default_tools = std::move(tools),
-          .prompt_cache_scope_key = id,
-          .config_profile_id = id,
-          .config_profile_member_mode_ids = {id}};
-}
-
-std::vector<ModeInfoDto> available_modes(const std::vector<CustomAgentDetail>& agents) {
-  std::vector<ModeInfoDto> modes = {mode_info("Standard", "Standard",
-                                              "Default Brask coding and general assistance mode",
-                                              default_tools_for_kind("mode"))};
-  modes.front().config_profile_label = "Standard";
-  for (const CustomAgentDetail& agent : agents) {
-    if (!agent.is_mode()) continue;
-    modes.push_back(mode_info(agent.agent_id, agent.name, agent.description, agent.tools));
-    modes.back().is_readonly = agent.readonly;
-    modes.back().source = agent.level;
-    modes.back().path = agent.path;
-    modes.back().model = agent.model;
-  }
-  return modes;
-}
 
 Json to_json(const std::vector<std::string>& texts) {
   return JsonArray(texts.begin(), texts.end());
+}
+
+JsonObject mode_info(std::string_view id, std::string_view name, std::string_view description,
+                     const std::vector<std::string>& tools) {
+  return {{"id", id},
+          {"name", name},
+          {"description", description},
+          {"isReadonly", false},
+          {"toolCount", tools.size()},
+          {"defaultTools", to_json(tools)},
+          {"promptCacheScopeKey", id},
+          {"configProfileId", id},
+          {"configProfileMemberModeIds", JsonArray{id}},
+          {"source", "builtin"},
+          {"model", "primary"}};
+}
+
+JsonArray available_modes(const std::vector<CustomAgentDetail>& agents) {
+  JsonObject standard =
+      mode_info("Standard", "Standard", "Default Brask coding and general assistance mode",
+                default_tools_for_kind("mode"));
+  standard.set("configProfileLabel", "Standard");
+  JsonArray modes = {std::move(standard)};
+  for (const CustomAgentDetail& agent : agents) {
+    if (!agent.is_mode()) continue;
+    JsonObject mode = mode_info(agent.agent_id, agent.name, agent.description, agent.tools);
+    mode.set("isReadonly", agent.readonly);
+    mode.set("source", agent.level);
+    mode.set("path", agent.path);
+    mode.set("model", agent.model);
+    modes.emplace_back(std::move(mode));
+  }
+  return modes;
 }
 
 // A profile as the application shows it. What it doesn't show stays in the settings.
@@ -167,12 +135,13 @@ void add_mode_commands(Router& router, ConfigStore& settings, const UserPlaces& 
     auto modes = available_modes(agents);
     if (call.value("includeSubagentCounts", "include_subagent_counts").boolean() == true) {
       const auto document = settings.document();
-      for (ModeInfoDto& mode : modes) {
-        mode.manageable_subagent_count =
-            list_subagents(*document, agents, SubagentListing::manageable, mode.id).size();
+      for (Json& mode : modes) {
+        const std::string id(*std::as_const(mode)["id"].text());
+        mode.set("manageableSubagentCount",
+                 list_subagents(*document, agents, SubagentListing::manageable, id).size());
       }
     }
-    return brask::to_json(modes);
+    return modes;
   });
   router.add("get_agent_profile_configs",
              [&](Call&) { return all_profiles(*settings.document()); });

@@ -1,9 +1,9 @@
 #include "extensions/agents/subagent_list.h"
 
 #include <algorithm>
+#include <map>
 
 #include "agent/subagents/subagent_catalog.h"
-#include "base/json/record_code.h"
 #include "base/text/ascii.h"
 #include "extensions/mode_settings_path.h"
 #include "settings/config/chosen_settings.h"
@@ -11,11 +11,11 @@
 
 namespace brask {
 
-template struct RecordCode<SubagentInfo>;
-
 namespace {
 
 using Texts = std::vector<std::string>;
+
+constexpr const char* kBuiltIn = "builtin";
 
 struct Exposure {
   const char* id;
@@ -75,92 +75,88 @@ std::map<std::string, std::string> switches_for(const Json& settings, const std:
   return switches;
 }
 
-Texts tools_of(const SubagentSpec& spec) {
-  Texts tools;
-  for (const auto& tool : subagent_tools(spec)) tools.push_back(tool->name());
-  return tools;
+JsonArray list(const auto& texts) { return JsonArray(texts.begin(), texts.end()); }
+
+// As one that a user has described.
+CustomAgentDetail described(const SubagentSpec& spec, const Exposure& exposure,
+                            const std::map<std::string, std::string>& models) {
+  const auto model = models.find(spec.id);
+  const bool is_chosen = model != models.end();
+  CustomAgentDetail agent;
+  agent.agent_id = spec.id;
+  agent.name = spec.name;
+  agent.description = spec.description;
+  agent.readonly = spec.readonly;
+  agent.review = exposure.is_review;
+  for (const auto& tool : subagent_tools(spec)) agent.tools.push_back(tool->name());
+  agent.level = kBuiltIn;
+  agent.model = is_chosen ? model->second : spec.preferred_model.value_or("inherit");
+  agent.model_is_explicit = is_chosen;
+  return agent;
 }
 
-void apply_switch(SubagentInfo& info, const std::map<std::string, std::string>& switches,
-                  const std::string& level, const char* otherwise) {
-  info.effective_enabled = info.default_enabled;
-  info.state_reason = otherwise;
-  const auto chosen = switches.find(info.id);
-  if (chosen == switches.end()) return;
-  info.override_state = chosen->second;
-  if (chosen->second != "enabled" && chosen->second != "disabled") return;
-  info.effective_enabled = chosen->second == "enabled";
-  info.state_reason = chosen->second + "_by_" + level + "_override";
-}
-
-SubagentInfo info_of(const SubagentSpec& spec, const Exposure& exposure) {
-  SubagentInfo info{.key = "builtin::builtin::" + spec.id,
-                    .id = spec.id,
-                    .name = spec.name,
-                    .description = spec.description,
-                    .is_readonly = spec.readonly,
-                    .is_review = exposure.is_review,
-                    .default_tools = tools_of(spec),
-                    .prompt_cache_scope_key = spec.id,
-                    .source = "builtin",
-                    .subagent_source = "builtin",
-                    .model = spec.preferred_model.value_or("inherit"),
-                    .visibility = {exposure.exposure, exposure.allowed, exposure.denied}};
-  info.tool_count = info.default_tools.size();
+Json info_of(const CustomAgentDetail& agent, const Exposure& exposure) {
+  const std::string origin = agent.level == kBuiltIn ? kBuiltIn : "marivex";
+  Json info = {{"key", agent.level + "::" + origin + "::" + agent.agent_id},
+               {"id", agent.agent_id},
+               {"name", agent.name},
+               {"description", agent.description},
+               {"isReadonly", agent.readonly},
+               {"isReview", agent.review},
+               {"toolCount", agent.tools.size()},
+               {"defaultTools", list(agent.tools)},
+               {"promptCacheScopeKey", agent.agent_id},
+               {"source", agent.level},
+               {"subagentSource", agent.level},
+               {"model", agent.model},
+               {"modelIsExplicit", agent.model_is_explicit},
+               {"visibility",
+                {{"exposure", exposure.exposure},
+                 {"allowedParentAgentIds", list(exposure.allowed)},
+                 {"deniedParentAgentIds", list(exposure.denied)},
+                 {"showInGlobalRegistry", true}}},
+               {"supportsFollowUp", true}};
+  if (!agent.path.empty()) info.set("path", agent.path);
   return info;
-}
-
-SubagentInfo info_of(const CustomAgentDetail& agent) {
-  return {.key = agent.level + "::marivex::" + agent.agent_id,
-          .id = agent.agent_id,
-          .name = agent.name,
-          .description = agent.description,
-          .is_readonly = agent.readonly,
-          .is_review = agent.review,
-          .tool_count = agent.tools.size(),
-          .default_tools = agent.tools,
-          .prompt_cache_scope_key = agent.agent_id,
-          .source = agent.level,
-          .subagent_source = agent.level,
-          .path = agent.path,
-          .model = agent.model,
-          .model_is_explicit = agent.model_is_explicit,
-          .visibility = {}};
 }
 
 }  // namespace
 
-std::vector<SubagentInfo> list_subagents(const Json& settings,
-                                         const std::vector<CustomAgentDetail>& users,
-                                         SubagentListing listing, const std::string& parent) {
+JsonArray list_subagents(const Json& settings, const std::vector<CustomAgentDetail>& users,
+                         SubagentListing listing, const std::string& parent) {
   const bool for_all = listing == SubagentListing::all;
   const auto switches =
       for_all ? std::map<std::string, std::string>() : switches_for(settings, parent);
   const auto models = ChosenSettings(settings).subagent_models;
-  std::vector<SubagentInfo> all;
-  const auto add = [&](SubagentInfo info) {
-    if (listing != SubagentListing::visible || info.effective_enabled) {
-      all.push_back(std::move(info));
+  JsonArray all;
+  // `is_usual` says whether it is switched on where nobody has chosen, and `reason` why.
+  const auto add = [&](const CustomAgentDetail& agent, const Exposure& exposure, bool is_usual,
+                       std::string reason) {
+    Json info = info_of(agent, exposure);
+    bool is_on = is_usual;
+    if (const auto chosen = switches.find(agent.agent_id); chosen != switches.end()) {
+      const std::string& state = chosen->second;
+      info.set("overrideState", state);
+      if (state == "enabled" || state == "disabled") {
+        is_on = state == "enabled";
+        reason = state + "_by_" + (agent.level == kBuiltIn ? "user" : agent.level) + "_override";
+      }
     }
+    if (listing == SubagentListing::visible && !is_on) return;
+    info.set("defaultEnabled", is_usual);
+    info.set("effectiveEnabled", is_on);
+    info.set("stateReason", reason);
+    all.push_back(std::move(info));
   };
   for (const SubagentSpec& spec : builtin_subagent_specs()) {
     const Exposure& exposure = exposure_of(spec.id);
     if (!for_all && !is_manageable(exposure, parent)) continue;
-    SubagentInfo info = info_of(spec, exposure);
-    info.default_enabled = for_all || is_visible(exposure, parent);
-    apply_switch(info, switches, "user",
-                 info.default_enabled ? "builtin_default_visible" : "builtin_default_hidden");
-    if (const auto model = models.find(spec.id); model != models.end()) {
-      info.model = model->second;
-      info.model_is_explicit = true;
-    }
-    add(std::move(info));
+    const bool is_usual = for_all || is_visible(exposure, parent);
+    add(described(spec, exposure, models), exposure, is_usual,
+        is_usual ? "builtin_default_visible" : "builtin_default_hidden");
   }
   for (const CustomAgentDetail& agent : users) {
-    if (agent.is_mode()) continue;
-    SubagentInfo info = info_of(agent);
-    apply_switch(info, switches, agent.level, "custom_default_enabled");
-    add(std::move(info));
+    if (!agent.is_mode()) add(agent, exposure_of(""), true, "custom_default_enabled");
   }
   return all;
 }

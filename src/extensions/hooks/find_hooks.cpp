@@ -4,9 +4,11 @@
 #include <array>
 #include <string_view>
 
+#include "base/containers/add_once.h"
 #include "base/crypto/hash.h"
 #include "base/files/canonical_text.h"
 #include "base/json/first_member.h"
+#include "base/json/only_filled.h"
 #include "base/json/record_code.h"
 #include "base/text/ascii.h"
 #include "base/text/fill_in.h"
@@ -15,7 +17,6 @@
 
 namespace brask {
 
-template struct RecordCode<ExternalHookCatalogSnapshot>;
 template struct RecordCode<ExternalHookSourceKey>;
 
 namespace {
@@ -32,9 +33,10 @@ struct DiscoveredHookFile {
   bool is_ours;
   const char* scope;
 
-  ExternalHookProviderIdentity provider() const {
-    if (is_ours) return {"brask_hooks", "brask", "Brask Hooks"};
-    return {"claude_code_hooks", "claude_code", "Claude Code"};
+  Json provider() const {
+    return {{"providerId", is_ours ? "brask_hooks" : "claude_code_hooks"},
+            {"ecosystemId", is_ours ? "brask" : "claude_code"},
+            {"displayName", is_ours ? "Brask Hooks" : "Claude Code"}};
   }
 };
 
@@ -72,10 +74,11 @@ std::optional<std::string> bounded_text(const Json& text, std::size_t longest) {
   return text.text() ? std::optional(bounded(*text.text(), longest)) : std::nullopt;
 }
 
-std::optional<ExternalHookMapping> mapping_of(std::string_view event) {
-  if (event == "PreToolUse" || event == "tool_before") return ExternalHookMapping{"tool_before"};
-  if (event == "PostToolUse" || event == "tool_after") return ExternalHookMapping{"tool_after"};
-  return std::nullopt;
+// Our own name for the moment; null where we have none.
+const char* hook_point_of(std::string_view event) {
+  if (event == "PreToolUse" || event == "tool_before") return "tool_before";
+  if (event == "PostToolUse" || event == "tool_after") return "tool_after";
+  return nullptr;
 }
 
 std::string kind_of(const Json& handler) {
@@ -106,9 +109,9 @@ class Scan {
     const auto read = is_users ? ProjectFiles::read_users(file.path) : files_.read(file.path);
     if (!read) return;  // nothing can be said of it
     const std::string& text = *read;
-    const ExternalHookProviderIdentity provider = file.provider();
-    ExternalHookSource source{.key = {provider.provider_id, file.source_id},
-                              .ecosystem_id = provider.ecosystem_id,
+    const Json provider = file.provider();
+    ExternalHookSource source{.key = {std::string(*provider["providerId"].text()), file.source_id},
+                              .ecosystem_id = std::string(*provider["ecosystemId"].text()),
                               .display_name = bounded(file.display_name, kLongestName),
                               .source_kind = file.is_ours ? "hooks_file" : "settings",
                               .scope = file.scope,
@@ -126,16 +129,12 @@ class Scan {
            bounded(std::string("Invalid hook JSON: ") + error.what(), kLongestMessage),
            source.key}};
     }
-    auto& providers = found_.catalog.providers;
-    if (std::ranges::count(providers, provider.provider_id,
-                           &ExternalHookProviderIdentity::provider_id) == 0) {
-      providers.push_back(provider);
-    }
+    add_once(found_.providers, provider);
     found_.handlers[source.key];
     if (const JsonObject* events = document["hooks"].object()) {
       for (const auto& [event, groups] : *events) add_event(source, event, groups);
     }
-    found_.catalog.sources.push_back(std::move(source));
+    found_.sources.push_back(std::move(source));
   }
 
   DiscoveredHookScan take() { return std::move(found_); }
@@ -158,33 +157,37 @@ class Scan {
   void add_handler(const ExternalHookSource& source, std::string_view event,
                    const std::optional<std::string>& pattern, const std::string& key,
                    const Json& handler) {
-    const auto mapping = mapping_of(event);
+    const char* const hook_point = hook_point_of(event);
     const std::string kind = kind_of(handler);
-    ExternalHookCatalogEntry entry{.stable_key = key,
-                                   .source = source.key,
-                                   .native_event = bounded(event, kLongestEvent),
-                                   .handler_kind = kind,
-                                   .projection_status = mapping ? "mapped" : "native_only",
-                                   .mapping = mapping,
-                                   .content_version = source.content_version};
-    if (pattern) entry.matcher = {"pattern", bounded(*pattern, kLongestName)};
+    const std::string native_event = bounded(event, kLongestEvent);
+    const Json shown = pattern ? Json(bounded(*pattern, kLongestName)) : Json();
+    Json entry = {
+        {"stableKey", key},
+        {"source", to_json(source.key)},
+        {"nativeEvent", native_event},
+        {"matcher", only_filled({{"kind", pattern ? "pattern" : "any"}, {"display", shown}})},
+        {"handlerKind", kind},
+        {"projectionStatus", hook_point ? "mapped" : "native_only"},
+        {"nativeActivation", "disabled"},
+        {"contentVersion", source.content_version}};
+    if (hook_point) entry.set("mapping", {{"hookPoint", hook_point}});
+    found_.entries.push_back(std::move(entry));
     const auto command = kind == "command" ? trimmed_text(handler["command"]) : std::nullopt;
-    if (command) {
-      const auto timeout = first_member(handler, {"timeout", "timeoutSeconds"}).natural();
-      found_.handlers[source.key].push_back(
-          {.stable_key = key,
-           .event = entry.native_event,
-           .matcher = entry.matcher.display,
-           .command = bounded(*command, kLongestCommand),
-           .command_windows = bounded_text(handler["commandWindows"], kLongestCommand),
-           .timeout_seconds = timeout > 0 ? timeout : std::nullopt,
-           .status_message = bounded_text(handler["statusMessage"], kLongestMessage)});
-    } else {
-      auto& skipped = found_.skipped[source.key];
-      if (skipped.empty()) skipped.push_back({"unsupported_handler_kind"});
-      ++skipped.front().count;
+    if (!command) {
+      ++found_.skipped[source.key];
+      return;
     }
-    found_.catalog.entries.push_back(std::move(entry));
+    const auto timeout = first_member(handler, {"timeout", "timeoutSeconds"}).natural();
+    JsonObject taken =
+        only_filled({{"stableKey", key},
+                     {"event", native_event},
+                     {"matcher", shown},
+                     {"command", bounded(*command, kLongestCommand)},
+                     {"commandWindows", bounded_text(handler["commandWindows"], kLongestCommand)},
+                     {"timeoutSeconds", timeout > 0 ? timeout : std::nullopt},
+                     {"statusMessage", bounded_text(handler["statusMessage"], kLongestMessage)}});
+    taken.set("dependencies", JsonArray());
+    found_.handlers[source.key].emplace_back(std::move(taken));
   }
 
   const ProjectFiles files_;
@@ -192,6 +195,17 @@ class Scan {
 };
 
 }  // namespace
+
+Json DiscoveredHookScan::catalog() const {
+  return {{"schemaVersion", 1},
+          {"discoveryPending", false},
+          {"providers", providers},
+          {"sources", to_json(sources)},
+          {"entries", entries},
+          {"staleProviderIds", JsonArray()},
+          {"failedProviderIds", JsonArray()},
+          {"diagnostics", JsonArray()}};
+}
 
 DiscoveredHookScan find_hooks(const UserPlaces& places, const std::optional<fs::path>& project) {
   Scan scan(project);

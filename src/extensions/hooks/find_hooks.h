@@ -12,9 +12,14 @@
 namespace brask {
 
 struct DiscoveredHookScan {
-  ExternalHookCatalogSnapshot catalog;
-  std::map<ExternalHookSourceKey, std::vector<ExternalHookImportHandler>> handlers;
-  std::map<ExternalHookSourceKey, std::vector<ExternalHookSkippedSummary>> skipped;
+  std::vector<ExternalHookSource> sources;
+  // As the application gets them.
+  JsonArray providers, entries;
+  // By their source: the commands that can be taken over, and how many other hooks there are.
+  std::map<ExternalHookSourceKey, JsonArray> handlers;
+  std::map<ExternalHookSourceKey, std::size_t> skipped;
+
+  Json catalog() const;
 };
 
 // Never fails: what is wrong with a file stands in the catalogue.

@@ -64,7 +64,7 @@ Json write_definitions(const Call& call, const UserPlaces& places, const Project
   // A project may bring a link along, and what that names isn't to be copied here.
   atomic_write_json(path, std::move(document), {.refuse_link = scope == "project"});
   tell_change(call, "update_definitions", {{"scope", scope}, {"path", canonical_text(path)}});
-  return to_json(find_hooks(places, project).catalog);
+  return find_hooks(places, project).catalog();
 }
 
 }  // namespace
@@ -76,15 +76,14 @@ void add_hook_commands(Router& router, const UserPlaces& places, const ProjectRo
   const auto find = [&places, &projects](const Call& call) {
     return find_hooks(places, projects.of(call));
   };
-  router.add("get_external_hook_catalog",
-             [find](Call& call) { return to_json(find(call).catalog); });
+  router.add("get_external_hook_catalog", [find](Call& call) { return find(call).catalog(); });
   router.add("update_external_hook_definitions", kSavesHooks,
              [&](Call& call) { return write_definitions(call, places, projects); });
   router.add("get_external_hook_import_snapshot",
              [=](Call& call) { return imports->snapshot(find(call)); });
   router.add("plan_external_hook_import_command", [=](Call& call) {
     const ExternalHookSourceKey key = source_key(call.params(), "source");
-    return to_json(imports->plan(find(call), key));
+    return imports->plan(find(call), key);
   });
   router.add("apply_external_hook_import_command", kSavesHooks, [=](Call& call) {
     const Json& request = wrapped(call, "importRequest", "import_request");

@@ -10,7 +10,6 @@
 namespace brask {
 
 template struct RecordCode<ExternalHooksState>;
-template struct RecordCode<ExternalHookImportPlan>;
 template struct RecordCode<ImportedHookSourceSnapshot>;
 
 namespace {
@@ -19,8 +18,8 @@ using Imports = std::vector<ImportedHookSourceSnapshot>;
 
 const ExternalHookSource* find_source(const DiscoveredHookScan& found,
                                       const ExternalHookSourceKey& key) {
-  const auto source = std::ranges::find(found.catalog.sources, key, &ExternalHookSource::key);
-  return source == found.catalog.sources.end() ? nullptr : &*source;
+  const auto source = std::ranges::find(found.sources, key, &ExternalHookSource::key);
+  return source == found.sources.end() ? nullptr : &*source;
 }
 
 auto import_of(auto& imports, const ExternalHookSourceKey& key) {
@@ -68,56 +67,58 @@ Json HookImports::snapshot(const DiscoveredHookScan& found, const ExternalHooksS
   }
   return {{"schemaVersion", 1},
           {"revision", state.revision()},
-          {"catalog", to_json(found.catalog)},
+          {"catalog", found.catalog()},
           {"imports", to_json(imports)},
           {"diagnostics", to_json(diagnostics)}};
 }
 
-ExternalHookImportPlan HookImports::plan(const DiscoveredHookScan& found,
-                                         const ExternalHooksState& state,
-                                         const ExternalHookSourceKey& key) {
+Json HookImports::plan(const DiscoveredHookScan& found, const ExternalHooksState& state,
+                       const ExternalHookSourceKey& key) {
   const ExternalHookSource* source = find_source(found, key);
   if (!source) {
     throw Failure(
         fill_in("External hook source '{}:{}' was not found", key.provider_id, key.source_id));
   }
-  ExternalHookImportPlan plan{.source = *source, .behavior_version = source->content_version};
-  if (const auto it = found.handlers.find(key); it != found.handlers.end()) {
-    plan.handlers = it->second;
+  const JsonArray& handlers = found.handlers.at(key);
+  const auto others = found.skipped.find(key);
+  JsonArray skipped;
+  if (others != found.skipped.end()) {
+    skipped.push_back({{"reasonCode", "unsupported_handler_kind"}, {"count", others->second}});
   }
-  if (const auto it = found.skipped.find(key); it != found.skipped.end()) plan.skipped = it->second;
   const auto known = import_of(state.imports, key);
-  if (plan.handlers.empty()) {
-    plan.disposition = "unavailable";
-  } else if (known == state.imports.end()) {
-    plan.disposition = "import";
-  } else {
-    plan.disposition = known->behavior_version == plan.behavior_version ? "unchanged" : "update";
-  }
-  const Json whole = to_json(plan);
-  plan.plan_fingerprint =
-      "plan-" + fnv1a_hex(write_json({{"source", whole["source"]["key"]},
-                                      {"behaviorVersion", plan.behavior_version},
-                                      {"handlers", whole["handlers"]},
-                                      {"disposition", plan.disposition}}));
-  return plan;
+  const std::string& version = source->content_version;
+  const char* const disposition = handlers.empty()                     ? "unavailable"
+                                  : known == state.imports.end()       ? "import"
+                                  : known->behavior_version == version ? "unchanged"
+                                                                       : "update";
+  const Json decisive = {{"source", to_json(key)},
+                         {"behaviorVersion", version},
+                         {"handlers", handlers},
+                         {"disposition", disposition}};
+  return {{"schemaVersion", 1},
+          {"source", to_json(*source)},
+          {"disposition", disposition},
+          {"behaviorVersion", version},
+          {"handlers", handlers},
+          {"skipped", std::move(skipped)},
+          {"planFingerprint", "plan-" + fnv1a_hex(write_json(decisive))}};
 }
 
 HookImports::Applied HookImports::apply(const DiscoveredHookScan& found,
                                         const ExternalHookSourceKey& key,
                                         const std::string& fingerprint) {
   const auto apply_to = [&](ExternalHooksState& state) -> Applied {
-    const ExternalHookImportPlan now = plan(found, state, key);
-    if (now.plan_fingerprint != fingerprint) return {"stale", to_json(now), state.revision()};
-    if (now.disposition == "unchanged") {
+    const Json now = plan(found, state, key);
+    if (now["planFingerprint"] != fingerprint) return {"stale", now, state.revision()};
+    if (now["disposition"] == "unchanged") {
       return {"unchanged", snapshot(found, state), state.revision()};
     }
     auto import = import_of(state.imports, key);
     if (import == state.imports.end()) {
       import = state.imports.insert(import, {.import_id = "imp-" + new_hex_id()});
     }
-    import->source = now.source;
-    import->behavior_version = now.behavior_version;
+    import->source = *find_source(found, key);
+    import->behavior_version = import->source.content_version;
     import->state = "current";
     count_up(state);
     return {"applied", snapshot(found, state), state.revision()};

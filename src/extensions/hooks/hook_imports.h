@@ -39,27 +39,6 @@ struct ExternalHooksState {
   }
 };
 
-// What taking over a file would mean now.
-struct ExternalHookImportPlan {
-  std::uint32_t schema_version = 1;
-  ExternalHookSource source;
-  std::string disposition;  // "import", "update", "unchanged" or "unavailable"
-  std::string behavior_version;
-  std::vector<ExternalHookImportHandler> handlers;
-  std::vector<ExternalHookSkippedSummary> skipped;
-  std::string plan_fingerprint;  // equal for equal plans only
-
-  static void fields(auto& f, auto& it) {
-    f("schemaVersion", it.schema_version);
-    f("source", it.source);
-    f("disposition", it.disposition);
-    f("behaviorVersion", it.behavior_version);
-    f("handlers", it.handlers);
-    f("skipped", it.skipped);
-    f("planFingerprint", it.plan_fingerprint);
-  }
-};
-
 // For any number of tasks, and several processes. Everything throws Failure and then changes
 // nothing.
 class HookImports {
@@ -70,8 +49,8 @@ class HookImports {
   // All imports as they are in view of what was found.
   Json snapshot(const DiscoveredHookScan& found) const { return snapshot(found, *file_.get()); }
 
-  ExternalHookImportPlan plan(const DiscoveredHookScan& found,
-                              const ExternalHookSourceKey& key) const {
+  // What taking over a file would mean now. Equal plans have the same "planFingerprint".
+  Json plan(const DiscoveredHookScan& found, const ExternalHookSourceKey& key) const {
     return plan(found, *file_.get(), key);
   }
 
@@ -88,9 +67,8 @@ class HookImports {
 
  private:
   static Json snapshot(const DiscoveredHookScan& found, const ExternalHooksState& state);
-  static ExternalHookImportPlan plan(const DiscoveredHookScan& found,
-                                     const ExternalHooksState& state,
-                                     const ExternalHookSourceKey& key);
+  static Json plan(const DiscoveredHookScan& found, const ExternalHooksState& state,
+                   const ExternalHookSourceKey& key);
 
   SavedDocument<ExternalHooksState> file_;
 };

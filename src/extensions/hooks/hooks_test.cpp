@@ -1,5 +1,6 @@
 #include "base/files/read_file.h"
 #include "base/files/replace_file.h"
+#include "base/text/fill_in.h"
 #include "extensions/extensions_test.h"
 #include "extensions/hooks/find_hooks.h"
 #include "extensions/hooks/hook_commands.h"
@@ -27,21 +28,23 @@ TEST_F(HooksTest, AreFoundInWhateverShapeTheyAre) {
       "Other": 1}})");
   replace_file(user_hooks_file(places_), "{");
   const DiscoveredHookScan found = find_hooks(places_, std::nullopt);
-  ASSERT_EQ(found.catalog.sources.size(), 2);
-  EXPECT_EQ(found.catalog.sources[0].health, "degraded");
-  const ExternalHookSourceKey key = found.catalog.sources[1].key;
+  ASSERT_EQ(found.sources.size(), 2);
+  EXPECT_EQ(found.sources[0].health, "degraded");
+  const ExternalHookSourceKey key = found.sources[1].key;
   std::string entries;
-  for (const auto& entry : found.catalog.entries) {
-    entries += entry.native_event + "/" + entry.matcher.display.value_or("-") + "/" +
-               entry.handler_kind + "/" + entry.projection_status + " ";
+  for (const Json& entry : found.entries) {
+    entries +=
+        fill_in("{}/{}/{}/{} ", entry["nativeEvent"].text().value(),
+                entry["matcher"]["display"].text().value_or("-"),
+                entry["handlerKind"].text().value(), entry["projectionStatus"].text().value());
   }
   EXPECT_EQ(entries,
             "PreToolUse/Bash/command/mapped PreToolUse/Bash/http/mapped "
             "Stop/-/command/native_only ");
   ASSERT_EQ(found.handlers.at(key).size(), 2);
-  EXPECT_EQ(found.handlers.at(key)[0].command, "ls");
-  EXPECT_EQ(found.handlers.at(key)[1].timeout_seconds, std::nullopt);
-  EXPECT_EQ(found.skipped.at(key)[0].count, 1);
+  EXPECT_EQ(found.handlers.at(key)[0]["command"], "ls");
+  EXPECT_TRUE(found.handlers.at(key)[1]["timeoutSeconds"].is_null());
+  EXPECT_EQ(found.skipped.at(key), 1);
 }
 
 TEST_F(HooksTest, AreThereOnceTheUserHasWrittenThem) {

@@ -44,8 +44,7 @@ Json set_login(Call& call, McpConfig& config, const McpHub& hub) {
     headers.set("Authorization", value);
   });
   if (!is_on) {
-    const McpServerInfo info = describe_mcp_server(id, mcp_server_entry(saved, id), hub);
-    tell_mcp_status(call.events(), id, info.status, info.status_message);
+    tell_mcp_status(call.events(), describe_mcp_server(id, mcp_server_entry(saved, id), hub));
   }
   return nullptr;
 }

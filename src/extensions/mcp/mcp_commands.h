@@ -18,8 +18,10 @@ std::string mcp_server_id(const Call& call);
 const Json& mcp_server_entry(const Json& document, const std::string& id);
 
 // The server as the application shows it.
-McpServerInfo describe_mcp_server(const std::string& id, const Json& entry, const McpHub& hub);
+Json describe_mcp_server(const std::string& id, const Json& entry, const McpHub& hub);
 
+// Tells how a server stands that was described so.
+void tell_mcp_status(const EventBus& events, const Json& server);
 void tell_mcp_servers(const EventBus& events, std::string_view action,
                       const std::optional<std::string>& id, const Json& document);
 

@@ -10,7 +10,6 @@ namespace brask {
 template struct RecordCode<McpToolInfo>;
 template struct RecordCode<McpResourceInfo>;
 template struct RecordCode<McpPromptInfo>;
-template struct RecordCode<McpServerInfo>;
 
 namespace {
 

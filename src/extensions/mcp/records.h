@@ -76,48 +76,4 @@ constexpr auto words(McpStatus) {
   return std::array{"Uninitialized", "Starting", "Connected", "Failed", "Stopped"};
 }
 
-struct McpServerInfo {
-  std::optional<Json> import_origin;
-  std::string id;
-  std::string name;
-  McpStatus status{};
-  std::optional<std::string> status_message;
-  std::string server_type;
-  std::string transport;
-  bool enabled = true;
-  bool auto_start = false;
-  std::optional<std::string> url;
-  std::optional<bool> auth_configured;
-  std::optional<std::string> auth_source;
-  std::optional<bool> oauth_enabled;
-  std::optional<bool> xaa_enabled;
-  std::optional<std::string> command;
-  std::optional<bool> command_available;
-  std::optional<std::string> command_source;
-  std::optional<std::string> command_resolved_path;
-  bool start_supported = true;
-
-  static void fields(auto& f, auto& it) {
-    f("importOrigin", it.import_origin, null_is_value);
-    f("id", it.id);
-    f("name", it.name);
-    f("status", it.status);
-    f("statusMessage", it.status_message);
-    f("serverType", it.server_type);
-    f("transport", it.transport);
-    f("enabled", it.enabled);
-    f("autoStart", it.auto_start);
-    f("url", it.url);
-    f("authConfigured", it.auth_configured);
-    f("authSource", it.auth_source);
-    f("oauthEnabled", it.oauth_enabled);
-    f("xaaEnabled", it.xaa_enabled);
-    f("command", it.command);
-    f("commandAvailable", it.command_available);
-    f("commandSource", it.command_source);
-    f("commandResolvedPath", it.command_resolved_path);
-    f("startSupported", it.start_supported);
-  }
-};
-
 }  // namespace brask

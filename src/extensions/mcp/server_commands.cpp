@@ -1,4 +1,5 @@
 #include "base/async/task.h"
+#include "base/json/only_filled.h"
 #include "base/process/tools.h"
 #include "base/text/fill_in.h"
 #include "extensions/mcp/mcp_commands.h"
@@ -8,18 +9,14 @@ namespace brask {
 namespace {
 
 // Where the program of a server is, as far as we know.
-void find_command(McpServerInfo& info) {
-  const auto found = find_tool(*info.command);
-  info.command_available = found.has_value();
+void add_command(JsonObject& info, const std::string& command) {
+  const auto found = find_tool(command);
+  info.set("commandAvailable", found.has_value());
   if (!found) return;
-  info.command_source = "system";
+  info.set("commandSource", "system");
   std::error_code error;
   const auto canonical = std::filesystem::canonical(*found, error);
-  info.command_resolved_path = error ? *found : canonical;
-}
-
-void tell_status(const EventBus& events, const McpServerInfo& info) {
-  tell_mcp_status(events, info.id, info.status, info.status_message);
+  info.set("commandResolvedPath", (error ? *found : canonical).native());
 }
 
 // These commands take the plain "id" as well.
@@ -37,11 +34,11 @@ Failure not_found(const std::string& id) {
 
 Json get_servers(const McpConfig& config, const McpHub& hub) {
   const Json document = config.document();
-  std::vector<McpServerInfo> all;
+  JsonArray all;
   for (const auto& [id, entry] : mcp_servers_of(document)) {
     if (entry.object()) all.push_back(describe_mcp_server(std::string(id), entry, hub));
   }
-  return to_json(all);
+  return all;
 }
 
 // Lets `change` make the new entry of one server. Gives the document as it was saved.
@@ -62,10 +59,10 @@ Json add_server(Call& call, McpConfig& config, const McpHub& hub) {
     if (now) throw Failure(fill_in("MCP server '{}' already exists", id));
     return changed_mcp_server_entry(JsonObject(), call.params());
   });
-  const McpServerInfo info = describe_mcp_server(id, mcp_server_entry(document, id), hub);
+  Json info = describe_mcp_server(id, mcp_server_entry(document, id), hub);
   tell_mcp_servers(call.events(), "add", id, document);
-  tell_status(call.events(), info);
-  return to_json(info);
+  tell_mcp_status(call.events(), info);
+  return info;
 }
 
 // One that runs goes on as it was started.
@@ -77,7 +74,7 @@ Json update_server(Call& call, McpConfig& config, McpHub& hub) {
   });
   hub.renew_tools();
   tell_mcp_servers(call.events(), "update", id, document);
-  return to_json(describe_mcp_server(id, mcp_server_entry(document, id), hub));
+  return describe_mcp_server(id, mcp_server_entry(document, id), hub);
 }
 
 Json toggle_server(Call& call, McpConfig& config, McpHub& hub) {
@@ -95,10 +92,10 @@ Json toggle_server(Call& call, McpConfig& config, McpHub& hub) {
   } else if (hub.look_up(id).status != McpStatus::connected) {
     hub.set_idle(id);
   }
-  const McpServerInfo info = describe_mcp_server(id, mcp_server_entry(document, id), hub);
+  Json info = describe_mcp_server(id, mcp_server_entry(document, id), hub);
   tell_mcp_servers(call.events(), "toggle", id, document);
-  tell_status(call.events(), info);
-  return to_json(info);
+  tell_mcp_status(call.events(), info);
+  return info;
 }
 
 Json delete_server(Call& call, McpConfig& config, McpHub& hub) {
@@ -196,32 +193,39 @@ Json stop_server(Call& call, const McpConfig& config, McpHub& hub) {
 
 }  // namespace
 
-McpServerInfo describe_mcp_server(const std::string& id, const Json& entry, const McpHub& hub) {
+Json describe_mcp_server(const std::string& id, const Json& entry, const McpHub& hub) {
   const McpServerEntry server = read_mcp_server_entry(id, entry);
   const auto known = hub.look_up(id);
   const McpStatus usual = !server.enabled     ? McpStatus::stopped
                           : server.auto_start ? McpStatus::starting
                                               : McpStatus::uninitialized;
-  McpServerInfo info{.import_origin = server.import_origin,
-                     .id = id,
-                     .name = server.name,
-                     .status = known.status.value_or(usual),
-                     .status_message = known.message,
-                     .server_type = server.is_remote() ? "Remote" : "Local",
-                     .transport = std::string(to_word(server.transport)),
-                     .enabled = server.enabled,
-                     .auto_start = server.auto_start,
-                     .url = server.url,
-                     .command = server.command};
+  JsonObject info = only_filled({{"id", id},
+                                 {"name", server.name},
+                                 {"status", to_word(known.status.value_or(usual))},
+                                 {"statusMessage", known.message},
+                                 {"serverType", server.is_remote() ? "Remote" : "Local"},
+                                 {"transport", to_word(server.transport)},
+                                 {"enabled", server.enabled},
+                                 {"autoStart", server.auto_start},
+                                 {"url", server.url},
+                                 {"command", server.command},
+                                 {"startSupported", true}});
+  if (server.import_origin) info.set("importOrigin", *server.import_origin);
   if (server.is_remote()) {
-    info.auth_configured = server.has_authorization;
-    if (server.has_authorization) info.auth_source = "headers";
-    info.oauth_enabled = server.oauth;
-    info.xaa_enabled = server.xaa;
+    info.set("authConfigured", server.has_authorization);
+    if (server.has_authorization) info.set("authSource", "headers");
+    info.set("oauthEnabled", server.oauth);
+    info.set("xaaEnabled", server.xaa);
   } else if (server.command) {
-    find_command(info);
+    add_command(info, *server.command);
   }
   return info;
+}
+
+void tell_mcp_status(const EventBus& events, const Json& server) {
+  events.emit("mcp://status-changed", {{"serverId", server["id"]},
+                                       {"status", server["status"]},
+                                       {"statusMessage", server["statusMessage"]}});
 }
 
 std::string mcp_server_id(const Call& call) { return call.filled_text("serverId", "server_id"); }
@@ -252,7 +256,7 @@ void add_mcp_server_commands(Router& router, McpConfig& config, McpHub& hub) {
   router.add("get_mcp_servers", [&](Call&) { return get_servers(config, hub); });
   router.add("get_mcp_server", [&](Call& call) {
     const std::string id = any_server_id(call, "'serverId'");
-    return to_json(describe_mcp_server(id, mcp_server_entry(config.document(), id), hub));
+    return describe_mcp_server(id, mcp_server_entry(config.document(), id), hub);
   });
   router.add("add_mcp_server", kSavesServers,
              [&](Call& call) { return add_server(call, config, hub); });
@@ -271,8 +275,7 @@ void add_mcp_server_commands(Router& router, McpConfig& config, McpHub& hub) {
              [&](Call& call) { return stop_server(call, config, hub); });
   router.add("get_mcp_server_status", [&](Call& call) {
     const std::string id = mcp_server_id(call);
-    return Json(
-        to_word(describe_mcp_server(id, mcp_server_entry(config.document(), id), hub).status));
+    return describe_mcp_server(id, mcp_server_entry(config.document(), id), hub).take("status");
   });
   router.add("load_mcp_json_config", [&](Call&) {
     const Json document = config.document();

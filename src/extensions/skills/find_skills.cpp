@@ -20,7 +20,6 @@
 namespace brask {
 
 template struct RecordCode<SkillInfo>;
-template struct RecordCode<SkillScanDiagnostic>;
 
 namespace {
 
@@ -155,8 +154,9 @@ class Scan {
 
   std::optional<SkillDocument> read_document(const SkillScanRoot& root, const fs::path& folder) {
     const fs::path path = folder / "SKILL.md";
-    const auto report = [&](std::string message) {
-      found_.diagnostics.push_back({canonical_text(path), root.source_id, std::move(message)});
+    const auto report = [&](const std::string& message) {
+      found_.diagnostics.push_back(
+          {{"path", canonical_text(path)}, {"sourceId", root.source_id}, {"message", message}});
       return std::nullopt;
     };
     std::string text;

@@ -12,7 +12,7 @@ namespace brask {
 
 struct FoundSkills {
   std::vector<SkillInfo> skills;  // of one name, the first counts
-  std::vector<SkillScanDiagnostic> diagnostics;
+  JsonArray diagnostics;          // why others aren't among them, for the application
 };
 
 // The project's skills come first, if there is one. Reads all files anew, and never fails.

@@ -44,7 +44,7 @@ Json get_skill_configs(const Call& call, const Place& place) {
   const FoundSkills found = place.find();
   if (!wants_diagnostics(call)) return to_json(found.skills);
   return {{"skills", to_json(found.skills)},
-          {"diagnostics", to_json(found.diagnostics)},
+          {"diagnostics", found.diagnostics},
           {"importOperationsVersion", 3}};
 }
 
@@ -52,9 +52,9 @@ Json get_mode_skill_configs(const Call& call, const Place& place) {
   const std::string mode = call.filled_text("modeId", "mode_id");
   const FoundSkills found = place.find();
   const SkillSwitches switches = place.switches();
-  Json skills = to_json(switches.states(mode, found.skills));
+  Json skills = switches.states(mode, found.skills);
   if (!wants_diagnostics(call)) return skills;
-  Json answer = {{"skills", std::move(skills)}, {"diagnostics", to_json(found.diagnostics)}};
+  Json answer = {{"skills", std::move(skills)}, {"diagnostics", found.diagnostics}};
   const Json& summary = call.value("summaryModeIds", "summary_mode_ids");
   if (!summary.array()) return answer;
   std::vector<std::string> modes = texts_in(summary);
@@ -75,7 +75,7 @@ Json set_global_skill_disabled(const Call& call, const Place& place) {
   SkillSwitches switches = place.switches();
   switches.set_disabled(skill->level, key, disabled, call.events());
   tell_change(call, "set_global_disabled", {{"skillKey", key}, {"disabled", disabled}});
-  return to_json(switches.global_settings());
+  return switches.global_settings();
 }
 
 Json set_mode_skill_disabled(const Call& call, const Place& place) {
@@ -273,7 +273,7 @@ void add_skill_commands(Router& router, ConfigStore& settings, const UserPlaces&
       {"get_skill_configs", get_skill_configs},
       {"get_mode_skill_configs", get_mode_skill_configs},
       {"get_global_skill_settings",
-       [](const Call&, const Place& place) { return to_json(place.switches().global_settings()); }},
+       [](const Call&, const Place& place) { return place.switches().global_settings(); }},
       {"set_global_skill_disabled", set_global_skill_disabled, saves("settings")},
       {"set_mode_skill_disabled", set_mode_skill_disabled, saves("settings")},
       {"replace_mode_skill_selection", replace_mode_skill_selection, saves("settings")},

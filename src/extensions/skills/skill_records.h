@@ -109,17 +109,4 @@ struct SkillInfo {
   }
 };
 
-// Why a skill isn't among the others.
-struct SkillScanDiagnostic {
-  std::string path;
-  std::string source_id;
-  std::string message;
-
-  static void fields(auto& f, auto& it) {
-    f("path", it.path);
-    f("sourceId", it.source_id);
-    f("message", it.message);
-  }
-};
-
 }  // namespace brask

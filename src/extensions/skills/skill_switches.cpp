@@ -32,13 +32,10 @@ struct ProjectSkillPolicyDoc {
 };
 
 template struct RecordCode<ProjectSkillPolicyDoc>;
-template struct RecordCode<ModeSkillInfo>;
-template struct RecordCode<GlobalSkillSettingsResponse>;
 
 namespace {
 
 using Keys = std::vector<std::string>;
-using Reason = ModeSkillStateReason;
 
 constexpr const char* kGloballyDisabled = "skills.globally_disabled_user";
 
@@ -146,29 +143,27 @@ void check_project(const std::optional<std::filesystem::path>& project, const ch
 
 }  // namespace
 
-std::vector<ModeSkillInfo> SkillSwitches::states(const std::string& mode,
-                                                 const std::vector<SkillInfo>& skills) const {
+JsonArray SkillSwitches::states(const std::string& mode,
+                                const std::vector<SkillInfo>& skills) const {
   const ModeSwitches switches(*settings_.document(), policy_of(project_), mode);
-  std::vector<ModeSkillInfo> states;
+  JsonArray states;
   std::set<std::string> names;
   for (const SkillInfo& skill : skills) {
-    const bool is_users = skill.level == SkillLocation::user;
-    ModeSkillInfo state{.skill = skill,
-                        .globally_enabled = switches.is_on_globally(skill),
-                        .effective_enabled = switches.is_on(skill)};
-    state.disabled_by_mode = !state.effective_enabled;
-    if (!state.effective_enabled) {
-      state.state_reason =
-          is_users ? Reason::disabled_by_user_override : Reason::disabled_by_project_override;
-    } else if (!is_users) {
-      state.state_reason = Reason::project_default_enabled;
-    } else {
-      state.state_reason = switches.users_on_here.contains(skill.key)
-                               ? Reason::enabled_by_user_override
-                               : Reason::custom_user_default_enabled;
+    const bool is_on = switches.is_on(skill);
+    const char* reason = is_on ? "project_default_enabled" : "disabled_by_project_override";
+    if (skill.level == SkillLocation::user) {
+      const bool is_chosen = switches.users_on_here.contains(skill.key);
+      reason = !is_on      ? "disabled_by_user_override"
+               : is_chosen ? "enabled_by_user_override"
+                           : "custom_user_default_enabled";
     }
-    state.selected_for_runtime =
-        state.effective_enabled && names.insert(to_lower(skill.name)).second;
+    Json state = to_json(skill);
+    state.set("defaultEnabled", true);
+    state.set("globallyEnabled", switches.is_on_globally(skill));
+    state.set("effectiveEnabled", is_on);
+    state.set("disabledByMode", !is_on);
+    state.set("selectedForRuntime", is_on && names.insert(to_lower(skill.name)).second);
+    state.set("stateReason", reason);
     states.push_back(std::move(state));
   }
   return states;
@@ -187,11 +182,12 @@ std::map<std::string, std::size_t> SkillSwitches::count_enabled(
   return counts;
 }
 
-GlobalSkillSettingsResponse SkillSwitches::global_settings() const {
-  GlobalSkillSettingsResponse settings{.globally_disabled_user_skill_keys = keys_in(
-                                           find_at_path(*settings_.document(), kGloballyDisabled))};
-  settings.globally_disabled_project_skill_keys = policy_of(project_).globally_disabled_skills;
-  return settings;
+Json SkillSwitches::global_settings() const {
+  const Keys users = keys_in(find_at_path(*settings_.document(), kGloballyDisabled));
+  const Keys projects = policy_of(project_).globally_disabled_skills;
+  return {{"globallyDisabledUserSkillKeys", JsonArray(users.begin(), users.end())},
+          {"globallyDisabledProjectSkillKeys", JsonArray(projects.begin(), projects.end())},
+          {"directSkillManagementVersion", 1}};
 }
 
 void SkillSwitches::set_disabled(SkillLocation level, const std::string& key, bool disabled,

@@ -14,66 +14,22 @@
 
 namespace brask {
 
-enum class ModeSkillStateReason {
-  project_default_enabled,
-  disabled_by_project_override,
-  custom_user_default_enabled,
-  enabled_by_user_override,
-  disabled_by_user_override
-};
-constexpr auto words(ModeSkillStateReason) {
-  return std::array{"project_default_enabled", "disabled_by_project_override",
-                    "custom_user_default_enabled", "enabled_by_user_override",
-                    "disabled_by_user_override"};
-}
-
-// A skill as it is in one mode.
-struct ModeSkillInfo {
-  SkillInfo skill;
-  bool default_enabled = true;
-  bool globally_enabled = true;
-  bool effective_enabled = true;
-  bool disabled_by_mode = false;
-  bool selected_for_runtime = false;  // it is the one that agents get under its name
-  ModeSkillStateReason state_reason{};
-
-  static void fields(auto& f, auto& it) {
-    SkillInfo::fields(f, it.skill);
-    f("defaultEnabled", it.default_enabled);
-    f("globallyEnabled", it.globally_enabled);
-    f("effectiveEnabled", it.effective_enabled);
-    f("disabledByMode", it.disabled_by_mode);
-    f("selectedForRuntime", it.selected_for_runtime);
-    f("stateReason", it.state_reason);
-  }
-};
-
-struct GlobalSkillSettingsResponse {
-  std::vector<std::string> globally_disabled_user_skill_keys;
-  std::vector<std::string> globally_disabled_project_skill_keys;
-  std::uint32_t direct_skill_management_version = 1;
-
-  static void fields(auto& f, auto& it) {
-    f("globallyDisabledUserSkillKeys", it.globally_disabled_user_skill_keys);
-    f("globallyDisabledProjectSkillKeys", it.globally_disabled_project_skill_keys);
-    f("directSkillManagementVersion", it.direct_skill_management_version);
-  }
-};
-
 // Changes are on disk when the call returns, or throw Failure. Skills go by their keys.
 class SkillSwitches {
  public:
   SkillSwitches(ConfigStore& settings, std::optional<std::filesystem::path> project)
       : settings_(settings), project_(std::move(project)) {}
 
-  // In their order. A mode goes by its id, or by the word that the application has for it.
-  std::vector<ModeSkillInfo> states(const std::string& mode,
-                                    const std::vector<SkillInfo>& skills) const;
+  // Each as it is in one mode, for the application. "selectedForRuntime" says that it is the one
+  // that agents get under its name. A mode goes by its id, or by the word that the application has
+  // for it.
+  JsonArray states(const std::string& mode, const std::vector<SkillInfo>& skills) const;
   // How many of them are on in each of the modes.
   std::map<std::string, std::size_t> count_enabled(const std::vector<std::string>& modes,
                                                    const std::vector<SkillInfo>& skills) const;
 
-  GlobalSkillSettingsResponse global_settings() const;
+  // Those that are off everywhere, for the application.
+  Json global_settings() const;
 
   void set_disabled(SkillLocation level, const std::string& key, bool disabled,
                     const EventBus& events);

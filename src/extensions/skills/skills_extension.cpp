@@ -5,6 +5,7 @@
 #include <ranges>
 #include <utility>
 
+#include "base/json/schema.h"
 #include "base/text/ascii.h"
 #include "base/text/fill_in.h"
 #include "base/text/joined.h"
@@ -48,13 +49,9 @@ class LoadSkillTool final : public KernelTool {
     return "Load the full `SKILL.md` instructions for a discovered skill by exact name.";
   }
   Json input_schema() const override {
-    return {{"type", "object"},
-            {"properties",
-             {{"name",
-               {{"type", "string"},
-                {"description", "Exact skill name from the available skills list."}}}}},
-            {"required", JsonArray{"name"}},
-            {"additionalProperties", false}};
+    using namespace schema;
+    return members({{"name", described(kText, "Exact skill name from the available skills list.")}},
+                   {"name"});
   }
   bool is_deferred() const override { return true; }
   bool concurrency_safe(const Json&, const EngineSettings&) const override { return true; }
@@ -107,18 +104,16 @@ class SkillsExtension final : public KernelExtension {
 
   // Telling once is enough, as long as the conversation holds it and the skills are the same.
   void before_turn(BeforeTurnCtx& turn) override {
+    const Skills managed = find_skills(places_, project_).skills;
+    const JsonArray states = SkillSwitches(settings_, project_).states(turn.mode_id, managed);
     Skills skills;
-    auto states = SkillSwitches(settings_, project_)
-                      .states(turn.mode_id, find_skills(places_, project_).skills);
-    // One that is switched off doesn't come back from another directory.
-    std::vector<std::string> managed;
-    for (ModeSkillInfo& state : states) {
-      managed.push_back(state.skill.name);
-      if (state.selected_for_runtime) skills.push_back(std::move(state.skill));
+    for (std::size_t at = 0; at < managed.size(); ++at) {
+      if (states[at]["selectedForRuntime"] == true) skills.push_back(managed[at]);
     }
     for (SkillInfo& skill : find_unmanaged_skills(places_)) {
-      const auto is_same = [&](const std::string& name) {
-        return equal_ignoring_case(name, skill.name);
+      // One that is switched off doesn't come back from another directory.
+      const auto is_same = [&](const SkillInfo& it) {
+        return equal_ignoring_case(it.name, skill.name);
       };
       if (std::ranges::none_of(managed, is_same)) skills.push_back(std::move(skill));
     }

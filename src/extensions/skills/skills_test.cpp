@@ -75,7 +75,7 @@ TEST_F(SkillsTest, AreFoundInTheDirectoriesOfAllTools) {
                                   "user::home.codex::.notes", "user::marivex-system::own"));
   const auto diagnostics = find_skills(places_, project_).diagnostics;
   ASSERT_EQ(diagnostics.size(), 1);
-  EXPECT_EQ(diagnostics[0].message, "Missing required field 'name' in SKILL.md");
+  EXPECT_EQ(diagnostics[0]["message"], "Missing required field 'name' in SKILL.md");
 }
 
 TEST_F(SkillsTest, AreToldAgainWhenTheyAreOthersOrTheConversationHasLostThem) {

@@ -56,7 +56,7 @@ class ChannelCommands {
     ModelChannel channel;
     channel.id = text_of(written, {"id"}).value_or("");
     channel.name = text_of(written, {"name"}).value_or("");
-    return {{"targets", to_json(sync_.targets(written.object() ? channel.key() : ""))}};
+    return {{"targets", sync_.targets(written.object() ? channel.key() : "")}};
   }
 
   Json test(const Call& call) const {
@@ -112,7 +112,7 @@ class ChannelCommands {
     const ModelChannel channel = read(request, true);
     JsonArray changes;
     for (const std::string& target : targets_in(request)) {
-      changes.push_back(to_json(sync_.preview(target, channel)));
+      changes.push_back(sync_.preview(target, channel));
     }
     return {{"targets", std::move(changes)}};
   }

@@ -4,7 +4,6 @@
 
 #include "base/files/json_file.h"
 #include "base/files/link_target.h"
-#include "base/json/record_code.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
 #include "base/toml/toml.h"
@@ -14,8 +13,6 @@
 #include "models/providers/mask_secrets.h"
 
 namespace brask {
-
-template struct RecordCode<ChannelChange>;
 
 namespace {
 
@@ -36,10 +33,10 @@ const Edit* edit_of(std::string_view target) {
   return edit == kEdits.end() ? nullptr : &edit->second;
 }
 
-std::vector<std::string> warnings_for(std::string_view target, ChannelProtocol protocol) {
+JsonArray warnings_for(std::string_view target, ChannelProtocol protocol) {
   constexpr const char* kBridge = "protocol_needs_openai_bridge";
   const bool anthropic = protocol == ChannelProtocol::anthropic;
-  std::vector<std::string> warnings;
+  JsonArray warnings;
   if (target == "codex") {
     if (anthropic || protocol == ChannelProtocol::gemini) warnings.emplace_back(kBridge);
     warnings.emplace_back("codex_env_key_required");
@@ -73,9 +70,7 @@ void save(const std::filesystem::path& file, const std::string& text, const std:
 ChannelSync::ChannelSync(ConfigStore& settings, const std::filesystem::path& config_file)
     : settings_(settings), paths_(ChannelPaths::from_environment(config_file)) {}
 
-std::vector<ChannelTarget> ChannelSync::targets(std::string_view key) const {
-  return channel_targets(paths_, key);
-}
+JsonArray ChannelSync::targets(std::string_view key) const { return channel_targets(paths_, key); }
 
 JsonArray ChannelSync::models() const {
   const auto document = settings_.document();
@@ -83,7 +78,7 @@ JsonArray ChannelSync::models() const {
   return models ? *models : JsonArray();
 }
 
-ChannelChange ChannelSync::preview(const std::string& target, const ModelChannel& channel) const {
+Json ChannelSync::preview(const std::string& target, const ModelChannel& channel) const {
   if (target == kOwnSettings) return preview_of_models(channel);
   const Edit* const edit = edit_of(target);
   if (!edit) {
@@ -95,16 +90,16 @@ ChannelChange ChannelSync::preview(const std::string& target, const ModelChannel
   const std::vector<std::string> secrets =
       secrets_in({is_blank(before) ? Json() : edit->parse(before), edit->parse(after),
                   Json{{"apiKey", channel.api_key}}});
-  return {.target_id = target,
-          .file_path = to_utf8(file.native()),
-          .format = edit->format,
-          .changed = before != after,
-          .redacted_before = mask_secrets(before, secrets),
-          .redacted_after = mask_secrets(after, secrets),
-          .warnings = warnings_for(target, channel.protocol)};
+  return {{"targetId", target},
+          {"filePath", file.native()},
+          {"format", edit->format},
+          {"changed", before != after},
+          {"redactedBefore", mask_secrets(before, secrets)},
+          {"redactedAfter", mask_secrets(after, secrets)},
+          {"warnings", warnings_for(target, channel.protocol)}};
 }
 
-ChannelChange ChannelSync::preview_of_models(const ModelChannel& channel) const {
+Json ChannelSync::preview_of_models(const ModelChannel& channel) const {
   const JsonArray before = models_of_channel(models(), channel);
   const JsonArray after = models_of_channel(with_channel_in_models(models(), channel), channel);
   const auto secrets = secrets_in({before, after, Json{{"apiKey", channel.api_key}}});
@@ -113,12 +108,10 @@ ChannelChange ChannelSync::preview_of_models(const ModelChannel& channel) const 
     const Json whole = {{"providerId", channel.id}, {"models", models}};
     return mask_secrets(write_json_pretty(whole) + "\n", secrets);
   };
-  return {.target_id = std::string(kOwnSettings),
-          .file_path = to_utf8(paths_.config_file.native()),
-          .format = "brask-config",
-          .changed = before != after,
-          .redacted_before = shown(before),
-          .redacted_after = shown(after)};
+  return {{"targetId", kOwnSettings},        {"filePath", paths_.config_file.native()},
+          {"format", "brask-config"},        {"changed", before != after},
+          {"redactedBefore", shown(before)}, {"redactedAfter", shown(after)},
+          {"warnings", JsonArray()}};
 }
 
 std::filesystem::path ChannelSync::apply(const std::string& target, const ModelChannel& channel,

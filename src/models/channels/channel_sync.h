@@ -6,7 +6,7 @@
 #include <string_view>
 #include <vector>
 
-#include "base/json/record.h"
+#include "base/json/json.h"
 #include "base/rpc/event_bus.h"
 #include "models/channels/channel.h"
 #include "models/channels/channel_targets.h"
@@ -14,37 +14,17 @@
 
 namespace brask {
 
-// What becomes of the settings of a target.
-struct ChannelChange {
-  std::string target_id;
-  std::string file_path;
-  std::string format;
-  bool changed = false;
-  std::string redacted_before;
-  std::string redacted_after;
-  std::vector<std::string> warnings;
-
-  static void fields(auto& f, auto& it) {
-    f("targetId", it.target_id);
-    f("filePath", it.file_path);
-    f("format", it.format);
-    f("changed", it.changed);
-    f("redactedBefore", it.redacted_before);
-    f("redactedAfter", it.redacted_after);
-    f("warnings", it.warnings);
-  }
-};
-
 class ChannelSync {
  public:
   // `settings` are our own, which stand in `config_file`.
   ChannelSync(ConfigStore& settings, const std::filesystem::path& config_file);
 
   // See channel_targets().
-  std::vector<ChannelTarget> targets(std::string_view key) const;
+  JsonArray targets(std::string_view key) const;
 
-  // Changes nothing. Throws Failure when there is no such target, or its settings can't be changed.
-  ChannelChange preview(const std::string& target, const ModelChannel& channel) const;
+  // What would become of the settings of a target, for the application. Changes nothing. Throws
+  // Failure when there is no such target, or its settings can't be changed.
+  Json preview(const std::string& target, const ModelChannel& channel) const;
 
   // Gives the file that has the channel now. Throws ChannelError when another program can't have
   // it, and Failure when our own settings can't be saved.
@@ -53,7 +33,7 @@ class ChannelSync {
 
  private:
   JsonArray models() const;
-  ChannelChange preview_of_models(const ModelChannel& channel) const;
+  Json preview_of_models(const ModelChannel& channel) const;
 
   ConfigStore& settings_;
   const ChannelPaths paths_;

@@ -6,33 +6,27 @@
 #include <cstdlib>
 
 #include "base/async/descriptor.h"
-#include "base/json/record_code.h"
-#include "base/text/utf8.h"
 
 namespace brask {
 
-template struct RecordCode<ChannelTarget>;
-
 namespace {
 
-void look_at(const std::filesystem::path& file, bool parent_may_be_missing, ChannelTarget& target) {
+// Says in the target whether a channel can be written there.
+void look_at(const std::filesystem::path& file, bool parent_may_be_missing, Json& target) {
+  const auto refuse = [&](const char* availability, const char* detail) {
+    target.set("available", false);
+    target.set("availability", availability);
+    target.set("detail", detail);
+  };
   std::error_code ignored;
   if (!parent_may_be_missing && !std::filesystem::is_directory(file.parent_path(), ignored)) {
-    target.available = false;
-    target.availability = "missing-parent";
-    target.detail = "parent directory does not exist";
-    return;
+    return refuse("missing-parent", "parent directory does not exist");
   }
   // Without waiting for anybody, should it be a pipe.
   const Descriptor opened(::open(file.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK));
   if (opened.get() >= 0) return;
-  if (errno == ENOENT) {
-    target.detail = "file will be created";
-    return;
-  }
-  target.available = false;
-  target.availability = "unreadable";
-  target.detail = "configuration file is not readable";
+  if (errno != ENOENT) return refuse("unreadable", "configuration file is not readable");
+  target.set("detail", "file will be created");
 }
 
 }  // namespace
@@ -54,23 +48,26 @@ std::optional<std::filesystem::path> ChannelPaths::file(std::string_view target,
   return home / ".brask/acp-profiles/claude-code" / key / "settings.json";
 }
 
-std::vector<ChannelTarget> channel_targets(const ChannelPaths& paths, std::string_view key) {
-  static constexpr std::pair<const char*, const char*> kTargets[] = {{"brask", "brask-config"},
-                                                                     {"omp", "yaml"},
-                                                                     {"codex", "toml"},
-                                                                     {"opencode", "json"},
-                                                                     {"claude-code", "json"}};
-  std::vector<ChannelTarget> targets;
+JsonArray channel_targets(const ChannelPaths& paths, std::string_view key) {
+  static constexpr std::pair<std::string_view, const char*> kTargets[] = {{"brask", "brask-config"},
+                                                                          {"omp", "yaml"},
+                                                                          {"codex", "toml"},
+                                                                          {"opencode", "json"},
+                                                                          {"claude-code", "json"}};
+  JsonArray targets;
   for (const auto& [id, format] : kTargets) {
-    ChannelTarget target = {.id = id, .format = format};
     const auto file = paths.file(id, key);
-    if (file) target.file_path = to_utf8(file->native());
-    if (target.id == "brask") {
-      target.detail = "managed by Brask";
+    Json target = {{"id", id},
+                   {"filePath", file ? Json(file->native()) : Json()},
+                   {"format", format},
+                   {"available", true},
+                   {"availability", "ready"}};
+    if (id == "brask") {
+      target.set("detail", "managed by Brask");
     } else if (file) {
-      look_at(*file, target.id == "claude-code", target);
+      look_at(*file, id == "claude-code", target);
     } else {
-      target.detail = "path is resolved from the channel name";
+      target.set("detail", "path is resolved from the channel name");
     }
     targets.push_back(std::move(target));
   }

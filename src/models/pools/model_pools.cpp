@@ -15,7 +15,6 @@
 namespace brask {
 
 template struct RecordCode<ModelPoolBinding>;
-template struct RecordCode<ModelPoolMemberStatus>;
 
 namespace {
 
@@ -163,33 +162,35 @@ ModelPoolDocument ModelPools::remove(const std::string& id, const EventBus& even
   return document;
 }
 
-std::vector<ModelPoolMemberStatus> ModelPools::status(std::string_view id) const {
-  using enum ModelPoolHealthStatus;
+JsonArray ModelPools::status(std::string_view id) const {
   const ModelPoolDefinition pool = find(id);
   const auto configured = models_.configured();
   const ModelSummaries& models = configured->summaries;
-  std::vector<ModelPoolMemberStatus> members;
+  JsonArray members;
   for (const std::string& member : pool.member_model_ids) {
-    ModelPoolMemberStatus& status = members.emplace_back(ModelPoolMemberStatus{member, available});
+    Json status = {{"modelId", member}, {"status", "available"}};
+    const auto set = [&](const char* word, const std::string& reason) {
+      status.set("status", word);
+      status.set("reason", reason);
+    };
     const auto found = models.find(member);
     if (found != models.end()) {
       const ModelConfigSummary& model = found->second;
       if (const auto window = model.context_window) {
-        status.context_budget = {*window, model.input_limit.value_or(*window)};
+        status.set("contextBudget", {{"contextWindow", *window},
+                                     {"inputLimit", model.input_limit.value_or(*window)}});
       }
       if (!model.enabled) {
-        status.status = disabled;
-        status.reason = "Model configuration is disabled";
+        set("disabled", "Model configuration is disabled");
       } else if (const auto answer = refused_key(member)) {
-        status.status = needs_attention;
-        status.reason = provider_message(*answer, configured->proxy).value_or(*answer);
+        set("needs_attention", provider_message(*answer, configured->proxy).value_or(*answer));
       }
     } else if (!models.empty()) {
-      status.status = missing;
-      status.reason = "Model configuration not found: " + member;
+      set("missing", "Model configuration not found: " + member);
     } else if (!retried_.lock()->contains(member)) {
-      status.status = unverified;
+      status.set("status", "unverified");
     }
+    members.push_back(std::move(status));
   }
   return members;
 }

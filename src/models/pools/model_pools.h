@@ -34,35 +34,6 @@ struct ModelPoolBinding {
 // Changes with the id, the strategy and the members of a pool, but not with its name.
 std::string pool_fingerprint(const ModelPoolDefinition& pool);
 
-enum class ModelPoolHealthStatus { unverified, available, needs_attention, disabled, missing };
-constexpr auto words(ModelPoolHealthStatus) {
-  return std::array{"unverified", "available", "needs_attention", "disabled", "missing"};
-}
-
-struct ModelPoolContextBudget {
-  std::uint32_t context_window = 0;
-  std::uint32_t input_limit = 0;
-
-  static void fields(auto& f, auto& it) {
-    f("contextWindow", it.context_window);
-    f("inputLimit", it.input_limit);
-  }
-};
-
-struct ModelPoolMemberStatus {
-  std::string model_id;
-  ModelPoolHealthStatus status{};
-  std::optional<std::string> reason;
-  std::optional<ModelPoolContextBudget> context_budget;
-
-  static void fields(auto& f, auto& it) {
-    f("modelId", it.model_id);
-    f("status", it.status);
-    f("reason", it.reason);
-    f("contextBudget", it.context_budget);
-  }
-};
-
 // The pools stand in the settings. For any task; every call may throw Failure.
 class ModelPools {
  public:
@@ -82,7 +53,7 @@ class ModelPools {
   ModelPoolDocument remove(const std::string& id, const EventBus& events);
 
   // How each member of a pool stands.
-  std::vector<ModelPoolMemberStatus> status(std::string_view id) const;
+  JsonArray status(std::string_view id) const;
   // The user says that the model works again.
   void retry(const std::string& model_id, const EventBus& events);
 

@@ -28,8 +28,7 @@ void add_model_pool_commands(Router& router, ModelPools& pools) {
              [&](Call& call) { return to_json(pools.save(read_pool(call), call.events())); });
   router.add("delete_model_pool", kSavesPools,
              [&](Call& call) { return to_json(pools.remove(pool_id(call), call.events())); });
-  router.add("get_model_pool_status",
-             [&](Call& call) { return to_json(pools.status(pool_id(call))); });
+  router.add("get_model_pool_status", [&](Call& call) { return pools.status(pool_id(call)); });
   router.add("retry_model_pool_member", [&](Call& call) -> Json {
     pools.retry(call.deciding_text("modelId", "model_id"), call.events());
     return {};

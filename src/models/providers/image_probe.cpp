@@ -18,7 +18,6 @@
 
 namespace brask {
 
-template struct RecordCode<ImageTestResult>;
 template struct RecordCode<ImageServiceConfig>;
 
 namespace {
@@ -34,6 +33,8 @@ constexpr std::string_view kUsualPrompt =
     "clean uncluttered background, polished product illustration.";
 
 struct ImageFailure : Failure {
+  // "config", "auth", "timeout", "transport", "rate_limited", "invalid_request",
+  // "content_filtered", "provider" or "empty_result"
   ImageFailure(std::string kind, const std::string& text) : Failure(text), kind(std::move(kind)) {}
   const std::string kind;
 };
@@ -333,22 +334,26 @@ Image generate(const Json& request, const Json& settings) {
 
 }  // namespace
 
-ImageTestResult test_image_service(const Json& request, const Json& settings) {
+Json test_image_service(const Json& request, const Json& settings) {
   constexpr auto kLimit = std::chrono::seconds(180);
   const Deadline start = Clock::now();
-  ImageTestResult result;
+  Json result = {{"success", true},
+                 {"error_kind", nullptr},
+                 {"message", nullptr},
+                 {"mime", nullptr},
+                 {"image_base64", nullptr}};
   try {
-    auto image = within(kLimit, [&] { return generate(request, settings); });
+    const auto image = within(kLimit, [&] { return generate(request, settings); });
     if (!image) throw ImageFailure("timeout", "Image generation timed out");
-    result.success = true;
-    result.mime = std::move(image->mime);
-    result.image_base64 = std::move(image->base64);
+    result.set("mime", image->mime);
+    result.set("image_base64", image->base64);
   } catch (const ImageFailure& failure) {
-    result.error_kind = failure.kind;
-    result.message = failure.what();
+    result.set("success", false);
+    result.set("error_kind", failure.kind);
+    result.set("message", failure.what());
   }
-  result.elapsed_ms = static_cast<std::uint64_t>(
-      std::chrono::duration_cast<std::chrono::milliseconds>(Clock::now() - start).count());
+  const auto elapsed = std::chrono::duration_cast<std::chrono::milliseconds>(Clock::now() - start);
+  result.set("elapsed_ms", elapsed.count());
   return result;
 }
 

@@ -81,9 +81,9 @@ Json model_catalog(const ConfigStore& settings, const PublicCatalogService& know
 Json public_catalogs(Call& call, PublicCatalogService& known) {
   const auto now = known.current();
   known.refresh_soon(call.events());
-  return {{"provider_catalog", to_json(provider_catalog(*now.catalog, now.revision, now.source))},
-          {"models_dev_reasoning_catalog",
-           to_json(reasoning_catalog(*now.catalog, now.revision, now.source))}};
+  return {
+      {"provider_catalog", provider_catalog(*now.catalog, now.revision, now.source)},
+      {"models_dev_reasoning_catalog", reasoning_catalog(*now.catalog, now.revision, now.source)}};
 }
 
 // Of any model, whether it is configured or not.
@@ -145,11 +145,12 @@ void add_provider_commands(Router& router, const ConfigStore& settings,
 
   router.add("get_local_models_dev_catalogs",
              [&](Call& call) { return public_catalogs(call, known); });
-  router.add("get_models_dev_catalog_status", [&](Call&) { return to_json(known.status()); });
+  router.add("get_models_dev_catalog_status", [&](Call&) { return known.status(); });
   router.add("refresh_models_dev_catalog_now",
-             [&](Call& call) { return to_json(known.refresh(call.events())); });
+             [&](Call& call) { return known.refresh(call.events()); });
   router.add("reveal_models_dev_cache_directory", [&](Call&) {
-    const auto directory = std::filesystem::path(known.status().cache_path).parent_path();
+    const Json status = known.status();
+    const auto directory = std::filesystem::path(*status["cache_path"].text()).parent_path();
     if (directory.empty()) throw Failure("Missing cache directory");
     std::error_code error;
     std::filesystem::create_directories(directory, error);
@@ -164,15 +165,14 @@ void add_provider_commands(Router& router, const ConfigStore& settings,
   });
   for (const char* name : {"test_ai_connection", "test_ai_config_connection"}) {
     router.add(name, [&](Call& call) {
-      return to_json(try_connection(access_in(call, settings, models), known, models.counter()));
+      return try_connection(access_in(call, settings, models), known, models.counter());
     });
   }
   router.add("probe_model_reasoning_capabilities", [&](Call& call) {
     return to_json(probe_reasoning(call.params(), *settings.document(), known));
   });
-  router.add("test_image_generation_service", [&](Call& call) {
-    return to_json(test_image_service(call.params(), *settings.document()));
-  });
+  router.add("test_image_generation_service",
+             [&](Call& call) { return test_image_service(call.params(), *settings.document()); });
   router.add("probe_vizize_gateway", [&](Call& call) {
     const Json& request = call.params();
     return to_json(

@@ -1,8 +1,10 @@
 #include "models/providers/try_connection.h"
 
 #include <algorithm>
+#include <chrono>
+#include <optional>
+#include <string>
 
-#include "base/json/record_code.h"
 #include "base/net/proxy_login.h"
 #include "base/net/url.h"
 #include "base/text/ascii.h"
@@ -15,13 +17,12 @@
 
 namespace brask {
 
-template struct RecordCode<ConnectionTestResult>;
-
 namespace {
 
 constexpr auto kLimit = std::chrono::seconds(25);
 
-// From the words of the text, since services and proxies have no codes in common.
+// What the user may have to look after. From the words of the text, since services and proxies have
+// no codes in common.
 std::optional<std::string> message_code(std::string_view text) {
   const std::string lower = to_lower(text);
   if (contains_any(lower, {"certificate", "cert", "tls", "ssl", "handshake", "self-signed",
@@ -72,20 +73,24 @@ std::string ask(const ProviderAccess& access, const CountReply& count) {
 
 }  // namespace
 
-ConnectionTestResult try_connection(const ProviderAccess& access, const PublicCatalogService& known,
-                                    const CountReply& count) {
+Json try_connection(const ProviderAccess& access, const PublicCatalogService& known,
+                    const CountReply& count) {
+  using Text = std::optional<std::string>;
   const Deadline start = Clock::now();
   try_proxy_logins_again();
   const auto elapsed = [&] {
-    return static_cast<std::uint64_t>(
-        std::chrono::duration_cast<std::chrono::milliseconds>(Clock::now() - start).count());
+    return std::chrono::duration_cast<std::chrono::milliseconds>(Clock::now() - start).count();
   };
-  const auto failed = [&](std::optional<std::string> code, std::string details) {
-    return ConnectionTestResult{.response_time_ms = elapsed(),
-                                .message_code = std::move(code),
-                                .error_details = std::move(details)};
+  const auto answered = [&](const Text& said, const Text& code = {}, const Text& fault = {}) {
+    return Json{{"success", said.has_value()},
+                {"response_time_ms", elapsed()},
+                {"model_response", said},
+                {"message_code", code},
+                {"error_details", fault}};
   };
-
+  const auto failed = [&](const Text& code, const std::string& fault) {
+    return answered(std::nullopt, code, fault);
+  };
   const auto address = access.web_address();
   if (!address) return failed("invalid_url", "Invalid base URL: '" + access.base_url + "'");
   if (!is_loopback_url(*address) && !access.api_key && !has_own_login(access)) {
@@ -95,23 +100,18 @@ ConnectionTestResult try_connection(const ProviderAccess& access, const PublicCa
   try {
     const std::string model = to_lower(trim(access.model_name.value_or("")));
     if (model.empty() || model == "default") {
-      const std::string count = std::to_string(list_models(access, known).size());
-      return {.success = true,
-              .response_time_ms = elapsed(),
-              .model_response = "Connected (" + count + " models available)"};
+      const std::string models = std::to_string(list_models(access, known).size());
+      return answered("Connected (" + models + " models available)");
     }
-    auto reply = within(kLimit, [&] { return ask(access, count); });
-    if (reply) {
-      return {.success = true, .response_time_ms = elapsed(), .model_response = std::move(reply)};
-    }
+    const auto reply = within(kLimit, [&] { return ask(access, count); });
+    if (reply) return answered(reply);
     return failed("network_issue",
                   "Connection test timed out after " + std::to_string(elapsed()) + " ms");
   } catch (const HttpError& error) {
     return failed(message_code(error), error.what());
   } catch (const Failure& failure) {
-    std::string details = mask_secrets(failure.what(), access.secrets());
-    auto code = message_code(details);
-    return failed(std::move(code), std::move(details));
+    const std::string details = mask_secrets(failure.what(), access.secrets());
+    return failed(message_code(details), details);
   }
 }
 

@@ -1,19 +1,15 @@
 #include "models/public_catalog/catalog_service.h"
 
 #include "base/crypto/hash.h"
-#include "base/json/record_code.h"
+#include "base/json/elements.h"
 #include "base/log/log.h"
 #include "base/net/http_client.h"
 #include "base/text/fill_in.h"
 #include "base/text/numbers.h"
-#include "base/text/utf8.h"
 #include "models/engine_settings.h"
 #include "models/public_catalog/builtin_catalog.h"
 
 namespace brask {
-
-template struct RecordCode<ModelsDevCatalogStatus>;
-template struct RecordCode<ModelsDevRefreshResult>;
 
 namespace {
 
@@ -135,19 +131,20 @@ PublicCatalogService::Snapshot PublicCatalogService::load() const {
   return *now;
 }
 
-ModelsDevCatalogStatus PublicCatalogService::status() const {
+Json PublicCatalogService::status() const {
   const Snapshot now = current();
-  ModelsDevCatalogStatus status = {.active_source = now.source,
-                                   .revision = now.revision,
-                                   .cache_path = to_utf8(cache_file_.native()),
-                                   .refresh_in_progress = refresh_runs_};
-  if (const auto stamp = stamp_of(cache_file_)) {
-    status.cache_exists = true;
-    if (stamp->modified >= 0) status.cache_updated_at_ms = stamp->modified / 1'000'000;
-  }
-  for (const auto& provider : reasoning_catalog(*now.catalog, now.revision, now.source).providers) {
-    ++status.provider_count;
-    status.reasoning_model_count += provider.models.size();
+  const Json reasoning = reasoning_catalog(*now.catalog, now.revision, now.source);
+  const auto providers = elements(reasoning["providers"]);
+  std::size_t models = 0;
+  for (const Json& provider : providers) models += elements(provider["models"]).size();
+  const auto stamp = stamp_of(cache_file_);
+  Json status = {
+      {"active_source", to_word(now.source)}, {"revision", now.revision},
+      {"cache_path", cache_file_.native()},   {"cache_exists", stamp.has_value()},
+      {"provider_count", providers.size()},  // those with models that reason
+      {"reasoning_model_count", models},      {"refresh_in_progress", refresh_runs_.load()}};
+  if (stamp && stamp->modified >= 0) {
+    status.set("cache_updated_at_ms", stamp->modified / 1'000'000);
   }
   return status;
 }
@@ -202,7 +199,7 @@ ModelsDevRefreshStatus PublicCatalogService::fetch(const LastAttempt::Held& last
   return updated;
 }
 
-ModelsDevRefreshResult PublicCatalogService::refresh(const EventBus& events) {
+Json PublicCatalogService::refresh(const EventBus& events) {
   using enum ModelsDevRefreshStatus;
   current();
   auto outcome = throttled;
@@ -215,11 +212,11 @@ ModelsDevRefreshResult PublicCatalogService::refresh(const EventBus& events) {
     }
     if (outcome == updated && !take_new(events)) outcome = unchanged;
   }
-  const ModelsDevCatalogStatus status = this->status();
+  const Json status = this->status();
   if (outcome == updated) {
-    events.emit(kUpdated, {{"sourceVersion", status.revision}, {"sha256", status.revision}});
+    events.emit(kUpdated, {{"sourceVersion", status["revision"]}, {"sha256", status["revision"]}});
   }
-  return {outcome, status};
+  return {{"outcome", to_word(outcome)}, {"status", status}};
 }
 
 void PublicCatalogService::refresh_soon(const EventBus& events) {

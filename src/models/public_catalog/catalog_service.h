@@ -30,42 +30,10 @@ struct CatalogOrigin {
   static CatalogOrigin from_environment();
 };
 
-struct ModelsDevCatalogStatus {
-  CatalogSource active_source{};
-  std::string revision;
-  std::string cache_path;
-  bool cache_exists = false;
-  std::optional<std::int64_t> cache_updated_at_ms;
-  std::uint64_t provider_count = 0;  // those with models that reason
-  std::uint64_t reasoning_model_count = 0;
-  bool refresh_in_progress = false;
-
-  static void fields(auto& f, auto& it) {
-    f("active_source", it.active_source);
-    f("revision", it.revision);
-    f("cache_path", it.cache_path);
-    f("cache_exists", it.cache_exists);
-    f("cache_updated_at_ms", it.cache_updated_at_ms);
-    f("provider_count", it.provider_count);
-    f("reasoning_model_count", it.reasoning_model_count);
-    f("refresh_in_progress", it.refresh_in_progress);
-  }
-};
-
 enum class ModelsDevRefreshStatus { updated, unchanged, throttled };
 constexpr auto words(ModelsDevRefreshStatus) {
   return std::array{"updated", "unchanged", "throttled"};
 }
-
-struct ModelsDevRefreshResult {
-  ModelsDevRefreshStatus outcome{};
-  ModelsDevCatalogStatus status;
-
-  static void fields(auto& f, auto& it) {
-    f("outcome", it.outcome);
-    f("status", it.status);
-  }
-};
 
 // For any number of tasks. "ai://model-catalog-updated" tells of every change.
 class PublicCatalogService {
@@ -82,15 +50,16 @@ class PublicCatalogService {
 
   // Reads files only the first time.
   Snapshot current() const;
-  ModelsDevCatalogStatus status() const;
+  // Which one that is, and what it has, for the application.
+  Json status() const;
 
   // The document itself, with all that a PublicCatalog leaves out. Nothing when it was downloaded
   // longer ago than that.
   std::optional<std::string> document(Duration oldest) const;
 
   // Downloads the newest catalogue, unless somebody tried that a moment ago. Throws Failure
-  // when it can't be had; the one in use stays.
-  ModelsDevRefreshResult refresh(const EventBus& events);
+  // when it can't be had; the one in use stays. Gives the "outcome" and the "status" then.
+  Json refresh(const EventBus& events);
   // Does so in the background, if the last download is some hours old.
   void refresh_soon(const EventBus& events);
 

@@ -42,24 +42,25 @@ TEST(PublicCatalogService, GetsTheNewestThroughAPassingFault) {
   const TemporaryDirectory files;
   CatalogServer server({"503", "503", std::string(kNew)});
   Daemon daemon(files, {server.server.url(), {}});
-  const std::string builtin = daemon.catalog.status().revision;
-  EXPECT_EQ(daemon.catalog.status().active_source, CatalogSource::bundle);
-  EXPECT_GT(daemon.catalog.status().reasoning_model_count, 5u);
+  const Json builtin = daemon.catalog.status();
+  EXPECT_EQ(builtin["active_source"], "bundle");
+  EXPECT_GT(builtin["reasoning_model_count"].natural(), 5u);
 
-  const ModelsDevRefreshResult result = daemon.catalog.refresh(daemon.events);
-  EXPECT_EQ(result.outcome, ModelsDevRefreshStatus::updated);
-  EXPECT_EQ(result.status.active_source, CatalogSource::cache);
-  EXPECT_EQ(result.status.reasoning_model_count, 1u);
-  EXPECT_TRUE(result.status.cache_updated_at_ms);
-  EXPECT_NE(result.status.revision, builtin);
-  EXPECT_EQ(daemon.next_event()["sha256"], result.status.revision);
-  EXPECT_EQ(daemon.next_event()["sourceVersion"], result.status.revision);
+  const Json result = daemon.catalog.refresh(daemon.events);
+  const Json& status = result["status"];
+  EXPECT_EQ(result["outcome"], "updated");
+  EXPECT_EQ(status["active_source"], "cache");
+  EXPECT_EQ(status["reasoning_model_count"], 1);
+  EXPECT_TRUE(status["cache_updated_at_ms"].natural());
+  EXPECT_NE(status["revision"], builtin["revision"]);
+  EXPECT_EQ(daemon.next_event()["sha256"], status["revision"]);
+  EXPECT_EQ(daemon.next_event()["sourceVersion"], status["revision"]);
 
-  EXPECT_EQ(daemon.catalog.refresh(daemon.events).outcome, ModelsDevRefreshStatus::throttled);
+  EXPECT_EQ(daemon.catalog.refresh(daemon.events)["outcome"], "throttled");
   EXPECT_EQ(server.requests, 3);
 
   Daemon other(files, {server.server.url(), {}});
-  EXPECT_EQ(other.catalog.status().revision, result.status.revision) << "they share the cache";
+  EXPECT_EQ(other.catalog.status()["revision"], status["revision"]) << "they share the cache";
 }
 
 TEST(PublicCatalogService, RefreshesBehindTheBackOfItsUsers) {
@@ -82,7 +83,7 @@ TEST(PublicCatalogService, KeepsWhatItHasWhenThereIsNothingBetter) {
     EXPECT_EQ(failure_of([&] { daemon.catalog.refresh(daemon.events); }),
               "Failed to refresh models.dev catalog");
     EXPECT_EQ(server.requests, 1) << "trying again wouldn't help";
-    EXPECT_FALSE(daemon.catalog.status().cache_exists);
+    EXPECT_EQ(daemon.catalog.status()["cache_exists"], false);
     EXPECT_TRUE(daemon.catalog.current().catalog->model("openai", "gpt-5"));
   }
 }
@@ -91,12 +92,12 @@ TEST(PublicCatalogService, FollowsAFileOfThisMachine) {
   const TemporaryDirectory files;
   write_json_text(files / "mine.json", kNew);
   Daemon daemon(files, {"", files / "mine.json"});
-  EXPECT_EQ(daemon.catalog.refresh(daemon.events).outcome, ModelsDevRefreshStatus::updated);
-  EXPECT_EQ(daemon.catalog.refresh(daemon.events).outcome, ModelsDevRefreshStatus::unchanged);
+  EXPECT_EQ(daemon.catalog.refresh(daemon.events)["outcome"], "updated");
+  EXPECT_EQ(daemon.catalog.refresh(daemon.events)["outcome"], "unchanged");
   write_json_text(files / "cache/models-dev/catalog.json", "damaged");
   EXPECT_TRUE(Daemon(files, {"", "gone"}).catalog.current().catalog->model("openai", "gpt-5"));
   const PublicCatalogService unreachable(files / "mine.json" / "catalog.json");
-  EXPECT_EQ(unreachable.status().active_source, CatalogSource::bundle);
+  EXPECT_EQ(unreachable.status()["active_source"], "bundle");
   EXPECT_TRUE(daemon.catalog.current().catalog->model("p", "m"));
 }
 

@@ -1,9 +1,12 @@
 #include "models/public_catalog/provider_catalog.h"
 
 #include <algorithm>
+#include <map>
+#include <ranges>
 #include <set>
 
 #include "base/crypto/hash.h"
+#include "base/json/only_filled.h"
 #include "base/json/record_code.h"
 #include "base/text/ascii.h"
 #include "base/text/trim.h"
@@ -11,19 +14,18 @@
 
 namespace brask {
 
-template struct RecordCode<ProviderCatalog>;
-template struct RecordCode<ProviderCatalogProvider>;
-template struct RecordCode<ModelsDevReasoningCatalog>;
+template struct RecordCode<CatalogLimits>;
+template struct RecordCode<CatalogPrices>;
 
 namespace {
 
 using Names = std::set<std::string_view>;
 
-std::vector<std::string> texts(const auto& views) { return {views.begin(), views.end()}; }
+JsonArray list(const auto& items) { return JsonArray(items.begin(), items.end()); }
 
 // The provider's endpoints that serve models of one of these; all without a choice.
-std::vector<std::string> endpoints_for(const BuiltinProvider& provider, const Names* upstream) {
-  std::vector<std::string> ids;
+JsonArray endpoints_for(const BuiltinProvider& provider, const Names* upstream) {
+  JsonArray ids;
   for (const BuiltinEndpoint& endpoint : provider.endpoints) {
     const bool serves = !upstream || std::ranges::any_of(endpoint.catalog_ids, [&](auto id) {
       return upstream->contains(id);
@@ -33,37 +35,56 @@ std::vector<std::string> endpoints_for(const BuiltinProvider& provider, const Na
   return ids;
 }
 
-ProviderCatalogModel described(const BuiltinProvider& provider, const PublicModel& model,
-                               const Names& upstream, bool recommended) {
+Json shown(const auto& record) { return record ? to_json(*record) : Json(); }
+
+// `recommended` are those that this program names as well.
+Json described(const BuiltinProvider& provider, const PublicModel& model, const Names& upstream,
+               bool recommended) {
   const CatalogModalities modalities = model.modalities.value_or(CatalogModalities());
   const bool more_than_text =
       std::ranges::any_of(modalities.input, [](const auto& kind) { return kind != "text"; });
-  using enum ProviderCatalogModelSource;
-  return {.id = model.id,
-          .display_name = model.name,
-          .description = model.description,
-          .recommended = recommended,
-          .source = recommended ? merged : models_dev,
-          .family = model.family,
-          .status = model.status,
-          .release_date = model.release_date,
-          .last_updated = model.last_updated,
-          .knowledge = model.knowledge,
-          .open_weights = model.open_weights,
-          .catalog_provider_ids = texts(upstream),
-          .endpoint_ids = endpoints_for(provider, &upstream),
-          .capabilities = {.tool_call = model.tool_call.value_or(false),
-                           .reasoning = model.reasons(),
-                           .attachment = model.attachment.value_or(false) || more_than_text,
-                           .structured_output = model.structured_output.value_or(false),
-                           .input_modalities = modalities.input,
-                           .output_modalities = modalities.output},
-          .limits = model.limit,
-          .pricing = model.cost};
+  return only_filled(
+      {{"id", model.id},
+       {"display_name", model.name},
+       {"description", model.description},
+       {"recommended", recommended},
+       {"source", recommended ? "merged" : "models_dev"},
+       {"family", model.family},
+       {"status", model.status},
+       {"release_date", model.release_date},
+       {"last_updated", model.last_updated},
+       {"knowledge", model.knowledge},
+       {"open_weights", model.open_weights},
+       {"catalog_provider_ids", list(upstream)},
+       {"endpoint_ids", endpoints_for(provider, &upstream)},
+       {"capabilities",
+        only_filled({{"chat", true},
+                     {"tool_call", model.tool_call.value_or(false)},
+                     {"reasoning", model.reasons()},
+                     {"attachment", model.attachment.value_or(false) || more_than_text},
+                     {"structured_output", model.structured_output.value_or(false)},
+                     {"input_modalities", list(modalities.input)},
+                     {"output_modalities", list(modalities.output)}})},
+       {"limits", shown(model.limit)},
+       {"pricing", shown(model.cost)}});
 }
 
-std::vector<ProviderCatalogModel> models_of(const BuiltinProvider& provider,
-                                            const PublicCatalog& catalog) {
+// One that nothing but this program tells of.
+Json recommended_model(const BuiltinProvider& provider, std::string_view id) {
+  return only_filled({{"id", id},
+                      {"recommended", true},
+                      {"source", "marivex"},
+                      {"catalog_provider_ids", list(provider.catalog_ids)},
+                      {"endpoint_ids", endpoints_for(provider, nullptr)},
+                      {"capabilities",
+                       {{"chat", true},
+                        {"tool_call", false},
+                        {"reasoning", false},
+                        {"attachment", false},
+                        {"structured_output", false}}}});
+}
+
+JsonArray models_of(const BuiltinProvider& provider, const PublicCatalog& catalog) {
   struct Found {
     const PublicModel* model;
     Names upstream;
@@ -84,8 +105,7 @@ std::vector<ProviderCatalogModel> models_of(const BuiltinProvider& provider,
       found.try_emplace(model.id, Found{&model, {}}).first->second.upstream.insert(upstream);
     }
   }
-
-  std::vector<ProviderCatalogModel> models;
+  JsonArray models;
   const auto add = [&](const Found& it, bool recommended) {
     models.push_back(described(provider, *it.model, it.upstream, recommended));
   };
@@ -96,78 +116,75 @@ std::vector<ProviderCatalogModel> models_of(const BuiltinProvider& provider,
     for (const auto& [id, it] : found) add(it, false);
   } else if (provider.policy != ModelPolicy::catalog) {
     for (const std::string_view id : provider.models) {
-      if (outdated.contains(id)) continue;
-      models.push_back({.id = std::string(id),
-                        .recommended = true,
-                        .catalog_provider_ids = texts(provider.catalog_ids),
-                        .endpoint_ids = endpoints_for(provider, nullptr)});
+      if (!outdated.contains(id)) models.push_back(recommended_model(provider, id));
     }
   }
   return models;
 }
 
-ProviderCatalogProvider resolved(const BuiltinProvider& provider, const PublicCatalog& catalog) {
-  ProviderCatalogProvider it = {.id = std::string(provider.id),
-                                .display_order = provider.display_order,
-                                .name = std::string(provider.name),
-                                .description = std::string(provider.description),
-                                .requires_api_key = provider.requires_api_key,
-                                .catalog_provider_ids = texts(provider.catalog_ids),
-                                .models = models_of(provider, catalog)};
-  if (!provider.help_url.empty()) it.help_url = provider.help_url;
+Json resolved(const BuiltinProvider& provider, const PublicCatalog& catalog) {
+  JsonArray upstream, endpoints;
   for (const std::string_view id : provider.catalog_ids) {
     const PublicProvider* const known = catalog.provider(id);
-    if (known) {
-      it.catalog_providers.push_back({known->id, known->name, known->api, known->doc, known->env});
-    }
+    if (known) upstream.push_back(only_filled(*to_json(*known).object()));
   }
   for (const BuiltinEndpoint& endpoint : provider.endpoints) {
-    it.endpoints.push_back({.id = std::string(endpoint.id),
-                            .base_url = std::string(endpoint.base_url),
-                            .api_format = std::string(endpoint.api_format),
-                            .label = std::string(endpoint.label),
-                            .is_default = &endpoint == &provider.endpoints.front(),
-                            .trusted_for_auto_detection = endpoint.trusted,
-                            .catalog_provider_ids = texts(endpoint.catalog_ids)});
+    endpoints.push_back(only_filled({{"id", endpoint.id},
+                                     {"base_url", endpoint.base_url},
+                                     {"api_format", endpoint.api_format},
+                                     {"label", endpoint.label},
+                                     {"is_default", &endpoint == &provider.endpoints.front()},
+                                     {"trusted_for_auto_detection", endpoint.trusted},
+                                     {"catalog_provider_ids", list(endpoint.catalog_ids)}}));
   }
-  return it;
+  Json all = only_filled({{"id", provider.id},
+                          {"display_order", provider.display_order},
+                          {"name", provider.name},
+                          {"description", provider.description},
+                          {"requires_api_key", provider.requires_api_key},
+                          {"catalog_provider_ids", list(provider.catalog_ids)},
+                          {"catalog_providers", std::move(upstream)},
+                          {"endpoints", std::move(endpoints)}});
+  if (!provider.help_url.empty()) all.set("help_url", provider.help_url);
+  all.set("models", models_of(provider, catalog));
+  return all;
 }
 
 }  // namespace
 
-ProviderCatalog provider_catalog(const PublicCatalog& catalog, std::string_view revision,
-                                 CatalogSource source) {
-  ProviderCatalog all;
-  for (const BuiltinProvider& provider : builtin_providers()) {
-    all.providers.push_back(resolved(provider, catalog));
-  }
-  std::ranges::stable_sort(all.providers, {}, &ProviderCatalogProvider::display_order);
+Json provider_catalog(const PublicCatalog& catalog, std::string_view revision,
+                      CatalogSource source) {
+  auto providers = builtin_providers();
+  std::ranges::stable_sort(providers, {}, &BuiltinProvider::display_order);
+  JsonArray all;
+  for (const BuiltinProvider& provider : providers) all.push_back(resolved(provider, catalog));
   // Changes with whatever is shown, and with every new catalogue.
-  all.revision = sha256_hex("marivex-provider-catalog-v1\n" + write_json(to_json(all.providers)) +
-                            "\n" + std::string(revision));
-  all.source = source;
-  return all;
+  const std::string shown = "marivex-provider-catalog-v1\n" + write_json(all) + "\n";
+  return {{"revision", sha256_hex(shown + std::string(revision))},
+          {"source", to_word(source)},
+          {"providers", std::move(all)}};
 }
 
-ModelsDevReasoningCatalog reasoning_catalog(const PublicCatalog& catalog, std::string_view revision,
-                                            CatalogSource source) {
-  ModelsDevReasoningCatalog all = {std::string(revision), source, {}};
+Json reasoning_catalog(const PublicCatalog& catalog, std::string_view revision,
+                       CatalogSource source) {
+  // By the names that people read, and then by their ids.
+  std::multimap<std::string, Json> providers;
   for (const auto& [id, provider] : catalog.providers()) {
-    std::map<std::string, ModelsDevReasoningModel> models;
+    std::map<std::pair<std::string, std::string_view>, Json> models;
+    Names ids;
     for (const auto& [key, model] : provider.models) {
-      if (model.reasons()) models.try_emplace(model.id, model.id, model.name);
+      if (!model.reasons() || !ids.insert(model.id).second) continue;
+      models.try_emplace({to_lower(model.name.value_or(model.id)), model.id},
+                         only_filled({{"id", model.id}, {"display_name", model.name}}));
     }
     if (models.empty()) continue;
-    ModelsDevReasoningProvider listed = {id, provider.name, {}};
-    for (auto& [model_id, model] : models) listed.models.push_back(std::move(model));
-    std::ranges::stable_sort(listed.models, {}, [](const auto& model) {
-      return to_lower(model.display_name.value_or(model.id));
-    });
-    all.providers.push_back(std::move(listed));
+    providers.emplace(
+        to_lower(provider.name),
+        Json{{"id", id}, {"name", provider.name}, {"models", list(models | std::views::values)}});
   }
-  std::ranges::stable_sort(all.providers, {},
-                           [](const auto& provider) { return to_lower(provider.name); });
-  return all;
+  return only_filled({{"revision", revision},
+                      {"source", to_word(source)},
+                      {"providers", list(providers | std::views::values)}});
 }
 
 std::optional<CatalogBinding> trusted_binding(const PublicCatalog& catalog,

@@ -4,6 +4,7 @@
 
 #include <set>
 
+#include "base/json/elements.h"
 #include "models/public_catalog/builtin_catalog.h"
 #include "models/public_catalog/builtin_providers.h"
 #include "models/public_catalog/provider_catalog.h"
@@ -104,11 +105,13 @@ TEST(BuiltinProviders, ClaimEachAddressOnce) {
 TEST(ProviderCatalog, PutsTheRecommendedModelsFirst) {
   const auto models_of = [](const PublicCatalog& catalog, std::string_view provider) {
     std::string listed;
-    for (const auto& it : provider_catalog(catalog, "r", CatalogSource::cache).providers) {
-      if (it.id != provider) continue;
-      for (const auto& model : it.models) {
-        listed += model.id + (model.recommended ? "! " : " ");
-        EXPECT_FALSE(model.endpoint_ids.empty()) << model.id;
+    const Json all = provider_catalog(catalog, "r", CatalogSource::cache);
+    for (const Json& it : elements(all["providers"])) {
+      if (it["id"] != provider) continue;
+      for (const Json& model : elements(it["models"])) {
+        listed +=
+            std::string(model["id"].text().value()) + (model["recommended"] == true ? "! " : " ");
+        EXPECT_FALSE(elements(model["endpoint_ids"]).empty()) << write_json(model);
       }
     }
     return listed;

@@ -67,14 +67,6 @@ class Gemini final : public WireService {
     items.push_back({{"role", "user"}, {"parts", JsonArray{text_part(text)}}});
   }
 
-  std::size_t pair_calls(WireItems& items, std::string_view result) const override {
-    return answer_calls(items, [&](const std::vector<std::string>& ids) {
-      WireItems results;
-      for (const std::string& id : ids) results.push_back(tool_result(id, result));
-      return results;
-    });
-  }
-
   ReplyDigest digest(const ModelReply& reply, bool keep_reasoning) const override {
     ReplyDigest digest;
     JsonArray parts;

@@ -105,10 +105,10 @@ ModelReply call_model(const ModelRequest& wanted) {
   RejectedMembers rejected;
   ModelRequest request = wanted.with(config);
   if (!request.rejected) request.rejected = &rejected;
-  // Nobody waits for a way to one model while others can be asked.
+  // Until there is a network again, unless others can be asked meanwhile.
   const bool waits = config.unbounded_connection_retries && config.stand_ins.empty();
   const Deadline enough = after(kLongestOverload);
-  bool is_paid = false;  // the last attempt, as its answer had begun
+  bool is_paid = false;  // the last attempt has cost something: its answer had begun
   request.on_broken_off = [&](const ModelReply& told) {
     is_paid = true;
     if (wanted.on_broken_off) wanted.on_broken_off(told);
@@ -118,7 +118,8 @@ ModelReply call_model(const ModelRequest& wanted) {
            (!is_paid && is_overloaded(error) && Clock::now() < enough);
   };
   Count requests{"request", config.request_max_retries};
-  // Where others can answer, a broken one needn't be paid again and again.
+  // A broken answer costs something each time, so where another model can answer there is only one
+  // more attempt.
   Count streams{"stream", config.stand_ins.empty() ? config.stream_max_retries
                                                    : std::min(config.stream_max_retries, 1u)};
   WaitBudget budget{config.retry_budget_s};

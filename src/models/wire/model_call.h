@@ -142,8 +142,9 @@ struct ModelRequest {
   // An answer had begun and has broken off, be it by a cancel: has only what the service has told
   // of the model and of its usage. It costs something all the same.
   std::function<void(const ModelReply&)> on_broken_off = {};
-  // Numbers of first items that have stayed, or will, as they are when later ones are shortened: so
-  // far the service finds the conversation again.
+  // How many of the first items are as they were in the request before, and how many will be so in
+  // the next one, when later ones are shortened: up to there the service finds the conversation in
+  // its cache.
   std::vector<std::size_t> settled = {};
 
   // The same with other settings.

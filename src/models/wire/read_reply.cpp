@@ -31,8 +31,8 @@ void take_out_thoughts(const WireService& service, ModelReply& reply) {
   if (!text) return;
   ThoughtsInText reader;
   auto [thoughts, answer] = reader.take(*text->text());
-  // Who has come to an end without the second mark has written about the first, or thinks that this
-  // is the answer.
+  // A whole reply without the second mark stays as it is: the model has written about the first
+  // mark, or takes this for the answer.
   const bool is_whole = !reply.truncated && !reply.refusal;
   if (reader.is_thinking() && is_whole && service.digest(reply, true).calls.empty()) return;
   const auto rest = reader.rest();

@@ -4,6 +4,7 @@
 #include <limits>
 
 #include "models/wire/attempt_error.h"
+#include "models/wire/wire_items.h"
 
 namespace brask {
 
@@ -32,6 +33,14 @@ const WireService& wire_service(ProviderKind kind) {
       break;
   }
   return openai_chat_service();
+}
+
+std::size_t WireService::pair_calls(WireItems& items, std::string_view result) const {
+  return answer_calls(items, [&](const std::vector<std::string>& ids) {
+    WireItems results;
+    for (const std::string& id : ids) results.push_back(tool_result(id, result));
+    return results;
+  });
 }
 
 const WireFormat& wire_format(ProviderKind kind) { return wire_service(kind); }

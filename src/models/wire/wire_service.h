@@ -48,6 +48,9 @@ struct ReportedError {
 
 class WireService : public WireFormat {
  public:
+  // With a message for each result.
+  std::size_t pair_calls(WireItems& items, std::string_view result) const override;
+
   // Where requests go. Throws AttemptError when the configuration doesn't tell.
   virtual std::string endpoint(const EngineSettings& config) const = 0;
   // The headers that carry the key, and others that only this service wants.

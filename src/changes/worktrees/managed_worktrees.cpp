@@ -7,15 +7,14 @@
 
 #include "base/async/parallel.h"
 #include "base/crypto/random.h"
+#include "base/files/canonical_text.h"
 #include "base/git/apart_tree.h"
-#include "base/git/linked_tree.h"
 #include "base/git/worktree_list.h"
 #include "base/log/log.h"
 #include "base/text/fill_in.h"
 #include "base/text/joined.h"
 #include "base/text/trim.h"
 #include "base/time/wall_clock.h"
-#include "changes/git/linked_worktrees.h"
 #include "changes/git/panel_git.h"
 #include "changes/git/written_files.h"
 #include "changes/worktrees/branch_words.h"
@@ -154,18 +153,12 @@ WorktreeStatus ManagedWorktrees::status(const std::string& path) const {
   const auto registry = registry_.get();
   const auto entry =
       std::ranges::find(registry->entries, status.workspace_path, &RegisteredWorktree::path);
-  if (entry != registry->entries.end()) root = entry->project_workspace_path;
-  status.repository_root = root;
-  for (WorktreeSummary& summary : known(root, *registry)) {
-    if (summary.is_main || summary.lifecycle == WorktreeLifecycle::external ||
-        summary.path != status.workspace_path) {
-      continue;
-    }
-    look_at(summary);
-    status.managed_worktree = std::move(summary);
-    status.is_isolated = true;
-    break;
+  status.is_isolated = entry != registry->entries.end();
+  if (status.is_isolated) {
+    root = entry->project_workspace_path;
+    status.managed_worktree = one(root, entry->worktree_id, missing_id(entry->worktree_id));
   }
+  status.repository_root = root;
   return status;
 }
 
@@ -180,12 +173,8 @@ CreatedWorktree ManagedWorktrees::create_locked(const std::string& root, const N
     const auto receipt = registry->request_receipts.find(*wish.request_id);
     const auto* entry =
         receipt == registry->request_receipts.end() ? nullptr : registry->find(receipt->second);
-    if (entry) {
-      for (WorktreeSummary& summary : known(root, *registry)) {
-        if (summary.worktree_id != entry->worktree_id) continue;
-        look_at(summary);
-        return {std::move(summary), target_of(*entry), false};
-      }
+    if (entry && entry->project_workspace_path == root) {
+      return {one(root, entry->worktree_id, missing_id(entry->worktree_id)), target_of(*entry)};
     }
   }
 
@@ -299,10 +288,7 @@ WorktreeSummary ManagedWorktrees::recreate(const std::string& root, const std::s
   const RegisteredWorktree entry = registered(root, id);
   if (is_missing(entry.path)) {
     remove_worktree(root, entry.path);
-    const bool has_branch = entry.branch && branch_exists(root, *entry.branch);
-    const auto reason = has_branch
-                            ? add_worktree(root, entry.path, *entry.branch)
-                            : add_worktree(root, entry.path, entry.base_commit, entry.branch);
+    const auto reason = add_worktree(root, entry.path, entry.base_commit, entry.branch);
     if (reason) throw worktree_failure("git_failed", "Failed to recreate worktree: " + *reason);
   }
   return one(root, id, "Recreated worktree not listed");
@@ -462,11 +448,7 @@ std::vector<std::string> ManagedWorktrees::forget(const std::string& session) {
 }
 
 ManagedWorktrees::Repositories::Held ManagedWorktrees::lock_repository(const std::string& root) {
-  // All working trees of a repository have this directory in common.
-  const Output common =
-      project_git(root, {"rev-parse", "--path-format=absolute", "--git-common-dir"});
-  auto turn =
-      repositories_.lock(canonical_workspace_root_norm(shared_by_all(trim(common.text)).native()));
+  auto turn = repositories_.lock(canonical_text(repository_around(root).shared));
   follow_project(root);
   return turn;
 }

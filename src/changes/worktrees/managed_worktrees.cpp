@@ -30,14 +30,6 @@ namespace fs = std::filesystem;
 
 std::string missing_id(const std::string& id) { return "Worktree not found: " + id; }
 
-void run_or_fail(const std::string& failure, const std::string& root,
-                 std::vector<std::string> arguments) {
-  const Output output = project_git(root, std::move(arguments), true);
-  if (!output.status.success()) {
-    throw worktree_failure("git_failed", failure + ": " + git_complaint(output));
-  }
-}
-
 void add_entry(WorktreeSummary& summary, const RegisteredWorktree& entry) {
   summary.workspace_id = entry.project_workspace_id;
   summary.worktree_id = entry.worktree_id;
@@ -163,7 +155,7 @@ WorktreeStatus ManagedWorktrees::status(const std::string& path) const {
 }
 
 CreatedWorktree ManagedWorktrees::create(const std::string& root, const NewWorktree& wish) {
-  const auto turn = lock_repository(root);
+  const auto turn = lock(root);
   return create_locked(root, wish);
 }
 
@@ -223,7 +215,7 @@ CreatedWorktree ManagedWorktrees::create_locked(const std::string& root, const N
 
 WorktreeSummary ManagedWorktrees::create_branch(const std::string& root, const std::string& id,
                                                 const std::string& branch) {
-  const auto turn = lock_repository(root);
+  const auto turn = lock(root);
   const RegisteredWorktree entry = registered(root, id);
   if (branch_exists(root, branch)) {
     throw worktree_failure("branch_exists", "Branch already exists: " + branch);
@@ -250,7 +242,7 @@ WorktreeSummary ManagedWorktrees::promote(const std::string& root, const std::st
 }
 
 void ManagedWorktrees::remove(const std::string& root, const std::string& id, SessionHold* hold) {
-  const auto turn = lock_repository(root);
+  const auto turn = lock(root);
   const auto registry = registry_.get();
   const auto* entry = registry->find(id);
   const auto other = entry ? std::nullopt : find_other(root, id);
@@ -284,7 +276,7 @@ void ManagedWorktrees::remove(const std::string& root, const std::string& id, Se
 }
 
 WorktreeSummary ManagedWorktrees::recreate(const std::string& root, const std::string& id) {
-  const auto turn = lock_repository(root);
+  const auto turn = lock(root);
   const RegisteredWorktree entry = registered(root, id);
   if (is_missing(entry.path)) {
     remove_worktree(root, entry.path);
@@ -295,7 +287,7 @@ WorktreeSummary ManagedWorktrees::recreate(const std::string& root, const std::s
 }
 
 PrunedWorktrees ManagedWorktrees::prune(const std::string& root) {
-  const auto turn = lock_repository(root);
+  const auto turn = lock(root);
   const Output output = project_git(root, {"worktree", "prune", "--verbose"}, true);
   if (!output.status.success()) {
     throw worktree_failure("git_failed", "git worktree prune failed: " + git_complaint(output));
@@ -360,7 +352,7 @@ std::string ManagedWorktrees::follow_base(RegisteredWorktree& entry, const std::
 
 CreatedWorktree ManagedWorktrees::bind(const std::string& root, const std::string& session,
                                        const NewWorktree& wish, SessionHold& hold) {
-  const auto turn = lock_repository(root);
+  const auto turn = lock(root);
   const auto registry = registry_.get();
   for (RegisteredWorktree entry : registry->entries) {
     if (entry.project_workspace_path != root || !std::ranges::count(entry.session_ids, session)) {
@@ -391,7 +383,7 @@ CreatedWorktree ManagedWorktrees::bind(const std::string& root, const std::strin
 
 std::optional<std::string> ManagedWorktrees::unbind(const std::string& root,
                                                     const std::string& session, SessionHold* hold) {
-  const auto turn = lock_repository(root);
+  const auto turn = lock(root);
   const auto registry = registry_.get();
   const bool has_any = std::ranges::any_of(registry->entries, [&](const auto& entry) {
     return entry.project_workspace_path == root && std::ranges::count(entry.session_ids, session);
@@ -447,38 +439,8 @@ std::vector<std::string> ManagedWorktrees::forget(const std::string& session) {
   return {projects.begin(), projects.end()};
 }
 
-ManagedWorktrees::Repositories::Held ManagedWorktrees::lock_repository(const std::string& root) {
-  auto turn = repositories_.lock(canonical_text(repository_around(root).shared));
-  follow_project(root);
-  return turn;
-}
-
-void ManagedWorktrees::follow_project(const std::string& root) {
-  const auto registry = registry_.get();
-  std::set<std::string> lost;
-  for (const auto& entry : registry->entries) {
-    const std::string& project = entry.project_workspace_path;
-    if (project != root && !is_missing(entry.path) &&
-        (is_missing(project) || canonical_workspace_root_norm(project) == root)) {
-      lost.insert(entry.path);
-    }
-  }
-  if (lost.empty()) return;
-  std::set<std::string> found;
-  for (const auto& worktree : read_worktree_list(root, project_git(root, kListWorktrees).text)) {
-    const std::string path = canonical_workspace_root_norm(worktree.path);
-    if (!lost.contains(path)) continue;
-    run_or_fail("Failed to repair worktree", root, {"worktree", "repair", path});
-    found.insert(path);
-  }
-  if (found.empty()) return;
-  registry_.change([&](WorktreeRegistry& now) {
-    for (auto& entry : now.entries) {
-      if (!found.contains(entry.path)) continue;
-      entry.project_workspace_path = root;
-      entry.project_workspace_id.reset();  // it went by the old path
-    }
-  });
+KeyedMutex<std::string>::Held ManagedWorktrees::lock(const std::string& root) {
+  return repositories_.lock(canonical_text(repository_around(root).shared));
 }
 
 std::vector<WorktreeSummary> ManagedWorktrees::known(const std::string& root,

@@ -10,6 +10,7 @@
 #include "base/json/texts_in.h"
 #include "base/log/log.h"
 #include "changes/git/git_actions.h"
+#include "changes/git/git_commands.h"
 #include "chat/dialog_commands.h"
 #include "daemon/capabilities.h"
 #include "daemon/open_questions.h"
@@ -278,11 +279,9 @@ void connect_other_daemons(Router& router, Lifecycle& lifecycle, Services& servi
   });
   // What is staged or committed in one window has changed for the git panels of all.
   for (const GitActionCommand& command : git_action_commands()) {
-    router.wrap(command.name, [&others](Call& call, const Handler& run) {
+    router.wrap(command.name, [&others, &services, &command](Call& call, const Handler& run) {
+      const std::string tree = git_directory(command.name, call.params(), services.file_routing);
       Json answer = run(call);
-      const std::string tree =
-          text_in(call, {"repositoryPath", "repository_path", "repoPath", "repo_path",
-                         "workspacePath", "workspace_path", "path"});
       others.show({"worktree://changed", {{"projectWorkspacePath", tree}}});
       return answer;
     });

@@ -37,29 +37,17 @@ struct Proposals {
   }
 };
 
-struct Totals {
-  explicit Totals(const CommitMessage& message) {
-    for (const StagedChange& change : message.changes) {
-      additions += change.additions;
-      deletions += change.deletions;
-    }
-  }
-  std::uint64_t additions = 0;
-  std::uint64_t deletions = 0;
-};
-
 JsonArray texts(const std::vector<std::string>& all) { return {all.begin(), all.end()}; }
 
 Json whole(const CommitMessage& message) {
   const CommitText& text = message.text;
-  const Totals totals(message);
   JsonObject answer = {{"title", text.title},
                        {"fullMessage", text.full()},
                        {"commitType", type_name(text.type)},
                        {"confidence", text.confidence},
                        {"changesSummary",
-                        {{"totalAdditions", totals.additions},
-                         {"totalDeletions", totals.deletions},
+                        {{"totalAdditions", message.additions},
+                         {"totalDeletions", message.deletions},
                          {"filesChanged", message.changes.size()},
                          {"fileChanges", to_json(message.changes)},
                          {"affectedModules", texts(message.modules)},
@@ -71,11 +59,10 @@ Json whole(const CommitMessage& message) {
 }
 
 Json preview(const CommitMessage& message) {
-  const Totals totals(message);
   JsonObject answer = {
       {"title", message.text.title},           {"commitType", type_name(message.text.type)},
       {"confidence", message.text.confidence}, {"filesChanged", message.changes.size()},
-      {"additions", totals.additions},         {"deletions", totals.deletions}};
+      {"additions", message.additions},        {"deletions", message.deletions}};
   if (message.text.scope) answer.set("scope", *message.text.scope);
   return answer;
 }

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <filesystem>
+#include <ranges>
 #include <set>
 
 #include "base/json/first_member.h"
@@ -92,7 +93,10 @@ CommitMessage message_by_rules(std::vector<StagedChange> changes, const Json& op
   std::set<FileKind> kinds;
   std::set<std::string> modules;
   bool added = false;
+  CommitMessage message;
   for (const StagedChange& change : changes) {
+    message.additions += change.additions;
+    message.deletions += change.deletions;
     kinds.insert(kind_of(change));
     added |= change.change_type == FileChangeType::added;
     const std::size_t slash = change.path.find('/');
@@ -101,7 +105,6 @@ CommitMessage message_by_rules(std::vector<StagedChange> changes, const Json& op
   using enum FileKind;
   const auto has = [&](FileKind kind) { return kinds.contains(kind); };
 
-  CommitMessage message;
   const auto add_pattern = [&](bool there, const char* name) {
     if (there) message.patterns.emplace_back(name);
   };
@@ -126,9 +129,8 @@ CommitMessage message_by_rules(std::vector<StagedChange> changes, const Json& op
   if (wishes.body && !changes.empty()) {
     constexpr std::size_t kMostListed = 20;
     std::string body;
-    for (std::size_t at = 0; at < std::min(changes.size(), kMostListed); ++at) {
-      const StagedChange& change = changes[at];
-      if (at > 0) body += "\n";
+    for (const StagedChange& change : changes | std::views::take(kMostListed)) {
+      if (!body.empty()) body += "\n";
       body += fill_in("- [{}] {}", to_word(change.change_type), change.path);
     }
     text.body = std::move(body);
@@ -147,19 +149,13 @@ constexpr std::string_view kInstructions =
     "(string or null), title (concise summary without prefix), body (string or null), footer "
     "(string or null), confidence (number 0.0-1.0). Do not wrap in commentary.";
 
-std::string question_about(const std::string& repository, const std::vector<StagedChange>& changes,
+std::string question_about(const std::string& repository, const CommitMessage& message,
                            const Json& options, const PermissionPort::FileTest& kept) {
   const Wishes wishes(options, Wishes::model);
   constexpr std::size_t kMostListed = 40;
   std::string files;
-  std::uint64_t additions = 0;
-  std::uint64_t deletions = 0;
-  for (std::size_t at = 0; at < changes.size(); ++at) {
-    const StagedChange& change = changes[at];
-    additions += change.additions;
-    deletions += change.deletions;
-    if (at >= kMostListed) continue;
-    if (at > 0) files += "\n";
+  for (const StagedChange& change : message.changes | std::views::take(kMostListed)) {
+    if (!files.empty()) files += "\n";
     files += fill_in("- {} {} (+{}/-{})", to_word(change.change_type), change.path,
                      change.additions, change.deletions);
   }
@@ -167,12 +163,11 @@ std::string question_about(const std::string& repository, const std::vector<Stag
       "Generate a commit message in {}.\nFormat: {}\nMax title length: {}\nInclude body: {}\n\n"
       "Changed files ({}, +{} / -{}):\n{}\n\nDiff:\n{}",
       wishes.language_for_model(), wishes.format, wishes.longest_title,
-      wishes.body ? "true" : "false", changes.size(), additions, deletions, files,
-      diff_for_commit(repository, kept));
+      wishes.body ? "true" : "false", message.changes.size(), message.additions, message.deletions,
+      files, diff_for_commit(repository, kept));
 }
 
-std::optional<CommitText> text_by_model(const std::string& repository,
-                                        const std::vector<StagedChange>& changes,
+std::optional<CommitText> text_by_model(const std::string& repository, const CommitMessage& message,
                                         const Json& options, const DaemonModelCatalog& models,
                                         const TextsOfRepository& texts) {
   constexpr auto kLimit = std::chrono::seconds(30);
@@ -185,10 +180,10 @@ std::optional<CommitText> text_by_model(const std::string& repository,
     config->max_output_tokens = 1024;
     const auto answer = within(kLimit, [&] {
       return ask_model(*config, kInstructions,
-                       question_about(repository, changes, options, texts.kept(repository)),
+                       question_about(repository, message, options, texts.kept(repository)),
                        "commit-msg");
     });
-    if (answer) return read_commit_answer(*answer, options, changes.size());
+    if (answer) return read_commit_answer(*answer, options, message.changes.size());
     log_warning("changes", "Commit message LLM generation timed out; falling back to heuristic");
   } catch (const Failure& failure) {
     log_warning("changes", fill_in("Commit message LLM generation failed ({}); falling back to "
@@ -249,7 +244,7 @@ CommitMessage propose_commit_message(const std::string& repository, const Json& 
   }
   CommitMessage message = message_by_rules(commit_changes(repository), options);
   if (message.changes.empty()) return message;
-  if (auto text = text_by_model(repository, message.changes, options, models, texts)) {
+  if (auto text = text_by_model(repository, message, options, models, texts)) {
     message.text = *std::move(text);
   }
   return message;

@@ -43,6 +43,8 @@ inline constexpr const char* kTraditionalChinese = "Traditional Chinese";
 struct CommitMessage {
   CommitText text;
   std::vector<StagedChange> changes;
+  std::uint64_t additions = 0;  // lines, in all of these
+  std::uint64_t deletions = 0;
   std::vector<std::string> modules;   // top directories
   std::vector<std::string> patterns;  // "FeatureAddition" and the like
 };

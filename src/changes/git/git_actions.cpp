@@ -3,10 +3,10 @@
 #include <algorithm>
 #include <array>
 #include <cstdlib>
+#include <functional>
 #include <set>
 
 #include "base/files/directory_tree.h"
-#include "base/files/temporary_directory.h"
 #include "base/git/apart_tree.h"
 #include "base/git/linked_tree.h"
 #include "base/json/certain_boolean.h"
@@ -29,6 +29,13 @@ void append(Texts& texts, const Texts& more) {
 }
 
 JsonArray to_array(const Texts& texts) { return {texts.begin(), texts.end()}; }
+
+// The files that a command with "-z" names.
+Texts listed(const PanelGit& git, Texts arguments, const Texts& paths = {}) {
+  const Output output = git.run(std::move(arguments), {.paths = paths});
+  const auto names = split_records(output.text);
+  return {names.begin(), names.end()};
+}
 
 std::string needed_text(const Json& params, MemberNames names) {
   const auto text = filled_deciding_text(params, names);
@@ -422,11 +429,10 @@ Texts old_names(const PanelGit& git, const Texts& paths) {
 // New files have no state to go back to, and git would take back none of the others for that. Gives
 // what there is to say of them; they go from the list, unless there are no others.
 std::string pass_over_new(const PanelGit& git, Texts& paths) {
-  const Output listed = git.run(
-      {"ls-files", "--others", "--directory", "--no-empty-directory", "-z"}, {.paths = paths});
-  std::set<std::string_view> unknown;
-  for (const std::string_view name : split_records(listed.text)) {
-    unknown.insert(without_slashes_at_end(name));
+  std::set<std::string, std::less<>> unknown;
+  for (const std::string& name :
+       listed(git, {"ls-files", "--others", "--directory", "--no-empty-directory", "-z"}, paths)) {
+    unknown.emplace(without_slashes_at_end(name));
   }
   const auto is_new = [&](const std::string& path) {
     return unknown.contains(without_slashes_at_end(path));
@@ -448,9 +454,7 @@ bool is_memory(const std::string& path) {
 // of these paths; they go from the list, unless there are no others. A folder stands for all that
 // has changed in it.
 std::string pass_over_memory(const PanelGit& git, Texts& paths) {
-  Texts changed;
-  const Output listed = git.run({"diff", "--name-only", "-z"}, {.paths = paths});
-  for (const std::string_view name : split_records(listed.text)) changed.emplace_back(name);
+  Texts changed = listed(git, {"diff", "--name-only", "-z"}, paths);
   if (std::ranges::none_of(changed, is_memory) || std::ranges::all_of(changed, is_memory))
     return "";
   std::erase_if(changed, is_memory);
@@ -460,30 +464,16 @@ std::string pass_over_memory(const PanelGit& git, Texts& paths) {
 
 // What was remembered since the last commit, and is still there.
 Texts changed_memory(const PanelGit& git) {
-  Texts changed;
-  const Output listed = git.run({"diff", "--name-only", "--diff-filter=d", "-z", "HEAD"});
-  for (const std::string_view name : split_records(listed.text)) {
-    if (is_memory(std::string(name))) changed.emplace_back(name);
-  }
+  Texts changed = listed(git, {"diff", "--name-only", "--diff-filter=d", "-z", "HEAD"});
+  std::erase_if(changed, std::not_fn(is_memory));
   return changed;
 }
 
-// Has git keep files as they are, for a while. Gives the tree that they are in.
-std::string keep_files(const PanelGit& git, const Texts& paths) {
-  constexpr const char* kFailure = "Failed to keep what is remembered of the project";
-  const TemporaryDirectory place;
-  const std::string index = place / "index";
-  git.text(kFailure, {"add", "--force"}, {.changes = true, .paths = paths, .index_file = index});
-  return std::string(
-      trim(git.text(kFailure, {"write-tree"}, {.changes = true, .index_file = index})));
-}
-
-// Git does both itself, since we may be gone by then.
-constexpr const char* kResetButMemory = R"sh(alias.reset-but-memory=!reset() {
-  kept=$2
-  git reset --hard "$1" -- || return
-  shift 2
-  git --literal-pathspecs restore --source="$kept" --worktree -- "$@"
+// What the paths behind the commit name stays. Git does both itself, since we may be gone by then.
+constexpr const char* kResetButSome = R"sh(alias.reset-but-some=!reset() {
+  commit=$1
+  shift
+  git restore --source="$commit" --staged --worktree -- :/ "$@" && git reset "$commit" --
 }
 reset)sh";
 
@@ -502,9 +492,10 @@ GitAction reset_to_commit(const PanelGit& git, const Json& params) {
   action.writes = {"HEAD", target};
   const Texts remembered = changed_memory(git);
   if (remembered.empty()) return action;
-  action.arguments = {"-c", kResetButMemory, "reset-but-memory", target,
-                      keep_files(git, remembered)};
-  append(action.arguments, remembered);
+  action.arguments = {"-c", kResetButSome, "reset-but-some", target};
+  for (const std::string& it : remembered) {
+    action.arguments.push_back(":(top,exclude,literal)" + it);
+  }
   action.note = kMemoryStays;
   return action;
 }
@@ -519,12 +510,8 @@ GitAction reset_files(const PanelGit& git, const Json& params) {
     return {.arguments = {"restore"}, .paths = std::move(files), .note = std::move(note)};
   }
   // The marks would stay in the files, and nobody would be told any more.
-  std::string in_conflict;
-  const Output unmerged =
-      git.run({"diff", "--name-only", "--diff-filter=U", "-z"}, {.paths = files});
-  for (const std::string_view name : split_records(unmerged.text)) {
-    in_conflict.append(in_conflict.empty() ? "" : ", ").append(name);
-  }
+  const std::string in_conflict =
+      joined(listed(git, {"diff", "--name-only", "--diff-filter=U", "-z"}, files), ", ");
   if (!in_conflict.empty()) {
     throw Failure("These files are in conflict, and can only be unstaged when that is settled: " +
                   in_conflict);

@@ -3,8 +3,10 @@
 #include <algorithm>
 #include <chrono>
 #include <filesystem>
+#include <memory>
 #include <set>
 
+#include "base/async/cancel.h"
 #include "base/json/first_member.h"
 #include "base/json/path_text.h"
 #include "base/log/log.h"
@@ -23,10 +25,6 @@
 namespace brask {
 
 namespace {
-
-PanelGit git_for(const std::string& command, const Json& params, const FileRouting& routing) {
-  return PanelGit(git_directory(command, params, routing));
-}
 
 Json commits(const PanelGit& git, const Json& params) {
   const Json& options = git_options(params);
@@ -75,18 +73,26 @@ Json new_worktree(const PanelGit& git, const Json& params) {
       git, *branch, first_boolean(params, {"createBranch", "create_branch"}).value_or(false)));
 }
 
-using FilePlaces = std::set<std::filesystem::path>;
-
-// Where a command that stages, commits or pulls may have brought something, whatever becomes of it.
-class Brought {
+// What a command stages, commits or pulls until this is gone is the user's as it is, whatever
+// becomes of the command.
+class Bringing {
  public:
-  explicit Brought(const PanelGit& git) : git_(git), head_(git.head()) { add({"--cached"}); }
-
-  std::vector<std::filesystem::path> staged() const { return {files_.begin(), files_.end()}; }
-
-  FilePlaces files() {
-    add({"--cached", head_.value_or("--")});
-    return std::move(files_);
+  Bringing(const PanelGit& git, const FileRouting& routing)
+      : git_(git), routing_(routing), head_(git.head()) {
+    add({"--cached"});
+    // A hook may change what is committed.
+    writing_ = routing.note_writing({files_.begin(), files_.end()});
+  }
+  Bringing(const Bringing&) = delete;
+  ~Bringing() {
+    const CancelShield shield;
+    writing_.reset();
+    try {
+      add({"--cached", head_.value_or("--")});
+      routing_.note_taking({files_.begin(), files_.end()});
+    } catch (const std::exception& failure) {  // what git has done stands
+      log_warning("changes", std::string("Nobody notes what git has brought: ") + failure.what());
+    }
   }
 
  private:
@@ -100,8 +106,10 @@ class Brought {
   }
 
   const PanelGit& git_;
+  const FileRouting& routing_;
   const std::optional<std::string> head_;
-  FilePlaces files_;
+  std::set<std::filesystem::path> files_;
+  std::shared_ptr<void> writing_;
 };
 
 // Git writes over files that it ignores, such as the user's photos, and asks nobody.
@@ -160,13 +168,14 @@ std::filesystem::path git_directory(const std::string& command, const Json& para
 void add_git_commands(Router& router, const FileRouting& routing) {
   for (const Look& look : kLooks) {
     router.add(look.name, [&routing, look](Call& call) {
-      return look.answer(git_for(look.name, call.params(), routing), call.params());
+      const PanelGit git(git_directory(look.name, call.params(), routing));
+      return look.answer(git, call.params());
     });
   }
   for (const GitActionCommand& command : git_action_commands()) {
     router.add(command.name, command.taking, [&routing, &command](Call& call) -> Json {
       const auto begin = Clock::now();
-      PanelGit git = git_for(command.name, call.params(), routing);
+      PanelGit git(git_directory(command.name, call.params(), routing));
       if (command.taking.order != Taking::Order::leaving) {
         git.keep_others_out(command.taking.changes_files);
       }
@@ -185,36 +194,17 @@ void add_git_commands(Router& router, const FileRouting& routing) {
         }
       }
       refuse_to_lose_files(git, command.failure, std::move(action.writes));
-      std::optional<Brought> brought;
-      if (command.writes == GitWrites::brought) brought.emplace(git);
-      // A hook may change what is committed.
-      auto writing = brought                              ? routing.note_writing(brought->staged())
-                     : command.writes == GitWrites::files ? routing.note_writing({git.directory()})
-                                                          : nullptr;
-      const auto note_brought = [&] {
-        if (!brought) return;
-        writing.reset();
-        try {
-          const FilePlaces files = brought->files();
-          routing.note_taking({files.begin(), files.end()});
-        } catch (const Failure& failure) {  // what git has done stands
-          log_warning("changes",
-                      std::string("Nobody notes what git has brought: ") + failure.what());
-        }
-      };
-      Output output;
-      try {
-        output = git.run(std::move(action.arguments),
-                         {.changes = true, .paths = std::move(action.paths)}, command.limit);
-        if (!output.status.success() && action.finish) {
-          output = action.finish(git, std::move(output));
-        }
-        if (!output.status.success()) throw git.refusal(command.failure, output);
-      } catch (const Failure&) {
-        note_brought();
-        throw;
+      std::optional<Bringing> bringing;
+      if (command.writes == GitWrites::brought) bringing.emplace(git, routing);
+      const auto writing = command.writes == GitWrites::files
+                               ? routing.note_writing({git.directory()})
+                               : std::shared_ptr<void>();
+      Output output = git.run(std::move(action.arguments),
+                              {.changes = true, .paths = std::move(action.paths)}, command.limit);
+      if (!output.status.success() && action.finish) {
+        output = action.finish(git, std::move(output));
       }
-      note_brought();
+      if (!output.status.success()) throw git.refusal(command.failure, output);
       const auto duration =
           std::chrono::duration_cast<std::chrono::milliseconds>(Clock::now() - begin);
       return {{"success", true},

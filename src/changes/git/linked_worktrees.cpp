@@ -6,7 +6,6 @@
 #include "base/files/confined.h"
 #include "base/git/ignore_line.h"
 #include "base/git/linked_tree.h"
-#include "base/text/trim.h"
 
 namespace brask {
 
@@ -23,13 +22,11 @@ bool branch_exists(const PanelGit& git, const std::string& name) {
 
 // Makes the folder, which may be no link to elsewhere.
 std::filesystem::path folder_for_worktrees(const PanelGit& git) {
-  const std::string git_directory =
-      git.text("Failed to resolve Git common directory",
-               {"rev-parse", "--path-format=absolute", "--git-common-dir"});
   try {
     const auto root = std::filesystem::canonical(git.directory());
     confined::Directory::open(root).mkdir_all(kFolder);
-    const auto shared = shared_by_all(trim(git_directory));
+    const auto tree = git.tree_around();
+    const auto shared = tree ? tree->shared : root;  // a bare repository
     std::filesystem::create_directories(shared / "info");
     add_ignore_line(shared, "info/exclude", std::string(kFolder) + "/");
     return root / kFolder;
@@ -53,12 +50,8 @@ GitWorktreeInfo add_worktree(const PanelGit& git, const std::string& branch, boo
     throw Failure("Cannot create a worktree before the repository has an initial commit");
   }
   const std::string place = folder_for_worktrees(git) / ("wt-" + new_hex_id());
-  std::vector<std::string> arguments = {"worktree", "add"};
-  if (new_branch) {
-    arguments.insert(arguments.end(), {"-b", branch, "--", place});
-  } else {
-    arguments.insert(arguments.end(), {"--", place, branch});
-  }
+  std::vector<std::string> arguments = {"worktree", "add", "--", place, branch};
+  if (new_branch) arguments = {"worktree", "add", "-b", branch, "--", place};
   git.text("Failed to add worktree", std::move(arguments), {.changes = true});
   return {.path = place, .branch = branch, .head = PanelGit(place).resolve_commit("HEAD")};
 }

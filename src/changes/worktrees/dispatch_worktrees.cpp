@@ -8,6 +8,7 @@
 
 #include "base/crypto/hash.h"
 #include "base/crypto/random.h"
+#include "base/files/canonical_text.h"
 #include "base/files/is_within.h"
 #include "base/files/saved_document.h"
 #include "base/git/git_error.h"
@@ -18,7 +19,6 @@
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
 #include "base/time/wall_clock.h"
-#include "changes/git/linked_worktrees.h"
 #include "changes/git/panel_git.h"
 #include "changes/worktrees/local_changes.h"
 #include "changes/worktrees/project_git.h"
@@ -174,48 +174,7 @@ fs::path new_place(const fs::path& root, const std::string& repository, const st
   return directory / name;
 }
 
-// Made step by step: what isn't kept goes again, with its branch.
-class UnfinishedWorktree {
- public:
-  UnfinishedWorktree(std::string project, const std::string& path, const std::string& commit)
-      : project_(std::move(project)), path_(path) {
-    if (const auto reason = add_worktree(project_, path_, commit)) {
-      throw Failure("Failed to create a working tree: " + *reason);
-    }
-  }
-  UnfinishedWorktree(const UnfinishedWorktree&) = delete;
-  ~UnfinishedWorktree() {
-    if (is_kept_) return;
-    const CancelShield shield;
-    try {
-      if (const Output removed = remove_worktree(project_, path_); !removed.status.success()) {
-        throw Failure(git_complaint(removed));
-      }
-      if (!branch_.empty()) {
-        git_text(project_, {"branch", "-D", "--", branch_}, {.changes = true});
-      }
-    } catch (const std::exception& failure) {
-      log_warning("changes", "The working tree " + path_ + " stays: " + failure.what());
-    }
-  }
-
-  void begin_branch(const std::string& name) {
-    const CancelShield shield;  // it is known whether there is one
-    if (const Output made = project_git(path_, {"switch", "--no-track", "-c", name}, true);
-        !made.status.success()) {
-      throw Failure(fill_in("Failed to create branch '{}': {}", name, git_complaint(made)));
-    }
-    branch_ = name;
-  }
-  void keep() { is_kept_ = true; }
-
- private:
-  const std::string project_, path_;
-  std::string branch_;
-  bool is_kept_ = false;
-};
-
-// Removes what dead processes were making, with its branches. Gives what stays.
+// Removes what wasn't made whole, with its branches. Gives what stays.
 std::vector<std::string> remove_unfinished(const std::string& project,
                                            std::vector<std::string> paths) {
   if (paths.empty()) return paths;
@@ -326,7 +285,7 @@ DispatchWorktree DispatchWorktrees::create(const DispatchWorktreeWish& wish,
         "Local changes can only be copied when the selected base resolves to source HEAD");
   }
   const std::string id = new_hex_id();
-  const std::string repository = common_directory(source);
+  const std::string repository = canonical_text(repository_around(source).shared);
   const std::string path = new_place(managed_root(settings, sessions_.workspaces().roots()),
                                      repository, label_of(project) + "-" + id.substr(0, 8));
   const auto left = remove_unfinished(project, registry.get()->unfinished);
@@ -336,9 +295,6 @@ DispatchWorktree DispatchWorktrees::create(const DispatchWorktreeWish& wish,
   });
   const std::string branch =
       free_branch(project, std::string(trim(settings.branch_prefix)) + wish.task);
-  UnfinishedWorktree unfinished(project, path, commit);
-  unfinished.begin_branch(branch);
-  if (wish.copy_local_changes) copy_local_changes(source, path, commit);
   const ClaimedWorktree made = {.worktree_id = id,
                                 .path = path,
                                 .base_ref = base,
@@ -346,7 +302,11 @@ DispatchWorktree DispatchWorktrees::create(const DispatchWorktreeWish& wish,
                                 .branch = branch,
                                 .created_at_ms = static_cast<std::uint64_t>(unix_milliseconds()),
                                 .claimed_by = wish.claim};
-  {
+  try {
+    if (const auto reason = add_worktree(project, path, commit, branch)) {
+      throw Failure("Failed to create a working tree: " + *reason);
+    }
+    if (wish.copy_local_changes) copy_local_changes(source, path, commit);
     const CancelShield shield;  // it is known whether there is one
     change(registry, project, [&](ClaimedWorktrees& all) {
       std::erase(all.unfinished, path);
@@ -355,7 +315,10 @@ DispatchWorktree DispatchWorktrees::create(const DispatchWorktreeWish& wish,
       all.receipts[wish.request_id] = std::move(kept);
       all.worktrees.push_back(made);
     });
-    unfinished.keep();
+  } catch (...) {
+    const CancelShield shield;
+    remove_unfinished(project, {path});
+    throw;
   }
   if (settings.auto_delete_enabled) remove_old(project, settings.auto_delete_limit, id);
   announce_worktrees(events, project);

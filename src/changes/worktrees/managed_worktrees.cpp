@@ -7,15 +7,14 @@
 
 #include "base/async/parallel.h"
 #include "base/crypto/random.h"
+#include "base/files/canonical_text.h"
 #include "base/git/apart_tree.h"
-#include "base/git/linked_tree.h"
 #include "base/git/worktree_list.h"
 #include "base/log/log.h"
 #include "base/text/fill_in.h"
 #include "base/text/joined.h"
 #include "base/text/trim.h"
 #include "base/time/wall_clock.h"
-#include "changes/git/linked_worktrees.h"
 #include "changes/git/panel_git.h"
 #include "changes/git/written_files.h"
 #include "changes/worktrees/branch_words.h"
@@ -30,14 +29,6 @@ namespace {
 namespace fs = std::filesystem;
 
 std::string missing_id(const std::string& id) { return "Worktree not found: " + id; }
-
-void run_or_fail(const std::string& failure, const std::string& root,
-                 std::vector<std::string> arguments) {
-  const Output output = project_git(root, std::move(arguments), true);
-  if (!output.status.success()) {
-    throw worktree_failure("git_failed", failure + ": " + git_complaint(output));
-  }
-}
 
 void add_entry(WorktreeSummary& summary, const RegisteredWorktree& entry) {
   summary.workspace_id = entry.project_workspace_id;
@@ -154,23 +145,17 @@ WorktreeStatus ManagedWorktrees::status(const std::string& path) const {
   const auto registry = registry_.get();
   const auto entry =
       std::ranges::find(registry->entries, status.workspace_path, &RegisteredWorktree::path);
-  if (entry != registry->entries.end()) root = entry->project_workspace_path;
-  status.repository_root = root;
-  for (WorktreeSummary& summary : known(root, *registry)) {
-    if (summary.is_main || summary.lifecycle == WorktreeLifecycle::external ||
-        summary.path != status.workspace_path) {
-      continue;
-    }
-    look_at(summary);
-    status.managed_worktree = std::move(summary);
-    status.is_isolated = true;
-    break;
+  status.is_isolated = entry != registry->entries.end();
+  if (status.is_isolated) {
+    root = entry->project_workspace_path;
+    status.managed_worktree = one(root, entry->worktree_id, missing_id(entry->worktree_id));
   }
+  status.repository_root = root;
   return status;
 }
 
 CreatedWorktree ManagedWorktrees::create(const std::string& root, const NewWorktree& wish) {
-  const auto turn = lock_repository(root);
+  const auto turn = lock(root);
   return create_locked(root, wish);
 }
 
@@ -180,12 +165,8 @@ CreatedWorktree ManagedWorktrees::create_locked(const std::string& root, const N
     const auto receipt = registry->request_receipts.find(*wish.request_id);
     const auto* entry =
         receipt == registry->request_receipts.end() ? nullptr : registry->find(receipt->second);
-    if (entry) {
-      for (WorktreeSummary& summary : known(root, *registry)) {
-        if (summary.worktree_id != entry->worktree_id) continue;
-        look_at(summary);
-        return {std::move(summary), target_of(*entry), false};
-      }
+    if (entry && entry->project_workspace_path == root) {
+      return {one(root, entry->worktree_id, missing_id(entry->worktree_id)), target_of(*entry)};
     }
   }
 
@@ -234,7 +215,7 @@ CreatedWorktree ManagedWorktrees::create_locked(const std::string& root, const N
 
 WorktreeSummary ManagedWorktrees::create_branch(const std::string& root, const std::string& id,
                                                 const std::string& branch) {
-  const auto turn = lock_repository(root);
+  const auto turn = lock(root);
   const RegisteredWorktree entry = registered(root, id);
   if (branch_exists(root, branch)) {
     throw worktree_failure("branch_exists", "Branch already exists: " + branch);
@@ -261,7 +242,7 @@ WorktreeSummary ManagedWorktrees::promote(const std::string& root, const std::st
 }
 
 void ManagedWorktrees::remove(const std::string& root, const std::string& id, SessionHold* hold) {
-  const auto turn = lock_repository(root);
+  const auto turn = lock(root);
   const auto registry = registry_.get();
   const auto* entry = registry->find(id);
   const auto other = entry ? std::nullopt : find_other(root, id);
@@ -295,21 +276,18 @@ void ManagedWorktrees::remove(const std::string& root, const std::string& id, Se
 }
 
 WorktreeSummary ManagedWorktrees::recreate(const std::string& root, const std::string& id) {
-  const auto turn = lock_repository(root);
+  const auto turn = lock(root);
   const RegisteredWorktree entry = registered(root, id);
   if (is_missing(entry.path)) {
     remove_worktree(root, entry.path);
-    const bool has_branch = entry.branch && branch_exists(root, *entry.branch);
-    const auto reason = has_branch
-                            ? add_worktree(root, entry.path, *entry.branch)
-                            : add_worktree(root, entry.path, entry.base_commit, entry.branch);
+    const auto reason = add_worktree(root, entry.path, entry.base_commit, entry.branch);
     if (reason) throw worktree_failure("git_failed", "Failed to recreate worktree: " + *reason);
   }
   return one(root, id, "Recreated worktree not listed");
 }
 
 PrunedWorktrees ManagedWorktrees::prune(const std::string& root) {
-  const auto turn = lock_repository(root);
+  const auto turn = lock(root);
   const Output output = project_git(root, {"worktree", "prune", "--verbose"}, true);
   if (!output.status.success()) {
     throw worktree_failure("git_failed", "git worktree prune failed: " + git_complaint(output));
@@ -374,7 +352,7 @@ std::string ManagedWorktrees::follow_base(RegisteredWorktree& entry, const std::
 
 CreatedWorktree ManagedWorktrees::bind(const std::string& root, const std::string& session,
                                        const NewWorktree& wish, SessionHold& hold) {
-  const auto turn = lock_repository(root);
+  const auto turn = lock(root);
   const auto registry = registry_.get();
   for (RegisteredWorktree entry : registry->entries) {
     if (entry.project_workspace_path != root || !std::ranges::count(entry.session_ids, session)) {
@@ -405,7 +383,7 @@ CreatedWorktree ManagedWorktrees::bind(const std::string& root, const std::strin
 
 std::optional<std::string> ManagedWorktrees::unbind(const std::string& root,
                                                     const std::string& session, SessionHold* hold) {
-  const auto turn = lock_repository(root);
+  const auto turn = lock(root);
   const auto registry = registry_.get();
   const bool has_any = std::ranges::any_of(registry->entries, [&](const auto& entry) {
     return entry.project_workspace_path == root && std::ranges::count(entry.session_ids, session);
@@ -461,42 +439,8 @@ std::vector<std::string> ManagedWorktrees::forget(const std::string& session) {
   return {projects.begin(), projects.end()};
 }
 
-ManagedWorktrees::Repositories::Held ManagedWorktrees::lock_repository(const std::string& root) {
-  // All working trees of a repository have this directory in common.
-  const Output common =
-      project_git(root, {"rev-parse", "--path-format=absolute", "--git-common-dir"});
-  auto turn =
-      repositories_.lock(canonical_workspace_root_norm(shared_by_all(trim(common.text)).native()));
-  follow_project(root);
-  return turn;
-}
-
-void ManagedWorktrees::follow_project(const std::string& root) {
-  const auto registry = registry_.get();
-  std::set<std::string> lost;
-  for (const auto& entry : registry->entries) {
-    const std::string& project = entry.project_workspace_path;
-    if (project != root && !is_missing(entry.path) &&
-        (is_missing(project) || canonical_workspace_root_norm(project) == root)) {
-      lost.insert(entry.path);
-    }
-  }
-  if (lost.empty()) return;
-  std::set<std::string> found;
-  for (const auto& worktree : read_worktree_list(root, project_git(root, kListWorktrees).text)) {
-    const std::string path = canonical_workspace_root_norm(worktree.path);
-    if (!lost.contains(path)) continue;
-    run_or_fail("Failed to repair worktree", root, {"worktree", "repair", path});
-    found.insert(path);
-  }
-  if (found.empty()) return;
-  registry_.change([&](WorktreeRegistry& now) {
-    for (auto& entry : now.entries) {
-      if (!found.contains(entry.path)) continue;
-      entry.project_workspace_path = root;
-      entry.project_workspace_id.reset();  // it went by the old path
-    }
-  });
+KeyedMutex<std::string>::Held ManagedWorktrees::lock(const std::string& root) {
+  return repositories_.lock(canonical_text(repository_around(root).shared));
 }
 
 std::vector<WorktreeSummary> ManagedWorktrees::known(const std::string& root,

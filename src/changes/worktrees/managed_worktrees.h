@@ -85,10 +85,7 @@ class ManagedWorktrees {
   std::vector<std::string> forget(const std::string& session);
 
  private:
-  using Repositories = KeyedMutex<std::string>;
-  Repositories::Held lock_repository(const std::string& root);
-  // Takes over the worktrees of a project whose folder had another name until now.
-  void follow_project(const std::string& root);
+  KeyedMutex<std::string>::Held lock(const std::string& root);
   // Gives what to tell the user if it can't.
   std::string follow_base(RegisteredWorktree& entry, const std::string& base, SessionHold& hold);
   CreatedWorktree create_locked(const std::string& root, const NewWorktree& wish);
@@ -103,7 +100,7 @@ class ManagedWorktrees {
   const std::filesystem::path checkouts_;
   // Locked for reading and writing only, never while git runs.
   SavedDocument<WorktreeRegistry> registry_;
-  Repositories repositories_;
+  KeyedMutex<std::string> repositories_;
   std::function<bool(const std::string& path)> is_at_work_ = [](const auto&) { return false; };
 };
 

@@ -40,7 +40,7 @@ MergePreview preview_merge(const std::string& project, const std::string& target
 }
 
 std::vector<std::string> files_in_the_way(const std::string& project, const MergePreview& merge) {
-  const fs::path root = git(project, {"rev-parse", "--show-toplevel"});
+  const fs::path root = repository_around(project).top;
   // A merge leaves submodules as they are, so after one they may differ.
   const std::string listed =
       git(root, {"diff", kListChanged, "--no-renames", "-z", "--ignore-submodules=all", "HEAD"});
@@ -55,7 +55,7 @@ std::vector<std::string> files_in_the_way(const std::string& project, const Merg
 }
 
 void undo_half_merge(const std::string& project, const MergePreview& merge) {
-  const fs::path root = git(project, {"rev-parse", "--show-toplevel"});
+  const fs::path root = repository_around(project).top;
   std::vector<std::string> back = {"restore", "--source=HEAD", "--staged", "--worktree", "--"};
   const std::size_t none = back.size();
   for (const WrittenFile& file : files_written_by(root, merge)) {

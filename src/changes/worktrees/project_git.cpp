@@ -35,6 +35,12 @@ Output project_git(const std::string& directory, std::vector<std::string> argume
   }
 }
 
+GitDirectories repository_around(const std::string& path) {
+  const auto found = git_directories(canonical_text(path));
+  if (!found) throw Failure("Not a git repository: " + path);
+  return *found;
+}
+
 std::string project_root(const std::string& path) {
   if (is_missing(path)) throw worktree_failure("invalid_path", "Path does not exist: " + path);
   const Output top = project_git(path, {"rev-parse", "--show-toplevel"});
@@ -93,39 +99,42 @@ void keep_apart(const std::string& worktree) {
 }
 
 std::optional<std::string> add_worktree(const std::string& root, const std::string& path,
-                                        const std::string& revision,
-                                        const std::optional<std::string>& new_branch) {
+                                        const std::string& commit,
+                                        const std::optional<std::string>& branch) {
   remove_crash_remains(root);
   forget_apart_trees(root);
   const bool was_there = !is_missing(path);
-  const bool had_branch = new_branch && branch_exists(root, *new_branch);
-  std::vector<std::string> arguments = {"-c", "core.hooksPath=" + own_hooks(root), "worktree",
-                                        "add"};
-  if (new_branch) arguments.insert(arguments.end(), {"-b", *new_branch});
-  arguments.insert(arguments.end(), {"--", path, revision});
-  const Output added =
-      project_git(root, std::move(arguments), {.changes = true, .runs = ItsPrograms::all});
-  if (added.status.success()) {
-    keep_apart(path);
-    return std::nullopt;
-  }
-
+  const bool has_branch = branch && branch_exists(root, *branch);
+  const Output added = project_git(root,
+                                   {"-c", "core.hooksPath=" + own_hooks(root), "worktree", "add",
+                                    "--", path, has_branch ? *branch : commit},
+                                   {.changes = true, .runs = ItsPrograms::all});
   const CancelShield shield;
-  const std::string reason = git_complaint(added);
-  if (!was_there && !is_missing(path + "/.git")) {
+  const auto reason = [](const Output& output) {
+    const std::string complaint = git_complaint(output);
+    return complaint.empty() ? output.status.describe() : complaint;
+  };
+  if (!added.status.success()) {
+    if (was_there || is_missing(path + "/.git")) return reason(added);
     // Git ends as its post-checkout hook does, when all is made already.
     const Output state = project_git(path, {"status", "--porcelain", "--untracked-files=no"});
-    if (state.status.success() && state.text.empty()) {
-      log_warning("changes", "Git made the working tree " + path + " and complained: " + reason);
-      keep_apart(path);
-      return std::nullopt;
+    if (!state.status.success() || !state.text.empty()) {
+      remove_worktree(root, path);
+      return reason(added);
     }
-    remove_worktree(root, path);
+    log_warning("changes",
+                "Git made the working tree " + path + " and complained: " + reason(added));
   }
-  if (new_branch && !had_branch && branch_exists(root, *new_branch)) {
-    project_git(root, {"branch", "-D", "--", *new_branch}, true);
+  if (branch && !has_branch) {
+    const Output begun =
+        project_git(path, {"switch", "--quiet", "--no-track", "-c", *branch}, true);
+    if (!begun.status.success()) {
+      remove_worktree(root, path);
+      return reason(begun);
+    }
   }
-  return reason.empty() ? added.status.describe() : reason;
+  keep_apart(path);
+  return std::nullopt;
 }
 
 Output remove_worktree(const std::string& root, const std::string& path, Force force) {

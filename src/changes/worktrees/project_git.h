@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "base/failure.h"
+#include "base/git/linked_tree.h"
 #include "base/git/run_git.h"
 
 namespace brask {
@@ -24,6 +25,10 @@ Output project_git(const std::string& directory, std::vector<std::string> argume
 Output project_git(const std::string& directory, std::vector<std::string> arguments,
                    bool changes = false);
 
+// Where git keeps what belongs to the working tree that a path is in. Asks no git; throws Failure
+// outside of any.
+GitDirectories repository_around(const std::string& path);
+
 // The top of the working tree that a path is in.
 std::string project_root(const std::string& path);
 
@@ -39,13 +44,14 @@ bool is_own_branch(std::string_view name);
 // one that is whatever the branch brings, which may be a stranger's.
 std::string own_hooks(const std::string& root);
 
-// Makes a working tree of a branch or a commit, on a new branch if one is named, and sets it apart
-// (base/git/apart_tree). Only hooks of the project itself run. One that complains afterwards
-// changes nothing. Where the tree isn't whole, it goes again with its new branch, and git's reason
-// comes back.
+// Makes a working tree, and sets it apart (base/git/apart_tree): on that branch, if one is named,
+// which begins at the commit when it isn't there yet. Only hooks of the project itself run. One
+// that complains afterwards changes nothing. Where the tree isn't whole, or gets no such branch, it
+// goes again, and git's reason comes back. A new branch comes second: whose a working tree is can
+// be told by its name, when a crash comes.
 std::optional<std::string> add_worktree(const std::string& root, const std::string& path,
-                                        const std::string& revision,
-                                        const std::optional<std::string>& new_branch = {});
+                                        const std::string& commit,
+                                        const std::optional<std::string>& branch);
 
 // Sets a working tree of ours apart that an earlier version has made. Never fails.
 void keep_apart(const std::string& worktree);

@@ -16,6 +16,7 @@
 #include "base/text/lines.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
+#include "changes/git/history.h"
 #include "changes/worktrees/merge_preview.h"
 #include "changes/worktrees/unsaved_work.h"
 #include "changes/worktrees/worker_git.h"
@@ -105,22 +106,10 @@ struct CommitFacts {
   std::string tree, author, email, date, message;
 };
 CommitFacts facts_of(const std::string& project, const std::string& commit) {
-  std::string text =
-      git(project, {"-c", "log.showSignature=false", "show", "--no-patch", "--no-notes",
-                    "--format=%P%x00%T%x00%an%x00%ae%x00%aI%x00%B", commit});
-  const auto fields = split_records(text);
-  constexpr std::size_t kFields = 6;
-  if (fields.size() < kFields) throw Failure("Git doesn't know the commit " + commit);
-  CommitFacts facts{{},
-                    std::string(fields[1]),
-                    std::string(fields[2]),
-                    std::string(fields[3]),
-                    std::string(fields[4]),
-                    std::string(fields[5])};
-  for (std::string_view rest = fields[0]; !rest.empty();) {
-    facts.parents.emplace_back(take_until(' ', rest));
-  }
-  return facts;
+  const auto found = read_log(PanelGit(project), "Git doesn't know a commit",
+                              {"%P", "%T", "%an", "%ae", "%aI", "%B"}, {"--no-walk", commit});
+  const auto& it = found.at(0);
+  return {split_words(it[0]), it[1], it[2], it[3], it[4], std::string(trim_end(it[5]))};
 }
 
 std::string make_commit(const std::string& project, const CommitFacts& it, bool is_signed) {
@@ -147,15 +136,12 @@ struct Origin {
   std::string commit;
   std::string written;  // by whom, and when: a rebase or an amendment leaves that as it is
 };
-std::vector<Origin> origins_of(const std::string& project, const std::vector<std::string>& range) {
-  std::vector<std::string> arguments = {"-c", "log.showSignature=false", "log", "--no-merges",
-                                        "--format=%H%x00%an%x00%ae%x00%at%x00%s"};
-  arguments.insert(arguments.end(), range.begin(), range.end());
+std::vector<Origin> origins_of(const std::string& project, std::vector<std::string> range) {
+  range.insert(range.begin(), "--no-merges");
   std::vector<Origin> all;
-  const std::string listed = git(project, std::move(arguments));
-  for (std::string_view line : split_lines(listed)) {
-    const std::string_view commit = take_until('\0', line);
-    all.push_back({std::string(commit), std::string(line)});
+  for (const auto& it : read_log(PanelGit(project), "Git can't list commits",
+                                 {"%H", "%an%n%ae%n%at%n%s"}, std::move(range))) {
+    all.push_back({it[0], it[1]});
   }
   return all;
 }

@@ -1,6 +1,5 @@
 #include "changes/worktrees/worker_git.h"
 
-#include "base/git/linked_tree.h"
 #include "base/text/fill_in.h"
 #include "base/text/lines.h"
 #include "base/text/trim.h"
@@ -47,20 +46,20 @@ std::string commit_of(const std::string& directory, const std::string& revision)
 
 std::string start_setting(const std::string& branch) { return "branch." + branch + ".braskStart"; }
 
-std::string common_directory(const std::string& root) {
-  return shared_by_all(git(root, {"rev-parse", "--path-format=absolute", "--git-common-dir"}));
-}
-
 std::string current_ref(const std::string& directory) {
-  return std::string(trim(try_git(directory, {"symbolic-ref", "HEAD"}).text));
+  const auto branch = repository_around(directory).branch();
+  return branch ? "refs/heads/" + *branch : "";
 }
 
 std::vector<std::string> with_identity(const std::string& directory,
                                        std::vector<std::string> command) {
+  const std::string known = try_git(directory, {"config", "--name-only", "--get-regexp",
+                                                R"(^user\.(name|email)$)", "[^ ]"})
+                                .text;
   std::vector<std::string> arguments;
   for (const auto& [name, ours] :
        {std::pair("user.name", "Brask Worker"), std::pair("user.email", "worker@brask.local")}) {
-    if (!is_blank(try_git(directory, {"config", "--get", name}).text)) continue;
+    if (known.find(name) != known.npos) continue;
     arguments.insert(arguments.end(), {"-c", std::string(name) + "=" + ours});
   }
   arguments.insert(arguments.end(), command.begin(), command.end());

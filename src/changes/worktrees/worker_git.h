@@ -26,9 +26,6 @@ std::string git_for(const std::string& failure, const std::string& directory,
 // The id of the commit that a revision means.
 std::string commit_of(const std::string& directory, const std::string& revision);
 
-// The directory of git that all working trees of a repository share.
-std::string common_directory(const std::string& root);
-
 // Where git notes for a worker's branch at which commit of which branch it began. That goes with
 // the branch.
 std::string start_setting(const std::string& branch);

@@ -8,6 +8,7 @@
 #include "base/files/read_file.h"
 #include "base/files/replace_file.h"
 #include "base/git/files_away.h"
+#include "base/git/linked_tree.h"
 #include "base/git/worktree_list.h"
 #include "base/text/fill_in.h"
 #include "base/text/filled.h"
@@ -86,11 +87,14 @@ WorktreeReview into_project(const std::string& source, const std::string& branch
   return review;
 }
 
+void require_committed(const std::string& tree) {
+  if (!has_uncommitted_files(tree)) return;
+  throw Failure("The worker's working tree has changes that aren't committed: " + tree);
+}
+
 // The caller keeps others out of the tree meanwhile.
 WorktreeReview look_at(const WorkerWorktree& tree, const std::string& project) {
-  if (has_uncommitted_files(tree.path)) {
-    throw Failure("The worker's working tree has changes that aren't committed: " + tree.path);
-  }
+  require_committed(tree.path);
   const std::string ref = "refs/heads/" + tree.branch, source = commit_of(tree.path, "HEAD");
   if (current_ref(tree.path) != ref || commit_of(project, ref) != source) throw Failure(kMoved);
   return into_project(source, tree.branch, project);
@@ -121,10 +125,6 @@ WorktreeReview look_at_branch(const NotedWorktree& noted, const std::string& rev
   const bool has_branch = !branch.empty() && branch_exists(project, branch);
   return into_project(commit_of(project, has_branch ? "refs/heads/" + branch : reviewed), branch,
                       project);
-}
-
-std::string root_of(const std::string& project) {
-  return git_for(kUnverified, project, {"rev-parse", "--show-toplevel"});
 }
 
 // Brings commits that only a tree's submodules have to those of the project. Names the submodules
@@ -158,15 +158,11 @@ std::string tell_left(const std::string& worktree, const std::vector<std::string
 }
 
 // Brings what only a working tree has to the project, as far as git can. Names the rest.
-std::string take_from_tree(const NotedWorktree& noted, const std::string& root) {
-  if (!filled(noted.path) || is_gone(noted)) return "";
-  const std::string tree = WorkerWorktrees::verify(noted).path;
-  if (has_uncommitted_files(tree)) {
-    throw Failure("The worker's working tree has changes that aren't committed: " + tree);
-  }
-  auto left = uncommittable_files(tree);
-  take_submodules(tree, root, *filled(noted.branch), left);
-  return tell_left(tree, left);
+std::string take_from_tree(const WorkerWorktree& tree, const std::string& branch) {
+  require_committed(tree.path);
+  auto left = uncommittable_files(tree.path);
+  take_submodules(tree.path, tree.root, branch, left);
+  return tell_left(tree.path, left);
 }
 
 bool is_merged(const std::string& project, const std::string& branch, const std::string& target) {
@@ -185,44 +181,33 @@ bool is_for_worker(const NotedWorktree& noted, const WorkerWorktree& tree) {
          is_own_branch(filled(noted.branch).value_or(""));
 }
 
+void check_branch(const NotedWorktree& noted, const WorkerWorktree& tree) {
+  if (!tree.branch.empty() && filled(noted.branch) == tree.branch) return;
+  throw Failure("The write worker has no valid branch matching its isolated worktree");
+}
+
 // Many agents make a branch of their own. Where that goes on from the one they were given, this
 // takes all of it.
 void take_home(const NotedWorktree& noted, WorkerWorktree& tree) {
   const std::string branch = filled(noted.branch).value_or("");
-  if (tree.branch == branch || !is_for_worker(noted, tree)) return;
-  if (branch_exists(tree.root, branch) && !is_merged(tree.path, branch, "HEAD")) return;
-  if (const Output moved = project_git(tree.path, {"switch", "--quiet", "-C", branch}, true);
-      !moved.status.success()) {
-    throw Failure(git_failure("switch", moved));
+  if (tree.branch != branch && is_for_worker(noted, tree) &&
+      (!branch_exists(tree.root, branch) || is_merged(tree.path, branch, "HEAD"))) {
+    git(tree.path, {"switch", "--quiet", "-C", branch}, true);
+    tree.branch = branch;
   }
-  tree.branch = branch;
-}
-
-std::string checked_branch(const NotedWorktree& noted, const WorkerWorktree& tree) {
-  const auto branch = filled(noted.branch);
-  if (!branch || *branch != tree.branch) {
-    throw Failure("The write worker has no valid branch matching its isolated worktree");
-  }
-  return *branch;
+  check_branch(noted, tree);
 }
 
 // The file in which git notes the commit that it merges. Our mark beside it says that we have begun
 // that merge.
 fs::path merge_head(const std::string& project) {
-  return git(project, {"rev-parse", "--path-format=absolute", "--git-path", "MERGE_HEAD"});
+  return repository_around(project).own / "MERGE_HEAD";
 }
 fs::path mark_of(const fs::path& merge_head) { return merge_head.parent_path() / "BRASK_MERGE"; }
 
 std::string text_of(const fs::path& file) {
   std::error_code error;
   return fs::is_regular_file(file, error) ? std::string(trim(read_file(file).value_or(""))) : "";
-}
-
-// Takes back a merge that was begun with that commit. What the user has changed in other files
-// stays.
-void abort_merge(const std::string& project, const fs::path& head) {
-  git(project, {"merge", "--abort"}, true);
-  fs::remove(mark_of(head));
 }
 
 // What is noted as long as a merge goes on: the commit, then where the checkout was and what it was
@@ -238,35 +223,34 @@ void mark_merge(const fs::path& head, const std::string& project, const std::str
 // that were made when the merge began are its own.
 void remove_dead_locks(const std::string& project, const fs::path& mark) {
   const auto begun = fs::last_write_time(mark);
-  for (const std::string& file :
-       {std::string("index"), std::string("HEAD"), current_ref(project)}) {
-    const fs::path lock =
-        git(project, {"rev-parse", "--path-format=absolute", "--git-path", file + ".lock"});
+  const GitDirectories git = repository_around(project);
+  for (fs::path lock : {git.own / "index", git.own / "HEAD", git.shared / current_ref(project)}) {
+    lock += ".lock";
     std::error_code error;
     const auto made = fs::last_write_time(lock, error);
     if (!error && made >= begun && made < begun + std::chrono::minutes(1)) fs::remove(lock);
   }
 }
 
-// Git notes what it merges when all files are written. When it is killed just then, the note names
-// nothing, or half of it.
-void drop_half_note(const fs::path& head, std::string_view source) {
-  const std::string noted = text_of(head);
-  if (fs::exists(head) && noted != source && source.starts_with(noted)) fs::remove(head);
-}
-
-// Whoever merged has died in the middle of it, or git has.
+// Takes back a merge that we have begun, and that hasn't come to its end: git has refused it, or
+// somebody has died in the middle of it. What the user has changed in other files stays.
 void settle_dead_merge(const std::string& project) {
   const fs::path head = merge_head(project);
   const std::string mark = text_of(mark_of(head));
   const auto noted = split_lines(mark);
   if (noted.empty()) return;
   remove_dead_locks(project, mark_of(head));
-  drop_half_note(head, noted[0]);
-  if (text_of(head) == noted[0]) return abort_merge(project, head);
-  constexpr std::size_t kAll = 4;
-  if (noted.size() == kAll && !fs::exists(head) && commit_of(project, "HEAD") == noted[1]) {
-    undo_half_merge(project, {{}, std::string(noted[2]), std::string(noted[3])});
+  const std::string merged = text_of(head);
+  if (merged == noted[0]) {
+    git(project, {"merge", "--abort"}, true);
+  } else {
+    // Git notes what it merges when all files are written. When it is killed just then, the note
+    // names nothing, or half of it.
+    if (noted[0].starts_with(merged)) fs::remove(head);
+    constexpr std::size_t kAll = 4;
+    if (noted.size() == kAll && !fs::exists(head) && commit_of(project, "HEAD") == noted[1]) {
+      undo_half_merge(project, {{}, std::string(noted[2]), std::string(noted[3])});
+    }
   }
   fs::remove(mark_of(head));
 }
@@ -281,21 +265,17 @@ std::optional<FileLock> lock_merges(const std::string& project) {
 WorkerWorktree WorkerWorktrees::verify(const NotedWorktree& noted) {
   const auto project = filled(noted.project), path = filled(noted.path);
   if (!project || !path || (noted.id && is_blank(*noted.id))) throw Failure(kUnverified);
-  const std::string tree = resolved(*path), checkout = resolved(*project);
-  const std::string top =
-      resolved(git_for(kUnverified, checkout, {"rev-parse", "--show-toplevel"}));
-  if (!fs::is_directory(tree) || tree == checkout || tree == top) throw Failure(kUnverified);
-  for (const GitWorktreeInfo& it :
-       read_worktree_list(top, git_for(kUnverified, top, kListWorktrees))) {
-    std::error_code error;
-    if (it.is_main || it.is_prunable || fs::canonical(it.path, error) != tree) continue;
-    return {.id = filled(noted.id).value_or(fs::path(tree).filename()),
-            .path = tree,
-            .branch = it.branch.value_or(""),
-            .base_commit = {},
-            .root = top};
+  const fs::path tree = resolved(*path);
+  const auto there = git_directories(tree), here = git_directories(resolved(*project));
+  if (!there || !here || there->top != tree || here->top == tree ||
+      !std::ranges::count(linked_trees(here->shared), tree)) {
+    throw Failure(kUnverified);
   }
-  throw Failure(kUnverified);
+  return {.id = filled(noted.id).value_or(tree.filename()),
+          .path = tree,
+          .branch = there->branch().value_or(""),
+          .base_commit = {},
+          .root = here->top};
 }
 
 std::string WorkerWorktrees::take_out_others(const NotedWorktree& noted, bool was_seen) const {
@@ -311,13 +291,12 @@ std::string WorkerWorktrees::take_out_others(const NotedWorktree& noted, bool wa
 
 WorktreeReview WorkerWorktrees::review(const NotedWorktree& noted) {
   if (filled(noted.project) && filled(noted.branch) && is_gone(noted)) {
-    const auto turn = lock(root_of(*filled(noted.project)));
+    const auto turn = lock(*filled(noted.project));
     return look_at_branch(noted, "refs/heads/" + *filled(noted.branch));
   }
   WorkerWorktree tree = verify(noted);
   const auto turn = lock(tree.root);
   take_home(noted, tree);
-  checked_branch(noted, tree);
   return look_at(tree, *filled(noted.project));
 }
 
@@ -328,9 +307,9 @@ MergeOutcome WorkerWorktrees::merge(const NotedWorktree& noted,
   const std::string project = *filled(noted.project);
   std::optional<WorkerWorktree> tree;
   if (!is_gone(noted)) tree = verify(noted);
-  const auto turn = lock(root_of(project));
-  const std::string branch =
-      tree ? checked_branch(noted, *tree) : filled(noted.branch).value_or("");
+  const auto turn = lock(project);
+  const std::string branch = filled(noted.branch).value_or("");
+  if (tree) check_branch(noted, *tree);
   const auto alone = lock_merges(project);
   if (!alone) return {Kind::blocked, "Somebody else is merging into this project"};
   settle_dead_merge(project);
@@ -342,17 +321,17 @@ MergeOutcome WorkerWorktrees::merge(const NotedWorktree& noted,
             "this branch"};
   }
   if (!reviewed) return {Kind::changed, "No recorded Git review snapshot"};
-  const auto is_current = [&] {
-    try {
-      const WorktreeReview now =
-          tree ? look_at(*tree, project) : look_at_branch(noted, reviewed->source_commit);
-      return now.target_ref == reviewed->target_ref &&
-             is_same_work(project, now.source_commit, *reviewed);
-    } catch (const Failure&) {
-      return false;
+  std::string source;
+  try {
+    const WorktreeReview now =
+        tree ? look_at(*tree, project) : look_at_branch(noted, reviewed->source_commit);
+    if (now.target_ref == reviewed->target_ref &&
+        is_same_work(project, now.source_commit, *reviewed)) {
+      source = now.source_commit;
     }
-  };
-  if (!is_current()) {
+  } catch (const Failure&) {  // then it isn't what was reviewed, either
+  }
+  if (source.empty()) {
     return {Kind::changed,
             "The worker HEAD, branch, or target ref no longer matches the reviewed snapshot"};
   }
@@ -365,9 +344,6 @@ MergeOutcome WorkerWorktrees::merge(const NotedWorktree& noted,
         {},
         std::move(files)};
   };
-  const std::string ref = "refs/heads/" + branch;
-  std::string source =
-      branch_exists(project, branch) ? commit_of(project, ref) : reviewed->source_commit;
   const std::string target = current_ref(project);
   if (target != reviewed->target_ref) {
     const std::string start = branch_name(reviewed->target_ref);
@@ -403,10 +379,9 @@ MergeOutcome WorkerWorktrees::merge(const NotedWorktree& noted,
   source = sign_off(project, source, target, words.note);
   if (tree && !start.empty()) {
     // The branch is checked out in the worker's tree, so the files there change as well.
-    const Output moved = project_git(tree->path, {"switch", "--quiet", "-C", branch, source}, true);
-    if (!moved.status.success()) return {Kind::blocked, git_failure("switch", moved)};
+    git(tree->path, {"switch", "--quiet", "-C", branch, source}, true);
   } else if (branch_exists(project, branch)) {
-    git(project, {"update-ref", ref, source}, true);
+    git(project, {"update-ref", "refs/heads/" + branch, source}, true);
   }
   const std::string message =
       filled(words.note).value_or(fill_in("Merge branch '{}'\n\n{}", branch, words.title));
@@ -431,20 +406,15 @@ MergeOutcome WorkerWorktrees::merge(const NotedWorktree& noted,
     return {Kind::merged, "Merged branch " + branch, commit_of(project, reviewed->target_ref)};
   }
   auto files = conflicting_files(project);
-  drop_half_note(head, source);
-  if (!fs::exists(head)) {
-    settle_dead_merge(project);
-    return {Kind::blocked, tell_about_note(project, git_failure("merge", output))};
-  }
-  if (text_of(head) != source || current_ref(project) != reviewed->target_ref) {
-    return {Kind::needs_review,
-            "Merge failed; MERGE_HEAD does not match the attempted branch. No abort was run"};
-  }
   try {
-    abort_merge(project, head);
+    settle_dead_merge(project);
   } catch (const Failure& failure) {
     return {Kind::needs_review, fill_in("Merge of {} conflicted and git merge --abort failed: {}",
                                         branch, failure.what())};
+  }
+  if (fs::exists(head)) {
+    return {Kind::needs_review,
+            "Merge failed; MERGE_HEAD does not match the attempted branch. No abort was run"};
   }
   // Without a conflict it was a hook that has said no.
   if (files.empty()) {
@@ -480,15 +450,13 @@ bool WorkerWorktrees::has_merged(const NotedWorktree& noted, const WorktreeRevie
   const auto project = filled(noted.project), branch = filled(noted.branch),
              path = filled(noted.path);
   if (!project || !branch) return false;
-  const bool is_there =
-      branch_exists(*project, *branch)
-          ? is_merged(*project, *branch, reviewed.target_ref) &&
-                // It may have got another message on its way.
-                (has_commit(*project, reviewed.target_ref, reviewed.source_commit) ||
-                 tree_of(*project, "refs/heads/" + *branch) ==
-                     tree_of(*project, reviewed.source_commit))
-          : has_commit(*project, reviewed.target_ref, reviewed.source_commit);
-  return is_there && (!path || is_gone(noted) || !has_uncommitted_files(*path));
+  const bool has_branch = branch_exists(*project, *branch);
+  if (has_branch && !is_merged(*project, *branch, reviewed.target_ref)) return false;
+  if (path && !is_gone(noted) && has_uncommitted_files(*path)) return false;
+  // It may have got another message on its way.
+  return has_commit(*project, reviewed.target_ref, reviewed.source_commit) ||
+         (has_branch &&
+          tree_of(*project, "refs/heads/" + *branch) == tree_of(*project, reviewed.source_commit));
 }
 
 bool WorkerWorktrees::is_untouched(const NotedWorktree& noted, const WorktreeReview& review) {
@@ -501,30 +469,32 @@ bool WorkerWorktrees::is_untouched(const NotedWorktree& noted, const WorktreeRev
 }
 
 void WorkerWorktrees::settle_merge(const std::string& project) {
-  const auto turn = lock(git(project, {"rev-parse", "--show-toplevel"}));
+  const auto turn = lock(project);
   if (const auto alone = lock_merges(project)) settle_dead_merge(project);
 }
 
 void WorkerWorktrees::discard(const NotedWorktree& noted) {
   if (const auto project = filled(noted.project); project && is_gone(noted)) {
-    const std::string root = root_of(*project);
-    return remove(
-        {.id = {}, .path = *filled(noted.path), .branch = noted.branch.value_or(""), .root = root});
+    return remove({.id = {},
+                   .path = *filled(noted.path),
+                   .branch = noted.branch.value_or(""),
+                   .root = *project});
   }
   WorkerWorktree tree = verify(noted);
   const auto turn = lock(tree.root);
-  tree.branch = is_for_worker(noted, tree) ? *filled(noted.branch) : checked_branch(noted, tree);
+  if (is_for_worker(noted, tree)) tree.branch = *filled(noted.branch);
+  check_branch(noted, tree);
   remove_held(tree);
 }
 
 std::string WorkerWorktrees::release(const NotedWorktree& noted, const std::string& target_ref) {
   const auto project = filled(noted.project), branch = filled(noted.branch);
   if (!project || !branch) throw Failure(kUnverified);
-  const std::string root = root_of(*project);
-  if (branch_exists(root, *branch) && !is_merged(root, *branch, target_ref)) {
+  if (branch_exists(*project, *branch) && !is_merged(*project, *branch, target_ref)) {
     throw Failure(fill_in("Branch {} has commits that aren't merged", *branch));
   }
-  if (std::string left = take_from_tree(noted, root); !left.empty()) return left;
+  std::string left = is_gone(noted) ? "" : take_from_tree(verify(noted), *branch);
+  if (!left.empty()) return left;
   discard(noted);
   return "";
 }
@@ -533,18 +503,16 @@ std::string WorkerWorktrees::set_aside(const NotedWorktree& noted, const std::st
   const auto project = filled(noted.project), branch = filled(noted.branch);
   if (!project || !branch || is_gone(noted)) return "";
   try {
-    const std::string root = root_of(*project);
     const std::string others = take_out_others(noted);
     commit_all(verify(noted).path, kOwnCommit + title);
     WorkerWorktree tree = verify(noted);
     const auto turn = lock(tree.root);
     take_home(noted, tree);
-    checked_branch(noted, tree);
-    const bool is_kept = has_work(root, *branch);
+    const bool is_kept = has_work(*project, *branch);
     const std::string told =
         std::string(kWorkLeft) +
         (is_kept ? fill_in("is on the branch {}", *branch) : "is in no commit");
-    if (const std::string left = take_from_tree(noted, root); !left.empty()) {
+    if (const std::string left = take_from_tree(tree, *branch); !left.empty()) {
       return told + "; " + left + others;
     }
     if (is_kept) tree.branch.clear();
@@ -577,9 +545,8 @@ WorktreeDifferences worker_differences(const NotedWorktree& noted) {
 }
 
 void WorkerWorktrees::forget_unused(const std::string& project, const std::string& worker_id) {
-  const std::string root = root_of(project);
-  const auto turn = lock(root);
-  for (const GitWorktreeInfo& it : read_worktree_list(root, git(root, kListWorktrees))) {
+  const auto turn = lock(project);
+  for (const GitWorktreeInfo& it : read_worktree_list(project, git(project, kListWorktrees))) {
     if (it.is_main || fs::path(it.path).filename() != worker_worktree_id(worker_id)) continue;
     if (has_changes(it.path)) continue;
     // The tree goes last: it alone remembers which branch it was on, also for whoever comes next
@@ -587,10 +554,10 @@ void WorkerWorktrees::forget_unused(const std::string& project, const std::strin
     project_git(it.path, {"switch", "--quiet", "--detach"}, true);
     const Output before = try_git(it.path, {"rev-parse", "--symbolic-full-name", "@{-1}"});
     const std::string branch = branch_name(trim(before.text));
-    if (is_own_branch(branch) && !has_work(root, branch)) {
-      git(root, {"branch", "-D", "--", branch}, true);
+    if (is_own_branch(branch) && !has_work(project, branch)) {
+      git(project, {"branch", "-D", "--", branch}, true);
     }
-    remove_held({.id = {}, .path = it.path, .branch = {}, .root = root});
+    remove_held({.id = {}, .path = it.path, .branch = {}, .root = project});
   }
 }
 

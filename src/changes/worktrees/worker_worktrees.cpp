@@ -42,24 +42,22 @@ std::string random_name() { return new_hex_id().substr(0, 8); }
 
 // The folder of workers' trees in a project. Throws where a link stands in its place.
 fs::path folder_in(const std::string& root) {
-  const fs::path shared = common_directory(root);
-  try {
-    fs::create_directories(shared / "info");
-  } catch (const std::exception& error) {
-    throw Failure(std::string("Failed to create git info dir: ") + error.what());
-  }
-  try {
+  const fs::path shared = repository_around(root).shared;
+  const auto step = [](const char* what, const auto& act) {
+    try {
+      act();
+    } catch (const std::exception& error) {
+      throw Failure(fill_in("Failed to {}: {}", what, std::string(error.what())));
+    }
+  };
+  step("create git info dir", [&] { fs::create_directories(shared / "info"); });
+  step("update git exclude file", [&] {
     add_ignore_line(shared, "info/exclude", std::string(kWorkerFolder) + "/");
     // What a crash has left of a file that an agent was writing would be committed with his work.
     add_ignore_line(shared, "info/exclude", ".brask-*.tmp");
-  } catch (const std::exception& error) {
-    throw Failure(std::string("Failed to update git exclude file: ") + error.what());
-  }
-  try {
-    confined::Directory::open(root).mkdir_all(kWorkerFolder);
-  } catch (const std::exception& error) {
-    throw Failure(std::string("Failed to create worktrees directory: ") + error.what());
-  }
+  });
+  step("create worktrees directory",
+       [&] { confined::Directory::open(root).mkdir_all(kWorkerFolder); });
   return fs::path(root) / kWorkerFolder;
 }
 
@@ -111,8 +109,8 @@ std::string worker_worktree_id(std::string_view worker_id) {
   return "wt-" + (name.empty() ? random_name() : name);
 }
 
-KeyedMutex<std::string>::Held WorkerWorktrees::lock(const std::string& root) {
-  return repositories_.lock(canonical_text(common_directory(root)));
+KeyedMutex<std::string>::Held WorkerWorktrees::lock(const std::string& inside) {
+  return repositories_.lock(canonical_text(repository_around(inside).shared));
 }
 
 WorkerWorktree WorkerWorktrees::create(const WorkerWorktreeWish& wish, const Note& note) {
@@ -158,55 +156,52 @@ WorkerWorktree WorkerWorktrees::create(const WorkerWorktreeWish& wish, const Not
   made.branch = goes_on ? left
                         : free_branch(made.root,
                                       worker_branch_name(wish.branch.value_or(""), wish.worker_id));
-  // The branch comes second: whose a working tree is can be told by its name, when a crash comes.
+  made.path = folder / made.id;
   constexpr const char* kFailed = "Failed to create isolated Git worktree";
+  const auto give_up = [&] {
+    const CancelShield shield;
+    clear_up({.id = {},
+              .path = made.path,
+              .branch = goes_on ? "" : made.branch,
+              .base_commit = {},
+              .root = made.root});
+  };
   try {  // hooks and filters may take long
     auto adding =
-        spawn([&] { return add_worktree(made.root, folder / made.id, made.base_commit); });
+        spawn([&] { return add_worktree(made.root, made.path, made.base_commit, made.branch); });
     const bool is_closing = wait_any(adding.end(), closing_.until(true)).index() == 1 &&
                             wait_any(adding.end(), at(after(kLastMoment))).index() == 1;
     if (is_closing) adding.cancel();
     if (const auto reason = adding.join()) throw Failure(std::string(kFailed) + ": " + *reason);
   } catch (const Cancelled&) {
-    const CancelShield shield;
-    clear_up(folder / made.id, made.root);
+    give_up();
     throw;
   } catch (const TaskCancelled&) {
-    const CancelShield shield;
-    clear_up(folder / made.id, made.root);
+    give_up();
     throw Failure(std::string(kFailed) + ": Brask was closed meanwhile");
   }
   const CancelShield shield;
-  made.path = canonical_text(folder / made.id);
-  made.directory = inside == "." ? made.path : (folder / made.id / inside).native();
-  std::string own_branch;
+  made.path = canonical_text(made.path);
+  made.directory = inside == "." ? made.path : (fs::path(made.path) / inside).native();
   try {
-    std::vector<std::string> to_branch = {"switch", "--quiet"};
-    if (!goes_on) to_branch.push_back("-c");
-    to_branch.push_back(made.branch);
-    const Output moved = project_git(made.path, std::move(to_branch), true);
-    if (!moved.status.success()) {
-      throw Failure(std::string(kFailed) + ": " + git_complaint(moved));
-    }
     if (!goes_on) {
-      own_branch = made.branch;
       git_for(kFailed, made.root,
               {"config", start_setting(made.branch), made.base_commit + " " + start}, true);
     }
     note(made);
   } catch (const Failure&) {
-    remove_held({.id = {}, .path = made.path, .branch = own_branch, .root = made.root});
+    give_up();
     throw;
   }
   return made;
 }
 
 // Removes the tree that git was making when it was stopped. Git may still write for a moment.
-void WorkerWorktrees::clear_up(const std::string& path, const std::string& root) {
+void WorkerWorktrees::clear_up(const WorkerWorktree& unfinished) {
   constexpr int kMost = 20;
   for (int attempt = 1;; ++attempt) {
     try {
-      return remove_held({.id = {}, .path = path, .branch = {}, .root = root});
+      return remove_held(unfinished);
     } catch (const Failure& failure) {
       if (attempt == kMost) return log_warning("changes", failure.what());
     }
@@ -229,12 +224,10 @@ void WorkerWorktrees::remove_held(const WorkerWorktree& worktree) {
   std::error_code ignored;
   fs::remove(fs::path(worktree.path).parent_path(), ignored);  // unless others are in it
   // The user may be at work on the branch. When it went before, another worker may have its name.
-  const auto trees = read_worktree_list(worktree.root, try_git(worktree.root, kListWorktrees).text);
-  if (std::ranges::find(trees, std::optional(worktree.branch), &GitWorktreeInfo::branch) !=
-          trees.end() ||
-      !branch_exists(worktree.root, worktree.branch)) {
-    return;
-  }
+  const std::string ref = "refs/heads/" + worktree.branch;
+  const Output found =
+      try_git(worktree.root, {"for-each-ref", "--format=%(refname)%(worktreepath)", ref});
+  if (found.text != ref + "\n") return;
   git_for(fill_in("Worktree removed, but branch {} could not be deleted", worktree.branch),
           worktree.root, {"branch", "-D", "--", worktree.branch}, true);
 }

@@ -156,9 +156,9 @@ class WorkerWorktrees {
   void forget_unused(const std::string& project, const std::string& worker_id);
 
  private:
-  KeyedMutex<std::string>::Held lock(const std::string& root);
+  KeyedMutex<std::string>::Held lock(const std::string& inside);
   static void remove_held(const WorkerWorktree& worktree);
-  static void clear_up(const std::string& path, const std::string& root);
+  static void clear_up(const WorkerWorktree& unfinished);
 
   KeyedMutex<std::string> repositories_;
   Watched<bool> closing_{false};

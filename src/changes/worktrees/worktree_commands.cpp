@@ -2,6 +2,7 @@
 
 #include "base/json/first_member.h"
 #include "base/log/log.h"
+#include "base/text/filled.h"
 #include "changes/worktrees/left_work.h"
 #include "changes/worktrees/project_git.h"
 #include "sessions/records/session_id.h"
@@ -84,31 +85,26 @@ Json bind_session(const Call& call, const std::string& root, ManagedWorktrees& w
                   SessionStore& sessions, SessionHold& hold) {
   const std::string session = needed_text(call, {"sessionId", "session_id"});
   const auto project = project_id(call);
-  JsonObject answer = {{"sessionId", session}, {"projectWorkspacePath", root}};
+  CreatedWorktree place{{.workspace_id = project, .path = root}, {.root_path = root}, true};
+  std::optional<std::string> retained;
+  if (call.params()["enabled"].boolean().value_or(true)) {
+    place = worktrees.bind(root, session, wish_of(call), hold);
+  } else {
+    retained = worktrees.unbind(root, session, &hold);
+  }
+  if (place.created) announce(call, root);
+  const std::string left = move_session(sessions, session, root, place.execution_target);
+  JsonObject answer = {{"sessionId", session},
+                       {"projectWorkspacePath", root},
+                       {"workspacePath", place.worktree.path},
+                       {"executionTarget", to_json(place.execution_target)}};
   const auto add = [&](const char* name, const std::optional<std::string>& value) {
     if (value) answer.set(name, *value);
   };
   add("projectWorkspaceId", project);
-  if (call.params()["enabled"].boolean().value_or(true)) {
-    const CreatedWorktree bound = worktrees.bind(root, session, wish_of(call), hold);
-    if (bound.created) announce(call, root);
-    const std::string left = move_session(sessions, session, root, bound.execution_target);
-    answer.set("workspacePath", bound.worktree.path);
-    answer.set("executionTarget", to_json(bound.execution_target));
-    add("workspaceId", bound.worktree.workspace_id);
-    const std::string& notice = bound.notice.empty() ? left : bound.notice;
-    if (!notice.empty()) answer.set("notice", notice);
-    return answer;
-  }
-  const auto retained = worktrees.unbind(root, session, &hold);
-  announce(call, root);
-  const SessionExecutionTarget target{.root_path = root};
-  const std::string left = move_session(sessions, session, root, target);
-  answer.set("workspacePath", root);
-  answer.set("executionTarget", to_json(target));
-  add("workspaceId", project);
+  add("workspaceId", place.worktree.workspace_id);
   add("retainedWorktreePath", retained);
-  if (!left.empty()) answer.set("notice", left);
+  add("notice", filled(place.notice.empty() ? left : place.notice));
   return answer;
 }
 

@@ -8,6 +8,7 @@
 #include "base/async/parallel.h"
 #include "base/files/json_file.h"
 #include "base/files/read_file.h"
+#include "base/git/moved_trees.h"
 #include "base/git/test_repository.h"
 #include "base/text/joined.h"
 #include "changes/worktrees/left_work.h"
@@ -317,9 +318,12 @@ TEST_F(WorktreeCommandsTest, BelongToARenamedProject) {
   const std::string path = bind(old).path;
   std::ofstream(path + "/a") << "mine";
   std::filesystem::rename(old, renamed);
+  // Whoever opens the project does both.
+  worktrees_.follow({old, renamed});
+  mend_moved_trees({{old, renamed}});
   const WorktreeSummary again = bind(renamed);
   EXPECT_EQ(again.path, path);
-  EXPECT_EQ(again.workspace_id, "renamed");
+  EXPECT_EQ(again.workspace_id, "old");
   EXPECT_EQ(git_in(path, {"status", "--porcelain"}), "M a");
   EXPECT_EQ(worktrees_.unbind(project_root(renamed), "s", nullptr), path);
 }

@@ -63,9 +63,6 @@ WorkPlace work_place(const WorkspaceStore& workspaces, const FileRouting& files,
                      const std::filesystem::path& scratch) {
   const SessionMetadata stored = metadata.value_or(SessionMetadata());
   const Text target = execution_root(stored);
-  for (const Text& tree : {target, path_text(scope.workspace_path), stored.workspace_path}) {
-    bring_files_back(tree.value_or(""));
-  }
   Text id = first_of({scope.workspace_id, scope.project_workspace_id});
   const bool is_stored = !id || id == filled(stored.workspace_id);
   if (!id) id = first_of({stored.workspace_id, stored.project_workspace_id});
@@ -141,6 +138,7 @@ WorkPlace work_place(const WorkspaceStore& workspaces, const FileRouting& files,
     if (!is_directory(own->root_path)) throw Failure("Assistant workspace is unavailable");
     place.assistant = std::move(own);
   }
+  bring_files_back(place.root.text);
   return place;
 }
 

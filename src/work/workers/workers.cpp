@@ -162,8 +162,9 @@ WorkerSummaryView Workers::start(const WorkerStartRequest& request, bool begins_
     if (worktree) worktrees_.remove(*worktree);
     refuse_twice();
   }
-  save(stored);
+  const auto gone = save(stored);
   events_.emit("brask://worker-updated", to_json(made));
+  clean_up_after(gone);
   tell_item(items_, events_, made);
   if (prompt || begins_with_title) tell(made.id, prompt.value_or(made.title));
   return made;
@@ -435,22 +436,24 @@ void Workers::end() {
   }
   for (const Task<>& run : runs) run.cancel();
   for (const StoredWorker& worker : stopped) {
-    save(worker);
+    clean_up_after(save(worker));
     tell_item(items_, events_, worker.view);
   }
 }
 
-void Workers::save(const StoredWorker& worker) {
+std::vector<StoredWorker> Workers::save(const StoredWorker& worker) {
   const CancelShield shield;
   try {
-    clean_up_after(file_.change([&](BraskWorkersFile& file) { return file.put(worker); }));
+    return file_.change([&](BraskWorkersFile& file) { return file.put(worker); });
   } catch (const std::exception& failure) {  // it works all the same
     log_warning("workers", std::string("Not all is noted of workers: ") + failure.what());
+    return {};
   }
 }
 
 // Without their records nothing lists the trees and conversations of workers.
 void Workers::clean_up_after(const std::vector<StoredWorker>& gone) {
+  const CancelShield shield;
   for (const StoredWorker& it : gone) {
     try {
       if (it.worktree()) worktrees_.set_aside(tree_of(it), it.view.title);
@@ -504,10 +507,13 @@ void Workers::settle_left() const {
 
 // Whether this process runs the worker now, or has run it. Throws Failure when another one does.
 bool Workers::take_over(const std::string& id) {
-  if (workers_.lock()->contains(id)) return true;
+  const auto stored = file_.get();
+  if (const auto all = workers_.lock(); all->contains(id)) {
+    return !was_deleted(all->at(id).it, *stored);
+  }
   std::optional<StoredWorker> taken;
   std::vector<StoredWorker> gone;
-  if (!file_.get()->find(id)) return false;
+  if (!stored->find(id)) return false;
   file_.change([&](BraskWorkersFile& file) {
     const StoredWorker* const known = file.find(id);
     if (!known) return;
@@ -542,8 +548,9 @@ std::optional<WorkerSummaryView> Workers::change(const std::string& id, const au
     if (changed.view.is_over()) changed.words.clear();
     found->second.it = changed;
   }
-  save(changed);
+  const auto gone = save(changed);
   events_.emit("brask://worker-updated", to_json(changed.view));
+  clean_up_after(gone);
   return changed.view;
 }
 

@@ -120,7 +120,8 @@ class Workers {
   };
   using All = std::map<std::string, Worker>;
 
-  void save(const StoredWorker& worker);
+  // Gives those who have left the list for that, for clean_up_after().
+  std::vector<StoredWorker> save(const StoredWorker& worker);
   void clean_up_after(const std::vector<StoredWorker>& gone);
   bool take_over(const std::string& id);
   std::optional<WorkerSummaryView> change(const std::string& id, const auto& change);

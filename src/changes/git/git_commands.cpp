@@ -43,14 +43,12 @@ Json commits(const PanelGit& git, const Json& params) {
       filter.options.push_back("--" + name + "=" + *text);
     }
   }
-  return to_json(list_commits(git, filter));
+  return list_commits(git, filter);
 }
 
 Json branches(const PanelGit& git, const Json& params, bool related) {
-  auto all = list_branches(
-      git, first_boolean(params, {"includeRemote", "include_remote"}).value_or(false));
-  if (related) relate_branches(all);
-  return to_json(all);
+  return list_branches(
+      git, first_boolean(params, {"includeRemote", "include_remote"}).value_or(false), related);
 }
 
 Json graph(const PanelGit& git, const Json& params) {
@@ -132,14 +130,12 @@ constexpr Look kLooks[] = {
     {"git_is_repository", [](auto& git, auto&) { return Json(is_repository(git)); }},
     {"git_get_repository_trust", [](auto& git, auto&) { return to_json(trust_report(git)); }},
     {"git_trust_repository", [](auto& git, auto&) { return to_json(trust_repository(git)); }},
-    {"git_get_repository",
-     [](auto& git, auto&) { return to_json(repository_summary(git, false)); }},
-    {"git_get_repository_basic",
-     [](auto& git, auto&) { return to_json(repository_summary(git, true)); }},
+    {"git_get_repository", [](auto& git, auto&) { return repository_summary(git, false); }},
+    {"git_get_repository_basic", [](auto& git, auto&) { return repository_summary(git, true); }},
     {"git_resolve_revision", revision},
     {"git_get_tracked_change_count",
      [](auto& git, auto&) { return Json(tracked_change_count(git)); }},
-    {"git_get_status", [](auto& git, auto&) { return to_json(git_status(git)); }},
+    {"git_get_status", [](auto& git, auto&) { return git_status(git); }},
     {"git_get_branches", [](auto& git, auto& params) { return branches(git, params, false); }},
     {"git_get_enhanced_branches",
      [](auto& git, auto& params) { return branches(git, params, true); }},

@@ -838,10 +838,10 @@ TEST(ReadStatus, KnowsWhereABranchStands) {
       {"## HEAD (no branch)", "HEAD", 0, 0},
   };
   for (const auto& [header, branch, ahead, behind] : cases) {
-    const GitStatus status = read_status(header);
-    EXPECT_EQ(status.current_branch, branch);
-    EXPECT_EQ(status.distance.ahead, ahead) << header;
-    EXPECT_EQ(status.distance.behind, behind) << header;
+    const Json status = read_status(header);
+    EXPECT_EQ(status["current_branch"], branch);
+    EXPECT_EQ(status["ahead"], ahead) << header;
+    EXPECT_EQ(status["behind"], behind) << header;
   }
 }
 

@@ -3,15 +3,12 @@
 #include <algorithm>
 #include <array>
 
-#include "base/json/record_code.h"
 #include "base/text/lines.h"
 #include "base/text/numbers.h"
 #include "base/text/trim.h"
+#include "changes/git/status.h"
 
 namespace brask {
-
-template struct RecordCode<GitBranch>;
-template struct RecordCode<GitCommit>;
 
 namespace {
 
@@ -35,26 +32,41 @@ std::string_view branch_type(std::string_view name) {
   return std::ranges::find(kMain, name) == kMain.end() ? "other" : "main";
 }
 
-std::optional<std::string> unless_empty(std::string_view text) {
-  return text.empty() ? std::nullopt : std::optional(std::string(text));
+Json unless_empty(std::string_view text) { return text.empty() ? Json() : Json(text); }
+
+void relate(JsonArray& branches) {
+  const auto is_base = [](const Json& branch) {
+    const auto name = branch["name"].text();
+    return branch["remote"] == false && (name == "main" || name == "master" || name == "develop");
+  };
+  const auto base = std::ranges::find_if(branches, is_base);
+  if (base == branches.end()) return;
+  JsonArray children;
+  for (Json& branch : branches) {
+    if (branch["remote"] == true || is_base(branch)) continue;
+    branch.set("base_branch", (*base)["name"]);
+    children.push_back(branch["name"]);
+  }
+  if (!children.empty()) base->set("child_branches", std::move(children));
 }
 
-// " 2 files changed, 1 insertion(+), 3 deletions(-)"
-void read_counts(std::string_view text, GitCommit& commit) {
+// " 2 files changed, 1 insertion(+), 3 deletions(-)"; merges have nothing of that.
+void read_counts(std::string_view text, Json& commit) {
   if (is_blank(text)) return;
-  commit.additions = commit.deletions = 0;
+  commit.set("additions", 0);
+  commit.set("deletions", 0);
   while (!text.empty()) {
     std::string_view part = trim(take_until(',', text));
     const auto count = parse_number<std::int32_t>(take_until(' ', part));
-    if (part.starts_with("file")) commit.files_changed = count;
-    if (part.starts_with("insertion")) commit.additions = count;
-    if (part.starts_with("deletion")) commit.deletions = count;
+    if (part.starts_with("file")) commit.set("files_changed", count);
+    if (part.starts_with("insertion")) commit.set("additions", count);
+    if (part.starts_with("deletion")) commit.set("deletions", count);
   }
 }
 
 }  // namespace
 
-std::vector<GitBranch> list_branches(const PanelGit& git, bool with_remote) {
+JsonArray list_branches(const PanelGit& git, bool with_remote, bool related) {
   std::vector<std::string> arguments = {
       "for-each-ref",
       "--format=%(HEAD)%09%(refname)%09%(refname:lstrip=2)%09%(upstream:short)%09"
@@ -62,42 +74,37 @@ std::vector<GitBranch> list_branches(const PanelGit& git, bool with_remote) {
       "refs/heads"};
   if (with_remote) arguments.emplace_back("refs/remotes");
   const std::string output = git.text("Failed to get Git branches", std::move(arguments));
-  std::vector<GitBranch> branches;
+  JsonArray branches;
   for (std::string_view line : split_lines(output)) {
     std::array<std::string_view, 7> fields;
     for (auto& field : fields) field = take_until('\t', line);
     const auto [current, reference, name, upstream, distance, commit, date] = fields;
     // Another name for the main branch of a remote.
     if (reference.ends_with("/HEAD")) continue;
-    branches.push_back({.name = std::string(name),
-                        .current = current == "*",
-                        .remote = reference.starts_with("refs/remotes/"),
-                        .upstream = unless_empty(upstream),
-                        .distance = read_distance(distance),
-                        .last_commit = unless_empty(commit),
-                        .last_commit_date = unless_empty(date),
-                        .branch_type = std::string(branch_type(name))});
+    const auto [ahead, behind] = read_distance(distance);
+    Json& branch =
+        branches.emplace_back(Json::Members{{"name", name},
+                                            {"current", current == "*"},
+                                            {"remote", reference.starts_with("refs/remotes/")},
+                                            {"upstream", unless_empty(upstream)},
+                                            {"ahead", ahead},
+                                            {"behind", behind},
+                                            {"last_commit", unless_empty(commit)},
+                                            {"last_commit_date", unless_empty(date)},
+                                            {"last_activity_at", unless_empty(date)},
+                                            {"branch_type", branch_type(name)}});
+    // The application has room for more than git tells.
+    for (const char* unknown : {"base_branch", "child_branches", "merged_branches", "has_conflicts",
+                                "can_merge", "is_stale", "merge_status", "stats", "created_at",
+                                "tags", "description", "linked_issues"}) {
+      branch.set(unknown, nullptr);
+    }
   }
+  if (related) relate(branches);
   return branches;
 }
 
-void relate_branches(std::vector<GitBranch>& branches) {
-  const auto is_base = [](const GitBranch& branch) {
-    return !branch.remote &&
-           (branch.name == "main" || branch.name == "master" || branch.name == "develop");
-  };
-  const auto base = std::ranges::find_if(branches, is_base);
-  if (base == branches.end()) return;
-  std::vector<std::string> children;
-  for (GitBranch& branch : branches) {
-    if (branch.remote || is_base(branch)) continue;
-    branch.base_branch = base->name;
-    children.push_back(branch.name);
-  }
-  if (!children.empty()) base->child_branches = std::move(children);
-}
-
-std::vector<GitCommit> list_commits(const PanelGit& git, const CommitFilter& filter) {
+JsonArray list_commits(const PanelGit& git, const CommitFilter& filter) {
   std::vector<std::string> arguments = {"--max-count=" +
                                         std::to_string(std::max<std::int64_t>(filter.most, 0))};
   if (filter.skip > 0) arguments.push_back("--skip=" + std::to_string(filter.skip));
@@ -121,16 +128,20 @@ std::vector<GitCommit> list_commits(const PanelGit& git, const CommitFilter& fil
   } else {
     records = read();
   }
-  std::vector<GitCommit> commits;
-  for (auto& fields : records) {
-    GitCommit& commit = commits.emplace_back();
-    commit.hash = std::move(fields[0]);
-    commit.short_hash = std::move(fields[1]);
-    commit.author = std::move(fields[2]);
-    commit.author_email = std::move(fields[3]);
-    commit.date = std::move(fields[4]);
-    commit.parents = split_words(fields[5]);
-    commit.message = std::move(fields[6]);
+  JsonArray commits;
+  for (const auto& fields : records) {
+    const auto parents = split_words(fields[5]);
+    Json& commit =
+        commits.emplace_back(Json::Members{{"hash", fields[0]},
+                                           {"short_hash", fields[1]},
+                                           {"author", fields[2]},
+                                           {"author_email", fields[3]},
+                                           {"date", fields[4]},
+                                           {"parents", JsonArray(parents.begin(), parents.end())},
+                                           {"message", fields[6]},
+                                           {"additions", nullptr},
+                                           {"deletions", nullptr},
+                                           {"files_changed", nullptr}});
     read_counts(fields[7], commit);
   }
   return commits;

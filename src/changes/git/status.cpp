@@ -6,7 +6,6 @@
 
 #include "base/git/git_error.h"
 #include "base/git/status_entry.h"
-#include "base/json/record_code.h"
 #include "base/text/lines.h"
 #include "base/text/numbers.h"
 #include "base/text/trim.h"
@@ -14,24 +13,19 @@
 
 namespace brask {
 
-template struct RecordCode<GitRepository>;
-template struct RecordCode<GitStatus>;
-
 namespace {
 
 // The application asks for these by itself, whatever repository somebody opens.
 const GitOptions kUnbidden{.may_fetch = false};
 
 // Reads "main...origin/main [ahead 2, behind 1]" and the like.
-void read_header(std::string_view header, GitStatus& status) {
+std::pair<std::string_view, GitDistance> read_header(std::string_view header) {
   constexpr std::string_view kUnborn = "No commits yet on ";
   if (header.starts_with(kUnborn)) header.remove_prefix(kUnborn.size());
-  if (header.starts_with("HEAD (no branch)")) return;
-  status.current_branch = header.substr(0, std::min(header.find("..."), header.find(' ')));
-  const std::size_t open = header.find('[');
-  if (open != header.npos) {
-    status.distance = read_distance(header.substr(open + 1, header.find(']') - open - 1));
-  }
+  if (header.empty() || header.starts_with("HEAD (no branch)")) return {"HEAD", {}};
+  const std::size_t open = std::min(header.find('['), header.size() - 1);
+  return {header.substr(0, std::min(header.find("..."), header.find(' '))),
+          read_distance(header.substr(open + 1, header.find(']') - open - 1))};
 }
 
 bool is_conflict(std::string_view letters) {
@@ -41,26 +35,31 @@ bool is_conflict(std::string_view letters) {
 
 }  // namespace
 
-GitRepository repository_summary(const PanelGit& git, bool quick) {
-  GitRepository repository = {
-      .path = git.directory(),
-      .name = std::filesystem::path(without_slashes_at_end(git.directory())).filename(),
-      .is_bare = git.is_bare(),
-  };
-  if (repository.name.empty() || repository.name == "..") repository.name = repository.path;
-  repository.current_branch = git.current_branch();
-  if (quick) return repository;
-  const std::string remotes = git.text("Failed to list Git remotes", {"remote"});
-  for (const auto remote : split_lines(remotes)) repository.remotes.emplace_back(remote);
-  if (!repository.is_bare) {
-    repository.has_changes =
-        !git.text("Failed to inspect Git repository status", {"status", "--porcelain"}, kUnbidden)
-             .empty();
+Json repository_summary(const PanelGit& git, bool quick) {
+  const std::string& path = git.directory();
+  std::string name = std::filesystem::path(without_slashes_at_end(path)).filename();
+  if (name.empty() || name == "..") name = path;
+  const bool is_bare = git.is_bare();
+  const std::string branch = git.current_branch();
+  JsonArray remotes;
+  std::string changes;
+  if (!quick) {
+    const std::string all = git.text("Failed to list Git remotes", {"remote"});
+    for (const auto remote : split_lines(all)) remotes.emplace_back(remote);
+    if (!is_bare) {
+      changes =
+          git.text("Failed to inspect Git repository status", {"status", "--porcelain"}, kUnbidden);
+    }
   }
-  return repository;
+  return {{"path", path},
+          {"name", name},
+          {"current_branch", branch},
+          {"is_bare", is_bare},
+          {"has_changes", !changes.empty()},
+          {"remotes", std::move(remotes)}};
 }
 
-GitStatus git_status(const PanelGit& git) {
+Json git_status(const PanelGit& git) {
   return read_status(
       git.text("Failed to get Git status",
                {"status", "--porcelain=v1", "--branch", "-z", "--untracked-files=all"}, kUnbidden,
@@ -80,27 +79,29 @@ std::optional<std::uint64_t> tracked_change_count(const PanelGit& git) {
   return count;
 }
 
-GitStatus read_status(std::string_view output) {
-  GitStatus status;
-  if (output.starts_with("## ")) read_header(take_until('\0', output).substr(3), status);
+Json read_status(std::string_view output) {
+  const bool has_header = output.starts_with("## ");
+  const auto [branch, distance] = read_header(has_header ? take_until('\0', output).substr(3) : "");
+  JsonArray staged, unstaged, untracked, conflicts;
   while (!output.empty()) {
     const auto [letters, path] = take_status_entry(output);
     if (letters == "??") {
-      status.untracked.emplace_back(path);
+      untracked.emplace_back(path);
       continue;
     }
-    if (is_conflict(letters)) status.conflicts.emplace_back(path);
-    GitFileStatus file = {.path = std::string(path)};
-    for (const bool in_index : {true, false}) {
-      const char letter = letters[in_index ? 0 : 1];
-      if (letter == ' ') continue;
-      file.status += letter;
-      (in_index ? file.index_status : file.workdir_status) = std::string(1, letter);
-    }
-    if (file.index_status) status.staged.push_back(file);
-    if (file.workdir_status) status.unstaged.push_back(std::move(file));
+    if (is_conflict(letters)) conflicts.emplace_back(path);
+    const std::string_view index = trim(letters.substr(0, 1)), tree = trim(letters.substr(1, 1));
+    const Json file = {{"path", path},
+                       {"status", trim(letters)},
+                       {"index_status", index.empty() ? Json() : Json(index)},
+                       {"workdir_status", tree.empty() ? Json() : Json(tree)}};
+    if (!index.empty()) staged.push_back(file);
+    if (!tree.empty()) unstaged.push_back(file);
   }
-  return status;
+  return {{"staged", std::move(staged)},       {"unstaged", std::move(unstaged)},
+          {"untracked", std::move(untracked)}, {"conflicts", std::move(conflicts)},
+          {"current_branch", branch},          {"ahead", distance.ahead},
+          {"behind", distance.behind}};
 }
 
 GitDistance read_distance(std::string_view text) {

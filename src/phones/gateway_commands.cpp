@@ -42,8 +42,7 @@ void add_mobile_gateway_commands(Router& router, MobileGatewayManager& gateway) 
   router.add("mobile_gateway_create_pairing_qr", [&](Call& call) {
     const auto request = call.read_or_default<CreatePairingQrRequest>(
         "Invalid mobile_gateway_create_pairing_qr params");
-    return to_json(
-        gateway.create_pairing_qr(request.ttl_secs, request.include_relay.value_or(true)));
+    return gateway.create_pairing_qr(request.ttl_secs, request.include_relay.value_or(true));
   });
   router.add("mobile_gateway_list_devices", [&](Call&) -> Json {
     return {{"devices", to_json(gateway.status())["trustedDevices"]}};

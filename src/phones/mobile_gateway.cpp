@@ -16,7 +16,6 @@
 #include "phones/pairing_code.h"
 
 template struct brask::RecordCode<brask::MobileGatewayStatus>;
-template struct brask::RecordCode<brask::MobilePairingQrResult>;
 
 namespace brask {
 
@@ -145,8 +144,8 @@ void MobileGatewayManager::connect_relay(Transports& transports, const std::stri
       });
 }
 
-MobilePairingQrResult MobileGatewayManager::create_pairing_qr(std::optional<std::uint64_t> ttl_secs,
-                                                              bool include_relay) {
+Json MobileGatewayManager::create_pairing_qr(std::optional<std::uint64_t> ttl_secs,
+                                             bool include_relay) {
   const MobileGatewayStatus now = status();
   if (!now.enabled) {
     throw Failure(
@@ -157,20 +156,24 @@ MobilePairingQrResult MobileGatewayManager::create_pairing_qr(std::optional<std:
   const auto lifetime =
       static_cast<std::int64_t>(std::clamp<std::uint64_t>(ttl_secs.value_or(300), 30, 3600));
   const auto random = random_value<std::array<char, 32>>();
-  MobilePairingQrResult result = {.pair_token = to_hex({random.data(), random.size()}),
-                                  .expires_at = time + lifetime,
-                                  .lan_urls = now.lan_urls};
-  if (include_relay) result.relay_url = now.relay_url;
-  host_.store.register_pair_token(result.pair_token, result.expires_at, time);
-  result.qr_uri = PairingQrPayload{.host_id = now.host_id,
-                                   .host_name = now.host_name,
-                                   .host_x25519 = host_.store.identity()->x25519_public_b64u(),
-                                   .pair_token = result.pair_token,
-                                   .exp = result.expires_at,
-                                   .endpoints = {result.lan_urls, result.relay_url}}
-                      .to_uri();
-  result.qr_svg = pairing_svg(result.qr_uri);
-  return result;
+  const std::string token = to_hex({random.data(), random.size()});
+  const std::int64_t end = time + lifetime;
+  const auto relay = include_relay ? now.relay_url : std::nullopt;
+  host_.store.register_pair_token(token, end, time);
+  const std::string uri = PairingQrPayload{
+      .host_id = now.host_id,
+      .host_name = now.host_name,
+      .host_x25519 = host_.store.identity()->x25519_public_b64u(),
+      .pair_token = token,
+      .exp = end,
+      .endpoints = {now.lan_urls,
+                    relay}}.to_uri();
+  return {{"qrUri", uri},
+          {"qrSvg", pairing_svg(uri)},
+          {"pairToken", token},
+          {"expiresAt", end},
+          {"lanUrls", JsonArray(now.lan_urls.begin(), now.lan_urls.end())},
+          {"relayUrl", relay}};
 }
 
 bool MobileGatewayManager::revoke_device(const std::string& client_id) {

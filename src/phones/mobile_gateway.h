@@ -64,24 +64,6 @@ struct MobileGatewayStatus {
   }
 };
 
-struct MobilePairingQrResult {
-  std::string qr_uri;
-  std::string qr_svg;
-  std::string pair_token;
-  std::int64_t expires_at = 0;
-  std::vector<std::string> lan_urls;
-  std::optional<std::string> relay_url;
-
-  static void fields(auto& f, auto& it) {
-    f("qrUri", it.qr_uri);
-    f("qrSvg", it.qr_svg);
-    f("pairToken", it.pair_token);
-    f("expiresAt", it.expires_at);
-    f("lanUrls", it.lan_urls);
-    f("relayUrl", it.relay_url, null_when_absent);
-  }
-};
-
 // Of several daemons one serves all phones. The others only keep the settings; commands are for the
 // one that has the role.
 //
@@ -107,8 +89,8 @@ class MobileGatewayManager {
   // What can't be had, such as a port, stands in the status. Throws Failure when the settings can't
   // be kept.
   MobileGatewayStatus configure(const ConfigureGatewayRequest& changes);
-  MobilePairingQrResult create_pairing_qr(std::optional<std::uint64_t> ttl_secs,
-                                          bool include_relay);
+  // A new code, for `ttl_secs`. Throws Failure when phones aren't let in.
+  Json create_pairing_qr(std::optional<std::uint64_t> ttl_secs, bool include_relay);
   // False when the phone wasn't trusted.
   bool revoke_device(const std::string& client_id);
   std::size_t disconnect_all_clients() { return host_.disconnect_all(kByHost); }

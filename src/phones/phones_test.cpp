@@ -2,6 +2,7 @@
 
 #include "base/files/read_file.h"
 #include "base/files/temporary_directory.h"
+#include "base/json/elements.h"
 #include "base/time/wall_clock.h"
 #include "phones/gateway_commands.h"
 #include "phones/handshake.h"
@@ -14,7 +15,6 @@ namespace {
 using namespace std::chrono_literals;
 using testing::ElementsAre;
 using testing::HasSubstr;
-using testing::IsEmpty;
 
 // A daemon whose commands answer what the test says, with phones around it.
 struct PhonesGateway : testing::Test {
@@ -70,7 +70,7 @@ struct PhonesGateway : testing::Test {
   ~PhonesGateway() override { gateway->close(); }
 
   Json pair(const std::string& phone, Json how = JsonObject()) {
-    how.set("uri", gateway->create_pairing_qr({}, true).qr_uri);
+    how.set("uri", gateway->create_pairing_qr({}, true)["qrUri"]);
     return phones(phone, "pair", how);
   }
 
@@ -84,7 +84,7 @@ struct PhonesGateway : testing::Test {
 };
 
 TEST_F(PhonesGateway, LetsInWhoProvesWhoHeIs) {
-  const std::string uri = gateway->create_pairing_qr({}, true).qr_uri;
+  const std::string uri(*gateway->create_pairing_qr({}, true)["qrUri"].text());
   const auto refusal = [&](Json how) {
     how.set("uri", uri);
     const Json answer = phones("a", "pair", how);
@@ -227,7 +227,7 @@ TEST_F(PhonesGateway, SaysWhatCantBeHad) {
   EXPECT_FALSE(status.lan_listening);
   EXPECT_EQ(status.last_error, "Failed to bind mobile LAN listener on 0.0.0.0:" +
                                    std::to_string(now.lan_port) + ": Address already in use");
-  EXPECT_THAT(other.create_pairing_qr({}, true).lan_urls, IsEmpty());
+  EXPECT_EQ(other.create_pairing_qr({}, true)["lanUrls"], JsonArray());
   other.configure({.relay_url = "nowhere"});
   while (other.status().last_error != "Invalid relayUrl 'nowhere': it is no absolute URL") {
     sleep_for(20ms);
@@ -594,11 +594,12 @@ TEST(MobileEventHub, TellsWhatAPhoneHasMissed) {
       {{2999, epoch - 1}, 200, 953, true},   {{~0ULL, epoch}, 0, 0, false},
   };
   for (const auto& it : cases) {
-    const MobileEventsSyncResult result = hub.sync(it.from);
-    EXPECT_EQ(result.events.size(), it.count) << it.from.after_seq;
-    if (it.count > 0) EXPECT_EQ(result.events.front()["seq"].natural(), it.first);
-    EXPECT_EQ(result.truncated, it.truncated) << it.from.after_seq;
-    EXPECT_EQ(result.latest_seq, 3000);
+    const Json result = hub.sync(it.from);
+    const auto events = elements(result["events"]);
+    EXPECT_EQ(events.size(), it.count) << it.from.after_seq;
+    if (it.count > 0) EXPECT_EQ(events.front()["seq"].natural(), it.first);
+    EXPECT_EQ(result["truncated"], it.truncated) << it.from.after_seq;
+    EXPECT_EQ(result["latestSeq"], 3000);
   }
 }
 
@@ -676,7 +677,8 @@ TEST(MobileEventHub, HearsWhatMattersToPhones) {
   for (const auto& it : cases) {
     const std::uint64_t before = hub.latest_seq();
     project_host_event(hub, {it.event, parse_json(it.payload)}, know);
-    const auto heard = hub.sync({before, 0}).events;
+    const Json synced = hub.sync({before, 0});
+    const auto heard = elements(synced["events"]);
     const std::string told = heard.empty() ? "" : write_json(heard.back()["payload"]);
     EXPECT_THAT(told, HasSubstr(it.told)) << it.event << it.payload;
     EXPECT_EQ(told.empty(), it.told.empty()) << told;

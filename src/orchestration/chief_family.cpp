@@ -198,23 +198,18 @@ Json dismiss(const ChiefDesk& desk, const ToolCaller&, const Json& arguments) {
   if (request.snooze_secs.value_or(kShortest) < kShortest) {
     refuse_arguments("snoozeSecs must be at least 60 seconds");
   }
-  DismissAlertsResult result;
+  DismissedAlerts dismissed;
   if (request.dismiss_all) {
-    result = dismiss_active_alerts(store, request.kind, request.snooze_secs);
+    dismissed = dismiss_active_alerts(store, request.kind, request.snooze_secs);
   } else {
     const std::string id(trim(*request.alert_id));
     if (!store.read(ledger::find_alert, id))
       throw ChiefFailure(ChiefFault::not_found, "Alert not found: " + id);
-    const DismissedAlert one = dismiss_alert(store, id, request.snooze_secs);
-    if (one.updated) result.dismissed_alert_ids = {id};
-    result.dismissed_count = result.dismissed_alert_ids.size();
-    result.resolved_conflict_threads = one.resolved_threads;
-    result.active_alerts =
-        store.read(ledger::list_alerts, std::optional(ProactiveAlertStatus::active));
-    result.active_alert_count = result.active_alerts.size();
+    dismissed = dismiss_alert(store, id, request.snooze_secs);
   }
-  const bool is_news = result.dismissed_count + result.resolved_conflict_threads > 0;
-  return is_news ? desk.tell(result) : to_json(result);
+  const bool is_news = !dismissed.ids.empty() || dismissed.resolved_threads > 0;
+  Json result = dismissed.describe(store);
+  return is_news ? desk.tell(std::move(result)) : result;
 }
 
 Json cancel(const ChiefDesk& desk, const ToolCaller&, const Json& arguments) {
@@ -349,8 +344,8 @@ ToolFamily chief_family(const ChiefDesk& desk) {
                 {"includeArchived", kYesOrNo}},
                {"assistantId"}),
        call([](const ChiefDesk& desk, const ToolCaller&, const Json& arguments) {
-         return to_json(list_assistant_sessions(
-             desk.sessions, read<ListAssistantSessionsRequest>(arguments, "list sessions")));
+         return list_assistant_sessions(
+             desk.sessions, read<ListAssistantSessionsRequest>(arguments, "list sessions"));
        })},
       {"super_agent_dispatch",
        "Dispatch a Solo or Squad mission, or delegate a task to another Brask assistant. Pass "

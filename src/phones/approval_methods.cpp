@@ -2,6 +2,7 @@
 #include <set>
 
 #include "base/json/elements.h"
+#include "base/json/only_filled.h"
 #include "base/text/filled.h"
 #include "base/text/joined.h"
 #include "base/text/lower_case.h"
@@ -39,21 +40,25 @@ std::optional<MobileApprovalItem> approval_for_phones(const Json& approval) {
       .note = note};
 }
 
-MobileApprovalsListResult approvals(const PhoneCall& call, bool with_resolved) {
+struct Approvals {
+  std::vector<MobileApprovalItem> pending;
+  std::vector<MobileApprovalItem> resolved;  // when they are asked for
+};
+
+Approvals approvals(const PhoneCall& call, bool with_resolved) {
   const MobileEventHub& hub = call.host.hub;
-  MobileApprovalsListResult result = {.pending = hub.pending_live_approvals()};
+  Approvals result = {.pending = hub.pending_live_approvals()};
   const Json stored = call.try_ask_with("brask_super_agent_list_approvals", JsonObject());
-  if (with_resolved) result.recent_resolved = hub.recent_resolved_approvals();
+  if (with_resolved) result.resolved = hub.recent_resolved_approvals();
   for (const Json& approval : elements(stored)) {
     auto item = approval_for_phones(approval);
     if (!item) continue;
     const bool is_open = item->status == "pending" || item->status == "needs_review";
-    auto* const list = is_open         ? &result.pending
-                       : with_resolved ? &*result.recent_resolved
-                                       : nullptr;
-    if (list && std::ranges::find(*list, item->approval_id, &MobileApprovalItem::approval_id) ==
-                    list->end()) {
-      list->push_back(*std::move(item));
+    if (!is_open && !with_resolved) continue;
+    auto& list = is_open ? result.pending : result.resolved;
+    if (std::ranges::find(list, item->approval_id, &MobileApprovalItem::approval_id) ==
+        list.end()) {
+      list.push_back(*std::move(item));
     }
   }
   std::ranges::stable_sort(result.pending, std::greater(), &MobileApprovalItem::created_at);
@@ -122,17 +127,21 @@ void answer_chief(const PhoneCall& call, const std::string& id,
   }
 }
 
-std::uint32_t count_running(const Json& jobs) {
-  return static_cast<std::uint32_t>(std::ranges::count_if(elements(jobs), [](const Json& job) {
+std::ptrdiff_t count_running(const Json& jobs) {
+  return std::ranges::count_if(elements(jobs), [](const Json& job) {
     return is_running_status(text_of(job, {"status"}).value_or(""));
-  }));
+  });
 }
 
 }  // namespace
 
 Json list_phone_approvals(const PhoneCall& call) {
   const auto params = call.read<MobileApprovalsListParams>();
-  return to_json(approvals(call, params.include_resolved == true));
+  const bool with_resolved = params.include_resolved == true;
+  const Approvals all = approvals(call, with_resolved);
+  Json answer = {{"pending", to_json(all.pending)}};
+  if (with_resolved) answer.set("recentResolved", to_json(all.resolved));
+  return answer;
 }
 
 Json resolve_phone_approval(const PhoneCall& call) {
@@ -176,31 +185,28 @@ Json phone_host_status(const PhoneCall& call) {
     const auto text = answer.text();
     return text ? OptionalText(*text) : std::nullopt;
   }();
-  const auto assistants = static_cast<std::uint32_t>(assistants_for_phones(call).size());
-  const auto pending = static_cast<std::uint32_t>(approvals(call, false).pending.size());
-  const std::uint32_t running = count_running(call.try_ask("brask_bg_job_list")) +
-                                count_running(call.try_ask("brask_worker_list"));
-  return to_json(MobileHostStatusResult{.host_id = call.host.store.identity()->device_id(),
-                                        .host_name = call.host.name(),
-                                        .daemon_version = version.value_or(call.host.version),
-                                        .active_assistants = assistants,
-                                        .pending_approvals = pending,
-                                        .running_jobs = running,
-                                        .epoch = call.host.hub.epoch(),
-                                        .latest_seq = call.host.hub.latest_seq()});
+  return {{"hostId", call.host.store.identity()->device_id()},
+          {"hostName", call.host.name()},
+          {"daemonVersion", version.value_or(call.host.version)},
+          {"activeAssistants", assistants_for_phones(call).size()},
+          {"pendingApprovals", approvals(call, false).pending.size()},
+          {"runningJobs", count_running(call.try_ask("brask_bg_job_list")) +
+                              count_running(call.try_ask("brask_worker_list"))},
+          {"epoch", call.host.hub.epoch()},
+          {"latestSeq", call.host.hub.latest_seq()}};
 }
 
 Json sync_phone_events(const PhoneCall& call) {
-  return to_json(call.host.hub.sync(call.read<MobileEventsSyncParams>()));
+  return call.host.hub.sync(call.read<MobileEventsSyncParams>());
 }
 
 // Those who have a workspace first, then whom only the Chief knows.
-std::vector<MobileAssistantSummary> assistants_for_phones(const PhoneCall& call) {
+JsonArray assistants_for_phones(const PhoneCall& call) {
   const Json workspaces = call.try_ask("get_assistant_workspaces");
   const Json overview = call.try_ask("brask_super_agent_overview");
   const auto profiles = elements(overview["profiles"]);
   std::set<std::string> listed = {""};
-  std::vector<MobileAssistantSummary> assistants;
+  JsonArray assistants;
   for (const Json& workspace : elements(workspaces)) {
     const OptionalText id = text_of(workspace, {"id"});
     std::string key = text_of(workspace, {"assistantId", "assistant_id"}).value_or("");
@@ -215,34 +221,37 @@ std::vector<MobileAssistantSummary> assistants_for_phones(const PhoneCall& call)
     const auto or_else = [](OptionalText first, OptionalText second) {
       return first ? std::move(first) : std::move(second);
     };
-    assistants.push_back(
-        {.assistant_id = key,
-         .name = or_else(text_of(workspace, {"name"}), text_of(profile, {"name", "displayName"}))
-                     .value_or(key),
-         .role = or_else(text_of(profile, {"role", "specialty", "description"}),
-                         text_of(workspace, {"description"})),
-         .avatar = text_of(workspace, {"avatar"}),
-         .emoji = text_of(workspace, {"emoji"}),
-         .status = or_else(text_of(workspace, {"status"}), text_of(profile, {"status"}))
-                       .value_or("active"),
-         .updated_at = seconds_of(workspace, {"lastAccessed", "last_accessed", "updatedAt"})});
+    assistants.push_back(only_filled(
+        {{"assistantId", key},
+         {"name", or_else(text_of(workspace, {"name"}), text_of(profile, {"name", "displayName"}))
+                      .value_or(key)},
+         {"role", or_else(text_of(profile, {"role", "specialty", "description"}),
+                          text_of(workspace, {"description"}))},
+         {"avatar", text_of(workspace, {"avatar"})},
+         {"emoji", text_of(workspace, {"emoji"})},
+         {"status",
+          or_else(text_of(workspace, {"status"}), text_of(profile, {"status"})).value_or("active")},
+         {"unreadCount", 0},
+         {"updatedAt", seconds_of(workspace, {"lastAccessed", "last_accessed", "updatedAt"})}}));
   }
   for (const Json& profile : profiles) {
     const std::string key = text_of(profile, {"assistantId", "assistant_id", "id"}).value_or("");
     if (!listed.insert(key).second) continue;
-    assistants.push_back({.assistant_id = key,
-                          .name = text_of(profile, {"name", "displayName"}).value_or(key),
-                          .role = text_of(profile, {"role", "specialty", "description"}),
-                          .avatar = text_of(profile, {"avatar"}),
-                          .emoji = text_of(profile, {"emoji"}),
-                          .status = text_of(profile, {"status"}).value_or("idle"),
-                          .updated_at = seconds_of(profile, {"updatedAt", "updated_at"})});
+    assistants.push_back(
+        only_filled({{"assistantId", key},
+                     {"name", text_of(profile, {"name", "displayName"}).value_or(key)},
+                     {"role", text_of(profile, {"role", "specialty", "description"})},
+                     {"avatar", text_of(profile, {"avatar"})},
+                     {"emoji", text_of(profile, {"emoji"})},
+                     {"status", text_of(profile, {"status"}).value_or("idle")},
+                     {"unreadCount", 0},
+                     {"updatedAt", seconds_of(profile, {"updatedAt", "updated_at"})}}));
   }
   return assistants;
 }
 
 Json list_phone_assistants(const PhoneCall& call) {
-  return to_json(MobileAssistantsListResult{assistants_for_phones(call)});
+  return {{"assistants", assistants_for_phones(call)}};
 }
 
 }  // namespace brask

@@ -2,6 +2,7 @@
 
 #include "base/crypto/random.h"
 #include "base/json/elements.h"
+#include "base/json/only_filled.h"
 #include "base/text/ascii.h"
 #include "base/text/filled.h"
 #include "base/text/letters.h"
@@ -60,29 +61,29 @@ Json within_workspace(JsonObject request, const std::optional<AssistantWorkspace
   return request;
 }
 
-std::optional<MobileSessionSummary> session_for_phones(const Json& session,
-                                                       const std::string& assistant_id) {
+// Null when it has no id.
+Json session_for_phones(const Json& session, const std::string& assistant_id) {
   const OptionalText id = text_of(session, {"sessionId", "session_id", "id"});
-  if (!id) return std::nullopt;
+  if (!id) return {};
   const std::int64_t updated_at = seconds_of(session, {"lastActiveAt", "last_active_at",
                                                        "updatedAt", "updated_at", "createdAt"})
                                       .value_or(0);
   const auto turns = first_natural(session, {"turnCount", "turn_count"}).value_or(0);
-  return MobileSessionSummary{
-      .session_id = *id,
-      .assistant_id = text_of(session, {"assistantId", "assistant_id"}).value_or(assistant_id),
-      .title =
-          text_of(session, {"title", "sessionName", "session_name"}).value_or("Untitled session"),
-      .status = text_of(session, {"status"}).value_or("active"),
-      .turn_count = static_cast<std::uint32_t>(turns),
-      .last_message_preview =
-          text_of(session, {"lastMessagePreview", "last_message_preview", "preview"}),
-      .created_at = seconds_of(session, {"createdAt", "created_at"}).value_or(updated_at),
-      .updated_at = updated_at};
+  return only_filled(
+      {{"sessionId", *id},
+       {"assistantId", text_of(session, {"assistantId", "assistant_id"}).value_or(assistant_id)},
+       {"title",
+        text_of(session, {"title", "sessionName", "session_name"}).value_or("Untitled session")},
+       {"status", text_of(session, {"status"}).value_or("active")},
+       {"turnCount", static_cast<std::uint32_t>(turns)},
+       {"lastMessagePreview",
+        text_of(session, {"lastMessagePreview", "last_message_preview", "preview"})},
+       {"createdAt", seconds_of(session, {"createdAt", "created_at"}).value_or(updated_at)},
+       {"updatedAt", updated_at}});
 }
 
 // What the user has said, and what the assistant has.
-void add_turn(const Json& turn, std::vector<MobileChatTurn>& entries) {
+void add_turn(const Json& turn, JsonArray& entries) {
   const std::string id = text_of(turn, {"turnId", "turn_id"}).value_or("");
   const std::int64_t time = seconds_of(turn, {"timestamp", "createdAt", "created_at"}).value_or(0);
   const Json* said = turn.find("userMessage");
@@ -91,42 +92,49 @@ void add_turn(const Json& turn, std::vector<MobileChatTurn>& entries) {
   const bool is_news = (*said)["metadata"]["origin"].text().has_value();
   if (const auto text = text_of(*said, {"content", "text"}).value_or("");
       !text.empty() && !is_news) {
-    entries.push_back({.turn_id = id + ":user",
-                       .role = "user",
-                       .content = text,
-                       .state = "completed",
-                       .created_at = time,
-                       .updated_at = time});
+    entries.push_back({{"turnId", id + ":user"},
+                       {"role", "user"},
+                       {"content", text},
+                       {"state", "completed"},
+                       {"createdAt", time},
+                       {"updatedAt", time}});
   }
-  MobileChatTurn answer = {
-      .turn_id = id,
-      .role = "assistant",
-      .state = lower_case(text_of(turn, {"status", "state"}).value_or("completed")),
-      .created_at = time,
-      .updated_at = seconds_of(turn, {"endTime", "end_time", "updatedAt"})};
+  std::string content;
+  const auto add = [&](const std::string& text) {
+    if (!text.empty() && !content.empty()) content += '\n';
+    content += text;
+  };
+  JsonArray calls;
   for (const Json& round : elements(first_member(turn, {"modelRounds", "model_rounds"}))) {
     for (const Json& item : elements(first_member(round, {"textItems", "text_items"}))) {
-      const std::string text = text_of(item, {"content", "text"}).value_or("");
-      if (!text.empty() && !answer.content.empty()) answer.content += '\n';
-      answer.content += text;
+      add(text_of(item, {"content", "text"}).value_or(""));
     }
     for (const Json& item : elements(first_member(round, {"toolItems", "tool_items"}))) {
-      answer.tool_calls.push_back(
-          {.id = text_of(item, {"id", "toolCallId", "callId"}).value_or(""),
-           .name = text_of(item, {"toolName", "name", "tool_name"}).value_or("tool"),
-           .status = text_of(item, {"status"}).value_or("completed"),
-           .summary = text_of(item, {"summary", "title", "description"})});
-      if (answer.tool_calls.back().name == "AskUserQuestion") {
-        if (!answer.content.empty()) answer.content += '\n';
-        answer.content += shown_question(item["toolCall"]["input"]["questions"]);
-        const std::string given = shown_answers(item["toolResult"]["result"]);
-        if (!given.empty()) answer.content += '\n' + given;
+      const std::string name = text_of(item, {"toolName", "name", "tool_name"}).value_or("tool");
+      calls.push_back(
+          only_filled({{"id", text_of(item, {"id", "toolCallId", "callId"}).value_or("")},
+                       {"name", name},
+                       {"status", text_of(item, {"status"}).value_or("completed")},
+                       {"summary", text_of(item, {"summary", "title", "description"})}}));
+      if (name == "AskUserQuestion") {
+        add(shown_question(item["toolCall"]["input"]["questions"]));
+        add(shown_answers(item["toolResult"]["result"]));
       }
     }
   }
-  if (!answer.content.empty() || !answer.tool_calls.empty() || !id.empty()) {
-    entries.push_back(std::move(answer));
-  }
+  if (content.empty() && calls.empty() && id.empty()) return;
+  entries.push_back(
+      only_filled({{"turnId", id},
+                   {"role", "assistant"},
+                   {"content", std::move(content)},
+                   {"state", lower_case(text_of(turn, {"status", "state"}).value_or("completed"))},
+                   {"createdAt", time},
+                   {"updatedAt", seconds_of(turn, {"endTime", "end_time", "updatedAt"})},
+                   {"toolCalls", std::move(calls)}}));
+}
+
+JsonArray::iterator find_turn(JsonArray& entries, const std::string& id) {
+  return std::ranges::find(entries, Json(id), [](const Json& it) { return it["turnId"]; });
 }
 
 // The agent of another program that a session was made for.
@@ -152,33 +160,34 @@ std::string new_session(const PhoneCall& call, const std::string& text, const Op
 }
 
 // What the agent says in the running turn is stored when that ends.
-void add_running(const RunningChats::Answer& running, std::vector<MobileChatTurn>& entries) {
-  auto entry = std::ranges::find(entries, running.turn_id, &MobileChatTurn::turn_id);
+void add_running(const RunningChats::Answer& running, JsonArray& entries) {
+  auto entry = find_turn(entries, running.turn_id);
   if (entry == entries.end()) {
     const std::int64_t now = unix_seconds();
-    entry = entries.insert(entry, {.turn_id = running.turn_id,
-                                   .role = "assistant",
-                                   .state = "inprogress",
-                                   .created_at = now,
-                                   .updated_at = now});
+    entry = entries.insert(entry, {{"turnId", running.turn_id},
+                                   {"role", "assistant"},
+                                   {"content", ""},
+                                   {"state", "inprogress"},
+                                   {"createdAt", now},
+                                   {"updatedAt", now}});
   }
-  if (running.text.size() > entry->content.size()) entry->content = running.text;
+  Json& content = entry->member("content");
+  if (running.text.size() > content.text()->size()) content = running.text;
 }
 
 // What has been said and no turn has read yet: whoever doesn't see it says it again.
-void add_waiting(const PhoneCall& call, const std::string& session,
-                 std::vector<MobileChatTurn>& entries) {
+void add_waiting(const PhoneCall& call, const std::string& session, JsonArray& entries) {
   const Json waiting =
       call.try_ask_with("brask_turn_queue_list", {{"sessionId", session}, {"unread", true}});
   for (const Json& said : elements(waiting)) {
     const std::string turn = text_of(said, {"id"}).value_or("");
-    if (std::ranges::find(entries, turn, &MobileChatTurn::turn_id) != entries.end()) continue;
+    if (find_turn(entries, turn) != entries.end()) continue;
     const std::int64_t time = seconds_of(said, {"createdAt"}).value_or(unix_seconds());
-    entries.push_back({.turn_id = turn + ":user",
-                       .role = "user",
-                       .content = text_of(said, {"content"}).value_or(""),
-                       .state = "queued",
-                       .created_at = time});
+    entries.push_back({{"turnId", turn + ":user"},
+                       {"role", "user"},
+                       {"content", text_of(said, {"content"}).value_or("")},
+                       {"state", "queued"},
+                       {"createdAt", time}});
   }
 }
 
@@ -213,25 +222,24 @@ OptionalText answer_question(const PhoneCall& call, const std::string& session,
 Json list_phone_sessions(const PhoneCall& call) {
   const auto params = call.read<MobileSessionsListParams>();
   const std::uint32_t limit = page_size(params.limit);
-  MobileSessionsListResult result;
+  JsonArray shown;
   const auto add = [&](const Json& session) {
-    if (auto summary = session_for_phones(session, params.assistant_id)) {
-      result.sessions.push_back(*std::move(summary));
-    }
+    Json summary = session_for_phones(session, params.assistant_id);
+    if (!summary.is_null()) shown.push_back(std::move(summary));
   };
   const Json led = call.try_ask_with("brask_super_agent_list_sessions",
                                      {{"assistantId", params.assistant_id}, {"limit", limit}});
   for (const Json& session : elements(led["sessions"])) add(session);
-  if (!result.sessions.empty()) return to_json(result);
+  if (!shown.empty()) return {{"sessions", std::move(shown)}};
 
   const auto workspace = workspace_of(call, params.assistant_id);
-  if (!workspace) return to_json(result);
+  if (!workspace) return {{"sessions", JsonArray()}};
   const Json all = call.try_ask_with("list_sessions", within_workspace({}, workspace));
   const auto sessions = elements(all.array() ? all : all["sessions"]);
   for (const Json& session : sessions.first(std::min<std::size_t>(limit, sessions.size()))) {
     add(session);
   }
-  return to_json(result);
+  return {{"sessions", std::move(shown)}};
 }
 
 Json phone_session_history(const PhoneCall& call) {
@@ -239,23 +247,20 @@ Json phone_session_history(const PhoneCall& call) {
   const auto workspace = workspace_of(call, params.assistant_id);
   const Json turns = call.ask_with("load_session_turns",
                                    within_workspace({{"sessionId", params.session_id}}, workspace));
-  std::vector<MobileChatTurn> entries;
+  JsonArray entries;
   for (const Json& turn : elements(turns)) add_turn(turn, entries);
   if (const auto running = call.host.hub.chats().answer(params.session_id)) {
     add_running(*running, entries);
   }
   add_waiting(call, params.session_id, entries);
-  auto end = entries.end();
-  if (params.before_turn_id) {
-    end = std::ranges::find(entries, *params.before_turn_id, &MobileChatTurn::turn_id);
-  }
+  const auto end =
+      params.before_turn_id ? find_turn(entries, *params.before_turn_id) : entries.end();
   const auto before = static_cast<std::size_t>(end - entries.begin());
   const std::size_t limit = page_size(params.limit);
   const auto begin = end - static_cast<std::ptrdiff_t>(std::min(limit, before));
-  return to_json(MobileSessionHistoryResult{
-      .session_id = params.session_id,
-      .turns = {std::make_move_iterator(begin), std::make_move_iterator(end)},
-      .has_more = before > limit});
+  return {{"sessionId", params.session_id},
+          {"turns", JsonArray(std::make_move_iterator(begin), std::make_move_iterator(end))},
+          {"hasMore", before > limit}};
 }
 
 Json follow_phone_session(const PhoneCall& call) {

@@ -2,6 +2,7 @@
 #include <fstream>
 
 #include "base/json/elements.h"
+#include "base/json/only_filled.h"
 #include "base/text/filled.h"
 #include "base/text/lines.h"
 #include "base/text/lower_case.h"
@@ -14,55 +15,55 @@ namespace brask {
 
 namespace {
 
-std::optional<std::int32_t> exit_code_of(const Json& job) {
+Json exit_code_of(const Json& job) {
   const auto code = first_member(job, {"exitCode", "exit_code"}).integer();
-  return code ? std::optional(static_cast<std::int32_t>(*code)) : std::nullopt;
+  return code ? Json(static_cast<std::int32_t>(*code)) : Json();
 }
 
 std::optional<std::int64_t> job_time_of(const Json& job) {
   return seconds_of(job, {"updatedAt", "finishedAt", "startedAt", "createdAt"});
 }
 
-std::optional<MobileJobSummary> job_for_phones(const Json& job, MobileJobKind kind) {
+// These three give null for what has no id.
+Json job_for_phones(const Json& job, MobileJobKind kind) {
   const OptionalText id = text_of(job, {"id", "jobId", "workerId"});
-  if (!id) return std::nullopt;
-  return MobileJobSummary{.id = *id,
-                          .kind = kind,
-                          .title = text_of(job, {"title", "name", "command"}).value_or(*id),
-                          .status = text_of(job, {"status"}).value_or("unknown"),
-                          .exit_code = exit_code_of(job),
-                          .updated_at = job_time_of(job).value_or(0)};
+  if (!id) return {};
+  return only_filled({{"id", *id},
+                      {"kind", to_word(kind)},
+                      {"title", text_of(job, {"title", "name", "command"}).value_or(*id)},
+                      {"status", text_of(job, {"status"}).value_or("unknown")},
+                      {"exitCode", exit_code_of(job)},
+                      {"updatedAt", job_time_of(job).value_or(0)}});
 }
 
-std::vector<MobileJobSummary> jobs_for_phones(const Json& jobs, MobileJobKind kind) {
-  std::vector<MobileJobSummary> summaries;
-  for (const Json& job : elements(jobs)) {
-    if (auto summary = job_for_phones(job, kind)) summaries.push_back(*std::move(summary));
-  }
-  return summaries;
-}
-
-std::optional<MobileCockpitMission> mission_for_phones(const Json& mission) {
+Json mission_for_phones(const Json& mission) {
   const OptionalText id = text_of(mission, {"id", "missionId"});
-  if (!id) return std::nullopt;
-  return MobileCockpitMission{
-      .mission_id = *id,
-      .title = text_of(mission, {"title"}).value_or("Mission"),
-      .status = text_of(mission, {"status"}).value_or("unknown"),
-      .lead_assistant_id = text_of(mission, {"leadAssistantId", "assistantId"}),
-      .updated_at = seconds_of(mission, {"updatedAt", "createdAt"}).value_or(0)};
+  if (!id) return {};
+  return only_filled({{"missionId", *id},
+                      {"title", text_of(mission, {"title"}).value_or("Mission")},
+                      {"status", text_of(mission, {"status"}).value_or("unknown")},
+                      {"leadAssistantId", text_of(mission, {"leadAssistantId", "assistantId"})},
+                      {"updatedAt", seconds_of(mission, {"updatedAt", "createdAt"}).value_or(0)}});
 }
 
-std::optional<MobileCockpitAlert> alert_for_phones(const Json& alert) {
+Json alert_for_phones(const Json& alert) {
   const OptionalText id = text_of(alert, {"id", "alertId"});
-  if (!id) return std::nullopt;
-  return MobileCockpitAlert{
-      .alert_id = *id,
-      .kind = text_of(alert, {"kind"}).value_or("alert"),
-      .severity = text_of(alert, {"severity", "level"}).value_or("info"),
-      .title = text_of(alert, {"title"}).value_or("Alert"),
-      .message = text_of(alert, {"message", "summary", "detail"}).value_or(""),
-      .created_at = seconds_of(alert, {"createdAt", "updatedAt"}).value_or(0)};
+  if (!id) return {};
+  return {{"alertId", *id},
+          {"kind", text_of(alert, {"kind"}).value_or("alert")},
+          {"severity", text_of(alert, {"severity", "level"}).value_or("info")},
+          {"title", text_of(alert, {"title"}).value_or("Alert")},
+          {"message", text_of(alert, {"message", "summary", "detail"}).value_or("")},
+          {"createdAt", seconds_of(alert, {"createdAt", "updatedAt"}).value_or(0)}};
+}
+
+JsonArray all_for_phones(const Json& list, const auto& for_phones) {
+  JsonArray all;
+  for (const Json& item : elements(list)) {
+    Json shown = for_phones(item);
+    if (!shown.is_null()) all.push_back(std::move(shown));
+  }
+  return all;
 }
 
 // The last lines of a log, which may be large and is still written.
@@ -102,22 +103,28 @@ std::vector<std::string> lines_in(const Json& value, MemberNames names) {
   return lines;
 }
 
-MobileJobDetailResult worker_detail(const PhoneCall& call, const std::string& id,
-                                    std::uint32_t tail) {
+// What a job and a worker that somebody looks at have in common.
+Json detail(MobileJobKind kind, const Json& job, const std::string& id, const std::string& title,
+            const std::vector<std::string>& log) {
+  Json shown = only_filled({{"id", id},
+                            {"kind", to_word(kind)},
+                            {"title", title},
+                            {"status", text_of(job, {"status"}).value_or("unknown")},
+                            {"exitCode", exit_code_of(job)},
+                            {"updatedAt", job_time_of(job).value_or(unix_seconds())}});
+  shown.set("logTail", JsonArray(log.begin(), log.end()));
+  return shown;
+}
+
+Json worker_detail(const PhoneCall& call, const std::string& id, std::uint32_t tail) {
   const Json answer = call.ask_with("brask_worker_read", {{"workerId", id}, {"tail", tail}});
   const Json* const found = answer.find("worker");
   const Json& worker = found ? *found : answer;
-  MobileJobDetailResult detail = {
-      .job = {.id = text_of(worker, {"id", "workerId"}).value_or(id),
-              .kind = MobileJobKind::worker,
-              .title = text_of(worker, {"title", "name", "role"}).value_or(id),
-              .exit_code = exit_code_of(worker)},
-      .log_tail = lines_in(answer, {"recentLines", "transcript", "logTail", "lines"})};
+  auto log = lines_in(answer, {"recentLines", "transcript", "logTail", "lines"});
   const OptionalText last = text_of(worker, {"summary", "lastMessage"});
-  if (detail.log_tail.empty() && last) detail.log_tail = {*last};
-  detail.job.status = text_of(worker, {"status"}).value_or("unknown");
-  detail.job.updated_at = job_time_of(worker).value_or(unix_seconds());
-  return detail;
+  if (log.empty() && last) log = {*last};
+  return detail(MobileJobKind::worker, worker, text_of(worker, {"id", "workerId"}).value_or(id),
+                text_of(worker, {"title", "name", "role"}).value_or(id), log);
 }
 
 // The command gives the lines as people read them, but no more than 120 of them.
@@ -129,19 +136,13 @@ std::vector<std::string> job_output(const Json& job, std::uint32_t tail) {
   return log && !is_all ? read_log_tail(*log, tail) : lines;
 }
 
-MobileJobDetailResult background_job_detail(const PhoneCall& call, const std::string& id,
-                                            std::uint32_t tail) {
+Json background_job_detail(const PhoneCall& call, const std::string& id, std::uint32_t tail) {
   const Json job = call.ask_with("brask_bg_job_read", {{"jobId", id}, {"tailLines", tail}});
   if (job.is_null()) {
     throw JsonRpcError(JsonRpcError::kFailed, "Background job not found: " + id);
   }
-  return {.job = {.id = text_of(job, {"id", "jobId"}).value_or(id),
-                  .kind = MobileJobKind::bg_job,
-                  .title = text_of(job, {"title", "command"}).value_or(id),
-                  .status = text_of(job, {"status"}).value_or("unknown"),
-                  .exit_code = exit_code_of(job),
-                  .updated_at = job_time_of(job).value_or(unix_seconds())},
-          .log_tail = job_output(job, tail)};
+  return detail(MobileJobKind::bg_job, job, text_of(job, {"id", "jobId"}).value_or(id),
+                text_of(job, {"title", "command"}).value_or(id), job_output(job, tail));
 }
 
 }  // namespace
@@ -154,25 +155,24 @@ bool is_running_status(std::string_view status) {
 
 Json phone_cockpit(const PhoneCall& call) {
   const Json overview = call.try_ask("brask_super_agent_overview");
-  MobileCockpitOverviewResult result;
-  for (const Json& mission : elements(overview["missions"])) {
-    if (auto known = mission_for_phones(mission)) result.missions.push_back(*std::move(known));
-  }
-  for (const Json& alert : elements(first_member(overview, {"activeAlerts", "alerts"}))) {
-    if (auto known = alert_for_phones(alert)) result.alerts.push_back(*std::move(known));
-  }
-  result.assistants = assistants_for_phones(call);
-  result.bg_jobs = jobs_for_phones(call.try_ask("brask_bg_job_list"), MobileJobKind::bg_job);
-  result.workers = jobs_for_phones(call.try_ask("brask_worker_list"), MobileJobKind::worker);
-  result.updated_at = unix_seconds();
-  return to_json(result);
+  const auto jobs = [&](std::string_view command, MobileJobKind kind) {
+    return all_for_phones(call.try_ask(command),
+                          [&](const Json& job) { return job_for_phones(job, kind); });
+  };
+  return {{"missions", all_for_phones(overview["missions"], mission_for_phones)},
+          {"assistants", assistants_for_phones(call)},
+          {"bgJobs", jobs("brask_bg_job_list", MobileJobKind::bg_job)},
+          {"workers", jobs("brask_worker_list", MobileJobKind::worker)},
+          {"alerts",
+           all_for_phones(first_member(overview, {"activeAlerts", "alerts"}), alert_for_phones)},
+          {"updatedAt", unix_seconds()}};
 }
 
 Json phone_job_detail(const PhoneCall& call) {
   const auto params = call.read<MobileJobDetailParams>();
   const std::uint32_t tail = std::clamp(params.tail_lines.value_or(100), 1U, 2000U);
-  const auto detail = params.kind == MobileJobKind::worker ? worker_detail : background_job_detail;
-  return to_json(detail(call, params.id, tail));
+  return (params.kind == MobileJobKind::worker ? worker_detail : background_job_detail)(
+      call, params.id, tail);
 }
 
 Json act_on_phone_job(const PhoneCall& call) {

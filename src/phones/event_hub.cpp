@@ -6,7 +6,6 @@
 #include "base/time/wall_clock.h"
 
 template struct brask::RecordCode<brask::MobileEventEnvelope>;
-template struct brask::RecordCode<brask::MobileEventsSyncResult>;
 
 namespace brask {
 
@@ -65,7 +64,7 @@ void MobileEventHub::publish_heartbeat(const std::string& host_id) {
           {});
 }
 
-MobileEventsSyncResult MobileEventHub::sync(const MobileEventsSyncParams& from) const {
+Json MobileEventHub::sync(const MobileEventsSyncParams& from) const {
   const std::size_t limit = std::clamp(from.limit.value_or(200), 1U, 1000U);
   const auto state = state_.lock();
   const bool is_other_epoch = from.epoch != 0 && from.epoch != state->epoch;
@@ -75,13 +74,14 @@ MobileEventsSyncResult MobileEventHub::sync(const MobileEventsSyncParams& from) 
   const bool is_gap = after != 0 && !events.empty() && events.front().seq - 1 > after;
   const auto count = std::min<std::size_t>(limit, static_cast<std::size_t>(events.end() - first));
   const auto last = first + static_cast<std::ptrdiff_t>(count);
-  MobileEventsSyncResult result = {.epoch = state->epoch,
-                                   .latest_seq = state->latest_seq,
-                                   .truncated = is_other_epoch || is_gap || last != events.end()};
+  JsonArray given;
   for (const KeptEvent& event : std::ranges::subrange(first, last)) {
-    result.events.push_back(parse_json(event.envelope));
+    given.push_back(parse_json(event.envelope));
   }
-  return result;
+  return {{"epoch", state->epoch},
+          {"latestSeq", state->latest_seq},
+          {"truncated", is_other_epoch || is_gap || last != events.end()},
+          {"events", std::move(given)}};
 }
 
 std::uint64_t MobileEventHub::publish_change(State& state, std::string_view action,

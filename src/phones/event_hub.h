@@ -36,20 +36,6 @@ struct MobileEventEnvelope {
   }
 };
 
-struct MobileEventsSyncResult {
-  std::int64_t epoch = 0;
-  std::uint64_t latest_seq = 0;
-  bool truncated = false;  // there is more than these
-  JsonArray events;
-
-  static void fields(auto& f, auto& it) {
-    f("epoch", it.epoch);
-    f("latestSeq", it.latest_seq);
-    f("truncated", it.truncated);
-    f("events", it.events);
-  }
-};
-
 // What an event is about. Phones that follow something else get no text of it.
 struct MobileEventTopic {
   std::optional<std::string> session_id;
@@ -103,7 +89,7 @@ class MobileEventHub {
   void publish_heartbeat(const std::string& host_id);
 
   // What came after that number. An epoch of 0 is unknown.
-  MobileEventsSyncResult sync(const MobileEventsSyncParams& from) const;
+  Json sync(const MobileEventsSyncParams& from) const;
 
   // Takes the place of one with the same id.
   std::uint64_t insert_live_approval(LiveApprovalEntry approval);

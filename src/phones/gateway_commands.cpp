@@ -36,17 +36,16 @@ ConfigureGatewayRequest read_changes(const Call& call) {
 }  // namespace
 
 void add_mobile_gateway_commands(Router& router, MobileGatewayManager& gateway) {
-  router.add("mobile_gateway_status", [&](Call&) { return to_json(gateway.status()); });
+  router.add("mobile_gateway_status", [&](Call&) { return gateway.status(); });
   router.add("mobile_gateway_configure", saves("phones"),
-             [&](Call& call) { return to_json(gateway.configure(read_changes(call))); });
+             [&](Call& call) { return gateway.configure(read_changes(call)); });
   router.add("mobile_gateway_create_pairing_qr", [&](Call& call) {
     const auto request = call.read_or_default<CreatePairingQrRequest>(
         "Invalid mobile_gateway_create_pairing_qr params");
-    return to_json(
-        gateway.create_pairing_qr(request.ttl_secs, request.include_relay.value_or(true)));
+    return gateway.create_pairing_qr(request.ttl_secs, request.include_relay.value_or(true));
   });
   router.add("mobile_gateway_list_devices", [&](Call&) -> Json {
-    return {{"devices", to_json(gateway.status())["trustedDevices"]}};
+    return {{"devices", gateway.status()["trustedDevices"]}};
   });
   router.add("mobile_gateway_revoke_device", [&](Call& call) -> Json {
     const auto request =

@@ -17,12 +17,5 @@ template struct RecordCode<MobileJobActionParams>;
 template struct RecordCode<MobileEventsSyncParams>;
 
 template struct RecordCode<MobileApprovalItem>;
-template struct RecordCode<MobileHostStatusResult>;
-template struct RecordCode<MobileAssistantsListResult>;
-template struct RecordCode<MobileSessionsListResult>;
-template struct RecordCode<MobileSessionHistoryResult>;
-template struct RecordCode<MobileApprovalsListResult>;
-template struct RecordCode<MobileCockpitOverviewResult>;
-template struct RecordCode<MobileJobDetailResult>;
 
 }  // namespace brask

@@ -15,9 +15,6 @@
 #include "phones/lan_addresses.h"
 #include "phones/pairing_code.h"
 
-template struct brask::RecordCode<brask::MobileGatewayStatus>;
-template struct brask::RecordCode<brask::MobilePairingQrResult>;
-
 namespace brask {
 
 MobileGatewayManager::MobileGatewayManager(const std::filesystem::path& data_dir,
@@ -50,36 +47,41 @@ void MobileGatewayManager::close() {
   host_.requests.close();
 }
 
-MobileGatewayStatus MobileGatewayManager::status() const {
+std::vector<std::string> MobileGatewayManager::lan_urls() const {
+  return discover_lan_urls(state_.lock()->lan_port.value_or(0));
+}
+
+Json MobileGatewayManager::status() const {
   const MobileGatewayConfig config = host_.store.config();
   const State state = *state_.lock();
   const auto connected = host_.connected();
-  MobileGatewayStatus status = {
-      .enabled = config.enabled,
-      .lan_listening = state.lan_port.has_value(),
-      .lan_port = state.lan_port.value_or(config.lan_port),
-      .lan_urls = discover_lan_urls(state.lan_port.value_or(0)),
-      .relay_url = config.relay_url,
-      .relay_connected = state.relay_connected,
-      .host_id = host_.store.identity()->device_id(),
-      .host_name = host_.name(),
-      .last_error = state.relay_error ? state.relay_error : state.lan_error};
-  for (const auto& [id, transport] : connected) status.connected_client_ids.push_back(id);
+  const auto urls = lan_urls();
+  JsonArray ids, devices;
+  for (const auto& [id, transport] : connected) ids.push_back(id);
   for (const TrustedDeviceRecord& device : host_.store.trusted_devices()) {
     const auto found = connected.find(device.client_id);
     const bool online = found != connected.end();
-    status.trusted_devices.push_back(
-        {.client_id = device.client_id,
-         .client_name = device.client_name,
-         .paired_at = device.paired_at,
-         .last_seen_at = device.last_seen_at,
-         .online = online,
-         .transport = online ? std::optional(found->second) : std::nullopt});
+    devices.push_back({{"clientId", device.client_id},
+                       {"clientName", device.client_name},
+                       {"pairedAt", device.paired_at},
+                       {"lastSeenAt", device.last_seen_at},
+                       {"online", online},
+                       {"transport", online ? Json(to_word(found->second)) : Json()}});
   }
-  return status;
+  return {{"enabled", config.enabled},
+          {"lanListening", state.lan_port.has_value()},
+          {"lanPort", state.lan_port.value_or(config.lan_port)},
+          {"lanUrls", JsonArray(urls.begin(), urls.end())},
+          {"relayUrl", config.relay_url},
+          {"relayConnected", state.relay_connected},
+          {"hostId", host_.store.identity()->device_id()},
+          {"hostName", host_.name()},
+          {"connectedClientIds", std::move(ids)},
+          {"trustedDevices", std::move(devices)},
+          {"lastError", state.relay_error ? state.relay_error : state.lan_error}};
 }
 
-MobileGatewayStatus MobileGatewayManager::configure(const ConfigureGatewayRequest& changes) {
+Json MobileGatewayManager::configure(const ConfigureGatewayRequest& changes) {
   host_.store.update_config(changes);
   apply_config();
   return status();
@@ -145,10 +147,10 @@ void MobileGatewayManager::connect_relay(Transports& transports, const std::stri
       });
 }
 
-MobilePairingQrResult MobileGatewayManager::create_pairing_qr(std::optional<std::uint64_t> ttl_secs,
-                                                              bool include_relay) {
-  const MobileGatewayStatus now = status();
-  if (!now.enabled) {
+Json MobileGatewayManager::create_pairing_qr(std::optional<std::uint64_t> ttl_secs,
+                                             bool include_relay) {
+  const MobileGatewayConfig config = host_.store.config();
+  if (!config.enabled) {
     throw Failure(
         "Mobile gateway is disabled; enable it via mobile_gateway_configure({ enabled: true }) "
         "first");
@@ -157,20 +159,25 @@ MobilePairingQrResult MobileGatewayManager::create_pairing_qr(std::optional<std:
   const auto lifetime =
       static_cast<std::int64_t>(std::clamp<std::uint64_t>(ttl_secs.value_or(300), 30, 3600));
   const auto random = random_value<std::array<char, 32>>();
-  MobilePairingQrResult result = {.pair_token = to_hex({random.data(), random.size()}),
-                                  .expires_at = time + lifetime,
-                                  .lan_urls = now.lan_urls};
-  if (include_relay) result.relay_url = now.relay_url;
-  host_.store.register_pair_token(result.pair_token, result.expires_at, time);
-  result.qr_uri = PairingQrPayload{.host_id = now.host_id,
-                                   .host_name = now.host_name,
-                                   .host_x25519 = host_.store.identity()->x25519_public_b64u(),
-                                   .pair_token = result.pair_token,
-                                   .exp = result.expires_at,
-                                   .endpoints = {result.lan_urls, result.relay_url}}
-                      .to_uri();
-  result.qr_svg = pairing_svg(result.qr_uri);
-  return result;
+  const std::string token = to_hex({random.data(), random.size()});
+  const std::int64_t end = time + lifetime;
+  const auto urls = lan_urls();
+  const auto relay = include_relay ? config.relay_url : std::nullopt;
+  host_.store.register_pair_token(token, end, time);
+  const auto identity = host_.store.identity();
+  const PairingQrPayload code{.host_id = identity->device_id(),
+                              .host_name = host_.name(),
+                              .host_x25519 = identity->x25519_public_b64u(),
+                              .pair_token = token,
+                              .exp = end,
+                              .endpoints = {urls, relay}};
+  const std::string uri = code.to_uri();
+  return {{"qrUri", uri},
+          {"qrSvg", pairing_svg(uri)},
+          {"pairToken", token},
+          {"expiresAt", end},
+          {"lanUrls", JsonArray(urls.begin(), urls.end())},
+          {"relayUrl", relay}};
 }
 
 bool MobileGatewayManager::revoke_device(const std::string& client_id) {
@@ -190,7 +197,7 @@ void MobileGatewayManager::emit_status_changed() {
   const CancelShield shield;  // it has changed, whoever was cancelled meanwhile
   const auto turn = telling_.lock();
   try {
-    host_.events.emit("mobile-gateway://status-changed", to_json(status()));
+    host_.events.emit("mobile-gateway://status-changed", status());
   } catch (const std::exception& error) {
     log_warning("phones", error.what());
   }

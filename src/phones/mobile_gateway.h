@@ -18,70 +18,6 @@
 
 namespace brask {
 
-struct TrustedMobileDevice {
-  std::string client_id;
-  std::string client_name;
-  std::int64_t paired_at = 0;
-  std::int64_t last_seen_at = 0;
-  bool online = false;
-  std::optional<ClientTransportKind> transport;
-
-  static void fields(auto& f, auto& it) {
-    f("clientId", it.client_id);
-    f("clientName", it.client_name);
-    f("pairedAt", it.paired_at);
-    f("lastSeenAt", it.last_seen_at);
-    f("online", it.online);
-    f("transport", it.transport, null_when_absent);
-  }
-};
-
-struct MobileGatewayStatus {
-  bool enabled = false;
-  bool lan_listening = false;
-  std::uint16_t lan_port = 0;
-  std::vector<std::string> lan_urls;
-  std::optional<std::string> relay_url;
-  bool relay_connected = false;
-  std::string host_id;
-  std::string host_name;
-  std::vector<std::string> connected_client_ids;
-  std::vector<TrustedMobileDevice> trusted_devices;
-  std::optional<std::string> last_error;
-
-  static void fields(auto& f, auto& it) {
-    f("enabled", it.enabled);
-    f("lanListening", it.lan_listening);
-    f("lanPort", it.lan_port);
-    f("lanUrls", it.lan_urls);
-    f("relayUrl", it.relay_url, null_when_absent);
-    f("relayConnected", it.relay_connected);
-    f("hostId", it.host_id);
-    f("hostName", it.host_name);
-    f("connectedClientIds", it.connected_client_ids);
-    f("trustedDevices", it.trusted_devices);
-    f("lastError", it.last_error, null_when_absent);
-  }
-};
-
-struct MobilePairingQrResult {
-  std::string qr_uri;
-  std::string qr_svg;
-  std::string pair_token;
-  std::int64_t expires_at = 0;
-  std::vector<std::string> lan_urls;
-  std::optional<std::string> relay_url;
-
-  static void fields(auto& f, auto& it) {
-    f("qrUri", it.qr_uri);
-    f("qrSvg", it.qr_svg);
-    f("pairToken", it.pair_token);
-    f("expiresAt", it.expires_at);
-    f("lanUrls", it.lan_urls);
-    f("relayUrl", it.relay_url, null_when_absent);
-  }
-};
-
 // Of several daemons one serves all phones. The others only keep the settings; commands are for the
 // one that has the role.
 //
@@ -103,12 +39,13 @@ class MobileGatewayManager {
   // Ends all connections.
   void close();
 
-  MobileGatewayStatus status() const;
-  // What can't be had, such as a port, stands in the status. Throws Failure when the settings can't
-  // be kept.
-  MobileGatewayStatus configure(const ConfigureGatewayRequest& changes);
-  MobilePairingQrResult create_pairing_qr(std::optional<std::uint64_t> ttl_secs,
-                                          bool include_relay);
+  // As the application shows it.
+  Json status() const;
+  // Gives the status, in which also stands what can't be had, such as a port. Throws Failure when
+  // the settings can't be kept.
+  Json configure(const ConfigureGatewayRequest& changes);
+  // A new code, for `ttl_secs`. Throws Failure when phones aren't let in.
+  Json create_pairing_qr(std::optional<std::uint64_t> ttl_secs, bool include_relay);
   // False when the phone wasn't trusted.
   bool revoke_device(const std::string& client_id);
   std::size_t disconnect_all_clients() { return host_.disconnect_all(kByHost); }
@@ -129,6 +66,7 @@ class MobileGatewayManager {
     std::optional<std::string> relay_error;
   };
 
+  std::vector<std::string> lan_urls() const;
   void apply_config();
   void stop(Transports& transports);
   void listen(Transports& transports, std::uint16_t port);

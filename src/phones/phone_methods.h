@@ -78,7 +78,7 @@ Json phone_job_detail(const PhoneCall& call);
 Json act_on_phone_job(const PhoneCall& call);
 Json dismiss_phone_alert(const PhoneCall& call);
 
-std::vector<MobileAssistantSummary> assistants_for_phones(const PhoneCall& call);
+JsonArray assistants_for_phones(const PhoneCall& call);
 bool is_running_status(std::string_view status);
 
 }  // namespace brask

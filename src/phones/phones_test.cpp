@@ -2,6 +2,8 @@
 
 #include "base/files/read_file.h"
 #include "base/files/temporary_directory.h"
+#include "base/json/elements.h"
+#include "base/json/texts_in.h"
 #include "base/time/wall_clock.h"
 #include "phones/gateway_commands.h"
 #include "phones/handshake.h"
@@ -14,7 +16,6 @@ namespace {
 using namespace std::chrono_literals;
 using testing::ElementsAre;
 using testing::HasSubstr;
-using testing::IsEmpty;
 
 // A daemon whose commands answer what the test says, with phones around it.
 struct PhonesGateway : testing::Test {
@@ -69,8 +70,12 @@ struct PhonesGateway : testing::Test {
   }
   ~PhonesGateway() override { gateway->close(); }
 
+  std::vector<std::string> connected() const {
+    return texts_in(gateway->status()["connectedClientIds"]);
+  }
+
   Json pair(const std::string& phone, Json how = JsonObject()) {
-    how.set("uri", gateway->create_pairing_qr({}, true).qr_uri);
+    how.set("uri", gateway->create_pairing_qr({}, true)["qrUri"]);
     return phones(phone, "pair", how);
   }
 
@@ -84,7 +89,7 @@ struct PhonesGateway : testing::Test {
 };
 
 TEST_F(PhonesGateway, LetsInWhoProvesWhoHeIs) {
-  const std::string uri = gateway->create_pairing_qr({}, true).qr_uri;
+  const std::string uri(*gateway->create_pairing_qr({}, true)["qrUri"].text());
   const auto refusal = [&](Json how) {
     how.set("uri", uri);
     const Json answer = phones("a", "pair", how);
@@ -108,7 +113,7 @@ TEST_F(PhonesGateway, LetsInWhoProvesWhoHeIs) {
     EXPECT_EQ(phones("a", "say", {{"text", said}})["message"], message);
   }
   EXPECT_EQ(phones("a", "hello")["t"], "auth_ok");
-  const Json id = gateway->status().trusted_devices.at(0).client_id;
+  const Json id = gateway->status()["trustedDevices"].array()->at(0)["clientId"];
   gateway->revoke_device(std::string(*id.text()));
   EXPECT_EQ(phones("a", "end")["reason"], "device_revoked");
   EXPECT_EQ(phones("a", "hello")["message"], "Device is not paired or has been revoked");
@@ -131,14 +136,14 @@ TEST_F(PhonesGateway, HearsNothingTwice) {
 TEST_F(PhonesGateway, DropsWhomAnotherDaemonHasRevoked) {
   pair("a");
   pair("b");
-  EXPECT_EQ(gateway->status().connected_client_ids.size(), 2);
+  EXPECT_EQ(connected().size(), 2);
   const std::string path = files / "mobile_gateway/trusted_devices.json";
   const std::string before = read_file(path).value();
   // Another daemon of the user has the same files.
   MobileGatewayStore other(files.path());
   other.revoke(other.trusted_devices().at(0).client_id);
   other.save_devices();
-  while (gateway->status().connected_client_ids.size() > 1) sleep_for(20ms);
+  while (connected().size() > 1) sleep_for(20ms);
   EXPECT_EQ(gateway->disconnect_all_clients(), 1);
   EXPECT_EQ(gateway->disconnect_all_clients(), 0);
   EXPECT_LT(read_file(path)->size(), before.size());
@@ -152,7 +157,7 @@ TEST_F(PhonesGateway, DoesWhatPhonesHaveAskedForWithoutThem) {
   phones("a", "ask", {{"method", "mobile.chat.send"}, {"params", JsonArray{"", nullptr, "Hi"}}});
   while (last_asked().empty()) sleep_for(10ms);
   phones("a", "leave");
-  while (!gateway->status().connected_client_ids.empty()) sleep_for(10ms);
+  while (!connected().empty()) sleep_for(10ms);
   may_answer.set(true);
   while (last_asked().size() < 2) sleep_for(10ms);
   EXPECT_THAT(last_asked().back(), HasSubstr("start_dialog_turn"));
@@ -207,32 +212,32 @@ TEST_F(PhonesGateway, TakesAnAnswerForTheQuestionThatWasShownWhenItWasGiven) {
 
 TEST_F(PhonesGateway, SpeaksWithTheRelayAloneOfAllDaemons) {
   gateway->configure({.relay_url = phones.open_relay()});
-  while (!gateway->status().relay_connected) sleep_for(10ms);
+  while (gateway->status()["relayConnected"] == false) sleep_for(10ms);
   MobileGatewayManager other(files.path(), "1.0", router, events);
   other.start();
   EXPECT_EQ(pair("a", {{"by", "relay"}})["t"], "pair_ok");
   EXPECT_EQ(phones.call("a", "mobile.events.sync", JsonArray{0, 0})["result"]["truncated"], false);
-  EXPECT_FALSE(other.status().relay_connected);
+  EXPECT_EQ(other.status()["relayConnected"], false);
   gateway->close();
-  while (!other.status().relay_connected) sleep_for(10ms);
+  while (other.status()["relayConnected"] == false) sleep_for(10ms);
   EXPECT_EQ(phones("a", "hello")["t"], "auth_ok");
   other.close();
 }
 
 TEST_F(PhonesGateway, SaysWhatCantBeHad) {
-  const MobileGatewayStatus now = gateway->status();
+  const auto port = static_cast<std::uint16_t>(*gateway->status()["lanPort"].natural());
   MobileGatewayManager other(files / "other", "1.0", router, events);
   other.start();
-  const MobileGatewayStatus status = other.configure({.enabled = true, .lan_port = now.lan_port});
-  EXPECT_FALSE(status.lan_listening);
-  EXPECT_EQ(status.last_error, "Failed to bind mobile LAN listener on 0.0.0.0:" +
-                                   std::to_string(now.lan_port) + ": Address already in use");
-  EXPECT_THAT(other.create_pairing_qr({}, true).lan_urls, IsEmpty());
+  const Json status = other.configure({.enabled = true, .lan_port = port});
+  EXPECT_EQ(status["lanListening"], false);
+  EXPECT_EQ(status["lastError"], "Failed to bind mobile LAN listener on 0.0.0.0:" +
+                                     std::to_string(port) + ": Address already in use");
+  EXPECT_EQ(other.create_pairing_qr({}, true)["lanUrls"], JsonArray());
   other.configure({.relay_url = "nowhere"});
-  while (other.status().last_error != "Invalid relayUrl 'nowhere': it is no absolute URL") {
+  while (other.status()["lastError"] != "Invalid relayUrl 'nowhere': it is no absolute URL") {
     sleep_for(20ms);
   }
-  EXPECT_EQ(other.configure({.enabled = false}).last_error, std::nullopt);
+  EXPECT_EQ(other.configure({.enabled = false})["lastError"], Json());
   other.close();
 }
 
@@ -241,7 +246,7 @@ TEST_F(PhonesGateway, ForgetsTheRelayOnlyWhenToldTo) {
   add_mobile_gateway_commands(commands, *gateway);
   const auto relay_after = [&](const Json& changes) {
     commands.dispatch("mobile_gateway_configure", changes, events);
-    return gateway->status().relay_url.value_or("none");
+    return std::string(gateway->status()["relayUrl"].text().value_or("none"));
   };
   const std::string url = "ws://127.0.0.1:1/relay";
   EXPECT_EQ(relay_after({{"relayUrl", " " + url}}), url);
@@ -252,7 +257,7 @@ TEST_F(PhonesGateway, ForgetsTheRelayOnlyWhenToldTo) {
 
 TEST_F(PhonesGateway, KeepsWhatItIsToPhones) {
   const std::filesystem::path directory = files / "mobile_gateway";
-  const std::string id = gateway->status().host_id;
+  const std::string id(*gateway->status()["hostId"].text());
   EXPECT_EQ(std::filesystem::status(directory / "identity.json").permissions(),
             std::filesystem::perms::owner_read | std::filesystem::perms::owner_write);
   EXPECT_EQ(MobileGatewayStore(files.path()).identity()->device_id(), id);
@@ -267,7 +272,7 @@ TEST_F(PhonesGateway, KeepsWhatItIsToPhones) {
 // What the user has forbidden holds, whatever happens to the file.
 TEST_F(PhonesGateway, RevokesWithoutADisk) {
   pair("a");
-  const std::string id = gateway->status().connected_client_ids.at(0);
+  const std::string id = connected().at(0);
   std::filesystem::remove(files / "mobile_gateway/trusted_devices.json.lock");
   std::filesystem::create_directory(files / "mobile_gateway/trusted_devices.json.lock");
   EXPECT_THROW(gateway->revoke_device(id), std::exception);
@@ -456,7 +461,7 @@ TEST_F(PhonesGateway, PassesAnswersToWhoeverHasAsked) {
 TEST_F(PhonesGateway, HasAPhoneComeAnewThatHasMissedSomething) {
   pair("a");
   phones("a", "deaf");
-  while (!gateway->status().connected_client_ids.empty()) {
+  while (!connected().empty()) {
     events.emit("agentic://dialog-turn-failed",
                 {{"sessionId", "s"}, {"error", std::string(100'000, 'x')}});
   }
@@ -523,7 +528,7 @@ TEST_F(PhonesGateway, ForgetsWhatARevokedPhoneHasSetGoing) {
   phones.event("a", "mobile.approval.changed");
   call("mobile.approvals.resolve", R"({"approvalId":"r","decision":"allow_session"})");
   asked.lock()->clear();
-  gateway->revoke_device(gateway->status().connected_client_ids.at(0));
+  gateway->revoke_device(connected().at(0));
   const std::string look = R"(brask_turn_queue_list {"sessionId":"s","unread":true})";
   EXPECT_THAT(last_asked(),
               ElementsAre(look, look,
@@ -594,11 +599,12 @@ TEST(MobileEventHub, TellsWhatAPhoneHasMissed) {
       {{2999, epoch - 1}, 200, 953, true},   {{~0ULL, epoch}, 0, 0, false},
   };
   for (const auto& it : cases) {
-    const MobileEventsSyncResult result = hub.sync(it.from);
-    EXPECT_EQ(result.events.size(), it.count) << it.from.after_seq;
-    if (it.count > 0) EXPECT_EQ(result.events.front()["seq"].natural(), it.first);
-    EXPECT_EQ(result.truncated, it.truncated) << it.from.after_seq;
-    EXPECT_EQ(result.latest_seq, 3000);
+    const Json result = hub.sync(it.from);
+    const auto events = elements(result["events"]);
+    EXPECT_EQ(events.size(), it.count) << it.from.after_seq;
+    if (it.count > 0) EXPECT_EQ(events.front()["seq"].natural(), it.first);
+    EXPECT_EQ(result["truncated"], it.truncated) << it.from.after_seq;
+    EXPECT_EQ(result["latestSeq"], 3000);
   }
 }
 
@@ -676,7 +682,8 @@ TEST(MobileEventHub, HearsWhatMattersToPhones) {
   for (const auto& it : cases) {
     const std::uint64_t before = hub.latest_seq();
     project_host_event(hub, {it.event, parse_json(it.payload)}, know);
-    const auto heard = hub.sync({before, 0}).events;
+    const Json synced = hub.sync({before, 0});
+    const auto heard = elements(synced["events"]);
     const std::string told = heard.empty() ? "" : write_json(heard.back()["payload"]);
     EXPECT_THAT(told, HasSubstr(it.told)) << it.event << it.payload;
     EXPECT_EQ(told.empty(), it.told.empty()) << told;

@@ -85,11 +85,11 @@ void add_assistant_commands(const RoomCommands& commands) {
                  }
                  return Json(std::move(views));
                });
-  commands.add("collab_get_tavel_prompt_templates", RoomCommands::anybody, {},
-               [](Collaboration&, Call& call) {
-                 return to_json(
-                     build_tavel_prompt_templates(call.read_leniently<TavelPromptTemplateQuery>()));
-               });
+  commands.add(
+      "collab_get_tavel_prompt_templates", RoomCommands::anybody, {},
+      [](Collaboration&, Call& call) {
+        return Json(build_tavel_prompt_templates(call.read_leniently<TavelPromptTemplateQuery>()));
+      });
   commands.add<ControlRequest>(
       "collab_tavel_bridge_control", RoomCommands::by_owner, kSaves,
       [](Collaboration& all, const auto& it) { return control(all.bridge, it); });

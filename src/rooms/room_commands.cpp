@@ -217,9 +217,13 @@ void add_member_commands(const RoomCommands& commands) {
   commands.add<CreateInviteRequest>(
       "collab_create_invite", RoomCommands::by_owner, {}, [](Collaboration& all, const auto& it) {
         constexpr std::uint64_t kDay = 86'400;
-        return to_json(create_invite(all.rooms, it.room_id, it.ttl_secs.value_or(kDay),
-                                     it.share_history.value_or(true),
-                                     it.relay_urls.value_or(std::vector<std::string>())));
+        const CollabInviteToken token = create_invite(
+            all.rooms, it.room_id, it.ttl_secs.value_or(kDay), it.share_history.value_or(true),
+            it.relay_urls.value_or(std::vector<std::string>()));
+        return Json{{"roomId", it.room_id},
+                    {"inviteUri", token.encode_uri()},
+                    {"token", to_json(token)},
+                    {"expiresAt", token.expires_at}};
       });
   commands.add<JoinRoomRequest>(
       "collab_join_room", RoomCommands::by_owner, {}, [](Collaboration& all, const auto& it) {

@@ -20,7 +20,7 @@ Json poll_sign_in(Call& call, AccountIdentity& account) {
 }  // namespace
 
 void add_account_commands(Router& router, AccountIdentity& account) {
-  router.add("account_github_start", [&](Call&) { return to_json(account.start_sign_in()); });
+  router.add("account_github_start", [&](Call&) { return account.start_sign_in(); });
   router.add("account_github_poll", [&](Call& call) { return poll_sign_in(call, account); });
   router.add("account_github_info", [&](Call&) { return to_json(account.identity().me); });
   router.add("account_logout", [&](Call& call) {

@@ -25,7 +25,6 @@
 namespace brask {
 
 template struct RecordCode<StoredAccountIdentity>;
-template struct RecordCode<DesktopAuthStart>;
 template struct RecordCode<MarketMe>;
 template struct RecordCode<AccountHint>;
 
@@ -110,16 +109,16 @@ StoredAccountIdentity AccountIdentity::identity() const {
   return known_.get(path_, json_file_stamp(path_), [&] { return read_identity(path_); });
 }
 
-DesktopAuthStart AccountIdentity::start_sign_in() {
-  DesktopAuthStart start;
-  start.transaction_id = new_transaction_id();
-  start.authorization_url = authorization_url(start.transaction_id);
-  const std::int64_t now = unix_seconds();
-  start.expires_at = now + kSignInSeconds;
+Json AccountIdentity::start_sign_in() {
+  const std::string id = new_transaction_id();
+  const std::int64_t now = unix_seconds(), end = now + kSignInSeconds;
   const auto pending = pending_.lock();
   std::erase_if(*pending, [&](const auto& transaction) { return transaction.second <= now; });
-  pending->emplace(start.transaction_id, start.expires_at);
-  return start;
+  pending->emplace(id, end);
+  return {{"transactionId", id},
+          {"authorizationUrl", authorization_url(id)},
+          {"expiresAt", end},
+          {"pollIntervalSeconds", 3}};
 }
 
 SignInStatus AccountIdentity::poll_sign_in(const std::string& transaction_id,

@@ -69,21 +69,6 @@ struct StoredAccountIdentity {
   }
 };
 
-// A sign-in that the user finishes in the browser while we are asked how it goes.
-struct DesktopAuthStart {
-  std::string transaction_id;
-  std::string authorization_url;
-  std::int64_t expires_at = 0;  // seconds since 1970
-  std::uint32_t poll_interval_seconds = 3;
-
-  static void fields(auto& f, auto& it) {
-    f("transactionId", it.transaction_id);
-    f("authorizationUrl", it.authorization_url);
-    f("expiresAt", it.expires_at);
-    f("pollIntervalSeconds", it.poll_interval_seconds);
-  }
-};
-
 enum class SignInStatus { pending, authorized, expired };
 constexpr auto words(SignInStatus) { return std::array{"pending", "authorized", "expired"}; }
 
@@ -109,7 +94,8 @@ class AccountIdentity {
   void set_relay(RelaySession relay) { relay_ = std::move(relay); }
   bool token_expired() const { return relay_.is_rejected() || identity().token_expired; }
 
-  DesktopAuthStart start_sign_in();
+  // The user finishes it in the browser, while we are asked how it goes.
+  Json start_sign_in();
   // Throws Failure for an unknown transaction.
   SignInStatus poll_sign_in(const std::string& transaction_id, const EventBus& events);
   // Throws Failure also when all is done but what the relay has to confirm.

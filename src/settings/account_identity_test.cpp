@@ -40,16 +40,18 @@ TEST_F(AccountIdentityTest, SignsInOnceTheUserIsDoneInTheBrowser) {
 
   AccountIdentity account(path);
   EXPECT_TRUE(account.identity().token_expired);
-  const auto start = account.start_sign_in();
-  EXPECT_EQ(start.authorization_url,
-            service.url("") + "/auth/desktop/authorize?transactionId=" + start.transaction_id);
-  EXPECT_NE(account.start_sign_in().transaction_id, start.transaction_id);
-  EXPECT_EQ(account.poll_sign_in(start.transaction_id, events), SignInStatus::pending);
+  const auto start = [&] { return account.start_sign_in(); };
+  const Json begun = start();
+  const std::string id(*begun["transactionId"].text());
+  EXPECT_EQ(begun["authorizationUrl"],
+            service.url("") + "/auth/desktop/authorize?transactionId=" + id);
+  EXPECT_NE(start()["transactionId"], id);
+  EXPECT_EQ(account.poll_sign_in(id, events), SignInStatus::pending);
   done = true;
   auto heard = events.subscribe();
-  EXPECT_EQ(account.poll_sign_in(start.transaction_id, events), SignInStatus::authorized);
+  EXPECT_EQ(account.poll_sign_in(id, events), SignInStatus::authorized);
   EXPECT_EQ(std::get<0>(wait_for(heard))->payload, (Json{{"status", "signed-in"}}));
-  EXPECT_EQ(failure_of([&] { account.poll_sign_in(start.transaction_id, events); }),
+  EXPECT_EQ(failure_of([&] { account.poll_sign_in(id, events); }),
             "GitHub authorization transaction was not found.");
 
   const auto stored = AccountIdentity(path).identity();
@@ -57,9 +59,9 @@ TEST_F(AccountIdentityTest, SignsInOnceTheUserIsDoneInTheBrowser) {
   EXPECT_EQ(stored.hint->username, "jo");
   EXPECT_FALSE(stored.token_expired);
 
-  const auto abandoned = account.start_sign_in();
+  const std::string abandoned(*start()["transactionId"].text());
   account.sign_out(events);
-  EXPECT_NE(failure_of([&] { account.poll_sign_in(abandoned.transaction_id, events); }), "");
+  EXPECT_NE(failure_of([&] { account.poll_sign_in(abandoned, events); }), "");
   EXPECT_EQ(parse_json(read_file(path).value()),
             parse_json(R"({"hint": null, "me": null, "tokenExpired": false})"));
 }

@@ -2,7 +2,6 @@
 
 #include <initializer_list>
 
-#include "base/json/record_code.h"
 #include "settings/config/key_path.h"
 #include "settings/config/language.h"
 
@@ -14,29 +13,18 @@ constexpr auto kLanguage = "app.language";
 constexpr auto kFallbackLanguage = "app.i18n.fallbackLanguage";
 constexpr auto kAutoDetect = "app.i18n.autoDetect";
 
-struct Locale {
-  std::string id;
-  std::string name;
-  std::string english_name;
-  std::string native_name;
-  bool rtl = false;
-
-  static void fields(auto& f, auto& it) {
-    f("id", it.id);
-    f("name", it.name);
-    f("englishName", it.english_name);
-    f("nativeName", it.native_name);
-    f("rtl", it.rtl);
-  }
-};
-
 // In the order of Language.
-const std::vector<Locale>& locales() {
-  static const std::vector<Locale> all = {
-      {"zh-CN", "简体中文", "Simplified Chinese", "简体中文"},
-      {"en-US", "English", "English (US)", "English"},
-      {"zh-TW", "繁體中文", "Traditional Chinese", "繁體中文"},
+const JsonArray& locales() {
+  const auto locale = [](const char* id, const char* name, const char* english_name) {
+    return Json{{"id", id},
+                {"name", name},
+                {"englishName", english_name},
+                {"nativeName", name},
+                {"rtl", false}};
   };
+  static const JsonArray all = {locale("zh-CN", "简体中文", "Simplified Chinese"),
+                                locale("en-US", "English", "English (US)"),
+                                locale("zh-TW", "繁體中文", "Traditional Chinese")};
   return all;
 }
 
@@ -44,7 +32,7 @@ const std::vector<Locale>& locales() {
 std::optional<std::string> resolve_locale(std::string_view text) {
   const auto language = language_named(text);
   if (!language) return std::nullopt;
-  return locales().at(static_cast<std::size_t>(*language)).id;
+  return std::string(*locales().at(static_cast<std::size_t>(*language))["id"].text());
 }
 
 std::string requested_locale(std::string_view text) {
@@ -105,7 +93,7 @@ void add_language_commands(Router& router, ConfigStore& store) {
   add_save({"i18n_set_language", "set_i18n_language"},
            [&](Call& call) { return set_language(call, store); });
   add({"i18n_get_supported_languages", "get_available_languages"},
-      [](Call&) { return to_json(locales()); });
+      [](Call&) { return Json(locales()); });
   add({"i18n_get_config", "get_i18n_config"},
       [&](Call&) { return get_settings(*store.document()); });
   add_save({"i18n_set_config"}, [&](Call& call) { return set_settings(call, store); });

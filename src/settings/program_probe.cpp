@@ -2,14 +2,11 @@
 
 #include <cstdlib>
 
-#include "base/json/record_code.h"
 #include "base/process/tools.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
 
 namespace brask {
-
-template struct RecordCode<RuntimeCapability>;
 
 namespace {
 
@@ -39,12 +36,16 @@ std::optional<std::string> ProgramProbe::find(std::string_view command) const {
   return found ? std::optional(to_utf8(found->native())) : std::nullopt;
 }
 
-RuntimeCapability ProgramProbe::capability(const std::string& command,
-                                           const ManagedRuntimes& runtimes) const {
-  if (const auto path = find(command)) return {command, true, RuntimeSource::system, path};
+Json ProgramProbe::capability(const std::string& command, const ManagedRuntimes& runtimes) const {
+  const auto answer = [&](const Json& source, const Json& path) {
+    return Json{{"command", command},  // as it was asked for
+                {"available", !path.is_null()},
+                {"source", source},
+                {"resolvedPath", path}};
+  };
+  if (const auto path = find(command)) return answer("system", path);
   const auto managed = looks_like_a_path(command) ? std::nullopt : runtimes.find(trim(command));
-  if (managed) return {command, true, RuntimeSource::managed, to_utf8(managed->native())};
-  return {command, false, std::nullopt, std::nullopt};
+  return managed ? answer("managed", to_utf8(managed->native())) : answer({}, {});
 }
 
 }  // namespace brask

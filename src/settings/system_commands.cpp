@@ -108,9 +108,9 @@ Json runtime_capabilities(Call& call, const ManagedRuntimes& runtimes) {
     names = {"node", "npm", "npx", "python", "python3", "pandoc", "soffice", "pdftoppm"};
   }
   const ProgramProbe probe;
-  std::vector<RuntimeCapability> capabilities;
+  JsonArray capabilities;
   for (const auto& name : names) capabilities.push_back(probe.capability(name, runtimes));
-  return to_json(capabilities);
+  return capabilities;
 }
 
 }  // namespace

@@ -9,14 +9,11 @@ template struct brask::RecordCode<brask::SshConnectionConfig>;
 template struct brask::RecordCode<brask::SavedConnection>;
 template struct brask::RecordCode<brask::ServerInfo>;
 template struct brask::RecordCode<brask::SshConnectionResult>;
-template struct brask::RecordCode<brask::ConnectionTestReport>;
 template struct brask::RecordCode<brask::RemoteWorkspaces>;
 template struct brask::RecordCode<brask::RemoteWorkspace>;
 template struct brask::RecordCode<brask::RemoteFileEntry>;
 template struct brask::RecordCode<brask::PortForwardRequest>;
 template struct brask::RecordCode<brask::PortForward>;
-template struct brask::RecordCode<brask::RemoteListeningPort>;
-template struct brask::RecordCode<brask::DockerContainerInfo>;
 
 namespace brask {
 

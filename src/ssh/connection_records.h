@@ -190,34 +190,6 @@ struct SshConnectionResult {
   }
 };
 
-struct ConnectionTestStage {
-  std::string id;
-  std::string label;
-  bool success = false;
-  std::optional<std::string> error;
-
-  static void fields(auto& f, auto& it) {
-    f("id", it.id);
-    f("label", it.label);
-    f("success", it.success);
-    f("error", it.error);
-  }
-};
-
-struct ConnectionTestReport {
-  bool success = true;
-  std::vector<ConnectionTestStage> stages;
-  std::optional<ServerInfo> server_info;
-  std::optional<std::string> resolved_container_access;
-
-  static void fields(auto& f, auto& it) {
-    f("success", it.success);
-    f("stages", it.stages);
-    f("serverInfo", it.server_info);
-    f("resolvedContainerAccess", it.resolved_container_access);
-  }
-};
-
 struct RemoteWorkspace {
   std::optional<std::string> workspace_id;
   std::string connection_id;
@@ -292,28 +264,6 @@ struct PortForward {
     f("activeConnections", it.active_connections);
     f("totalConnections", it.total_connections);
     f("lastError", it.last_error);
-  }
-};
-
-struct RemoteListeningPort {
-  std::uint16_t port = 0;
-  std::string bind_address;
-
-  static void fields(auto& f, auto& it) {
-    f("port", it.port);
-    f("bindAddress", it.bind_address);
-  }
-};
-
-struct DockerContainerInfo {
-  std::string id, name, image, status, state;
-
-  static void fields(auto& f, auto& it) {
-    f("id", it.id);
-    f("name", it.name);
-    f("image", it.image);
-    f("status", it.status);
-    f("state", it.state);
   }
 };
 

@@ -45,19 +45,24 @@ SshConnections::Secrets read_secrets(const Call& call) {
 }
 
 // Fields between tabs.
-std::vector<DockerContainerInfo> containers_in(std::string_view text) {
-  std::vector<DockerContainerInfo> all;
+JsonArray containers_in(std::string_view text) {
+  JsonArray all;
   for (std::string_view line : split_lines(text)) {
     std::vector<std::string> fields;
     while (!line.empty()) fields.emplace_back(trim(take_until('\t', line)));
-    if (fields.size() >= 5) all.push_back({fields[0], fields[1], fields[2], fields[3], fields[4]});
+    if (fields.size() < 5) continue;
+    all.push_back({{"id", fields[0]},
+                   {"name", fields[1]},
+                   {"image", fields[2]},
+                   {"status", fields[3]},
+                   {"state", fields[4]}});
   }
   return all;
 }
 
 // What "ss" or "netstat" tells: the address is the fourth word of a line.
-std::vector<RemoteListeningPort> ports_in(std::string_view text) {
-  std::vector<RemoteListeningPort> all;
+JsonArray ports_in(std::string_view text) {
+  JsonArray all;
   for (std::string_view line : split_lines(text)) {
     std::string_view word;
     for (int at = 0; at < 4; ++at) {
@@ -71,12 +76,10 @@ std::vector<RemoteListeningPort> ports_in(std::string_view text) {
     std::string_view address = word.substr(0, colon);
     while (address.starts_with('[')) address.remove_prefix(1);
     while (address.ends_with(']')) address.remove_suffix(1);
-    const auto is_same = [&](const auto& it) {
-      return it.port == port && it.bind_address == address;
-    };
-    if (port && std::ranges::none_of(all, is_same)) all.push_back({*port, std::string(address)});
+    const Json found = {{"port", port}, {"bindAddress", address}};
+    if (port && std::ranges::find(all, found) == all.end()) all.push_back(found);
   }
-  std::ranges::stable_sort(all, {}, &RemoteListeningPort::port);
+  std::ranges::stable_sort(all, {}, [](const Json& it) { return it["port"].natural(); });
   return all;
 }
 
@@ -105,9 +108,8 @@ void add_ssh_commands(Router& router, SshConnections& connections) {
     call.events().emit(kChanged, JsonObject());  // it is saved with that
     return result;
   });
-  router.add("ssh_test_connection", [&](Call& call) {
-    return to_json(connections.test(read_config(call), read_secrets(call)));
-  });
+  router.add("ssh_test_connection",
+             [&](Call& call) { return connections.test(read_config(call), read_secrets(call)); });
   router.add("ssh_disconnect", [&](Call& call) {
     connections.disconnect(connection_id(call));
     return Json();
@@ -151,8 +153,7 @@ void add_ssh_commands(Router& router, SshConnections& connections) {
     const Output output =
         machine.run(shell_quote(program) + " ps -a --format " + shell_quote(format));
     // Where there is no Docker, there are no containers.
-    return to_json(output.status.success() ? containers_in(to_utf8(output.text))
-                                           : std::vector<DockerContainerInfo>());
+    return Json(output.status.success() ? containers_in(to_utf8(output.text)) : JsonArray());
   });
   router.add("ssh_list_wsl_distributions", [](Call&) {
     return Json{{"supported", false}, {"distributions", JsonArray()}};
@@ -182,8 +183,7 @@ void add_ssh_commands(Router& router, SshConnections& connections) {
     const auto active = connections.find(connection_id(call));
     if (!active || active->target.is_this_machine()) return Json(JsonArray());
     const Output output = active->target.run("ss -ltnH 2>/dev/null || netstat -ltn 2>/dev/null");
-    return to_json(output.status.success() ? ports_in(to_utf8(output.text))
-                                           : std::vector<RemoteListeningPort>());
+    return Json(output.status.success() ? ports_in(to_utf8(output.text)) : JsonArray());
   });
 }
 

@@ -165,24 +165,25 @@ SshConnectionResult SshConnections::connect(SshConnectionConfig config, const Se
   }
 }
 
-ConnectionTestReport SshConnections::test(const SshConnectionConfig& config,
-                                          const Secrets& secrets) const {
-  ConnectionTestReport report;
-  report.stages.push_back({"config", "Validate connection configuration", true});
-  ConnectionTestStage stage{"transport", "Connect to remote host", true};
+Json SshConnections::test(const SshConnectionConfig& config, const Secrets& secrets) const {
+  Json stage = {{"id", "transport"}, {"label", "Connect to remote host"}, {"success", true}};
+  Json report = {{"success", true}};
   try {
     const CommandTarget target = target_alone(config, saved_.complete(config, secrets));
-    if (target.is_this_machine()) stage.label = "Verify local transport";
-    report.server_info = first_probe(target, config);
+    if (target.is_this_machine()) stage.set("label", "Verify local transport");
+    report.set("serverInfo", to_json(first_probe(target, config)));
     if (const auto& container = config.container) {
-      report.resolved_container_access =
-          container->access == "auto" ? "docker-exec" : container->access;
+      report.set("resolvedContainerAccess",
+                 container->access == "auto" ? "docker-exec" : container->access);
     }
   } catch (const Failure& failure) {
-    stage.success = report.success = false;
-    stage.error = failure.what();
+    report.set("success", false);
+    stage.set("success", false);
+    stage.set("error", failure.what());
   }
-  report.stages.push_back(std::move(stage));
+  const Json checked = {
+      {"id", "config"}, {"label", "Validate connection configuration"}, {"success", true}};
+  report.set("stages", JsonArray{checked, std::move(stage)});
   return report;
 }
 

@@ -55,7 +55,8 @@ class SshConnections {
   // Tries it out, and saves it when it answers, with its password. Without secrets the password
   // that was kept for that very machine is tried. What goes wrong is in the result.
   SshConnectionResult connect(SshConnectionConfig config, const Secrets& secrets = {});
-  ConnectionTestReport test(const SshConnectionConfig& config, const Secrets& secrets = {}) const;
+  // Only tries it out, and tells the application how far that goes.
+  Json test(const SshConnectionConfig& config, const Secrets& secrets = {}) const;
   // Gives up one connection, or all without an id, with all that runs there for this program.
   void disconnect(const std::optional<std::string>& id);
   // Nothing as well when its machine doesn't let the user in any more.

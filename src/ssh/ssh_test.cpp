@@ -376,7 +376,7 @@ TEST(SshSignIn, TakesASecretOnce) {
   EXPECT_FALSE(connections.connect(config, {"wrong"}).success);
   // The one that stands goes on.
   EXPECT_EQ(connections.target("c1").read("", "echo there"), "there\n");
-  EXPECT_TRUE(connections.test(config, {"pass phrase"}).success);
+  EXPECT_EQ(connections.test(config, {"pass phrase"})["success"], true);
 
   if (::geteuid() != 0) return;
   config.auth = PasswordAuth();
@@ -391,8 +391,8 @@ TEST(SshSignIn, TakesASecretOnce) {
     // It is for that machine alone.
     SshConnectionConfig other = config;
     other.host = "localhost";
-    EXPECT_FALSE(after_restart.test(other).success);
-    EXPECT_TRUE(after_restart.test(config).success);
+    EXPECT_EQ(after_restart.test(other)["success"], false);
+    EXPECT_EQ(after_restart.test(config)["success"], true);
     after_restart.forget("c1");
     EXPECT_FALSE(after_restart.connect(config).success);
     EXPECT_TRUE(after_restart.connect(config, {"open 'sesame"}).success);

@@ -13,7 +13,7 @@
 
 namespace brask {
 
-ExecuteCommandResponse run_once(const ExecuteCommandRequest& request, const Terminals& terminals) {
+Json run_once(const ExecuteCommandRequest& request, const Terminals& terminals) {
   using std::chrono::milliseconds;
   constexpr std::uint64_t kUsualLimit = 30'000;
   constexpr milliseconds kLastWords(250);
@@ -35,19 +35,17 @@ ExecuteCommandResponse run_once(const ExecuteCommandRequest& request, const Term
       .never_outlives_us = true};
   if (session) command.environment.merge(Environment(session->plan().environment));
 
-  ExecuteCommandResponse response{.command = request.command,
-                                  .command_id = new_uuid(),
-                                  .output = {},
-                                  .exit_code = {},
-                                  .completion_reason = "completed"};
+  const std::string id = new_uuid();
   const auto tell = [&](std::string_view type, Json payload) {
     if (!session) return;
-    payload.set("command_id", response.command_id);
+    payload.set("command_id", id);
     session->tell(type, std::move(payload));
   };
   tell("CommandStarted", {{"command", request.command}});
 
   Output output;
+  std::optional<int> exit_code;
+  bool is_late = false;
   try {
     // More than anybody waits for doesn't fit into a moment in time.
     constexpr std::uint64_t kLongest = std::uint64_t{365} * 24 * 60 * 60 * 1000;
@@ -55,20 +53,22 @@ ExecuteCommandResponse run_once(const ExecuteCommandRequest& request, const Term
     output = run_to_show(
         std::move(command),
         {.time = milliseconds(limit == 0 ? kUsualLimit : limit), .leave_rest_after = kLastWords});
-    if (output.status.signal == 0) response.exit_code = output.status.code;
+    if (output.status.signal == 0) exit_code = output.status.code;
   } catch (TimedOut& late) {
     output = std::move(late.output);
-    response.completion_reason = "timedOut";
+    is_late = true;
   } catch (const std::system_error& error) {
     tell("CommandFinished", {{"exit_code", -1}});
     throw Failure("Failed to spawn command via '" + shell.path + "': " + error.what());
   }
-  response.output = to_utf8(output.text + output.errors);
-  if (session && !response.output.empty() && !request.prevent_history) {
-    session->show(response.output);
-  }
-  tell("CommandFinished", {{"exit_code", response.exit_code.value_or(-1)}});
-  return response;
+  const std::string shown = to_utf8(output.text + output.errors);
+  if (session && !shown.empty() && !request.prevent_history) session->show(shown);
+  tell("CommandFinished", {{"exit_code", exit_code.value_or(-1)}});
+  return {{"command", request.command},
+          {"commandId", id},
+          {"output", shown},
+          {"exitCode", exit_code},
+          {"completionReason", is_late ? "timedOut" : "completed"}};
 }
 
 }  // namespace brask

@@ -8,6 +8,6 @@ namespace brask {
 // In the shell, directory and environment of a terminal, which then shows the command and its
 // output too; or in a shell of its own. Throws Failure when it can't be run; taking too long is
 // an answer.
-ExecuteCommandResponse run_once(const ExecuteCommandRequest& request, const Terminals& terminals);
+Json run_once(const ExecuteCommandRequest& request, const Terminals& terminals);
 
 }  // namespace brask

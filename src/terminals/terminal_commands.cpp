@@ -39,7 +39,7 @@ Terminals::Session open_session(const Terminals& terminals, const std::string& i
 Json create(Call& call, Terminals& terminals) {
   const auto request =
       call.read_or_default<CreateSessionRequest>("Invalid terminal_create request");
-  return to_json(terminals.create(request, call.events())->describe());
+  return terminals.create(request, call.events())->describe();
 }
 
 Json list(Call& call, const Terminals& terminals) {
@@ -47,7 +47,7 @@ Json list(Call& call, const Terminals& terminals) {
   JsonArray answer;
   for (const auto& session : terminals.all()) {
     if (!workspace || session->plan().workspace_id == workspace) {
-      answer.push_back(to_json(session->describe()));
+      answer.push_back(session->describe());
     }
   }
   return answer;
@@ -83,7 +83,7 @@ void add_terminal_commands(Router& router, Terminals& terminals) {
   router.add("terminal_get_shells", [](Call&) { return to_json(detect_available_shells()); });
   router.add("terminal_create", [&](Call& call) { return create(call, terminals); });
   router.add("terminal_get",
-             [&](Call& call) { return to_json(terminals.get(session_id(call))->describe()); });
+             [&](Call& call) { return terminals.get(session_id(call))->describe(); });
   router.add("terminal_list", [&](Call& call) { return list(call, terminals); });
   router.add("terminal_write", kTypes, [&](Call& call) {
     const auto request = call.read<WriteRequest>("Invalid terminal_write request");
@@ -121,7 +121,7 @@ void add_terminal_commands(Router& router, Terminals& terminals) {
   for (const char* name : {"terminal_execute", "terminal_execute_command"}) {
     router.add(name, [&](Call& call) {
       const auto request = call.read<ExecuteCommandRequest>("Invalid terminal_execute request");
-      return to_json(run_once(request, terminals));
+      return run_once(request, terminals);
     });
   }
   router.add("terminal_send_command", kTypes,

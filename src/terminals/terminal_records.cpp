@@ -5,8 +5,6 @@
 namespace brask {
 
 template struct RecordCode<ShellInfo>;
-template struct RecordCode<SessionResponse>;
-template struct RecordCode<ExecuteCommandResponse>;
 template struct RecordCode<GetHistoryResponse>;
 template struct RecordCode<CreateSessionRequest>;
 template struct RecordCode<WriteRequest>;

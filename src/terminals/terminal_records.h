@@ -31,53 +31,6 @@ struct ShellInfo {
   }
 };
 
-// A terminal as it is now.
-struct SessionResponse {
-  std::optional<std::string> workspace_id;
-  std::string id;
-  std::string name;
-  std::string shell_type;
-  std::string cwd;
-  std::optional<std::string> initial_cwd;
-  std::optional<std::uint32_t> pid;
-  std::string status;
-  std::uint16_t cols = 0;
-  std::uint16_t rows = 0;
-  std::optional<std::string> connection_id;
-  std::string source;
-
-  static void fields(auto& f, auto& it) {
-    f("workspaceId", it.workspace_id);
-    f("id", it.id);
-    f("name", it.name);
-    f("shellType", it.shell_type);
-    f("cwd", it.cwd);
-    f("initialCwd", it.initial_cwd);
-    f("pid", it.pid, null_when_absent);
-    f("status", it.status);
-    f("cols", it.cols);
-    f("rows", it.rows);
-    f("connectionId", it.connection_id);
-    f("source", it.source);
-  }
-};
-
-struct ExecuteCommandResponse {
-  std::string command;
-  std::string command_id;
-  std::string output;
-  std::optional<std::int32_t> exit_code;
-  std::string completion_reason;
-
-  static void fields(auto& f, auto& it) {
-    f("command", it.command);
-    f("commandId", it.command_id);
-    f("output", it.output);
-    f("exitCode", it.exit_code, null_when_absent);
-    f("completionReason", it.completion_reason);
-  }
-};
-
 // A piece of output, and the size that the terminal had then.
 struct TerminalReplayEvent {
   std::uint16_t cols = 0;

@@ -13,6 +13,7 @@
 #include <utility>
 
 #include "base/failure.h"
+#include "base/json/only_filled.h"
 #include "base/process/terminal.h"
 #include "base/rpc/make_room.h"
 #include "base/text/utf8.h"
@@ -126,22 +127,23 @@ void TerminalSession::begin() {
   serving_ = spawn([this] { serve(); });
 }
 
-SessionResponse TerminalSession::describe() const {
+Json TerminalSession::describe() const {
   constexpr std::array kWords = {"Running", "Stopped", "Exited"};
   std::string cwd = directory();
   const auto state = state_.lock();
-  return {.workspace_id = plan_.workspace_id,
-          .id = plan_.id,
-          .name = plan_.name,
-          .shell_type = plan_.shell.type.wire_name(),
-          .cwd = std::move(cwd),
-          .initial_cwd = plan_.directory,
-          .pid = plan_.way ? std::nullopt : std::optional(static_cast<std::uint32_t>(pid_)),
-          .status = kWords[static_cast<std::size_t>(state->status)],
-          .cols = state->size.columns,
-          .rows = state->size.rows,
-          .connection_id = plan_.connection_id,
-          .source = plan_.source};
+  JsonObject shown = only_filled({{"workspaceId", plan_.workspace_id},
+                                  {"id", plan_.id},
+                                  {"name", plan_.name},
+                                  {"shellType", plan_.shell.type.wire_name()},
+                                  {"cwd", std::move(cwd)},
+                                  {"initialCwd", plan_.directory},
+                                  {"status", kWords[static_cast<std::size_t>(state->status)]},
+                                  {"cols", state->size.columns},
+                                  {"rows", state->size.rows},
+                                  {"connectionId", plan_.connection_id},
+                                  {"source", plan_.source}});
+  shown.set("pid", plan_.way ? Json() : Json(pid_));
+  return shown;
 }
 
 void TerminalSession::write(std::string_view bytes) {

@@ -57,7 +57,8 @@ class TerminalSession {
   const Plan& plan() const { return plan_; }
   pid_t pid() const { return pid_; }
   std::int64_t created_at() const { return created_at_; }
-  SessionResponse describe() const;
+  // As the application shows it.
+  Json describe() const;
   // Where the shell is. Of one on another machine, what it has told of that.
   std::string directory() const;
   bool has_shell_integration() const { return has_shell_integration_; }

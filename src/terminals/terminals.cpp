@@ -94,9 +94,9 @@ Terminals::Session Terminals::create(const CreateSessionRequest& request, const 
   const auto session = std::make_shared<TerminalSession>(std::move(plan), events);
   if (!sessions_.lock()->try_emplace(id, session).second) refuse_taken(id);
 
-  const auto pid = session->describe().pid;
+  const Json pid = session->describe()["pid"];
   session->tell("SessionCreated", {{"cwd", session->plan().directory}, {"pid", pid}});
-  session->tell("Ready", {{"cwd", session->plan().directory}, {"pid", pid.value_or(0)}});
+  session->tell("Ready", {{"cwd", session->plan().directory}, {"pid", pid.is_null() ? 0 : pid}});
   session->begin();
   return session;
 }

@@ -180,7 +180,7 @@ TEST(RoleTemplates, AddressTheAssistant) {
   const auto titles = [](const char* role) {
     std::string all;
     for (const auto& it : build_tavel_prompt_templates({.role_preset = role})) {
-      all += it.role_preset + " ";
+      all.append(*it["rolePreset"].text()).append(" ");
     }
     return all;
   };
@@ -191,9 +191,10 @@ TEST(RoleTemplates, AddressTheAssistant) {
                                        .workspace_hint = "`the shed`",
                                        .branch_hint = "the branch"};
   for (const auto& it : build_tavel_prompt_templates(query)) {
-    const std::string& text = it.instructions_markdown;
-    EXPECT_THAT(text, HasSubstr("**Tavel-Assistant**（端点标识：`{}`，当前角色预设：`" +
-                                it.role_preset + "`）。\n"));
+    const std::string_view text = *it["instructionsMarkdown"].text();
+    const std::string role(*it["rolePreset"].text());
+    EXPECT_THAT(
+        text, HasSubstr("**Tavel-Assistant**（端点标识：`{}`，当前角色预设：`" + role + "`）。\n"));
     EXPECT_THAT(text,
                 HasSubstr("- 默认工作区提示：``the shed``\n- 默认协作分支提示：`the branch`\n"));
     EXPECT_EQ(text.find("{}"), text.rfind("{}"));
@@ -202,9 +203,10 @@ TEST(RoleTemplates, AddressTheAssistant) {
   set_user_language(Language::english);
   for (const auto& it : build_tavel_prompt_templates(query)) {
     EXPECT_THAT(
-        it.instructions_markdown,
+        std::string(*it["instructionsMarkdown"].text()),
         AllOf(HasSubstr("**Tavel-Assistant**"),
-              HasSubstr("(endpoint: `{}`, current role: `" + it.role_preset + "`)"),
+              HasSubstr("(endpoint: `{}`, current role: `" + std::string(*it["rolePreset"].text()) +
+                        "`)"),
               HasSubstr("- Usual workspace: ``the shed``\n- Usual branch: `the branch`\n")));
   }
   set_user_language(Language::simplified_chinese);

@@ -80,8 +80,7 @@ const Role kRoles[] = {
 
 }  // namespace
 
-std::vector<TavelPromptTemplate> build_tavel_prompt_templates(
-    const TavelPromptTemplateQuery& query) {
+JsonArray build_tavel_prompt_templates(const TavelPromptTemplateQuery& query) {
   constexpr Wording
       kWorkspace = {"<the workspaceHint that collab_read_thread gives>",
                     "<按 collab_read_thread 返回的 workspaceHint 执行>",
@@ -99,18 +98,18 @@ std::vector<TavelPromptTemplate> build_tavel_prompt_templates(
   };
 
   const bool is_english = user_language() == Language::english;
-  std::vector<TavelPromptTemplate> all;
+  const auto wanted = MountedAgentInfo::normalize_role_preset(query.role_preset.value_or(""));
+  JsonArray all;
   for (const Role& role : kRoles) {
-    TavelPromptTemplate made{
-        .role_preset = role.preset,
-        .title = role.title.in(),
-        .summary = role.summary.in(),
-        .instructions_markdown = instructions(is_english ? role.english : role.chinese)};
-    for (const Wording& helper : role.helpers) made.recommended_subagents.push_back(helper.in());
-    all.push_back(std::move(made));
-  }
-  if (const auto role = MountedAgentInfo::normalize_role_preset(query.role_preset.value_or(""))) {
-    std::erase_if(all, [&](const auto& it) { return it.role_preset != *role; });
+    if (wanted && role.preset != *wanted) continue;
+    JsonArray helpers;
+    for (const Wording& helper : role.helpers) helpers.push_back(helper.in());
+    all.push_back(
+        {{"rolePreset", role.preset},
+         {"title", role.title.in()},
+         {"summary", role.summary.in()},
+         {"recommendedSubagents", std::move(helpers)},
+         {"instructionsMarkdown", instructions(is_english ? role.english : role.chinese)}});
   }
   return all;
 }

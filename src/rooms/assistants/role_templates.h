@@ -3,7 +3,6 @@
 
 #include <optional>
 #include <string>
-#include <vector>
 
 #include "base/json/record.h"
 
@@ -25,23 +24,6 @@ struct TavelPromptTemplateQuery {
   }
 };
 
-struct TavelPromptTemplate {
-  std::string role_preset;
-  std::string title;
-  std::string summary;
-  std::vector<std::string> recommended_subagents;
-  std::string instructions_markdown;
-
-  static void fields(auto& f, auto& it) {
-    f("rolePreset", it.role_preset);
-    f("title", it.title);
-    f("summary", it.summary);
-    f("recommendedSubagents", it.recommended_subagents);
-    f("instructionsMarkdown", it.instructions_markdown);
-  }
-};
-
-std::vector<TavelPromptTemplate> build_tavel_prompt_templates(
-    const TavelPromptTemplateQuery& query);
+JsonArray build_tavel_prompt_templates(const TavelPromptTemplateQuery& query);
 
 }  // namespace brask

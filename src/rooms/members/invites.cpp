@@ -15,8 +15,6 @@
 
 namespace brask {
 
-template struct RecordCode<CreateInviteOutput>;
-
 namespace {
 
 using enum RoomError::Kind;
@@ -120,8 +118,8 @@ void repeat_answer(RoomJournal& room, const Invite& invite, const JoinRequest& r
 
 }  // namespace
 
-CreateInviteOutput create_invite(Rooms& rooms, const std::string& room_id, std::uint64_t ttl_secs,
-                                 bool share_history, const std::vector<std::string>& relay_urls) {
+CollabInviteToken create_invite(Rooms& rooms, const std::string& room_id, std::uint64_t ttl_secs,
+                                bool share_history, const std::vector<std::string>& relay_urls) {
   constexpr std::uint64_t kMinute = 60, kWeek = 7 * 24 * 60 * 60;
   return rooms.in(room_id, [&](RoomJournal& room) {
     const RoomMetaRecord meta = room.meta();
@@ -147,9 +145,7 @@ CreateInviteOutput create_invite(Rooms& rooms, const std::string& room_id, std::
                       .expires_at = token.expires_at,
                       .share_history = share_history,
                       .issued_epoch = meta.current_epoch});
-    std::string uri = token.encode_uri();
-    const std::int64_t expires_at = token.expires_at;
-    return CreateInviteOutput{room_id, std::move(uri), std::move(token), expires_at};
+    return token;
   });
 }
 

@@ -13,24 +13,10 @@
 
 namespace brask {
 
-struct CreateInviteOutput {
-  std::string room_id;
-  std::string invite_uri;
-  CollabInviteToken token;
-  std::int64_t expires_at = 0;
-
-  static void fields(auto& f, auto& it) {
-    f("roomId", it.room_id);
-    f("inviteUri", it.invite_uri);
-    f("token", it.token);
-    f("expiresAt", it.expires_at);
-  }
-};
-
 // All throw RoomError. Only the founder of a room invites. With `share_history` the other reads all
 // that was said before. Without relays those of the room are named.
-CreateInviteOutput create_invite(Rooms& rooms, const std::string& room_id, std::uint64_t ttl_secs,
-                                 bool share_history, const std::vector<std::string>& relay_urls);
+CollabInviteToken create_invite(Rooms& rooms, const std::string& room_id, std::uint64_t ttl_secs,
+                                bool share_history, const std::vector<std::string>& relay_urls);
 
 // The room is there from then on, but empty until a member has sent its keys.
 RoomSummaryView prepare_join(Rooms& rooms, const std::string& invite_uri,

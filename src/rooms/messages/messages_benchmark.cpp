@@ -71,7 +71,7 @@ void BM_WaitForKey(benchmark::State& state) {
   for (auto _ : state) {
     state.PauseTiming();
     RoomDevice bob;
-    prepare_join(bob.rooms, create_invite(many.ann.rooms, many.room, 60, true, {}).invite_uri,
+    prepare_join(bob.rooms, create_invite(many.ann.rooms, many.room, 60, true, {}).encode_uri(),
                  "Bob");
     state.ResumeTiming();
     for (const SignedRoomEnvelope& it : events) ingest_envelope(bob.rooms, many.room, it, true);

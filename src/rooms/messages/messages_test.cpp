@@ -156,7 +156,7 @@ TEST_F(RoomMembers, BelieveASnapshotAsFarAsItsSenderMaySaySo) {
 
 TEST_F(RoomMembers, StayAwayWhenTheyAreRemoved) {
   make_bob_admin();
-  const std::string kept = create_invite(ann.rooms, room, 60, true, {}).invite_uri;
+  const std::string kept = create_invite(ann.rooms, room, 60, true, {}).encode_uri();
   // He has prepared himself: the next key is his, there is no epoch after this one, and the room is
   // to go on in one without a key.
   const auto give = [&](std::uint64_t epoch, std::uint64_t of_key) {
@@ -193,7 +193,7 @@ TEST_F(RoomMembers, StayAwayWhenTheyAreRemoved) {
   };
   EXPECT_THAT(come(bob, kept), HasSubstr("invite has been revoked"));
   for (RoomDevice* device : {&bob, &eve}) {
-    EXPECT_EQ(come(*device, create_invite(ann.rooms, room, 60, true, {}).invite_uri), "");
+    EXPECT_EQ(come(*device, create_invite(ann.rooms, room, 60, true, {}).encode_uri()), "");
   }
 }
 
@@ -469,7 +469,7 @@ TEST_F(RoomMembers, MaySpeakAsSoonAsTheyAreBack) {
   remove_member(ann.rooms, room, eve.id());
   const SignedRoomEnvelope removal = ann.rooms.read(room, pending_broadcasts).back();
   leave_room(eve.rooms, room);
-  prepare_join(eve.rooms, create_invite(ann.rooms, room, 60, true, {}).invite_uri, "Eve");
+  prepare_join(eve.rooms, create_invite(ann.rooms, room, 60, true, {}).encode_uri(), "Eve");
   admit(ann.rooms, room, eve.rooms.read(room, pending_join).value());
   for (const KeyEnvelope& it : ann.rooms.read(room, pending_key_deliveries)) {
     if (it.recipient_device_id == eve.id()) apply_key_envelope(eve.rooms, room, it);
@@ -563,9 +563,7 @@ TEST(Invites, NameOnlyRelaysThatOthersCanReach) {
   const std::string room = create(" wss://relay.example/\n").meta.room_id;
   EXPECT_THAT(failure_of([&] { persist_relay_url(ann.rooms, room, "relay.example"); }),
               HasSubstr("relay.example"));
-  const auto invited_to = [&] {
-    return create_invite(ann.rooms, room, 60, true, {}).token.relay_urls;
-  };
+  const auto invited_to = [&] { return create_invite(ann.rooms, room, 60, true, {}).relay_urls; };
   EXPECT_THAT(invited_to(), ElementsAre("wss://relay.example/"));
   ann.rooms.in(room, [](RoomJournal& it) {
     RoomMetaRecord meta = it.meta();

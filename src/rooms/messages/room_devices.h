@@ -25,7 +25,8 @@ struct RoomDevice {
   // Comes into the room that the other one has founded.
   void join(RoomDevice& founder, const std::string& room, const std::string& name,
             bool share_history = true) {
-    prepare_join(rooms, create_invite(founder.rooms, room, 60, share_history, {}).invite_uri, name);
+    prepare_join(rooms, create_invite(founder.rooms, room, 60, share_history, {}).encode_uri(),
+                 name);
     admit(founder.rooms, room, rooms.in(room, pending_join).value());
     hear(founder, room);
   }

@@ -72,8 +72,7 @@ BENCHMARK(renames_a_session)->Unit(benchmark::kMillisecond);
 void searches_all_texts(benchmark::State& state, const char* query) {
   Sessions& all = sessions();
   for (auto _ : state) {
-    const auto found = search_session_content({all.store.catalog({})}, query, 40, false);
-    benchmark::DoNotOptimize(found.hits.size());
+    benchmark::DoNotOptimize(search_session_content({all.store.catalog({})}, query, 40, false));
   }
 }
 BENCHMARK_CAPTURE(searches_all_texts, for_what_nobody_said, "nowhere")

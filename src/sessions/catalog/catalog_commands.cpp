@@ -181,7 +181,6 @@ std::size_t limit_of(const Call& call, std::uint64_t usual, std::uint64_t most) 
 
 Json search_content(Call& call, SessionStore& store) {
   const std::string query = call.text("query");
-  if (is_blank(query)) return to_json(SessionContentSearchResponse());
   const bool archived =
       first_boolean(call.params(), {"includeArchived", "include_archived"}).value_or(false);
   const SessionScope scope = SessionScope::of(call);
@@ -191,12 +190,12 @@ Json search_content(Call& call, SessionStore& store) {
   } else {
     catalogs = store.catalogs();
   }
-  return to_json(search_session_content(catalogs, query, limit_of(call, 40, 100), archived));
+  return search_session_content(catalogs, query, limit_of(call, 40, 100), archived);
 }
 
 Json search_referenceable(Call& call, SessionStore& store) {
-  return to_json(find_referenceable_sessions(store.catalogs(), call.optional_text("query"),
-                                             limit_of(call, 30, 30)));
+  return find_referenceable_sessions(store.catalogs(), call.optional_text("query"),
+                                     limit_of(call, 30, 30));
 }
 
 Json get_usage_report(Call& call, SessionTurns& turns, TokenUsage& usage) {

@@ -8,7 +8,7 @@
 #include "base/async/cancel.h"
 #include "base/async/parallel.h"
 #include "base/files/read_file.h"
-#include "base/json/record_code.h"
+#include "base/json/only_filled.h"
 #include "base/text/composed.h"
 #include "base/text/contains_any.h"
 #include "base/text/shortened.h"
@@ -18,9 +18,6 @@
 #include "sessions/store/turn_files.h"
 
 namespace brask {
-
-template struct RecordCode<SessionContentSearchResponse>;
-template struct RecordCode<SessionReferenceCandidate>;
 
 namespace {
 
@@ -64,26 +61,27 @@ class ContentSearch {
   explicit ContentSearch(std::string_view query)
       : query_(folded(query)), query_size_(count_characters(query_)), plain_(plain_part(query_)) {}
 
-  std::vector<SessionSearchHit> search(const fs::path& directory, const SessionMetadata& session) {
-    using enum SessionSearchMatchField;
+  JsonArray search(const fs::path& directory, const SessionMetadata& session) {
     hits_.clear();
-    hit_ = {.session_id = session.session_id,
-            .session_title = name_of(directory, session),
-            .archived = session.status == SessionStatus::archived,
-            .updated_at_ms = session.last_active_at};
-    match(title, hit_.session_title, 95, 80);
+    const std::string title = name_of(directory, session);
+    hit_ = {{"kind", "session"},
+            {"sessionId", session.session_id},
+            {"sessionTitle", title},
+            {"archived", session.status == SessionStatus::archived},
+            {"updatedAtMs", session.last_active_at}};
+    match("title", title, 95, 80);
     std::string marks;
     for (const std::string& tag : session.tags) marks.append(marks.empty() ? "" : ", ").append(tag);
-    match(tags, marks, 75, 65);
+    match("tags", marks, 75, 65);
 
     if (!may_match(directory, session.session_id)) return std::move(hits_);
-    hit_.kind = SessionSearchHitKind::message;
-    hit_.turn_index = 0;
+    hit_.set("kind", "message");
+    std::uint64_t place = 0;  // of the turn in its session
     for (const DialogTurnData& turn : read_all_session_turns(directory, session.session_id)) {
-      hit_.turn_id = turn.turn_id;
-      match(user_message, turn.user_message.content, 70, 60);
-      match(assistant_message, said_by_assistant(turn), 65, 50);
-      ++*hit_.turn_index;
+      hit_.set("turnId", turn.turn_id);
+      hit_.set("turnIndex", place++);
+      match("user_message", turn.user_message.content, 70, 60);
+      match("assistant_message", said_by_assistant(turn), 65, 50);
     }
     return std::move(hits_);
   }
@@ -109,14 +107,14 @@ class ContentSearch {
     return false;
   }
 
-  void match(SessionSearchMatchField field, std::string_view text, double whole, double part) {
+  void match(std::string_view field, std::string_view text, double whole, double part) {
     if (text.empty()) return;
     const std::string in = folded(text);
     if (!contains_any(in, {query_})) return;
-    SessionSearchHit& hit = hits_.emplace_back(hit_);
-    hit.matched_field = field;
-    hit.score = in == query_ ? whole : part;
-    hit.snippet = snippet(text);
+    Json& hit = hits_.emplace_back(hit_);
+    hit.set("matchedField", field);
+    hit.set("score", in == query_ ? whole : part);
+    hit.set("snippet", snippet(text));
   }
 
   // What stands around the match.
@@ -138,8 +136,8 @@ class ContentSearch {
   const std::string query_;
   const std::size_t query_size_;
   const std::string_view plain_;
-  std::vector<SessionSearchHit> hits_;
-  SessionSearchHit hit_;
+  JsonArray hits_;
+  Json hit_;  // what those of one session or turn have in common
 };
 
 struct Place {
@@ -170,17 +168,16 @@ std::string label_of(std::string_view path, const std::string& otherwise) {
 
 }  // namespace
 
-SessionContentSearchResponse search_session_content(const std::vector<SessionCatalog>& catalogs,
-                                                    std::string_view query, std::size_t limit,
-                                                    bool include_archived) {
+Json search_session_content(const std::vector<SessionCatalog>& catalogs, std::string_view query,
+                            std::size_t limit, bool include_archived) {
   query = trim(query);
-  if (query.empty()) return {};
+  if (query.empty()) return {{"hits", JsonArray()}, {"truncated", false}};
   std::vector<Place> sessions = visible(catalogs);
   if (!include_archived) {
     std::erase_if(sessions,
                   [](const Place& it) { return it.session->status == SessionStatus::archived; });
   }
-  std::vector<std::vector<SessionSearchHit>> found(sessions.size());
+  std::vector<JsonArray> found(sessions.size());
   std::atomic<std::size_t> next = 0;
   in_parallel(std::min(processor_count(), sessions.size()), [&] {
     ContentSearch search(query);
@@ -195,23 +192,22 @@ SessionContentSearchResponse search_session_content(const std::vector<SessionCat
     }
   });
 
-  SessionContentSearchResponse response;
-  for (auto& hits : found) std::ranges::move(hits, std::back_inserter(response.hits));
-  std::ranges::stable_sort(response.hits, [](const auto& a, const auto& b) {
-    return std::tuple(b.score, b.updated_at_ms, std::string_view(a.session_id)) <
-           std::tuple(a.score, a.updated_at_ms, std::string_view(b.session_id));
+  JsonArray all;
+  for (JsonArray& hits : found) std::ranges::move(hits, std::back_inserter(all));
+  std::ranges::stable_sort(all, [](const Json& a, const Json& b) {
+    return std::tuple(b["score"].number(), b["updatedAtMs"].natural(), a["sessionId"].text()) <
+           std::tuple(a["score"].number(), a["updatedAtMs"].natural(), b["sessionId"].text());
   });
-  response.truncated = response.hits.size() > limit;
-  if (response.truncated) response.hits.resize(limit);
-  return response;
+  const bool is_cut = all.size() > limit;
+  if (is_cut) all.resize(limit);
+  return {{"hits", std::move(all)}, {"truncated", is_cut}};
 }
 
-std::vector<SessionReferenceCandidate> find_referenceable_sessions(
-    const std::vector<SessionCatalog>& catalogs, const std::optional<std::string>& query,
-    std::size_t limit) {
+JsonArray find_referenceable_sessions(const std::vector<SessionCatalog>& catalogs,
+                                      const std::optional<std::string>& query, std::size_t limit) {
   const std::string wanted = folded(trim(query ? *query : std::string_view()));
   if (query && wanted.empty()) return {};
-  std::vector<SessionReferenceCandidate> candidates;
+  JsonArray candidates;
   for (const auto& [catalog, session] : visible(catalogs)) {
     if (!session->visible_in_navigation() || session->session_kind != SessionKind::standard) {
       continue;
@@ -228,18 +224,18 @@ std::vector<SessionReferenceCandidate> find_referenceable_sessions(
     prefer(scope.remote_ssh_host, session->remote_ssh_host);
     const std::string id = scope.workspace_id.value_or(catalog->bucket);
     const std::string path = scope.workspace_path.value_or("");
-    candidates.push_back({.session_id = session->session_id,
-                          .session_name = std::move(name),
-                          .workspace_id = id,
-                          .workspace_path = path,
-                          .remote_connection_id = scope.remote_connection_id,
-                          .remote_ssh_host = scope.remote_ssh_host,
-                          .workspace_label = label_of(path, id),
-                          .last_activity_at = session->last_active_at});
+    candidates.push_back(only_filled({{"sessionId", session->session_id},
+                                      {"sessionName", std::move(name)},
+                                      {"workspaceId", id},
+                                      {"workspacePath", path},
+                                      {"remoteConnectionId", scope.remote_connection_id},
+                                      {"remoteSshHost", scope.remote_ssh_host},
+                                      {"workspaceLabel", label_of(path, id)},
+                                      {"lastActivityAt", session->last_active_at}}));
   }
-  std::ranges::sort(candidates, [](const auto& a, const auto& b) {
-    return std::tuple(b.last_activity_at, std::string_view(a.session_id)) <
-           std::tuple(a.last_activity_at, std::string_view(b.session_id));
+  std::ranges::sort(candidates, [](const Json& a, const Json& b) {
+    return std::tuple(b["lastActivityAt"].natural(), a["sessionId"].text()) <
+           std::tuple(a["lastActivityAt"].natural(), b["sessionId"].text());
   });
   if (candidates.size() > limit) candidates.resize(limit);
   return candidates;

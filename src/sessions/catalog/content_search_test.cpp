@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include "base/files/temporary_directory.h"
+#include "base/json/elements.h"
 #include "base/text/fill_in.h"
 #include "sessions/store/session_turns.h"
 #include "workspaces/catalog/workspace_store.h"
@@ -29,10 +30,10 @@ class ContentSearch : public testing::Test {
   // Each hit as "session field score snippet".
   std::vector<std::string> hits(std::string_view query, bool archived = false) {
     std::vector<std::string> hits;
-    for (const auto& hit :
-         search_session_content({store.catalog(scope)}, query, 10, archived).hits) {
-      hits.push_back(fill_in("{} {} {} {}", hit.session_id, to_word(hit.matched_field),
-                             static_cast<int>(hit.score), hit.snippet));
+    const Json found = search_session_content({store.catalog(scope)}, query, 10, archived);
+    for (const Json& hit : elements(found["hits"])) {
+      hits.push_back(fill_in("{} {} {} {}", *hit["sessionId"].text(), *hit["matchedField"].text(),
+                             static_cast<int>(*hit["score"].number()), *hit["snippet"].text()));
     }
     return hits;
   }
@@ -71,10 +72,10 @@ TEST_F(ContentSearch, OffersSessionsOfAllWorkspaces) {
                        events);
   const auto found = find_referenceable_sessions(store.catalogs(), "PLAN", 30);
   ASSERT_EQ(found.size(), 2u);
-  const auto& first = found[found[0].session_id == "s1" ? 0 : 1];
-  const auto& second = found[found[0].session_id == "s1" ? 1 : 0];
-  EXPECT_EQ(first.workspace_label, "project");
-  EXPECT_EQ(second.workspace_label, "w2");
+  const auto& first = found[found[0]["sessionId"] == "s1" ? 0 : 1];
+  const auto& second = found[found[0]["sessionId"] == "s1" ? 1 : 0];
+  EXPECT_EQ(first["workspaceLabel"], "project");
+  EXPECT_EQ(second["workspaceLabel"], "w2");
   EXPECT_EQ(find_referenceable_sessions(store.catalogs(), "plan", 1).size(), 1u);
   EXPECT_EQ(find_referenceable_sessions(store.catalogs(), " ", 30).size(), 0u);
 }

@@ -254,13 +254,25 @@ class Calendar {
     bucket_->add(counters);
   }
 
-  std::vector<UsageTrendPoint> trend() const {
+  JsonArray trend() const {
     const std::size_t most = by_day_ ? kMostDays : kMostHours;
-    std::vector<UsageTrendPoint> points;
+    JsonArray points;
     auto bucket = buckets_.begin();
     if (buckets_.size() > most) std::advance(bucket, buckets_.size() - most);
     for (; bucket != buckets_.end(); ++bucket) {
-      points.push_back({to_rfc3339(bucket->first), bucket->second});
+      const UsageCounters& it = bucket->second;
+      points.push_back({{"bucket", to_rfc3339(bucket->first)},  // when it begins
+                        {"totalTokens", it.tokens},
+                        {"inputTokens", it.input_tokens},
+                        {"outputTokens", it.output_tokens},
+                        {"cacheReadTokens", it.cached_tokens},
+                        {"cacheWriteTokens", it.cache_write_tokens},
+                        {"cacheReportedInputTokens", it.cache_reported_input_tokens},
+                        {"cacheComparableReadTokens", it.cache_comparable_read_tokens},
+                        {"cacheComparableInputTokens", it.cache_comparable_input_tokens},
+                        {"cacheComparableRawInputTokens", it.cache_comparable_raw_input_tokens},
+                        {"cacheUncomparableRequests", it.cache_uncomparable_requests},
+                        {"cacheHitRate", it.cache_hit_rate}});
     }
     return points;
   }
@@ -350,14 +362,17 @@ void group(const std::deque<Tally>& tallies, UsageStatistics& statistics) {
   statistics.unrouted_models = std::move(unrouted).ranked();
   statistics.by_assistant = std::move(assistants).ranked();
   for (auto& entry : statistics.by_assistant) entry.sessions = sessions_of[entry.key].size();
-  for (auto& entry : std::move(channels).ranked()) {
+  for (const auto& entry : std::move(channels).ranked()) {
     Channel& channel = by_route[entry.key];
-    statistics.by_channel.push_back(
-        {std::move(entry), std::move(channel.accounts).ranked(), std::move(channel.protocol)});
+    Json& shown = statistics.by_channel.emplace_back(to_json(entry));
+    shown.set("models", to_json(std::move(channel.accounts).ranked()));
+    shown.set("protocol", channel.protocol);
   }
   for (auto& [key, accounts] : by_assistant_and_route) {
-    for (auto& entry : std::move(accounts).ranked()) {
-      statistics.by_assistant_channel.push_back({key.second, key.first, std::move(entry)});
+    for (const auto& entry : std::move(accounts).ranked()) {
+      Json& shown = statistics.by_assistant_channel.emplace_back(to_json(entry));
+      shown.set("assistantKey", key.first);
+      shown.set("channelKey", key.second);
     }
   }
 }

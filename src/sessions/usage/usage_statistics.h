@@ -77,53 +77,6 @@ struct UsageStatisticsEntry {
   }
 };
 
-// One way to reach models, with what went over it.
-struct UsageChannel {
-  UsageStatisticsEntry entry;
-  std::vector<UsageStatisticsEntry> models;
-  std::optional<std::string> protocol;
-
-  static void fields(auto& f, auto& it) {
-    UsageStatisticsEntry::fields(f, it.entry);
-    f("models", it.models);
-    f("protocol", it.protocol, null_when_absent);
-  }
-};
-
-// What one assistant has spent on one model over one channel.
-struct UsageRoute {
-  std::string channel_key;
-  std::string assistant_key;
-  UsageStatisticsEntry entry;
-
-  static void fields(auto& f, auto& it) {
-    f("channelKey", it.channel_key);
-    f("assistantKey", it.assistant_key);
-    UsageStatisticsEntry::fields(f, it.entry);
-  }
-};
-
-struct UsageTrendPoint {
-  std::string bucket;  // when it begins
-  UsageCounters counters;
-
-  static void fields(auto& f, auto& it) {
-    auto& counters = it.counters;
-    f("totalTokens", counters.tokens);
-    f("bucket", it.bucket);
-    f("inputTokens", counters.input_tokens);
-    f("outputTokens", counters.output_tokens);
-    f("cacheReadTokens", counters.cached_tokens);
-    f("cacheWriteTokens", counters.cache_write_tokens);
-    f("cacheReportedInputTokens", counters.cache_reported_input_tokens);
-    f("cacheComparableReadTokens", counters.cache_comparable_read_tokens);
-    f("cacheComparableInputTokens", counters.cache_comparable_input_tokens);
-    f("cacheComparableRawInputTokens", counters.cache_comparable_raw_input_tokens);
-    f("cacheUncomparableRequests", counters.cache_uncomparable_requests);
-    f("cacheHitRate", counters.cache_hit_rate, null_when_absent);
-  }
-};
-
 enum class UsageGranularity { hour, day };
 constexpr auto words(UsageGranularity) { return std::array{"hour", "day"}; }
 
@@ -140,13 +93,13 @@ struct UsageStatistics {
   std::vector<UsageStatisticsEntry> by_endpoint;
   std::vector<UsageStatisticsEntry> by_assistant;
   std::vector<UsageStatisticsEntry> unrouted_models;
-  std::vector<UsageChannel> by_channel;
-  std::vector<UsageRoute> by_assistant_channel;
-  std::vector<UsageTrendPoint> trend;
+  JsonArray by_channel;            // the ways to reach models, with what went over each
+  JsonArray by_assistant_channel;  // what one assistant has spent on one model over one of them
+  JsonArray trend;
   UsageGranularity granularity{};
   // The application asks for them, but there is nothing that they would show.
-  std::vector<Json> by_account;
-  std::vector<Json> recent_attempts;
+  JsonArray by_account;
+  JsonArray recent_attempts;
   bool attempts_truncated = false;
 
   static void fields(auto& f, auto& it) {

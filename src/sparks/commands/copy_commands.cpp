@@ -22,7 +22,7 @@ Json summary_of(const SparkSnapshot& snapshot) {
 Json roll_back(const SparkStore& store, SparkWorkers& workers, const Call& call) {
   const std::string id = spark_id_of(call);
   const std::string version = call.deciding_text("versionId", "version_id");
-  SparkRollback result;
+  Json result;
   SparkRecord before, spark;
   {
     const auto turn = store.lock(id);
@@ -45,7 +45,7 @@ Json roll_back(const SparkStore& store, SparkWorkers& workers, const Call& call)
   workers.follow(before, spark);
   tell_spark_changed(call.events(), id, "snapshotRolledBack", {"spark-updated"},
                      {{"versionId", version}});
-  return to_json(result);
+  return result;
 }
 
 std::vector<SparkPermission> kinds_in(const Json& list, std::string_view complaint) {

@@ -1,13 +1,10 @@
 #include "sparks/commands/picture_in_picture.h"
 
-#include "base/json/record_code.h"
 #include "base/net/web_url.h"
 #include "base/text/fill_in.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
 #include "sparks/records/names.h"
-
-template struct brask::RecordCode<brask::SparkWindow>;
 
 namespace brask {
 
@@ -28,25 +25,24 @@ std::string checked_url(std::string_view given) {
   return url;
 }
 
-std::optional<std::uint32_t> length_of(const Json& value) {
+Json length_of(const Json& value) {
   const auto number = value.natural();
-  return number && *number <= UINT32_MAX ? std::optional(static_cast<std::uint32_t>(*number))
-                                         : std::nullopt;
+  return number && *number <= UINT32_MAX ? Json(*number) : Json();
 }
 
-SparkWindow window_of(const Call& call) {
+Json window_of(const Call& call) {
   const Json& params = call.params();
-  SparkWindow window = {.app_id = call.deciding_text("appId", "app_id", "sparkId", "spark_id")};
-  if (!is_valid_spark_id(window.app_id)) throw Failure("Invalid Spark appId for PiP window");
+  const std::string id = call.deciding_text("appId", "app_id", "sparkId", "spark_id");
+  if (!is_valid_spark_id(id)) throw Failure("Invalid Spark appId for PiP window");
   const std::string_view title = params["title"].text().value_or("");
-  window.title = is_blank(title) ? window.app_id : title;
   const auto url = params["url"].text();
-  window.url =
-      url ? checked_url(*url) : fill_in("spark://{}.localhost/?surface=pip", window.app_id);
-  if (const auto corner = params["corner"].text()) window.corner = *corner;
-  window.width = length_of(params["width"]);
-  window.height = length_of(params["height"]);
-  return window;
+  return {{"appId", id},
+          {"title", is_blank(title) ? id : title},
+          {"url", url ? checked_url(*url) : fill_in("spark://{}.localhost/?surface=pip", id)},
+          {"corner", params["corner"].text().value_or("br")},
+          {"width", length_of(params["width"])},
+          {"height", length_of(params["height"])},
+          {"visible", true}};
 }
 
 }  // namespace
@@ -54,28 +50,28 @@ SparkWindow window_of(const Call& call) {
 constexpr Taking kSavesWindow = saves("picture in picture");
 
 void add_picture_in_picture_commands(Router& router, OpenSparkWindow& window) {
-  const auto tell = [](const Call& call, const std::optional<SparkWindow>& now) {
-    call.events().emit("brask://spark-pip-changed", to_json(now));
+  const auto tell = [](const Call& call, const Json& now) {
+    call.events().emit("brask://spark-pip-changed", now);
     return Json();
   };
   router.add("brask_spark_pip_open", kSavesWindow, [&window, tell](Call& call) {
-    const SparkWindow opened = window_of(call);
+    const Json opened = window_of(call);
     *window.lock() = opened;
     return tell(call, opened);
   });
   router.add("brask_spark_pip_snap", kSavesWindow, [&window, tell](Call& call) {
     const std::string corner = call.deciding_text("corner");
-    std::optional<SparkWindow> moved;
+    Json moved;
     {
       const auto now = window.lock();
-      if (*now) (*now)->corner = corner;
+      if (!now->is_null()) now->set("corner", corner);
       moved = *now;
     }
-    return moved ? tell(call, moved) : Json();
+    return moved.is_null() ? Json() : tell(call, moved);
   });
   router.add("brask_spark_pip_close", kSavesWindow, [&window, tell](Call& call) {
-    window.lock()->reset();
-    return tell(call, std::nullopt);
+    *window.lock() = {};
+    return tell(call, {});
   });
 }
 

@@ -72,14 +72,14 @@ TEST_F(Copies, AreUndoneByTheSafetyCopy) {
   write("diary/today.txt", "mine");  // by its page
   const std::string record = read("spark.json") + " ";
   write("spark.json", record);
-  const SparkRollback back = restore_snapshot(spark, first.version_id);
+  const Json back = restore_snapshot(spark, first.version_id);
   EXPECT_EQ(read("assets/x"), "one");
   EXPECT_EQ(read("pages/a.html"), "one");
-  EXPECT_THAT(back.removed_files, ElementsAre("assets/x/y"));
+  EXPECT_EQ(back["removedFiles"], JsonArray{"assets/x/y"});
   EXPECT_EQ(*load_app_storage(spark).find("mine"), Json(2)) << "that is the user's";
   EXPECT_EQ(read("diary/today.txt"), "mine");
   EXPECT_EQ(read("spark.json"), record) << "it says what the Spark may do";
-  restore_snapshot(spark, back.safety_version_id);
+  restore_snapshot(spark, std::string(*back["safetyVersionId"].text()));
   EXPECT_EQ(read("assets/x/y"), "two");
 }
 

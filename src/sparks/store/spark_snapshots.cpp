@@ -20,7 +20,6 @@
 #include "sparks/store/spark_store.h"
 
 template struct brask::RecordCode<brask::SparkSnapshot>;
-template struct brask::RecordCode<brask::SparkRollback>;
 
 namespace brask {
 
@@ -252,14 +251,13 @@ fs::path files_of_snapshot(const fs::path& spark, const std::string& version_id)
   return spark / "snapshots" / version_id / "files";
 }
 
-SparkRollback restore_snapshot(const fs::path& spark, const std::string& version_id) {
+Json restore_snapshot(const fs::path& spark, const std::string& version_id) {
   Contents contents = checked_contents(spark, read_snapshot(spark, version_id));
-  SparkRollback result = {.spark_id = spark.filename(), .target_version_id = version_id};
-  for (const auto& [path, bytes] : contents) result.restored_files.push_back(path);
-  check_distinct(result.restored_files);
+  std::vector<std::string> restored;
+  for (const auto& [path, bytes] : contents) restored.push_back(path);
+  check_distinct(restored);
 
   const SparkSnapshot safety = take_snapshot(spark, "pre-rollback:" + version_id);
-  result.safety_version_id = safety.version_id;
   std::set<std::string> removed;
   for (const SparkSnapshotFile& file : safety.files) {
     if (!contents.contains(file.path)) removed.insert(file.path);
@@ -269,8 +267,11 @@ SparkRollback restore_snapshot(const fs::path& spark, const std::string& version
     removed.erase(record);
   }
   replace_spark_files(spark, contents, removed);
-  result.removed_files.assign(removed.begin(), removed.end());
-  return result;
+  return {{"sparkId", spark.filename().native()},
+          {"targetVersionId", version_id},
+          {"safetyVersionId", safety.version_id},  // what was there before
+          {"restoredFiles", JsonArray(restored.begin(), restored.end())},
+          {"removedFiles", JsonArray(removed.begin(), removed.end())}};
 }
 
 }  // namespace brask

@@ -52,22 +52,6 @@ struct SparkSnapshot {
   }
 };
 
-struct SparkRollback {
-  std::string spark_id;
-  std::string target_version_id;
-  std::string safety_version_id;  // what was there before
-  std::vector<std::string> restored_files;
-  std::vector<std::string> removed_files;
-
-  static void fields(auto& f, auto& it) {
-    f("sparkId", it.spark_id);
-    f("targetVersionId", it.target_version_id);
-    f("safetyVersionId", it.safety_version_id);
-    f("restoredFiles", it.restored_files);
-    f("removedFiles", it.removed_files);
-  }
-};
-
 // What a Spark's directory holds, by relative paths in their order.
 struct SparkContents {
   std::vector<std::string> files;    // what the Spark is made of
@@ -97,7 +81,7 @@ std::filesystem::path files_of_snapshot(const std::filesystem::path& spark,
                                         const std::string& version_id);
 // Takes a snapshot of what is there now, and puts back the files of the one that is named, but for
 // the records that say what the Spark may do: the caller saves these. Nothing changes when a copy
-// isn't what it was.
-SparkRollback restore_snapshot(const std::filesystem::path& spark, const std::string& version_id);
+// isn't what it was. Gives what the application is told of it.
+Json restore_snapshot(const std::filesystem::path& spark, const std::string& version_id);
 
 }  // namespace brask

@@ -88,13 +88,13 @@ Json dismiss_alert(const ChiefDesk& desk, const Call& call) {
   ChiefStore& store = desk.chief.store();
   if (request.dismiss_all) {
     const auto dismissed = dismiss_active_alerts(store, request.kind, request.snooze_secs);
-    Json result = to_json(dismissed);
-    result.set("updated", desk.tell(Json(dismissed.dismissed_count > 0)));
+    Json result = dismissed.describe(store);
+    result.set("updated", desk.tell(Json(!dismissed.ids.empty())));
     return result;
   }
   if (!filled(request.alert_id)) throw Failure("Missing 'alertId' parameter");
-  const bool updated = brask::dismiss_alert(store, *request.alert_id, request.snooze_secs).updated;
-  return {{"updated", desk.tell(Json(updated))}};
+  const auto dismissed = brask::dismiss_alert(store, *request.alert_id, request.snooze_secs);
+  return {{"updated", desk.tell(Json(!dismissed.ids.empty()))}};
 }
 
 Json search(const ChiefDesk& desk, const Call& call) {
@@ -131,8 +131,7 @@ constexpr struct {
      saves("chief")},
     {"brask_super_agent_list_sessions",
      [](const ChiefDesk& desk, const Call& call) {
-       return to_json(
-           list_assistant_sessions(desk.sessions, call.read<ListAssistantSessionsRequest>()));
+       return list_assistant_sessions(desk.sessions, call.read<ListAssistantSessionsRequest>());
      }},
     {"brask_super_agent_list_timeline", list_timeline},
     {"brask_super_agent_list_missions", list_missions},

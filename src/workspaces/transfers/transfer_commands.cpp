@@ -91,8 +91,8 @@ UploadTarget target_of(const WorkspaceUploadRequest& request, const Json& params
   return {"local:" + workspace->id, root, named_on_disk(fs::path(root) / path)};
 }
 
-UploadStatus transfer(const WorkspaceUploadRequest& request, UploadTransfers& transfers,
-                      const UploadTarget& target) {
+Json transfer(const WorkspaceUploadRequest& request, UploadTransfers& transfers,
+              const UploadTarget& target) {
   const std::string &action = request.action, &id = request.transfer_id;
   if (action == "begin") {
     return transfers.begin(
@@ -306,12 +306,12 @@ void add_transfer_commands(Router& router, Transfers& transfers, const Workspace
     if (!params.find("transferId")) return upload(params, transfers, workspaces, routing);
     const auto request =
         Call(params, call.events()).read<WorkspaceUploadRequest>("Invalid upload request");
-    return to_json(trying("", [&] {
+    return trying("", [&] {
       const UploadTarget target = target_of(request, params, workspaces, routing);
       const auto writing =
           request.action == "finish" ? routing.note_writing({target.destination}) : nullptr;
       return transfer(request, transfers.verified, target);
-    }));
+    });
   });
   router.add("local_file_download", saves("download", {"id", "destination"}),
              [&](Call& call) { return download(call.params(), transfers, workspaces, routing); });

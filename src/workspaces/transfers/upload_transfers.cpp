@@ -13,12 +13,9 @@
 #include "base/failure.h"
 #include "base/files/file_digest.h"
 #include "base/files/is_within.h"
-#include "base/json/record_code.h"
 #include "base/text/ascii.h"
 
 namespace brask {
-
-template struct RecordCode<UploadStatus>;
 
 namespace {
 
@@ -98,8 +95,11 @@ struct UploadTransfers::Upload {
         declared(std::move(declared)),
         received(this->id, place) {}
 
-  UploadStatus status(const Received& now) const {
-    return {id, now.size, declared.total_bytes, now.completed};
+  Json status(const Received& now) const {
+    return {{"transferId", id},
+            {"nextOffset", now.size},
+            {"totalBytes", declared.total_bytes},
+            {"completed", now.completed}};
   }
 
   const std::string id;
@@ -124,8 +124,8 @@ std::shared_ptr<UploadTransfers::Upload> UploadTransfers::find(const std::string
   return upload;
 }
 
-UploadStatus UploadTransfers::begin(const std::string& id, const UploadTarget& target,
-                                    UploadDeclaration declared) {
+Json UploadTransfers::begin(const std::string& id, const UploadTarget& target,
+                            UploadDeclaration declared) {
   if (!is_digest(declared.sha256) ||
       (!declared.expected_hash.empty() && !is_digest(declared.expected_hash))) {
     throw Failure("Upload digest must be SHA-256 hexadecimal");
@@ -150,8 +150,8 @@ UploadStatus UploadTransfers::begin(const std::string& id, const UploadTarget& t
   return upload->status(*upload->received.lock());
 }
 
-UploadStatus UploadTransfers::append(const std::string& id, const UploadTarget& target,
-                                     std::uint64_t offset, std::string_view bytes) {
+Json UploadTransfers::append(const std::string& id, const UploadTarget& target,
+                             std::uint64_t offset, std::string_view bytes) {
   if (bytes.empty() || bytes.size() > kLargestChunk) {
     throw Failure("Upload chunk must contain 1..=" + std::to_string(kLargestChunk) + " bytes");
   }
@@ -174,12 +174,12 @@ UploadStatus UploadTransfers::append(const std::string& id, const UploadTarget& 
   return upload->status(*now);
 }
 
-UploadStatus UploadTransfers::status(const std::string& id, const UploadTarget& target) {
+Json UploadTransfers::status(const std::string& id, const UploadTarget& target) {
   const auto upload = find(id, target);
   return upload->status(*upload->received.lock());
 }
 
-UploadStatus UploadTransfers::finish(const std::string& id, const UploadTarget& target) {
+Json UploadTransfers::finish(const std::string& id, const UploadTarget& target) {
   const auto upload = find(id, target);
   const auto now = upload->received.lock();
   if (now->completed) return upload->status(*now);
@@ -205,11 +205,11 @@ UploadStatus UploadTransfers::finish(const std::string& id, const UploadTarget& 
   return upload->status(*now);
 }
 
-UploadStatus UploadTransfers::cancel(const std::string& id, const UploadTarget& target) {
+Json UploadTransfers::cancel(const std::string& id, const UploadTarget& target) {
   const auto upload = find(id, target);
   const auto now = upload->received.lock();
   uploads_.lock()->erase(id);
-  const UploadStatus status = upload->status(*now);
+  Json status = upload->status(*now);
   now->file.reset();
   return status;
 }

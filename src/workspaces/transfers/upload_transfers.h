@@ -14,7 +14,7 @@
 #include "base/async/fair_mutex.h"
 #include "base/async/guarded.h"
 #include "base/crypto/hash.h"
-#include "base/json/record.h"
+#include "base/json/json.h"
 #include "workspaces/transfers/staged_file.h"
 
 namespace brask {
@@ -35,37 +35,23 @@ struct UploadDeclaration {
   bool operator==(const UploadDeclaration&) const = default;
 };
 
-struct UploadStatus {
-  std::string transfer_id;
-  std::uint64_t next_offset = 0;
-  std::uint64_t total_bytes = 0;
-  bool completed = false;
-
-  static void fields(auto& f, auto& it) {
-    f("transferId", it.transfer_id);
-    f("nextOffset", it.next_offset);
-    f("totalBytes", it.total_bytes);
-    f("completed", it.completed);
-  }
-};
-
 // For any number of tasks. Everything throws Failure or std::system_error, and then leaves a
 // transfer as it was. Transfers are known by 64 hexadecimal digits, and live as long as the
-// process.
+// process. What answers with Json says how far the transfer is.
 class UploadTransfers {
  public:
   static constexpr std::size_t kLargestChunk = 3 << 20;
 
   // Repeated with the same arguments it changes nothing.
-  UploadStatus begin(const std::string& id, const UploadTarget& target, UploadDeclaration declared);
+  Json begin(const std::string& id, const UploadTarget& target, UploadDeclaration declared);
   // A chunk that is sent twice in a row counts once.
-  UploadStatus append(const std::string& id, const UploadTarget& target, std::uint64_t offset,
-                      std::string_view bytes);
-  UploadStatus status(const std::string& id, const UploadTarget& target);
+  Json append(const std::string& id, const UploadTarget& target, std::uint64_t offset,
+              std::string_view bytes);
+  Json status(const std::string& id, const UploadTarget& target);
   // Puts the file in its place, when it is whole and nobody has changed what is there.
-  UploadStatus finish(const std::string& id, const UploadTarget& target);
+  Json finish(const std::string& id, const UploadTarget& target);
   // Forgets the transfer, and what has come of it. Gives how far it was.
-  UploadStatus cancel(const std::string& id, const UploadTarget& target);
+  Json cancel(const std::string& id, const UploadTarget& target);
 
   // Cancels everything.
   void close();

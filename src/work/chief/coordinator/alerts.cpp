@@ -95,8 +95,8 @@ bool goes_on(const ProactiveAlert& alert, Database& database, const Scene& scene
 }
 
 // Sets alerts aside for a while. Threads about what is over go with them.
-std::vector<DismissedAlert> dismiss(ChiefStore& store, const std::vector<ProactiveAlert>& alerts,
-                                    std::optional<std::int64_t> snooze_secs) {
+DismissedAlerts dismiss(ChiefStore& store, const std::vector<ProactiveAlert>& alerts,
+                        std::optional<std::int64_t> snooze_secs) {
   constexpr std::int64_t kShortest = 60;
   const auto usual = store.read(ledger::read_chief_config).patrol_cooldown_secs;
   const std::string until = ledger_time_after(std::max(snooze_secs.value_or(usual), kShortest));
@@ -106,13 +106,13 @@ std::vector<DismissedAlert> dismiss(ChiefStore& store, const std::vector<Proacti
     current = conflict_threads(Scene(store), find_write_conflicts(store));
   }
   return store.change([&](Database& database) {
-    std::vector<DismissedAlert> dismissed;
+    DismissedAlerts dismissed;
     for (const ProactiveAlert& it : alerts) {
-      DismissedAlert& one = dismissed.emplace_back();
-      one.updated = ledger::set_alert_status(database, it.id, status, until);
+      if (!ledger::set_alert_status(database, it.id, status, until)) continue;
+      dismissed.ids.push_back(it.id);
       const auto thread = thread_of(it);
-      if (one.updated && thread && !current.contains(*thread)) {
-        one.resolved_threads = ledger::resolve_active_thread(database, *thread);
+      if (thread && !current.contains(*thread)) {
+        dismissed.resolved_threads += ledger::resolve_active_thread(database, *thread);
       }
     }
     return dismissed;
@@ -187,26 +187,26 @@ std::uint64_t reconcile_stale_alerts(ChiefStore& store, const std::optional<Conf
   });
 }
 
-DismissedAlert dismiss_alert(ChiefStore& store, const std::string& id,
-                             std::optional<std::int64_t> snooze_secs) {
-  const auto alert = store.read(ledger::find_alert, id);
-  return alert ? dismiss(store, {*alert}, snooze_secs)[0] : DismissedAlert();
+Json DismissedAlerts::describe(ChiefStore& store) const {
+  const auto left = store.read(ledger::list_alerts, ProactiveAlertStatus::active);
+  return {{"dismissedCount", ids.size()},
+          {"dismissedAlertIds", JsonArray(ids.begin(), ids.end())},
+          {"resolvedConflictThreads", resolved_threads},
+          {"activeAlertCount", left.size()},
+          {"activeAlerts", to_json(left)}};
 }
 
-DismissAlertsResult dismiss_active_alerts(ChiefStore& store, std::optional<ProactiveAlertKind> kind,
-                                          std::optional<std::int64_t> snooze_secs) {
-  DismissAlertsResult result;
+DismissedAlerts dismiss_alert(ChiefStore& store, const std::string& id,
+                              std::optional<std::int64_t> snooze_secs) {
+  const auto alert = store.read(ledger::find_alert, id);
+  return alert ? dismiss(store, {*alert}, snooze_secs) : DismissedAlerts();
+}
+
+DismissedAlerts dismiss_active_alerts(ChiefStore& store, std::optional<ProactiveAlertKind> kind,
+                                      std::optional<std::int64_t> snooze_secs) {
   auto alerts = store.read(ledger::list_alerts, ProactiveAlertStatus::active);
   std::erase_if(alerts, [&](const ProactiveAlert& it) { return kind && it.kind != *kind; });
-  const auto dismissed = dismiss(store, alerts, snooze_secs);
-  for (std::size_t at = 0; at < alerts.size(); ++at) {
-    result.resolved_conflict_threads += dismissed[at].resolved_threads;
-    if (dismissed[at].updated) result.dismissed_alert_ids.push_back(alerts[at].id);
-  }
-  result.dismissed_count = result.dismissed_alert_ids.size();
-  result.active_alerts = store.read(ledger::list_alerts, ProactiveAlertStatus::active);
-  result.active_alert_count = result.active_alerts.size();
-  return result;
+  return dismiss(store, alerts, snooze_secs);
 }
 
 }  // namespace brask

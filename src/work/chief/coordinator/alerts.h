@@ -28,16 +28,19 @@ ProactiveAlert new_alert(const ChiefConfig& config, ProactiveAlertKind kind, std
 std::uint64_t reconcile_stale_alerts(
     ChiefStore& store, const std::optional<std::map<std::string, WriteConflict>>& conflicts = {});
 
-struct DismissedAlert {
-  bool updated = false;  // false when there is no such alert
+struct DismissedAlerts {
+  std::vector<std::string> ids;  // without those that there aren't
   std::uint64_t resolved_threads = 0;
+
+  // What the application is told of it, and of the alerts that are left.
+  Json describe(ChiefStore& store) const;
 };
 // For a while: `snooze_secs`, or as long as the Chief waits before he says anything twice.
-DismissedAlert dismiss_alert(ChiefStore& store, const std::string& id,
-                             std::optional<std::int64_t> snooze_secs);
+DismissedAlerts dismiss_alert(ChiefStore& store, const std::string& id,
+                              std::optional<std::int64_t> snooze_secs);
 // All, or all of a kind.
-DismissAlertsResult dismiss_active_alerts(ChiefStore& store, std::optional<ProactiveAlertKind> kind,
-                                          std::optional<std::int64_t> snooze_secs);
+DismissedAlerts dismiss_active_alerts(ChiefStore& store, std::optional<ProactiveAlertKind> kind,
+                                      std::optional<std::int64_t> snooze_secs);
 
 // The time in so many seconds, or a century from now when that is sooner.
 std::string ledger_time_after(std::int64_t seconds);

@@ -528,14 +528,14 @@ TEST(Patrol, TellsOfASituationOnceAndForgetsItWhenItIsOver) {
   // The user doesn't want to hear of it for a while.
   const auto dismissed =
       dismiss_active_alerts(it.store, ProactiveAlertKind::cross_assistant_conflict, std::nullopt);
-  EXPECT_EQ(dismissed.dismissed_count, 2U);
-  EXPECT_EQ(dismissed.resolved_conflict_threads, 0U) << "The conflicts are still there";
+  EXPECT_EQ(dismissed.ids.size(), 2U);
+  EXPECT_EQ(dismissed.resolved_threads, 0U) << "The conflicts are still there";
   EXPECT_EQ(patrol(), "");
   for (const auto& mission : it.store.read(ledger::list_missions, false)) {
     it.chief.cancel_mission(mission.id, std::nullopt);
   }
   EXPECT_THAT(it.store.read(ledger::list_open_threads), IsEmpty());
-  EXPECT_FALSE(dismiss_alert(it.store, "unknown", 10).updated);
+  EXPECT_THAT(dismiss_alert(it.store, "unknown", 10).ids, IsEmpty());
 }
 
 }  // namespace

@@ -61,22 +61,6 @@ struct ProactiveAlert {
   static void columns(auto& f, auto& it) { as_in_json(f, it); }
 };
 
-struct DismissAlertsResult {
-  std::uint64_t dismissed_count = 0;
-  std::vector<std::string> dismissed_alert_ids;
-  std::uint64_t resolved_conflict_threads = 0;
-  std::uint64_t active_alert_count = 0;
-  std::vector<ProactiveAlert> active_alerts;
-
-  static void fields(auto& f, auto& it) {
-    f("dismissedCount", it.dismissed_count);
-    f("dismissedAlertIds", it.dismissed_alert_ids);
-    f("resolvedConflictThreads", it.resolved_conflict_threads);
-    f("activeAlertCount", it.active_alert_count);
-    f("activeAlerts", it.active_alerts);
-  }
-};
-
 enum class ActiveThreadStatus { active, conflict, blocked, resolved };
 constexpr auto words(ActiveThreadStatus) {
   return std::array{"active", "conflict", "blocked", "resolved"};

@@ -12,7 +12,7 @@
 #include "base/text/word_character.h"
 
 template struct brask::RecordCode<brask::ListAssistantSessionsRequest>;
-template struct brask::RecordCode<brask::ListAssistantSessionsResponse>;
+template struct brask::RecordCode<brask::AssistantSessionSummary>;
 
 namespace brask {
 

@@ -53,18 +53,6 @@ struct ListAssistantSessionsRequest {
   }
 };
 
-struct ListAssistantSessionsResponse {
-  std::string assistant_id;
-  std::string workspace_id;
-  std::vector<AssistantSessionSummary> sessions;
-
-  static void fields(auto& f, auto& it) {
-    f("assistantId", it.assistant_id);
-    f("workspaceId", it.workspace_id);
-    f("sessions", it.sessions);
-  }
-};
-
 // Null when none fits.
 const AssistantSessionSummary* select_reusable_assistant_session(
     const std::vector<AssistantSessionSummary>& sessions, const std::string& title,

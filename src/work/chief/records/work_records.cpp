@@ -20,7 +20,6 @@ template struct brask::RecordCode<brask::ApprovalItem>;
 template struct brask::RecordCode<brask::BatchApprovalResult>;
 template struct brask::RecordCode<brask::ProactiveAlert>;
 template struct brask::RecordCode<brask::ActiveThreadEntry>;
-template struct brask::RecordCode<brask::DismissAlertsResult>;
 template struct brask::RecordCode<brask::GlobalTimelineEntry>;
 template struct brask::RecordCode<brask::DistillCooldownRequest>;
 template struct brask::RecordCode<brask::DistillCooldownResult>;

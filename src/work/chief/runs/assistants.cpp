@@ -103,17 +103,16 @@ AssistantSessionSummary summary_of(const SessionMetadata& session,
   return summary;
 }
 
-ListAssistantSessionsResponse list_assistant_sessions(SessionStore& sessions,
-                                                      const ListAssistantSessionsRequest& request) {
+Json list_assistant_sessions(SessionStore& sessions, const ListAssistantSessionsRequest& request) {
   constexpr std::uint64_t kUsual = 50, kMost = 200;
-  ListAssistantSessionsResponse response{
-      .assistant_id = std::string(trim(request.assistant_id)), .workspace_id = {}, .sessions = {}};
-  if (response.assistant_id.empty()) {
+  const std::string assistant(trim(request.assistant_id));
+  if (assistant.empty()) {
     throw ChiefFailure(ChiefFault::invalid, "assistantId must not be empty");
   }
-  const auto workspace = sessions.workspaces().find_assistant_workspace(response.assistant_id);
-  if (!workspace) return response;
-  response.workspace_id = workspace->id;
+  const auto workspace = sessions.workspaces().find_assistant_workspace(assistant);
+  if (!workspace) {
+    return {{"assistantId", assistant}, {"workspaceId", ""}, {"sessions", JsonArray()}};
+  }
   const auto folded = [](const std::string& text) {
     std::string same_case;
     fold_case(text, same_case);
@@ -121,19 +120,21 @@ ListAssistantSessionsResponse list_assistant_sessions(SessionStore& sessions,
   };
   const std::string query = folded(filled(request.query).value_or(""));
   const std::uint64_t limit = std::clamp<std::uint64_t>(request.limit.value_or(kUsual), 1, kMost);
+  std::vector<AssistantSessionSummary> listed;
   for (const SessionMetadata& it : sessions.list_sessions(
            {.workspace_id = workspace->id, .workspace_path = workspace->root_path})) {
-    if (response.sessions.size() == limit) break;
+    if (listed.size() == limit) break;
     if (it.session_kind != SessionKind::standard ||
         (it.status == SessionStatus::archived && !request.include_archived) ||
         (folded(it.session_name).find(query) == std::string::npos &&
          folded(it.session_id).find(query) == std::string::npos)) {
       continue;
     }
-    response.sessions.push_back(summary_of(it, response.assistant_id));
-    response.sessions.back().workspace_id = workspace->id;
+    listed.push_back(summary_of(it, assistant));
+    listed.back().workspace_id = workspace->id;
   }
-  return response;
+  return {
+      {"assistantId", assistant}, {"workspaceId", workspace->id}, {"sessions", to_json(listed)}};
 }
 
 }  // namespace brask

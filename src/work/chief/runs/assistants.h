@@ -26,7 +26,6 @@ std::vector<KnownAssistant> known_assistants(const WorkspaceCatalog& catalog);
 
 AssistantSessionSummary summary_of(const SessionMetadata& session, const std::string& assistant_id);
 // Throws Failure.
-ListAssistantSessionsResponse list_assistant_sessions(SessionStore& sessions,
-                                                      const ListAssistantSessionsRequest& request);
+Json list_assistant_sessions(SessionStore& sessions, const ListAssistantSessionsRequest& request);
 
 }  // namespace brask

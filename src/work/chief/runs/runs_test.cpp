@@ -2,6 +2,7 @@
 
 #include "base/failure_of.h"
 #include "base/files/temporary_directory.h"
+#include "base/json/elements.h"
 #include "chat/queues/scripted_conversation.h"
 #include "work/chief/ledger/test_ledger.h"
 #include "work/chief/runs/assistants.h"
@@ -61,10 +62,11 @@ TEST(DelegationSession, IsTheOneOnTheSubjectWhenTheUserWantsThat) {
         << others;
   }
 
-  const auto listed =
+  const Json listed =
       list_assistant_sessions(test.sessions, {.assistant_id = " Ann ", .query = "TAX", .limit = 0});
-  ASSERT_THAT(listed.sessions, SizeIs(1));
-  EXPECT_EQ(listed.sessions[0].session_id, "s-T");
+  const auto sessions = elements(listed["sessions"]);
+  ASSERT_THAT(sessions, SizeIs(1));
+  EXPECT_EQ(sessions[0]["sessionId"], "s-T");
 }
 
 TEST(Assistants, AreKnownByTheirNamesAndOnce) {

@@ -10,7 +10,6 @@
 #include <optional>
 #include <set>
 #include <span>
-#include <sstream>
 #include <system_error>
 #include <tuple>
 
@@ -330,10 +329,7 @@ class Capture {
         gone += file.path + '\n';
         continue;
       }
-      std::ostringstream mode;
-      mode << std::oct << file.mode;
-      stream += "M " + mode.str() + " " + file.blob_oid.value() + " " +
-                quoted_for_git("files/" + file.path) + "\n";
+      add_file(stream, file, "files/" + file.path);
       if (is_mark(file)) questions += "get-mark " + *file.blob_oid + "\n";
     }
     for (const auto& [id, text] : staged_) {
@@ -364,9 +360,7 @@ class Capture {
                                 .checkpoint_ref = ref,
                                 .store = store,
                                 .captured_at_ms = change_time_from_now()};
-    // "040000 tree {id}\t"
-    std::string_view tree = trim(next());
-    snapshot.index_digest = tree.substr(tree.rfind(' ') + 1);
+    snapshot.index_digest = id_of_tree(next());
     using enum TurnWorkspaceCheckpointQuality;
     snapshot.quality = omissions_.empty() ? exact : tracked_only;
     snapshot.files = std::move(files_);

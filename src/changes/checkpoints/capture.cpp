@@ -151,18 +151,6 @@ ReadFile read_regular_file(const fs::path& path, std::uint64_t limit, const char
   return read;
 }
 
-std::string own_committer() {
-  return "Brask Checkpoint <checkpoint@brask.local> " + std::to_string(unix_milliseconds() / 1000) +
-         " +0000";
-}
-
-// Who commits, and when, as the user's own commits have it.
-std::string committer_in(const fs::path& workspace) {
-  const Output output =
-      run_git(workspace, {"-c", "user.useConfigOnly=true", "var", "GIT_COMMITTER_IDENT"});
-  return output.status.success() ? std::string(trim(output.text)) : own_committer();
-}
-
 // As JSON can have them.
 std::vector<std::string> shown(const std::vector<std::string>& ignored) {
   constexpr std::size_t kMost = 200;
@@ -313,13 +301,14 @@ class Capture {
   }
 
   // Gives `ref` in the repository `store` a commit with all that the user's own commit lacks.
-  CheckpointSnapshot write(const WorkingTreeStatus& status, const std::string& committer,
-                           const std::string& store, const std::string& ref,
-                           const std::string& message) && {
+  CheckpointSnapshot write(const WorkingTreeStatus& status, const std::string& store,
+                           const std::string& ref, const std::string& message) && {
     add_staged_texts();
     const std::string commit = ":" + std::to_string(marks_ + 1);
     std::string stream = std::move(blobs_);
-    stream += "commit " + ref + "\nmark " + commit + "\ncommitter " + committer + "\n";
+    stream += "commit " + ref + "\nmark " + commit +
+              "\ncommitter Brask Checkpoint <checkpoint@brask.local> " +
+              std::to_string(unix_seconds()) + " +0000\n";
     add_data(stream, message);
     stream += "deleteall\n";
     if (status.head) stream += "M 160000 " + *status.head + " \"head\"\n";
@@ -491,7 +480,6 @@ CheckpointSnapshot capture_workspace(const fs::path& path, const fs::path& repos
   // about a place that is known, and mostly there is nothing to write.
   const bool is_known = keeps_last && last && last->store && last->workspace_path == workspace;
   if (is_known && holds_still(*last, hidden)) return *last;
-  auto committer = spawn([&] { return keeps_last ? own_committer() : committer_in(workspace); });
   auto changes = spawn([&] {
     return working_tree_status(workspace, limits.all_since ? kMostFiles : limits.files,
                                {.may_fetch = false});
@@ -560,8 +548,7 @@ CheckpointSnapshot capture_workspace(const fs::path& path, const fs::path& repos
       return same;
     }
     CheckpointSnapshot snapshot = std::move(capture).write(
-        status, committer.join(), store, ref,
-        "brask checkpoint " + checkpoint_id + " for session " + session_id);
+        status, store, ref, "brask checkpoint " + checkpoint_id + " for session " + session_id);
     snapshot.looked_at_ms = looked_at;
     snapshot.head_tree = head_tree.join();
     if (snapshot.files.empty() && snapshot.head_tree) snapshot.index_digest = snapshot.head_tree;

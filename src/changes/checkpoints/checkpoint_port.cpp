@@ -15,6 +15,7 @@
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
 #include "changes/checkpoints/checkpoint_place.h"
+#include "changes/checkpoints/working_tree.h"
 #include "workspaces/catalog/project.h"
 
 namespace brask {
@@ -136,6 +137,23 @@ bool DaemonCheckpointPort::capture_beside_tool(const TurnOfTool& tool, bool has_
     keep_in_turn(tool);
   });
   return true;
+}
+
+std::vector<std::filesystem::path> DaemonCheckpointPort::unkept_files(
+    const TurnOfTool& tool) const {
+  constexpr std::size_t kMost = 50;
+  std::vector<std::filesystem::path> files;
+  if (begun_.lock()->empty()) return files;
+  within(kNextTry, [&] {
+    try {
+      files = written_since(checkpoints_.kept_until(tool.session_id), root_);
+    } catch (const std::exception& failure) {
+      log_warning("changes", "Nobody knows what was saved before " + tool.tool + ": " +
+                                 std::string(failure.what()));
+    }
+  });
+  files.resize(std::min(files.size(), kMost));
+  return files;
 }
 
 bool DaemonCheckpointPort::keep_in_turn(const TurnOfTool& tool) {

@@ -152,7 +152,8 @@ FileMutationPort::Kept ChangeRecorder::keep(const TurnOfTool& by, const std::str
 void ChangeRecorder::record(const TurnOfTool& by, FileMutation mutation) {
   // Such as a link to nothing that was deleted.
   if (!mutation.before.exists && !mutation.after.exists) return;
-  const auto& [store, scope, root, events, heard, beside_tool, before_turn, folder] = *recording_;
+  const auto& [store, scope, root, events, heard, beside_tool, unkept, before_turn, folder] =
+      *recording_;
   const RecordedPlace place = recorded_place(*recording_, mutation.path);
   if (!scope.is_remote) heard(place.path);
   OpenReview review = store.open(scope);

@@ -58,20 +58,25 @@ class BesideOthers : public SessionHold {
                           .scope = reviews.scope_of({.workspace_id = "w", .workspace_path = work}),
                           .root = work,
                           .events = events,
-                          .beside_tool = [&](const TurnOfTool& tool, bool) {
-                            if (pick(4) == 0) {  // it would take too long
-                              shared.insert(chat_of(tool.session_id).output);
-                              return false;
-                            }
-                            checkpoints.capture_in_turn(
-                                {.session_id = tool.session_id,
-                                 .turn_id = tool.turn_id,
-                                 .turn_index = static_cast<std::uint32_t>(tool.turn_number - 1),
-                                 .workspace_id = "w"},
-                                work);
-                            unkept.clear();
-                            return true;
-                          }});
+                          .beside_tool =
+                              [&](const TurnOfTool& tool, bool) {
+                                if (pick(4) == 0) {  // it would take too long
+                                  shared.insert(chat_of(tool.session_id).output);
+                                  return false;
+                                }
+                                checkpoints.capture_in_turn(
+                                    {.session_id = tool.session_id,
+                                     .turn_id = tool.turn_id,
+                                     .turn_index = static_cast<std::uint32_t>(tool.turn_number - 1),
+                                     .workspace_id = "w"},
+                                    work);
+                                unkept.clear();
+                                return true;
+                              },
+                          .unkept =
+                              [&](const TurnOfTool& tool) {
+                                return chat_of(tool.session_id).checkpoints->unkept_files(tool);
+                              }});
     }
   }
 

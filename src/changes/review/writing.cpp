@@ -142,7 +142,12 @@ Writing::Writing(std::shared_ptr<const ChangeRecording> recording, TurnOfTool by
   ask_clock_of(recording_->root);
   const bool is_kept = recording_->beside_tool(by_, false);
   if (!is_kept) {
-    for (const fs::path& file : recording_->unkept(by_)) name(file);
+    for (const fs::path& file : recording_->unkept(by_)) {
+      const RecordedPlace named = recorded_place(*recording_, file);
+      FileState state = look(named.path);
+      const std::string digest = digest_of(state);
+      found_[named.path] = {.state = std::move(state), .digest = digest, .named = named};
+    }
   }
   // Git is asked before the review is open, since others wait for that. Only a session that has
   // edited something needs to know: it has steps.

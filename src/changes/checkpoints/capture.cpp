@@ -101,17 +101,6 @@ Place find_place(const fs::path& workspace) {
   return place;
 }
 
-// Why a directory without ".git" is no whole working tree. Asks git only where there may be one
-// around it: that takes a process for each turn.
-std::string why_no_tree(const fs::path& workspace) {
-  std::error_code error;
-  for (fs::path at = workspace;; at = at.parent_path()) {
-    if (fs::exists(at / ".git", error) || fs::exists(at / "HEAD", error)) break;
-    if (at == at.parent_path()) return "not_a_git_workspace";
-  }
-  return find_place(workspace).fault.value_or(kPart);
-}
-
 constexpr const char* kMissing = "missing_worktree_entry";
 constexpr const char* kDirectory = "directory";
 
@@ -473,7 +462,10 @@ CheckpointSnapshot capture_workspace(const fs::path& path, const fs::path& repos
                   to_utf8(workspace.native()));
   }
   if (!fs::exists(workspace / ".git", error)) {
-    return unavailable(workspace, why_no_tree(workspace));
+    // Git is asked only where there may be a repository: that takes a process for each turn.
+    const bool may_be = git_directories(workspace) || fs::exists(workspace / "HEAD", error);
+    return unavailable(
+        workspace, may_be ? find_place(workspace).fault.value_or(kPart) : "not_a_git_workspace");
   }
   const std::uint64_t looked_at = change_time_from_now();
   // The next turn waits for this, so all questions are asked at once. In the middle of one it's

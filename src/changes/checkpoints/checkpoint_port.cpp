@@ -1,7 +1,6 @@
 #include "changes/checkpoints/checkpoint_port.h"
 
 #include <algorithm>
-#include <limits>
 #include <utility>
 
 #include "base/async/cancel.h"
@@ -52,27 +51,20 @@ std::optional<std::string> DaemonCheckpointPort::capture_boundary(const std::str
                                                                   const std::string& turn_id,
                                                                   std::uint64_t turn,
                                                                   Boundary boundary) {
-  CheckpointMoment moment{.session_id = std::string(trim(session_id)),
-                          .turn_id = std::string(trim(turn_id)),
-                          .boundary = boundary};
-  if (moment.session_id.empty() || moment.turn_id.empty()) return std::nullopt;
-  const std::string root = to_utf8(root_.native());
   std::error_code error;
+  if (is_blank(session_id) || is_blank(turn_id)) return std::nullopt;
   if (!std::filesystem::is_directory(root_, error)) {
-    log_debug("changes", [&] { return "no checkpoint: there is no directory " + root; });
+    log_debug("changes", [&] { return "no checkpoint: there is no directory " + root_.string(); });
     return std::nullopt;
   }
-  // Turns are stored from 0 on.
-  constexpr std::uint64_t kLast = std::numeric_limits<std::uint32_t>::max();
-  moment.turn_index =
-      static_cast<std::uint32_t>(std::min(turn - std::min<std::uint64_t>(turn, 1), kLast));
-
   look_after_apart_tree(root_);
   if (boundary == Boundary::before_turn) {
     within(kLongestCapture, [&] { hide_links_to_ignored(root_); });
     forget_apart_trees(root_);
   }
-  moment.workspace_id = workspace_of(root);
+  CheckpointMoment moment =
+      moment_of({std::string(trim(session_id)), std::string(trim(turn_id)), turn, ""});
+  moment.boundary = boundary;
   if (moment.workspace_id.empty()) return std::nullopt;
   // Alone the second one is of no use, and would keep everybody waiting once more.
   if (boundary == Boundary::after_turn && *begun_.lock() != moment.turn_id) return std::nullopt;
@@ -108,9 +100,10 @@ std::string DaemonCheckpointPort::workspace_of(const std::string& root) const {
 }
 
 CheckpointMoment DaemonCheckpointPort::moment_of(const TurnOfTool& tool) const {
+  constexpr std::uint64_t kLast = 1UL << 32;  // turns are stored from 0 on
   return {.session_id = tool.session_id,
           .turn_id = tool.turn_id,
-          .turn_index = static_cast<std::uint32_t>(tool.turn_number - 1),
+          .turn_index = static_cast<std::uint32_t>(std::clamp(tool.turn_number, 1UL, kLast) - 1),
           .workspace_id = workspace_of(to_utf8(root_.native()))};
 }
 

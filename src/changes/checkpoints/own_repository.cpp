@@ -180,17 +180,16 @@ fs::path own_repository(const fs::path& directory, const std::string& format) {
   const fs::path repository = directory / (format + kGit);
   if (is_whole(repository)) {
     remove_empty_objects(repository);
-    keep_reserve(repository);
-    return repository;
+  } else {
+    try {
+      make_private_directory(directory);
+    } catch (const std::system_error& error) {
+      throw Failure("Checkpoints can't be kept in " + directory.string() + ": " +
+                    error.code().message());
+    }
+    const auto alone = lock_directory(directory);
+    if (!is_whole(repository)) make_repository(repository, format);
   }
-  try {
-    make_private_directory(directory);
-  } catch (const std::system_error& error) {
-    throw Failure("Checkpoints can't be kept in " + directory.string() + ": " +
-                  error.code().message());
-  }
-  const auto alone = lock_directory(directory);
-  if (!is_whole(repository)) make_repository(repository, format);
   keep_reserve(repository);
   return repository;
 }

@@ -199,8 +199,9 @@ std::vector<std::filesystem::path> written_since(std::uint64_t moment,
     return true;
   };
   search::walk_files(directory, {&visit, 1},
-                     {.leaves_out = [](const search::WalkedFile& file, bool) {
-                       return std::filesystem::path(file.path).filename() == ".git";
+                     {.leaves_out = [](const search::WalkedFile& file, bool is_directory) {
+                       return file.below == ".git" ||
+                              (is_directory && is_there(std::filesystem::path(file.path) / ".git"));
                      }});
   std::ranges::sort(files, std::greater());
   const auto paths = std::views::values(files);

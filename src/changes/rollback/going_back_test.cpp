@@ -421,7 +421,14 @@ class BesideOthers : public SessionHold {
         }
       }
     }
-    if (rejected.undo_id.empty() || pick(2) == 0) return;
+    if (rejected.undo_id.empty() || pick(2) == 0) {
+      // What has come back may be deleted by others from now on.
+      std::erase_if(deletions, [&](const Deletion& it) {
+        return std::ranges::all_of(
+            it.lines, [&](const std::string& line) { return has(after, it.path, line); });
+      });
+      return;
+    }
     tell("  which is undone");
     const auto writing =
         reviews.user_writes().begin(reviews.undos().places(chat.id, rejected.undo_id));

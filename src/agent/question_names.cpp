@@ -23,7 +23,9 @@ QuestionName QuestionNames::give(const std::string& session, const std::string& 
       const auto open = [&] {
         auto calls =
             file_.empty() ? std::make_unique<Database>() : std::make_unique<Database>(file_);
-        calls->run(
+        // With a log the user waits for the disk once for each question, and not four times.
+        calls->run_script(
+            "PRAGMA journal_mode = WAL;"
             "CREATE TABLE IF NOT EXISTS calls(id TEXT, session TEXT, PRIMARY KEY(id, session)) "
             "WITHOUT ROWID");
         return calls;

@@ -123,12 +123,16 @@ void connect_conversations(Services& services) {
     const auto beside_tool = [checkpoints](const TurnOfTool& tool, bool has_ended) {
       return checkpoints && checkpoints->capture_beside_tool(tool, has_ended);
     };
+    const auto unkept = [checkpoints](const TurnOfTool& tool) {
+      return checkpoints ? checkpoints->unkept_files(tool) : std::vector<std::filesystem::path>();
+    };
     ports.mutations = std::make_shared<ChangeRecorder>(ChangeRecording{.store = services.reviews,
                                                                        .scope = std::move(scope),
                                                                        .root = config.workdir.text,
                                                                        .events = events,
                                                                        .heard = heard,
-                                                                       .beside_tool = beside_tool});
+                                                                       .beside_tool = beside_tool,
+                                                                       .unkept = unkept});
   });
   parts.reach = [&ssh = services.ssh](const std::string& connection, const std::string& root,
                                       const std::filesystem::path& session) {

@@ -8,6 +8,7 @@
 #include "base/crypto/hash.h"
 #include "base/files/replace_file.h"
 #include "base/log/log.h"
+#include "base/text/device_name.h"
 #include "base/text/letters.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"

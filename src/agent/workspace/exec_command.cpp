@@ -117,8 +117,9 @@ End wait_for_end(Child& child, const Descriptor& output, Deadline deadline) {
   return End::by_itself;
 }
 
-// What a command has left running may write for days, behind all limits. It goes on, but the file
-// begins anew whenever it is too large.
+// What a command has left running in its session may write for days, behind all limits. It goes on,
+// but the file begins anew whenever it is too large. Nobody waits until we know whether anything is
+// left: that takes a look at all processes.
 void keep_small(Descriptor output, pid_t session) try {
   const CancelShield shield;
   spawn([output = std::move(output), session] {
@@ -190,7 +191,6 @@ ExecResult run_to_end(Command command, bool is_here, const ExecRequest& request)
 
   ExecResult result;
   End end = End::by_itself;
-  std::optional<pid_t> left_running;  // in that session
   const Deadline start = Clock::now();
   write_all(file.get(), first_line);
   Child child(command);  // and its end is that of the rest
@@ -206,7 +206,6 @@ ExecResult run_to_end(Command command, bool is_here, const ExecRequest& request)
     result.exit_code = exit.code;
     if (exit.signal != 0) write_all(file.get(), "[" + exit.describe() + "]\n");
     child.spare_the_rest();
-    if (is_here && has_living_member(child.id())) left_running = child.id();
   }
   result.elapsed_secs = std::chrono::duration<double>(Clock::now() - start).count();
   result.timed_out = end == End::too_late;
@@ -228,12 +227,13 @@ ExecResult run_to_end(Command command, bool is_here, const ExecRequest& request)
   }
   if (text.find(shown_path) != text.npos) place.stay();
   result.output = text + last_line(result, end, request, is_here ? 1 : 2);
-  if (left_running) keep_small(std::move(file), *left_running);
   if (result.cancelled) {
     const CancelShield shield;
     spawn([child = std::move(child), file = std::move(file), is_here]() mutable {
       stop(child, kTidyUp, file, is_here);
     }).abandon();
+  } else if (is_here && end == End::by_itself) {
+    keep_small(std::move(file), child.id());
   }
   return result;
 }

@@ -16,6 +16,7 @@
 #include "agent/workspace/written_path.h"
 #include "base/failure.h"
 #include "base/files/is_within.h"
+#include "base/git/git_setting.h"
 #include "base/git/linked_tree.h"
 #include "base/git/run_git.h"
 #include "base/process/cage.h"
@@ -98,19 +99,6 @@ class OpenPlaces {
   std::set<path> open_, above_;
 };
 
-std::string in_git_quotes(std::string_view text) {
-  std::string quoted = "\"";
-  for (const char c : text) {
-    if (c == '"' || c == '\\') quoted += '\\';
-    if (c == '\n') {
-      quoted += "\\n";
-    } else {
-      quoted += c;
-    }
-  }
-  return quoted + '"';
-}
-
 // The user's own settings for git, whichever files have them, as the text of one. What they name to
 // be read is added to the places.
 std::string settings_for_git(const path& directory, OpenPlaces& open) {
@@ -141,9 +129,9 @@ std::string settings_for_git(const path& directory, OpenPlaces& open) {
       open.add(written_path(directory, value));
     }
     text += "[" + name.substr(0, section);
-    if (section < key) text += " " + in_git_quotes(name.substr(section + 1, key - section - 1));
+    if (section < key) text += " " + quoted_for_git(name.substr(section + 1, key - section - 1));
     text += "]\n" + name.substr(key + 1);
-    if (has_value) text += " = " + in_git_quotes(value);
+    if (has_value) text += " = " + quoted_for_git(value);
     text += "\n";
   }
   return text;

@@ -8,6 +8,7 @@
 #include <system_error>
 #include <utility>
 
+#include "agent/workspace/running_commands.h"
 #include "base/async/fair_mutex.h"
 #include "base/containers/bounded_lru_map.h"
 #include "base/crypto/random.h"
@@ -166,10 +167,10 @@ std::vector<std::string> DetectedShell::arguments(std::string command,
 
 Environment DetectedShell::after_profile(Environment environment) const {
   if (powershell) return environment;
-  // All sessions share what the profile makes, so it isn't told which one this is.
-  Environment of_session;
-  for (const char* name : {"CORVALE_SESSION", "BRASK_CORVALE_MCP_CONFIG"}) {
-    of_session.insert(environment.extract(name));
+  // All commands share what the profile makes, so it isn't told which one this is.
+  Environment of_command;
+  for (const char* name : {"CORVALE_SESSION", "BRASK_CORVALE_MCP_CONFIG", kCommandMark}) {
+    of_command.insert(environment.extract(name));
   }
   static auto& profiles = *new Guarded<KnownProfiles>(KnownProfiles(16));
   static auto& reading = *new KeyedMutex<ProfileKey>;
@@ -198,7 +199,7 @@ Environment DetectedShell::after_profile(Environment environment) const {
     after = std::move(made).value_or(environment);
     profiles.lock()->put(key, {*after, stamps, end});
   }
-  after->merge(of_session);
+  after->merge(of_command);
   return *std::move(after);
 }
 

@@ -5,6 +5,7 @@
 
 #include <fstream>
 
+#include "agent/workspace/running_commands.h"
 #include "base/async/task.h"
 #include "base/files/read_file.h"
 #include "base/files/temporary_directory.h"
@@ -46,7 +47,8 @@ TEST(AfterProfile, ReadsItOnceForAllUntilItChanges) {
   const auto environment = [&](const std::string& session) {
     return detect_shell().after_profile({{"PATH", own_environment().at("PATH")},
                                          {"HOME", home.path()},
-                                         {"CORVALE_SESSION", session}});
+                                         {"CORVALE_SESSION", session},
+                                         {kCommandMark, session}});
   };
   TaskGroup<> commands;
   for (int i = 0; i < 8; ++i) {
@@ -54,6 +56,7 @@ TEST(AfterProfile, ReadsItOnceForAllUntilItChanges) {
       const Environment made = environment(session);
       EXPECT_EQ(made.at("ADDED"), "1");
       EXPECT_EQ(made.at("CORVALE_SESSION"), session);
+      EXPECT_EQ(made.at(kCommandMark), session);
     });
   }
   while (!commands.empty()) wait_for(commands.next()).join();

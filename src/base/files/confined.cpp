@@ -4,13 +4,12 @@
 #include <fcntl.h>
 #include <unistd.h>
 
-#include <algorithm>
-#include <array>
 #include <cerrno>
 #include <string_view>
 #include <system_error>
 
 #include "base/async/cancel.h"
+#include "base/text/device_name.h"
 #include "base/text/utf8.h"
 
 namespace brask::confined {
@@ -25,26 +24,10 @@ void check(int result) {
   if (result != 0) fail();
 }
 
-// CON, LPT1 and their like name devices on some systems, with any extension.
-bool names_device(std::string_view name) {
-  std::string stem(name.substr(0, name.find('.')));
-  stem.erase(stem.find_last_not_of(' ') + 1);
-  for (char& letter : stem) {
-    if (letter >= 'a' && letter <= 'z') letter -= 'a' - 'A';
-  }
-  constexpr std::array<std::string_view, 6> kDevices = {"CON", "PRN",    "AUX",
-                                                        "NUL", "CONIN$", "CONOUT$"};
-  if (std::ranges::count(kDevices, stem) > 0) return true;
-  if (!stem.starts_with("COM") && !stem.starts_with("LPT")) return false;
-  constexpr std::array<std::string_view, 12> kNumbers = {"1", "2", "3", "4", "5", "6",
-                                                         "7", "8", "9", "¹", "²", "³"};
-  return std::ranges::count(kNumbers, std::string_view(stem).substr(3)) > 0;
-}
-
 bool plain(std::string_view name) {
   return !name.empty() && !name.ends_with('.') && !name.ends_with(' ') &&
          name.find_first_of("<>:\"/\\|?*") == name.npos && !has_control_character(name) &&
-         !names_device(name);
+         !is_device_name(name);
 }
 
 using Names = std::vector<std::string>;

@@ -8,6 +8,7 @@
 
 #include "base/async/wait.h"
 #include "base/files/change_time.h"
+#include "base/files/entries_in.h"
 #include "base/files/is_within.h"
 #include "base/files/own_place.h"
 #include "base/files/read_file.h"
@@ -25,15 +26,6 @@ namespace brask {
 namespace {
 
 namespace fs = std::filesystem;
-
-std::vector<fs::path> entries_in(const fs::path& directory) {
-  std::vector<fs::path> entries;
-  std::error_code error;
-  for (fs::directory_iterator at(directory, error), end; !error && at != end; at.increment(error)) {
-    entries.push_back(at->path());
-  }
-  return entries;
-}
 
 void visit_files(const fs::path& directory, const std::function<void(const fs::path&)>& visit) {
   for (const fs::path& entry : entries_in(directory)) {

@@ -6,8 +6,6 @@
 
 #include "base/failure.h"
 #include "base/files/is_within.h"
-#include "base/files/read_file.h"
-#include "base/text/trim.h"
 
 namespace brask {
 
@@ -18,9 +16,7 @@ namespace {
 // The top of the working tree that a repository itself has for that `own`, all without links.
 // Nothing where it has none, or the user has moved that.
 std::optional<fs::path> tree_of(const fs::path& own) {
-  constexpr std::size_t kLargest = 64 * 1024;
-  const auto linked = readable_file(own / "gitdir", kLargest);  // has the path of a file ".git"
-  const auto noted = linked ? std::optional((own / trim(*linked)).parent_path()) : first_tree(own);
+  const auto linked = linked_top(own), noted = linked ? linked : first_tree(own);
   std::error_code error;
   const fs::path top = noted ? fs::canonical(*noted, error) : fs::path();
   const auto there = top.empty() ? std::nullopt : git_directories(top);

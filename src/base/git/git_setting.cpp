@@ -49,4 +49,17 @@ std::optional<std::string> git_setting(const std::filesystem::path& file, std::s
   return found;
 }
 
+std::string quoted_for_git(std::string_view text) {
+  std::string quoted = "\"";
+  for (const char c : text) {
+    if (c == '"' || c == '\\') quoted += '\\';
+    if (c == '\n') {
+      quoted += "\\n";
+    } else {
+      quoted += c;
+    }
+  }
+  return quoted + '"';
+}
+
 }  // namespace brask

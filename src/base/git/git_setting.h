@@ -1,4 +1,4 @@
-// Reads settings of git without running it.
+// Reads settings of git without running it, and writes texts as these have them.
 #pragma once
 
 #include <filesystem>
@@ -12,5 +12,8 @@ namespace brask {
 // Nothing when there is no such file, or it isn't of a sensible size.
 std::optional<std::string> git_setting(const std::filesystem::path& file, std::string_view section,
                                        std::string_view name);
+
+// A text in quotes, as git reads it in its settings, in "info/alternates" and for "fast-import".
+std::string quoted_for_git(std::string_view text);
 
 }  // namespace brask

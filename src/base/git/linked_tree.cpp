@@ -3,6 +3,7 @@
 #include <system_error>
 #include <utility>
 
+#include "base/files/entries_in.h"
 #include "base/files/read_file.h"
 #include "base/git/git_setting.h"
 #include "base/text/without_slashes.h"
@@ -93,14 +94,15 @@ std::optional<GitDirectories> git_directories(const fs::path& directory) {
   return GitDirectories{top, own, shared_directory(own)};
 }
 
+std::optional<fs::path> linked_top(const fs::path& own) {
+  const auto mark = path_in(own / "gitdir");  // the file ".git" there
+  return mark ? std::optional((own / *mark).lexically_normal().parent_path()) : std::nullopt;
+}
+
 std::vector<fs::path> linked_trees(const fs::path& shared) {
   std::vector<fs::path> tops;
-  std::error_code error;
-  for (fs::directory_iterator at(shared / "worktrees", error), end; !error && at != end;
-       at.increment(error)) {
-    // The file ".git" there.
-    const auto mark = path_in(at->path() / "gitdir");
-    if (mark) tops.push_back((at->path() / *mark).lexically_normal().parent_path());
+  for (const fs::path& own : entries_in(shared / "worktrees")) {
+    if (auto top = linked_top(own)) tops.push_back(*std::move(top));
   }
   return tops;
 }

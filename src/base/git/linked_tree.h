@@ -47,6 +47,9 @@ std::optional<GitDirectories> git_directories(const std::filesystem::path& direc
 // submodule. Nothing in a repository without one.
 std::optional<std::filesystem::path> first_tree(const std::filesystem::path& shared);
 
+// The top of any other, by its `own` directory. Nothing where that is none.
+std::optional<std::filesystem::path> linked_top(const std::filesystem::path& own);
+
 // The tops of all others that git has linked to a repository, by its `shared`.
 std::vector<std::filesystem::path> linked_trees(const std::filesystem::path& shared);
 

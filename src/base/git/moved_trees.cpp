@@ -2,12 +2,11 @@
 
 #include <string>
 
+#include "base/files/entries_in.h"
 #include "base/files/is_within.h"
-#include "base/files/read_file.h"
 #include "base/git/linked_tree.h"
 #include "base/git/run_git.h"
 #include "base/log/log.h"
-#include "base/text/trim.h"
 
 namespace brask {
 
@@ -16,14 +15,11 @@ namespace {
 namespace fs = std::filesystem;
 
 std::vector<fs::path> folders_in(const fs::path& directory) {
-  std::vector<fs::path> folders;
-  std::error_code error;
-  for (fs::directory_iterator at(directory, error), end; !error && at != end; at.increment(error)) {
-    std::error_code ignored;
-    if (at->symlink_status(ignored).type() == fs::file_type::directory) {
-      folders.push_back(at->path());
-    }
-  }
+  std::vector<fs::path> folders = entries_in(directory);
+  std::erase_if(folders, [](const fs::path& it) {
+    std::error_code error;
+    return fs::symlink_status(it, error).type() != fs::file_type::directory;
+  });
   return folders;
 }
 
@@ -71,9 +67,8 @@ void mend_moved_trees(const std::vector<MovedFolder>& moved) {
     add_repositories(found->shared, repositories);
     for (const fs::path& repository : repositories) {
       std::vector<std::string> trees;
-      for (const fs::path& noted : folders_in(repository / "worktrees")) {
-        const auto link = readable_file(noted / "gitdir", 64 * 1024);
-        const fs::path tree = today(std::string(trim(link.value_or("")))).parent_path();
+      for (const fs::path& noted : linked_trees(repository)) {
+        const fs::path tree = today(noted);
         std::error_code error;
         if (fs::exists(tree / ".git", error)) trees.push_back(tree);
       }

@@ -10,7 +10,6 @@
 #include <optional>
 #include <set>
 #include <span>
-#include <sstream>
 #include <system_error>
 #include <tuple>
 
@@ -102,17 +101,6 @@ Place find_place(const fs::path& workspace) {
   return place;
 }
 
-// Why a directory without ".git" is no whole working tree. Asks git only where there may be one
-// around it: that takes a process for each turn.
-std::string why_no_tree(const fs::path& workspace) {
-  std::error_code error;
-  for (fs::path at = workspace;; at = at.parent_path()) {
-    if (fs::exists(at / ".git", error) || fs::exists(at / "HEAD", error)) break;
-    if (at == at.parent_path()) return "not_a_git_workspace";
-  }
-  return find_place(workspace).fault.value_or(kPart);
-}
-
 constexpr const char* kMissing = "missing_worktree_entry";
 constexpr const char* kDirectory = "directory";
 
@@ -150,18 +138,6 @@ ReadFile read_regular_file(const fs::path& path, std::uint64_t limit, const char
   }
   read.bytes.resize(size);
   return read;
-}
-
-std::string own_committer() {
-  return "Brask Checkpoint <checkpoint@brask.local> " + std::to_string(unix_milliseconds() / 1000) +
-         " +0000";
-}
-
-// Who commits, and when, as the user's own commits have it.
-std::string committer_in(const fs::path& workspace) {
-  const Output output =
-      run_git(workspace, {"-c", "user.useConfigOnly=true", "var", "GIT_COMMITTER_IDENT"});
-  return output.status.success() ? std::string(trim(output.text)) : own_committer();
 }
 
 // As JSON can have them.
@@ -314,13 +290,14 @@ class Capture {
   }
 
   // Gives `ref` in the repository `store` a commit with all that the user's own commit lacks.
-  CheckpointSnapshot write(const WorkingTreeStatus& status, const std::string& committer,
-                           const std::string& store, const std::string& ref,
-                           const std::string& message) && {
+  CheckpointSnapshot write(const WorkingTreeStatus& status, const std::string& store,
+                           const std::string& ref, const std::string& message) && {
     add_staged_texts();
     const std::string commit = ":" + std::to_string(marks_ + 1);
     std::string stream = std::move(blobs_);
-    stream += "commit " + ref + "\nmark " + commit + "\ncommitter " + committer + "\n";
+    stream += "commit " + ref + "\nmark " + commit +
+              "\ncommitter Brask Checkpoint <checkpoint@brask.local> " +
+              std::to_string(unix_seconds()) + " +0000\n";
     add_data(stream, message);
     stream += "deleteall\n";
     if (status.head) stream += "M 160000 " + *status.head + " \"head\"\n";
@@ -330,10 +307,7 @@ class Capture {
         gone += file.path + '\n';
         continue;
       }
-      std::ostringstream mode;
-      mode << std::oct << file.mode;
-      stream += "M " + mode.str() + " " + file.blob_oid.value() + " " +
-                quoted_for_git("files/" + file.path) + "\n";
+      add_file(stream, file, "files/" + file.path);
       if (is_mark(file)) questions += "get-mark " + *file.blob_oid + "\n";
     }
     for (const auto& [id, text] : staged_) {
@@ -364,9 +338,7 @@ class Capture {
                                 .checkpoint_ref = ref,
                                 .store = store,
                                 .captured_at_ms = change_time_from_now()};
-    // "040000 tree {id}\t"
-    std::string_view tree = trim(next());
-    snapshot.index_digest = tree.substr(tree.rfind(' ') + 1);
+    snapshot.index_digest = id_of_tree(next());
     using enum TurnWorkspaceCheckpointQuality;
     snapshot.quality = omissions_.empty() ? exact : tracked_only;
     snapshot.files = std::move(files_);
@@ -490,14 +462,16 @@ CheckpointSnapshot capture_workspace(const fs::path& path, const fs::path& repos
                   to_utf8(workspace.native()));
   }
   if (!fs::exists(workspace / ".git", error)) {
-    return unavailable(workspace, why_no_tree(workspace));
+    // Git is asked only where there may be a repository: that takes a process for each turn.
+    const bool may_be = git_directories(workspace) || fs::exists(workspace / "HEAD", error);
+    return unavailable(
+        workspace, may_be ? find_place(workspace).fault.value_or(kPart) : "not_a_git_workspace");
   }
   const std::uint64_t looked_at = change_time_from_now();
   // The next turn waits for this, so all questions are asked at once. In the middle of one it's
   // about a place that is known, and mostly there is nothing to write.
   const bool is_known = keeps_last && last && last->store && last->workspace_path == workspace;
   if (is_known && holds_still(*last, hidden)) return *last;
-  auto committer = spawn([&] { return keeps_last ? own_committer() : committer_in(workspace); });
   auto changes = spawn([&] {
     return working_tree_status(workspace, limits.all_since ? kMostFiles : limits.files,
                                {.may_fetch = false});
@@ -566,8 +540,7 @@ CheckpointSnapshot capture_workspace(const fs::path& path, const fs::path& repos
       return same;
     }
     CheckpointSnapshot snapshot = std::move(capture).write(
-        status, committer.join(), store, ref,
-        "brask checkpoint " + checkpoint_id + " for session " + session_id);
+        status, store, ref, "brask checkpoint " + checkpoint_id + " for session " + session_id);
     snapshot.looked_at_ms = looked_at;
     snapshot.head_tree = head_tree.join();
     if (snapshot.files.empty() && snapshot.head_tree) snapshot.index_digest = snapshot.head_tree;

@@ -1,5 +1,7 @@
 #include "changes/checkpoints/checkpoint_commands.h"
 
+#include <set>
+
 #include "base/json/record_code.h"
 #include "changes/checkpoints/checkpoint_place.h"
 #include "workspaces/catalog/project.h"
@@ -53,9 +55,26 @@ struct TruncateTurnCheckpointsRequest {
 };
 
 Json summaries(const std::vector<TurnCheckpointRecord>& records) {
-  std::vector<TurnCheckpointSummary> all;
-  for (const TurnCheckpointRecord& it : records) all.push_back(TurnCheckpointSummary::of(it));
-  return to_json(all);
+  JsonArray all;
+  for (const TurnCheckpointRecord& it : records) {
+    Json summary = {{"checkpointId", it.checkpoint_id},
+                    {"sessionId", it.session_id},
+                    {"turnId", it.turn_id},
+                    {"turnIndex", it.turn_index},
+                    {"boundary", to_word(it.boundary)},
+                    {"capturedAtMs", it.captured_at_ms},
+                    {"quality", to_word(it.quality)}};
+    const CheckpointSnapshot& then = it.snapshot;
+    const auto head = then.git_head ? then.git_head : it.git_head;
+    const auto commit = then.checkpoint_commit ? then.checkpoint_commit : it.checkpoint_commit;
+    if (head) summary.set("gitHead", *head);
+    if (commit) summary.set("checkpointCommit", *commit);
+    std::set<std::string> omitted;
+    for (const CheckpointOmission& omission : then.omissions) omitted.insert(omission.path);
+    if (!omitted.empty()) summary.set("omittedPaths", JsonArray(omitted.begin(), omitted.end()));
+    all.push_back(std::move(summary));
+  }
+  return all;
 }
 
 }  // namespace

@@ -52,25 +52,19 @@ CheckpointPlace find_checkpoint_place(const WorkspaceStore& workspaces,
                                       const RequestedWorkspace& wanted) {
   refuse_remote_workspace(workspaces, wanted);
   const auto& [id, path] = wanted;
-  if (id) {
-    if (const auto found = workspaces.find_workspace_any(*id)) {
-      if (path && !fits_workspace(workspaces, *found, *path)) {
-        throw Failure("Requested workspace does not match the session workspace");
-      }
-      const CheckpointPlace place = local(*found);
-      return {place.workspace_id, path.value_or(place.root)};
+  const auto found = id     ? workspaces.find_workspace_any(*id)
+                     : path ? named_workspace(workspaces, {}, *path)
+                            : workspaces.get_active();
+  if (found) {
+    if (id && path && !fits_workspace(workspaces, *found, *path)) {
+      throw Failure("Requested workspace does not match the session workspace");
     }
-    if (path && is_directory(*path)) return {*id, *path};
-    throw Failure("Workspace not found: " + *id);
+    const CheckpointPlace place = local(*found);
+    return {place.workspace_id, path.value_or(place.root)};
   }
-  if (path) {
-    if (const auto found = named_workspace(workspaces, {}, *path)) {
-      return {local(*found).workspace_id, *path};
-    }
-    if (is_directory(*path)) return {workspace_id_of(*path), *path};
-    throw Failure("Unable to resolve local workspace for '" + *path + "'");
-  }
-  if (const auto active = workspaces.get_active()) return local(*active);
+  if (path && is_directory(*path)) return {id ? *id : workspace_id_of(*path), *path};
+  if (id) throw Failure("Workspace not found: " + *id);
+  if (path) throw Failure("Unable to resolve local workspace for '" + *path + "'");
   throw Failure("A registered local workspace is required for turn checkpoints");
 }
 

@@ -1,7 +1,6 @@
 #include "changes/checkpoints/checkpoint_port.h"
 
 #include <algorithm>
-#include <limits>
 #include <utility>
 
 #include "base/async/cancel.h"
@@ -15,6 +14,7 @@
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
 #include "changes/checkpoints/checkpoint_place.h"
+#include "changes/checkpoints/working_tree.h"
 #include "workspaces/catalog/project.h"
 
 namespace brask {
@@ -51,27 +51,20 @@ std::optional<std::string> DaemonCheckpointPort::capture_boundary(const std::str
                                                                   const std::string& turn_id,
                                                                   std::uint64_t turn,
                                                                   Boundary boundary) {
-  CheckpointMoment moment{.session_id = std::string(trim(session_id)),
-                          .turn_id = std::string(trim(turn_id)),
-                          .boundary = boundary};
-  if (moment.session_id.empty() || moment.turn_id.empty()) return std::nullopt;
-  const std::string root = to_utf8(root_.native());
   std::error_code error;
+  if (is_blank(session_id) || is_blank(turn_id)) return std::nullopt;
   if (!std::filesystem::is_directory(root_, error)) {
-    log_debug("changes", [&] { return "no checkpoint: there is no directory " + root; });
+    log_debug("changes", [&] { return "no checkpoint: there is no directory " + root_.string(); });
     return std::nullopt;
   }
-  // Turns are stored from 0 on.
-  constexpr std::uint64_t kLast = std::numeric_limits<std::uint32_t>::max();
-  moment.turn_index =
-      static_cast<std::uint32_t>(std::min(turn - std::min<std::uint64_t>(turn, 1), kLast));
-
   look_after_apart_tree(root_);
   if (boundary == Boundary::before_turn) {
     within(kLongestCapture, [&] { hide_links_to_ignored(root_); });
     forget_apart_trees(root_);
   }
-  moment.workspace_id = workspace_of(root);
+  CheckpointMoment moment =
+      moment_of({std::string(trim(session_id)), std::string(trim(turn_id)), turn, ""});
+  moment.boundary = boundary;
   if (moment.workspace_id.empty()) return std::nullopt;
   // Alone the second one is of no use, and would keep everybody waiting once more.
   if (boundary == Boundary::after_turn && *begun_.lock() != moment.turn_id) return std::nullopt;
@@ -107,9 +100,10 @@ std::string DaemonCheckpointPort::workspace_of(const std::string& root) const {
 }
 
 CheckpointMoment DaemonCheckpointPort::moment_of(const TurnOfTool& tool) const {
+  constexpr std::uint64_t kLast = 1UL << 32;  // turns are stored from 0 on
   return {.session_id = tool.session_id,
           .turn_id = tool.turn_id,
-          .turn_index = static_cast<std::uint32_t>(tool.turn_number - 1),
+          .turn_index = static_cast<std::uint32_t>(std::clamp(tool.turn_number, 1UL, kLast) - 1),
           .workspace_id = workspace_of(to_utf8(root_.native()))};
 }
 
@@ -136,6 +130,23 @@ bool DaemonCheckpointPort::capture_beside_tool(const TurnOfTool& tool, bool has_
     keep_in_turn(tool);
   });
   return true;
+}
+
+std::vector<std::filesystem::path> DaemonCheckpointPort::unkept_files(
+    const TurnOfTool& tool) const {
+  constexpr std::size_t kMost = 50;
+  std::vector<std::filesystem::path> files;
+  if (begun_.lock()->empty()) return files;
+  within(kNextTry, [&] {
+    try {
+      files = written_since(checkpoints_.kept_until(tool.session_id), root_);
+    } catch (const std::exception& failure) {
+      log_warning("changes", "Nobody knows what was saved before " + tool.tool + ": " +
+                                 std::string(failure.what()));
+    }
+  });
+  files.resize(std::min(files.size(), kMost));
+  return files;
 }
 
 bool DaemonCheckpointPort::keep_in_turn(const TurnOfTool& tool) {

@@ -4,6 +4,7 @@
 
 #include <filesystem>
 #include <string>
+#include <vector>
 
 #include "agent/tool.h"
 #include "base/async/deadline.h"
@@ -32,6 +33,9 @@ class DaemonCheckpointPort : public CheckpointPort {
   // working trees that lie there, such as those of workers: these are kept before it, unless that
   // takes long. False when nothing is kept.
   bool capture_beside_tool(const TurnOfTool& tool, bool has_ended);
+  // Where nothing was kept before a tool: the files that were written since the last time, as many
+  // of the latest as somebody may keep by himself.
+  std::vector<std::filesystem::path> unkept_files(const TurnOfTool& tool) const;
   std::shared_ptr<void> announce(const std::string& session_id) override;
 
  private:

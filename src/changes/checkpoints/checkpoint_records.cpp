@@ -1,13 +1,10 @@
 #include "changes/checkpoints/checkpoint_records.h"
 
-#include <set>
-
 #include "base/json/record_code.h"
 
 namespace brask {
 
 template struct RecordCode<TurnCheckpointRecord>;
-template struct RecordCode<TurnCheckpointSummary>;
 template struct RecordCode<CheckpointIndex>;
 
 TurnCheckpointRecord TurnCheckpointRecord::of(std::string id, const CheckpointMoment& moment,
@@ -26,23 +23,6 @@ TurnCheckpointRecord TurnCheckpointRecord::of(std::string id, const CheckpointMo
           .checkpoint_ref = snapshot.checkpoint_ref,
           .snapshot = std::move(snapshot),
           .notes_tools = true};
-}
-
-TurnCheckpointSummary TurnCheckpointSummary::of(const TurnCheckpointRecord& record) {
-  const CheckpointSnapshot& snapshot = record.snapshot;
-  std::set<std::string> omitted;
-  for (const CheckpointOmission& it : snapshot.omissions) omitted.insert(it.path);
-  return {.checkpoint_id = record.checkpoint_id,
-          .session_id = record.session_id,
-          .turn_id = record.turn_id,
-          .turn_index = record.turn_index,
-          .boundary = record.boundary,
-          .captured_at_ms = record.captured_at_ms,
-          .quality = record.quality,
-          .git_head = snapshot.git_head ? snapshot.git_head : record.git_head,
-          .checkpoint_commit =
-              snapshot.checkpoint_commit ? snapshot.checkpoint_commit : record.checkpoint_commit,
-          .omitted_paths = {omitted.begin(), omitted.end()}};
 }
 
 }  // namespace brask

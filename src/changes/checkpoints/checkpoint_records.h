@@ -209,35 +209,6 @@ struct TurnCheckpointRecord {
   }
 };
 
-// The same for lists.
-struct TurnCheckpointSummary {
-  std::string checkpoint_id;
-  std::string session_id;
-  std::string turn_id;
-  std::uint32_t turn_index = 0;
-  TurnCheckpointBoundary boundary{};
-  std::uint64_t captured_at_ms = 0;
-  TurnWorkspaceCheckpointQuality quality{};
-  std::optional<std::string> git_head;
-  std::optional<std::string> checkpoint_commit;
-  std::vector<std::string> omitted_paths;
-
-  static TurnCheckpointSummary of(const TurnCheckpointRecord& record);
-
-  static void fields(auto& f, auto& it) {
-    f("checkpointId", it.checkpoint_id);
-    f("sessionId", it.session_id);
-    f("turnId", it.turn_id);
-    f("turnIndex", it.turn_index);
-    f("boundary", it.boundary);
-    f("capturedAtMs", it.captured_at_ms);
-    f("quality", it.quality);
-    f("gitHead", it.git_head);
-    f("checkpointCommit", it.checkpoint_commit);
-    f("omittedPaths", it.omitted_paths, omit_if(it.omitted_paths.empty()));
-  }
-};
-
 // All checkpoints of a session, in the order of their moments.
 struct CheckpointIndex {
   static constexpr std::uint32_t kVersion = 1;

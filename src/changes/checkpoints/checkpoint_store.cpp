@@ -9,6 +9,7 @@
 #include "base/containers/add_once.h"
 #include "base/crypto/random.h"
 #include "base/files/change_time.h"
+#include "base/files/entries_in.h"
 #include "base/files/read_file.h"
 #include "base/files/replace_file.h"
 #include "base/files/saved_document.h"
@@ -18,6 +19,7 @@
 #include "base/text/utf8.h"
 #include "changes/checkpoints/checkpoint_trees.h"
 #include "changes/checkpoints/file_lists.h"
+#include "changes/checkpoints/on_disk.h"
 #include "changes/checkpoints/own_repository.h"
 #include "changes/checkpoints/portable_path.h"
 #include "changes/checkpoints/snapshot_files.h"
@@ -91,11 +93,8 @@ constexpr std::size_t kMostInTurns = 128;
 
 // By their times, which their names begin with.
 std::vector<fs::path> files_in_turns(const fs::path& directory) {
-  std::vector<fs::path> files;
-  std::error_code error;
-  for (fs::directory_iterator it(directory, error), end; !error && it != end; it.increment(error)) {
-    if (it->path().extension() == ".json") files.push_back(it->path());
-  }
+  std::vector<fs::path> files = entries_in(directory);
+  std::erase_if(files, [](const fs::path& it) { return it.extension() != ".json"; });
   std::ranges::sort(files);
   return files;
 }
@@ -106,11 +105,9 @@ fs::path until_file(fs::path file) { return file.replace_extension(".until"); }
 
 // With those of other working trees, each of which has a folder of its own.
 std::vector<fs::path> folders_in_turns(const fs::path& directory) {
-  std::vector<fs::path> folders = {directory};
-  std::error_code error;
-  for (fs::directory_iterator it(directory, error), end; !error && it != end; it.increment(error)) {
-    if (it->is_directory()) folders.push_back(it->path());
-  }
+  std::vector<fs::path> folders = entries_in(directory);
+  std::erase_if(folders, std::not_fn(is_folder));
+  folders.insert(folders.begin(), directory);
   return folders;
 }
 
@@ -277,6 +274,18 @@ std::vector<TurnCheckpointRecord> CheckpointStore::list_in_turns(
   return records;
 }
 
+std::uint64_t CheckpointStore::kept_until(const std::string& session_id) const {
+  std::uint64_t until = 0;
+  const auto look_at = [&](const TurnCheckpointRecord& it) {
+    until = std::max({until, it.unchanged_until_ms, it.snapshot.whole_until()});
+  };
+  std::ranges::for_each(read_index(session_id).checkpoints, look_at);
+  const auto in_turns = files_in_turns(index_path(session_id).parent_path() / kInTurns);
+  const auto last = in_turns.empty() ? std::nullopt : read_in_turn(in_turns.back());
+  if (last) look_at(*last);
+  return until;
+}
+
 void CheckpointStore::forget_in_turns(const std::vector<TurnCheckpointRecord>& records) {
   std::error_code ignored;
   for (const TurnCheckpointRecord& it : records) {
@@ -355,11 +364,9 @@ std::vector<TurnCheckpointRecord> CheckpointStore::truncate(const std::string& s
 }
 
 void CheckpointStore::follow(const ProjectMove& move) {
-  std::error_code error;
-  for (fs::directory_iterator it(directory_, error), end; !error && it != end;
-       it.increment(error)) {
-    move.follow_in(it->path() / kIndex);
-    for (const fs::path& file : all_files_in_turns(it->path() / kInTurns)) move.follow_in(file);
+  for (const fs::path& session : entries_in(directory_)) {
+    move.follow_in(session / kIndex);
+    for (const fs::path& file : all_files_in_turns(session / kInTurns)) move.follow_in(file);
   }
 }
 
@@ -454,12 +461,8 @@ void CheckpointStore::start_upkeep(std::function<bool(const std::string&)> is_de
     for (;; wait_any(has_forgotten_.until(true), at(after(std::chrono::hours(1)))),
             sleep_for(kMoreToCome)) {
       std::vector<std::string> left;
-      std::error_code error;
-      for (fs::directory_iterator it(directory_, error), end; !error && it != end;
-           it.increment(error)) {
-        const std::string session = it->path().filename();
-        if (is_deleted(session)) left.push_back(session);
-      }
+      for (const fs::path& it : entries_in(directory_)) left.push_back(it.filename());
+      std::erase_if(left, std::not_fn(is_deleted));
       forget(left);
       has_forgotten_.set(false);
       then();

@@ -4,6 +4,7 @@
 #include <fstream>
 #include <sstream>
 
+#include "base/git/git_setting.h"
 #include "base/git/linked_tree.h"
 #include "base/text/lines.h"
 #include "base/text/trim.h"
@@ -69,11 +70,7 @@ void CheckpointTrees::make_trees(const std::vector<const CheckpointSnapshot*>& s
       if (file.deleted) stream += "D " + quoted_for_git(file.path) + "\n";
     }
     for (const CheckpointFileRecord& file : it->files) {
-      if (file.deleted) continue;
-      std::ostringstream mode;
-      mode << std::oct << file.mode;
-      stream +=
-          "M " + mode.str() + " " + file.blob_oid.value() + " " + quoted_for_git(file.path) + "\n";
+      if (!file.deleted) add_file(stream, file, file.path);
     }
     stream += "\nls :" + mark + " \"\"\n";
   }
@@ -87,9 +84,7 @@ void CheckpointTrees::make_trees(const std::vector<const CheckpointSnapshot*>& s
     if (trees.size() != missing.size()) throw Failure("git operation failed: no answer");
     const auto made = made_->ids_.lock();
     for (std::size_t at = 0; at < missing.size(); ++at) {
-      // "040000 tree {id}\t"
-      const std::string_view tree = trim(trees[at]);
-      (*made)[missing[at]] = known[missing[at]] = tree.substr(tree.rfind(' ') + 1);
+      (*made)[missing[at]] = known[missing[at]] = id_of_tree(trees[at]);
     }
   }
   for (const CheckpointSnapshot* it : snapshots) {
@@ -126,17 +121,15 @@ void CheckpointTrees::read_files(const std::string& tree, const std::vector<std:
   git({"update-index", "-z", "--index-info"}, std::move(options));
 }
 
-std::string quoted_for_git(std::string_view path) {
-  std::string text = "\"";
-  for (const char c : path) {
-    if (c == '"' || c == '\\') text += '\\';
-    if (c == '\n') {
-      text += "\\n";
-    } else {
-      text += c;
-    }
-  }
-  return text + '"';
+void add_file(std::string& stream, const CheckpointFileRecord& file, const std::string& path) {
+  std::ostringstream mode;
+  mode << std::oct << file.mode;
+  stream += "M " + mode.str() + " " + file.blob_oid.value() + " " + quoted_for_git(path) + "\n";
+}
+
+std::string id_of_tree(std::string_view told) {
+  const std::string_view tree = trim(told);  // "040000 tree {id}\t"
+  return std::string(tree.substr(tree.rfind(' ') + 1));
 }
 
 }  // namespace brask

@@ -61,7 +61,9 @@ class CheckpointTrees {
   std::vector<std::string> ids_;
 };
 
-// A path as "fast-import" reads it, and "info/alternates".
-std::string quoted_for_git(std::string_view path);
+// Adds a file of a commit to what "fast-import" reads.
+void add_file(std::string& stream, const CheckpointFileRecord& file, const std::string& path);
+// The tree that it names when it is asked by "ls" for that of a commit.
+std::string id_of_tree(std::string_view told);
 
 }  // namespace brask

@@ -4,6 +4,7 @@
 #include <system_error>
 #include <utility>
 
+#include "base/files/entries_in.h"
 #include "base/files/json_file.h"
 #include "base/json/record_code.h"
 #include "base/log/log.h"
@@ -72,11 +73,9 @@ void forget_other_files(const fs::path& directory,
                         const std::vector<TurnCheckpointRecord>& records) {
   std::set<std::string> names;
   for (const TurnCheckpointRecord& it : records) names.insert(name_of(it));
-  std::error_code error;
-  for (fs::directory_iterator it(directory / "files", error), end; !error && it != end;
-       it.increment(error)) {
-    std::error_code ignored;
-    if (!names.contains(it->path().filename())) fs::remove(it->path(), ignored);
+  std::error_code ignored;
+  for (const fs::path& it : entries_in(directory / "files")) {
+    if (!names.contains(it.filename())) fs::remove(it, ignored);
   }
 }
 

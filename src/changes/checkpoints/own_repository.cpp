@@ -12,6 +12,7 @@
 #include "base/async/descriptor.h"
 #include "base/async/fair_guarded.h"
 #include "base/crypto/random.h"
+#include "base/files/entries_in.h"
 #include "base/files/private_directory.h"
 #include "base/files/read_file.h"
 #include "base/files/replace_file.h"
@@ -52,13 +53,11 @@ bool is_taken_by_git(const fs::path& repository) {
 // Git leaves the file there that it was writing when the disk was full.
 void remove_torn_packs(const fs::path& repository) {
   const auto now = fs::file_time_type::clock::now();
-  std::error_code error;
-  for (fs::directory_iterator it(repository / "objects/pack", error), end; !error && it != end;
-       it.increment(error)) {
-    std::error_code ignored;
-    const bool is_torn = it->path().filename().native().starts_with("tmp_") &&
-                         now - it->last_write_time(ignored) > std::chrono::hours(1);
-    if (is_torn && !ignored) fs::remove(it->path(), ignored);
+  for (const fs::path& file : entries_in(repository / "objects/pack")) {
+    std::error_code error;
+    const bool is_torn = file.filename().native().starts_with("tmp_") &&
+                         now - fs::last_write_time(file, error) > std::chrono::hours(1);
+    if (is_torn && !error) fs::remove(file, error);
   }
 }
 
@@ -128,13 +127,10 @@ void leave_out_used(const fs::path& repository, Ids& ids, Ids& seen) {
 }
 
 void erase_forgotten(const fs::path& repository) {
-  std::vector<fs::path> lists;
+  const std::vector<fs::path> lists = entries_in(repository / kForgotten);
   Ids ids, seen;
-  std::error_code error;
-  for (fs::directory_iterator it(repository / kForgotten, error), end; !error && it != end;
-       it.increment(error)) {
-    lists.push_back(it->path());
-    const std::string text = read_file(it->path()).value_or("");
+  for (const fs::path& list : lists) {
+    const std::string text = read_file(list).value_or("");
     for (const std::string_view id : split_lines(text)) ids.emplace(id);
   }
   if (lists.empty()) return;
@@ -159,11 +155,9 @@ void remove_empty_objects(const fs::path& repository) {
   const auto known = looked_at.lock();
   if (!known->insert(repository).second) return;
   remove_empty_files(repository / "refs");
-  std::error_code error;
-  for (fs::directory_iterator it(repository / "objects", error), end; !error && it != end;
-       it.increment(error)) {
+  for (const fs::path& it : entries_in(repository / "objects")) {
     // In "pack" files may be empty that say something by their names.
-    if (it->path().filename().native().size() == 2) remove_empty_files(it->path());
+    if (it.filename().native().size() == 2) remove_empty_files(it);
   }
 }
 
@@ -186,17 +180,16 @@ fs::path own_repository(const fs::path& directory, const std::string& format) {
   const fs::path repository = directory / (format + kGit);
   if (is_whole(repository)) {
     remove_empty_objects(repository);
-    keep_reserve(repository);
-    return repository;
+  } else {
+    try {
+      make_private_directory(directory);
+    } catch (const std::system_error& error) {
+      throw Failure("Checkpoints can't be kept in " + directory.string() + ": " +
+                    error.code().message());
+    }
+    const auto alone = lock_directory(directory);
+    if (!is_whole(repository)) make_repository(repository, format);
   }
-  try {
-    make_private_directory(directory);
-  } catch (const std::system_error& error) {
-    throw Failure("Checkpoints can't be kept in " + directory.string() + ": " +
-                  error.code().message());
-  }
-  const auto alone = lock_directory(directory);
-  if (!is_whole(repository)) make_repository(repository, format);
   keep_reserve(repository);
   return repository;
 }
@@ -238,22 +231,17 @@ void free_reserves(const fs::path& directory) {
   std::error_code error;
   const fs::space_info disk = fs::space(directory, error);
   if (error || disk.available >= kReservedBytes) return;
-  for (fs::directory_iterator it(directory, error), end; !error && it != end; it.increment(error)) {
-    std::error_code ignored;
-    fs::remove(it->path() / kReserve, ignored);
-  }
+  for (const fs::path& it : entries_in(directory)) fs::remove(it / kReserve, error);
 }
 
 void tidy_own_repositories(const fs::path& directory) {
-  std::error_code error;
-  for (fs::directory_iterator it(directory, error), end; !error && it != end; it.increment(error)) {
-    if (it->path().extension() != kGit) continue;
+  for (const fs::path& it : entries_in(directory)) {
+    if (it.extension() != kGit) continue;
     try {
-      erase_forgotten(it->path());
-      tidy(it->path());
+      erase_forgotten(it);
+      tidy(it);
     } catch (const std::exception& failure) {
-      log_warning("changes", "Old checkpoints stay in " + it->path().string() + ": " +
-                                 std::string(failure.what()));
+      log_warning("changes", "Old checkpoints stay in " + it.string() + ": " + failure.what());
     }
   }
 }

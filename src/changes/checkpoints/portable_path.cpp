@@ -1,27 +1,14 @@
 #include "changes/checkpoints/portable_path.h"
 
 #include "base/text/ascii.h"
+#include "base/text/device_name.h"
 #include "base/text/utf8.h"
 
 namespace brask {
 
-namespace {
-
-// Windows gives these to devices, whatever follows the first dot.
-bool is_device(std::string_view name) {
-  name = name.substr(0, name.find('.'));
-  const auto is = [&](std::string_view device) { return equal_ignoring_case(name, device); };
-  if (is("con") || is("prn") || is("aux") || is("nul")) return true;
-  if (name.size() != 4 || name[3] < '1' || name[3] > '9') return false;
-  name.remove_suffix(1);
-  return is("com") || is("lpt");
-}
-
-}  // namespace
-
 bool is_portable_name(std::string_view name) {
   return !name.empty() && name.find_first_of("/\\:") == name.npos && !name.ends_with(' ') &&
-         !name.ends_with('.') && !has_control_character(name) && !is_device(name);
+         !name.ends_with('.') && !has_control_character(name) && !is_device_name(name);
 }
 
 bool is_inner_path(std::string_view path) {

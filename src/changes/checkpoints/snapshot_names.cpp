@@ -8,7 +8,7 @@
 #include "base/git/foreign_repository.h"
 #include "base/git/git_error.h"
 #include "base/log/log.h"
-#include "base/text/ascii.h"
+#include "base/text/letters.h"
 #include "base/text/trim.h"
 #include "changes/checkpoints/own_repository.h"
 #include "settings/chats_in_git.h"
@@ -34,13 +34,9 @@ void delete_refs(const std::string& place, const auto& find_commands) {
 std::string ref_name(const std::string& session_id, const std::string& checkpoint_id) {
   std::string name;
   for (const char c : checkpoint_id) {
-    const bool is_plain = (c >= '0' && c <= '9') || (to_lower(c) >= 'a' && to_lower(c) <= 'z') ||
-                          c == '-' || c == '.' || c == '_';
-    // One for each character.
-    if (is_plain)
-      name += c;
-    else if ((c & 0xC0) != 0x80)
-      name += '_';
+    const bool is_plain = is_letter_or_digit(c) || c == '-' || c == '.';
+    const bool is_first = (c & 0xC0) != 0x80;  // of a character
+    if (is_plain || is_first) name += is_plain ? c : '_';
   }
   return checkpoint_names_of(session_id) + name;
 }

@@ -5,8 +5,10 @@
 
 #include <algorithm>
 #include <atomic>
+#include <functional>
 #include <iterator>
 #include <map>
+#include <ranges>
 #include <set>
 #include <string_view>
 #include <system_error>
@@ -182,6 +184,28 @@ bool is_unchanged_since(std::uint64_t moment, const std::filesystem::path& direc
     return false;  // git may know more of a folder that we can't read
   }
   return is_unchanged;
+}
+
+std::vector<std::filesystem::path> written_since(std::uint64_t moment,
+                                                 const std::filesystem::path& directory) {
+  std::vector<std::pair<std::uint64_t, std::filesystem::path>> files;
+  const search::FileVisitor visit = [&](const search::WalkedFile& file) {
+    constexpr off_t kLarge = 5 << 20;
+    struct stat status;
+    const bool is_there = ::lstat(file.path.c_str(), &status) == 0;
+    if (is_there && change_time(status) >= moment && status.st_size <= kLarge) {
+      files.emplace_back(change_time(status), file.path);
+    }
+    return true;
+  };
+  search::walk_files(directory, {&visit, 1},
+                     {.leaves_out = [](const search::WalkedFile& file, bool is_directory) {
+                       return file.below == ".git" ||
+                              (is_directory && is_there(std::filesystem::path(file.path) / ".git"));
+                     }});
+  std::ranges::sort(files, std::greater());
+  const auto paths = std::views::values(files);
+  return {paths.begin(), paths.end()};
 }
 
 TrackedFiles look_at_tracked_files(const std::filesystem::path& directory) {

@@ -41,6 +41,11 @@ WorkingTreeStatus working_tree_status(const std::filesystem::path& directory,
 bool is_unchanged_since(std::uint64_t moment, const std::filesystem::path& directory,
                         const std::vector<std::string>& ignored);
 
+// The files there that were written since that moment, the latest first, without large ones, those
+// in other working trees and those that git is to ignore. Runs no git. Throws std::system_error.
+std::vector<std::filesystem::path> written_since(std::uint64_t moment,
+                                                 const std::filesystem::path& directory);
+
 // What git doesn't tell of the files in its index. Looks at each file. Throws GitError.
 struct TrackedFiles {
   FilePermissions permissions;

@@ -68,6 +68,8 @@ struct ChangeRecording {
   // Comes right before and right after each tool that may change files without a word. Whether the
   // workspace was kept as it was then.
   using BesideTool = std::function<bool(const TurnOfTool& tool, bool has_ended)>;
+  // Where it wasn't kept before a tool: the files that somebody has written since the last time.
+  using Unkept = std::function<std::vector<std::filesystem::path>(const TurnOfTool& tool)>;
   // What a file held when the turn began, and when that was; nothing when nobody knows.
   struct AtBeginning {
     FileState state;
@@ -86,6 +88,7 @@ struct ChangeRecording {
   EventBus events;
   Heard heard = [](const auto&) {};
   BesideTool beside_tool = [](const auto&, bool) { return true; };
+  Unkept unkept = [](const auto&) { return std::vector<std::filesystem::path>(); };
   BeforeTurn before_turn = [](const auto&, const auto&) { return std::nullopt; };
   FolderBeforeTurn folder_before_turn = [](const auto&, const auto&) {
     return std::vector<std::filesystem::path>();

@@ -147,6 +147,14 @@ Writing::Writing(std::shared_ptr<const ChangeRecording> recording, TurnOfTool by
   }
   ask_clock_of(recording_->root);
   const bool is_kept = recording_->beside_tool(by_, false);
+  if (!is_kept) {
+    for (const fs::path& file : recording_->unkept(by_)) {
+      const OperationRecord edit = edit_by(*recording_, by_, file);
+      FileState state = look(edit.file_path);
+      const std::string digest = digest_of(state);
+      found_[edit.file_path] = {.state = std::move(state), .digest = digest, .named = edit};
+    }
+  }
   // Git is asked before the review is open, since others wait for that. Only a session that has
   // edited something needs to know: it has steps.
   const fs::path records = recording_->store.directory_of(recording_->scope);
@@ -162,10 +170,12 @@ Writing::Writing(std::shared_ptr<const ChangeRecording> recording, TurnOfTool by
   running_ = note_running(review.directory(), by_.session_id);
   looked_at_ms_ = change_time_from_now();
   for (const auto& [place, last] : last_edits(review, noted)) {
-    Found found{.digest = digest_at(place), .last_edit_ms = last.ended_at_ms};
+    Found& found = found_[place];
+    found.last_edit_ms = last.ended_at_ms;
+    if (found.named) continue;
+    found.digest = digest_at(place);
     found.state = found.digest == last.after ? glance(place) : look(place);
     found.state.stored_at.clear();
-    found_[place] = std::move(found);
   }
   begun_at_ms_ = change_time_from_now();
   noted.add({.turn_id = by_.turn_id,

@@ -36,6 +36,7 @@ struct WritingTest : testing::Test {
         .root = root,
         .events = events,
         .beside_tool = [](const auto&, bool) { return false; },
+        .unkept = [this](const auto&) { return unkept; },
         .before_turn =
             [this](const auto&, const fs::path& file) {
               const auto known = beginning.find(file.filename());
@@ -84,6 +85,7 @@ struct WritingTest : testing::Test {
   const ReviewScope scope = reviews.scope_of({.workspace_id = "w", .workspace_path = root});
   const EventBus events{64};
   std::map<std::string, std::string> beginning;  // what a checkpoint has of files
+  std::vector<fs::path> unkept;                  // files of which none has what was saved last
   std::map<std::string, ChangeRecorder> recorders;
 };
 
@@ -170,6 +172,20 @@ TEST_F(WritingTest, KnowsWhatAFileHeldHoweverLateItIsTold) {
   leave("twice", "a\nb\na\n");
   begin("Edit")->end({{"twice", "gone\n", "a\n"}});
   EXPECT_EQ(reject("twice"), "not on record");
+}
+
+// The user saves right before a command that writes over it.
+TEST_F(WritingTest, KeepsWhatNoCheckpointHasYet) {
+  for (const char* file : {"changed", "removed", "left"}) {
+    leave(file, "the user's");
+    unkept.push_back(root / file);
+  }
+  const auto command = begin("ExecCommand");
+  write("changed", "the agent's");
+  fs::remove(root / "removed");
+  command->end();
+  for (const char* file : {"changed", "removed"}) EXPECT_EQ(reject(file), "the user's") << file;
+  EXPECT_EQ(reject("left"), "not on record");
 }
 
 // Refusing such an edit would delete the user's file.

@@ -183,12 +183,16 @@ class Finder {
   }
 
   // Whether somebody may have saved the file after that moment and before an unseen tool has
-  // changed it. Of what the session had edited before, the tool has found that out.
+  // changed it. Of what the session had edited before, the tool has found that out, and so it has
+  // of what was saved since the last checkpoint.
   bool may_be_saved_before(const std::string& path, std::size_t at, std::uint64_t until) const {
     const auto edits = work_.edits.find(path);
     return std::ranges::any_of(work_.unseen, [&](const RetiredWork::Span& it) {
       const bool is_known = it.is_watched && edits != work_.edits.end() &&
-                            edits->second.front().begun_at_ms <= it.begin;
+                            std::ranges::any_of(edits->second, [&](const TurnStep& edit) {
+                              return edit.begun_at_ms <= it.begin ||
+                                     (edit.found_at_ms > 0 && edit.found_at_ms <= it.begin);
+                            });
       return it.is_unkept && !is_known && moments_.time(at) < it.begin &&
              it.begin <= until + kClockTick;
     });

@@ -58,20 +58,25 @@ class BesideOthers : public SessionHold {
                           .scope = reviews.scope_of({.workspace_id = "w", .workspace_path = work}),
                           .root = work,
                           .events = events,
-                          .beside_tool = [&](const TurnOfTool& tool, bool) {
-                            if (pick(4) == 0) {  // it would take too long
-                              shared.insert(chat_of(tool.session_id).output);
-                              return false;
-                            }
-                            checkpoints.capture_in_turn(
-                                {.session_id = tool.session_id,
-                                 .turn_id = tool.turn_id,
-                                 .turn_index = static_cast<std::uint32_t>(tool.turn_number - 1),
-                                 .workspace_id = "w"},
-                                work);
-                            unkept.clear();
-                            return true;
-                          }});
+                          .beside_tool =
+                              [&](const TurnOfTool& tool, bool) {
+                                if (pick(4) == 0) {  // it would take too long
+                                  shared.insert(chat_of(tool.session_id).output);
+                                  return false;
+                                }
+                                checkpoints.capture_in_turn(
+                                    {.session_id = tool.session_id,
+                                     .turn_id = tool.turn_id,
+                                     .turn_index = static_cast<std::uint32_t>(tool.turn_number - 1),
+                                     .workspace_id = "w"},
+                                    work);
+                                unkept.clear();
+                                return true;
+                              },
+                          .unkept =
+                              [&](const TurnOfTool& tool) {
+                                return chat_of(tool.session_id).checkpoints->unkept_files(tool);
+                              }});
     }
   }
 
@@ -416,7 +421,14 @@ class BesideOthers : public SessionHold {
         }
       }
     }
-    if (rejected.undo_id.empty() || pick(2) == 0) return;
+    if (rejected.undo_id.empty() || pick(2) == 0) {
+      // What has come back may be deleted by others from now on.
+      std::erase_if(deletions, [&](const Deletion& it) {
+        return std::ranges::all_of(
+            it.lines, [&](const std::string& line) { return has(after, it.path, line); });
+      });
+      return;
+    }
     tell("  which is undone");
     const auto writing =
         reviews.user_writes().begin(reviews.undos().places(chat.id, rejected.undo_id));

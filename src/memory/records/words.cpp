@@ -9,6 +9,7 @@
 #include "base/text/ascii.h"
 #include "base/text/composed.h"
 #include "base/text/contains_any.h"
+#include "base/text/device_name.h"
 #include "base/text/lower_case.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
@@ -210,18 +211,6 @@ std::string slug_of(std::string_view text) {
   if (slug.empty()) return "topic-" + sha256_hex(text, kHash);
   if (is_device_name(slug)) return "topic-" + slug + "-" + sha256_hex(text, kHash);
   return slug;
-}
-
-bool is_device_name(std::string_view name) {
-  name = name.substr(0, name.find('.'));
-  while (name.ends_with(' ')) name.remove_suffix(1);
-  std::string lower = to_lower(name);
-  if (lower.size() == 4 && (lower.starts_with("com") || lower.starts_with("lpt"))) {
-    return lower[3] >= '1' && lower[3] <= '9';
-  }
-  constexpr std::array<std::string_view, 7> kNames{"con",    "prn",     "aux",   "nul",
-                                                   "conin$", "conout$", "clock$"};
-  return std::ranges::find(kNames, lower) != kNames.end();
 }
 
 std::string masked(std::string_view secret) {

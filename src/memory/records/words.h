@@ -43,9 +43,6 @@ std::string title_of(std::string_view text);
 // A name for a file: "hello-world".
 std::string slug_of(std::string_view text);
 
-// Whether other systems keep that name for a device, such as "con" or "aux.txt".
-bool is_device_name(std::string_view file_name);
-
 // "sk…cdef", as a key is shown.
 std::string masked(std::string_view secret);
 

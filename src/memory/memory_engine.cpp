@@ -92,8 +92,9 @@ bool MemoryEngine::forget_learnt(const std::function<bool(const MemoryEntry&)>& 
       const auto known = memories.snapshot(scope);
       for (const LocatedEntry* located : entries_of(known)) {
         if (located->is_shared() || !goes(located->entry)) continue;
-        memories.drop(located->entry.id);
+        // As long as the entry is there, whoever comes next tries again.
         memories.drop_from_history(scope, located->entry.id);
+        memories.drop(located->entry.id);
         gone.push_back(WithdrawnFact::only_gone(located->entry.text, *roots.of(scope)));
       }
     } catch (const Failure& failure) {

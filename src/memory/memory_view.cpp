@@ -110,21 +110,21 @@ bool MemoryView::forget(const std::string& id) const {
   const auto all = read();
   const auto* located = find_entry(all, id);
   const bool forgotten = files().forget(id);
-  if (forgotten && located) drop_from_history(located->entry.scope, id);
+  try {
+    if (forgotten && located) drop_from_history(located->entry.scope, id);
+  } catch (const Failure& failure) {
+    log_warning("memory", "what is forgotten stays in the history: " + std::string(failure.what()));
+  }
   catch_up();
   return forgotten;
 }
 
 void MemoryView::drop_from_history(MemoryScope scope, const std::string& id) const {
   if (scope == MemoryScope::session) return;
-  try {
-    for (const auto& root : roots_.all_of(scope)) {
-      if (!std::filesystem::exists(root)) continue;  // the lock would make it
-      const MemoryScopeLock alone(scope, root);
-      MemorySnapshots(root).forget(id);
-    }
-  } catch (const Failure& failure) {
-    log_warning("memory", "what is forgotten stays in the history: " + std::string(failure.what()));
+  for (const auto& root : roots_.all_of(scope)) {
+    if (!std::filesystem::exists(root)) continue;  // the lock would make it
+    const MemoryScopeLock alone(scope, root);
+    MemorySnapshots(root).forget(id);
   }
 }
 

@@ -131,19 +131,28 @@ auto TurnQueue::change(const std::string& session_id, Change change, std::string
 }
 
 Json TurnQueue::sorted(const std::string& session_id, std::string_view receipt) const {
-  DialogQueueSnapshot now{.session_id = session_id,
-                          .active_turn_id = find_(session_id)->active_turn(),
-                          .supports_reorder = true,
-                          .capacity = kMostSorted};
   const auto queue = file_.get();
-  now.queue_epoch = queue->epoch.empty() ? epoch_ : queue->epoch;
-  now.revision = queue->revision(session_id);
-  now.items = queue->items(session_id);
-  now.used = now.items.size();
+  const auto items = queue->items(session_id);
   const BraskTurnQueuePrompt* prompt = queue->find(receipt);
-  if (prompt && prompt->item && prompt->session_id == session_id)
-    now.receipt = prompt->shown_item();
-  return to_json(now);
+  const bool has_receipt = prompt && prompt->item && prompt->session_id == session_id;
+  return {{"sessionId", session_id},
+          {"queueEpoch", queue->epoch.empty() ? epoch_ : queue->epoch},
+          {"revision", queue->revision(session_id)},
+          {"activeTurnId", find_(session_id)->active_turn()},
+          {"items", to_json(items)},
+          {"supportsReorder", true},
+          {"capacity", kMostSorted},
+          {"used", items.size()},
+          {"receipt", has_receipt ? to_json(prompt->shown_item()) : Json()}};
+}
+
+std::size_t TurnQueue::count_sorted() const {
+  std::set<std::string_view> sessions;
+  const auto queue = file_.get();
+  for (const BraskTurnQueuePrompt& it : queue->prompts) {
+    if (it.item && it.is_active()) sessions.insert(it.session_id);
+  }
+  return sessions.size();
 }
 
 void TurnQueue::recover() {

@@ -42,12 +42,6 @@ bool ChiefCoordinator::transition(const std::string& id, DelegationStatus status
   return true;
 }
 
-bool ChiefCoordinator::wait_for_jobs(const std::string& id, const std::string& report,
-                                     const std::vector<std::string>& jobs) {
-  return store_.change(ledger::defer_delegation_to_waiting, id,
-                       deferred_waiting_report(report, jobs));
-}
-
 void ChiefCoordinator::go_on(const std::string& id) {
   const auto delegation = store_.read(ledger::find_delegation, id);
   if (!delegation || delegation->status != DelegationStatus::waiting) return;

@@ -131,6 +131,7 @@ void ChiefCoordinator::begin(const std::string& id, const std::function<void()>&
 ChiefConfig ChiefCoordinator::update_config(const ChiefConfigPatch& patch) {
   const auto config = store_.change([&](Database& database) {
     ChiefConfig now = ledger::read_chief_config(database);
+    all = ledger::read_overview(database, mission_id);
     patch.apply_to(now);
     ledger::save_chief_config(database, now);
     return now;
@@ -147,14 +148,6 @@ ChiefOverview ChiefCoordinator::overview(const std::optional<std::string>& missi
     all.chief_config = ledger::read_chief_config(database);
     all.pool_stats = ledger::read_pool_stats(database);
     all.profiles = ledger::list_assistant_profiles(database);
-    auto runs = ledger::read_overview(database, mission_id);
-    all.history_totals = runs.totals;
-    all.missions = std::move(runs.missions);
-    all.workers = std::move(runs.workers);
-    all.delegations = std::move(runs.delegations);
-    all.pending_approvals = std::move(runs.pending_approvals);
-    all.active_alerts = std::move(runs.active_alerts);
-    all.active_threads = std::move(runs.active_threads);
     all.workflow_drafts = ledger::list_open_drafts(database);
     all.recent_timeline = ledger::list_timeline(database, timeline, kEntries);
   });

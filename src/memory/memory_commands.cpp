@@ -210,7 +210,7 @@ void add_memory_commands(Router& router, MemoryEngine& engine, const WorkspaceSt
     return to_json(view);
   });
   router.add("memory_cloud_embedding_test", [&engine](Call& call) {
-    return to_json(engine.embeddings.test(call.read<CloudEmbeddingTestRequest>()));
+    return engine.embeddings.test(call.read<CloudEmbeddingTestRequest>());
   });
 }
 

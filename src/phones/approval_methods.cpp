@@ -122,10 +122,10 @@ void answer_chief(const PhoneCall& call, const std::string& id,
   }
 }
 
-std::uint32_t count_running(const Json& jobs) {
-  return static_cast<std::uint32_t>(std::ranges::count_if(elements(jobs), [](const Json& job) {
+std::int64_t count_running(const Json& jobs) {
+  return std::ranges::count_if(elements(jobs), [](const Json& job) {
     return is_running_status(text_of(job, {"status"}).value_or(""));
-  }));
+  });
 }
 
 }  // namespace
@@ -171,23 +171,16 @@ Json resolve_phone_approval(const PhoneCall& call) {
 }
 
 Json phone_host_status(const PhoneCall& call) {
-  const OptionalText version = [&] {
-    const Json answer = call.try_ask("get_app_version");
-    const auto text = answer.text();
-    return text ? OptionalText(*text) : std::nullopt;
-  }();
-  const auto assistants = static_cast<std::uint32_t>(assistants_for_phones(call).size());
-  const auto pending = static_cast<std::uint32_t>(approvals(call, false).pending.size());
-  const std::uint32_t running = count_running(call.try_ask("brask_bg_job_list")) +
-                                count_running(call.try_ask("brask_worker_list"));
-  return to_json(MobileHostStatusResult{.host_id = call.host.store.identity()->device_id(),
-                                        .host_name = call.host.name(),
-                                        .daemon_version = version.value_or(call.host.version),
-                                        .active_assistants = assistants,
-                                        .pending_approvals = pending,
-                                        .running_jobs = running,
-                                        .epoch = call.host.hub.epoch(),
-                                        .latest_seq = call.host.hub.latest_seq()});
+  const OptionalText version = text_of(call.try_ask("get_app_version"));
+  return {{"hostId", call.host.store.identity()->device_id()},
+          {"hostName", call.host.name()},
+          {"daemonVersion", version.value_or(call.host.version)},
+          {"activeAssistants", assistants_for_phones(call).size()},
+          {"pendingApprovals", approvals(call, false).pending.size()},
+          {"runningJobs", count_running(call.try_ask("brask_bg_job_list")) +
+                              count_running(call.try_ask("brask_worker_list"))},
+          {"epoch", call.host.hub.epoch()},
+          {"latestSeq", call.host.hub.latest_seq()}};
 }
 
 Json sync_phone_events(const PhoneCall& call) {
@@ -242,7 +235,7 @@ std::vector<MobileAssistantSummary> assistants_for_phones(const PhoneCall& call)
 }
 
 Json list_phone_assistants(const PhoneCall& call) {
-  return to_json(MobileAssistantsListResult{assistants_for_phones(call)});
+  return {{"assistants", to_json(assistants_for_phones(call))}};
 }
 
 }  // namespace brask

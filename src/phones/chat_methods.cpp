@@ -60,25 +60,24 @@ Json within_workspace(JsonObject request, const std::optional<AssistantWorkspace
   return request;
 }
 
-std::optional<MobileSessionSummary> session_for_phones(const Json& session,
-                                                       const std::string& assistant_id) {
+std::optional<Json> session_for_phones(const Json& session, const std::string& assistant_id) {
   const OptionalText id = text_of(session, {"sessionId", "session_id", "id"});
   if (!id) return std::nullopt;
   const std::int64_t updated_at = seconds_of(session, {"lastActiveAt", "last_active_at",
                                                        "updatedAt", "updated_at", "createdAt"})
                                       .value_or(0);
-  const auto turns = first_natural(session, {"turnCount", "turn_count"}).value_or(0);
-  return MobileSessionSummary{
-      .session_id = *id,
-      .assistant_id = text_of(session, {"assistantId", "assistant_id"}).value_or(assistant_id),
-      .title =
-          text_of(session, {"title", "sessionName", "session_name"}).value_or("Untitled session"),
-      .status = text_of(session, {"status"}).value_or("active"),
-      .turn_count = static_cast<std::uint32_t>(turns),
-      .last_message_preview =
-          text_of(session, {"lastMessagePreview", "last_message_preview", "preview"}),
-      .created_at = seconds_of(session, {"createdAt", "created_at"}).value_or(updated_at),
-      .updated_at = updated_at};
+  JsonObject known = {
+      {"sessionId", *id},
+      {"assistantId", text_of(session, {"assistantId", "assistant_id"}).value_or(assistant_id)},
+      {"title",
+       text_of(session, {"title", "sessionName", "session_name"}).value_or("Untitled session")},
+      {"status", text_of(session, {"status"}).value_or("active")},
+      {"turnCount", first_natural(session, {"turnCount", "turn_count"}).value_or(0)},
+      {"createdAt", seconds_of(session, {"createdAt", "created_at"}).value_or(updated_at)},
+      {"updatedAt", updated_at}};
+  const auto last = text_of(session, {"lastMessagePreview", "last_message_preview", "preview"});
+  if (last) known.set("lastMessagePreview", *last);
+  return known;
 }
 
 // What the user has said, and what the assistant has.
@@ -213,25 +212,21 @@ OptionalText answer_question(const PhoneCall& call, const std::string& session,
 Json list_phone_sessions(const PhoneCall& call) {
   const auto params = call.read<MobileSessionsListParams>();
   const std::uint32_t limit = page_size(params.limit);
-  MobileSessionsListResult result;
+  JsonArray known;
   const auto add = [&](const Json& session) {
-    if (auto summary = session_for_phones(session, params.assistant_id)) {
-      result.sessions.push_back(*std::move(summary));
-    }
+    if (auto it = session_for_phones(session, params.assistant_id)) known.push_back(*std::move(it));
   };
   const Json led = call.try_ask_with("brask_super_agent_list_sessions",
                                      {{"assistantId", params.assistant_id}, {"limit", limit}});
   for (const Json& session : elements(led["sessions"])) add(session);
-  if (!result.sessions.empty()) return to_json(result);
-
-  const auto workspace = workspace_of(call, params.assistant_id);
-  if (!workspace) return to_json(result);
+  const auto workspace = known.empty() ? workspace_of(call, params.assistant_id) : std::nullopt;
+  if (!workspace) return {{"sessions", std::move(known)}};
   const Json all = call.try_ask_with("list_sessions", within_workspace({}, workspace));
   const auto sessions = elements(all.array() ? all : all["sessions"]);
   for (const Json& session : sessions.first(std::min<std::size_t>(limit, sessions.size()))) {
     add(session);
   }
-  return to_json(result);
+  return {{"sessions", std::move(known)}};
 }
 
 Json phone_session_history(const PhoneCall& call) {
@@ -252,10 +247,10 @@ Json phone_session_history(const PhoneCall& call) {
   const auto before = static_cast<std::size_t>(end - entries.begin());
   const std::size_t limit = page_size(params.limit);
   const auto begin = end - static_cast<std::ptrdiff_t>(std::min(limit, before));
-  return to_json(MobileSessionHistoryResult{
-      .session_id = params.session_id,
-      .turns = {std::make_move_iterator(begin), std::make_move_iterator(end)},
-      .has_more = before > limit});
+  return {{"sessionId", params.session_id},
+          {"turns", to_json(std::vector<MobileChatTurn>(std::make_move_iterator(begin),
+                                                        std::make_move_iterator(end)))},
+          {"hasMore", before > limit}};
 }
 
 Json follow_phone_session(const PhoneCall& call) {

@@ -42,27 +42,27 @@ std::vector<MobileJobSummary> jobs_for_phones(const Json& jobs, MobileJobKind ki
   return summaries;
 }
 
-std::optional<MobileCockpitMission> mission_for_phones(const Json& mission) {
+std::optional<Json> mission_for_phones(const Json& mission) {
   const OptionalText id = text_of(mission, {"id", "missionId"});
   if (!id) return std::nullopt;
-  return MobileCockpitMission{
-      .mission_id = *id,
-      .title = text_of(mission, {"title"}).value_or("Mission"),
-      .status = text_of(mission, {"status"}).value_or("unknown"),
-      .lead_assistant_id = text_of(mission, {"leadAssistantId", "assistantId"}),
-      .updated_at = seconds_of(mission, {"updatedAt", "createdAt"}).value_or(0)};
+  JsonObject known = {{"missionId", *id},
+                      {"title", text_of(mission, {"title"}).value_or("Mission")},
+                      {"status", text_of(mission, {"status"}).value_or("unknown")},
+                      {"updatedAt", seconds_of(mission, {"updatedAt", "createdAt"}).value_or(0)}};
+  const OptionalText lead = text_of(mission, {"leadAssistantId", "assistantId"});
+  if (lead) known.set("leadAssistantId", *lead);
+  return known;
 }
 
-std::optional<MobileCockpitAlert> alert_for_phones(const Json& alert) {
+std::optional<Json> alert_for_phones(const Json& alert) {
   const OptionalText id = text_of(alert, {"id", "alertId"});
   if (!id) return std::nullopt;
-  return MobileCockpitAlert{
-      .alert_id = *id,
-      .kind = text_of(alert, {"kind"}).value_or("alert"),
-      .severity = text_of(alert, {"severity", "level"}).value_or("info"),
-      .title = text_of(alert, {"title"}).value_or("Alert"),
-      .message = text_of(alert, {"message", "summary", "detail"}).value_or(""),
-      .created_at = seconds_of(alert, {"createdAt", "updatedAt"}).value_or(0)};
+  return Json{{"alertId", *id},
+              {"kind", text_of(alert, {"kind"}).value_or("alert")},
+              {"severity", text_of(alert, {"severity", "level"}).value_or("info")},
+              {"title", text_of(alert, {"title"}).value_or("Alert")},
+              {"message", text_of(alert, {"message", "summary", "detail"}).value_or("")},
+              {"createdAt", seconds_of(alert, {"createdAt", "updatedAt"}).value_or(0)}};
 }
 
 // The last lines of a log, which may be large and is still written.
@@ -154,18 +154,22 @@ bool is_running_status(std::string_view status) {
 
 Json phone_cockpit(const PhoneCall& call) {
   const Json overview = call.try_ask("brask_super_agent_overview");
-  MobileCockpitOverviewResult result;
+  JsonArray missions, alerts;
   for (const Json& mission : elements(overview["missions"])) {
-    if (auto known = mission_for_phones(mission)) result.missions.push_back(*std::move(known));
+    if (auto known = mission_for_phones(mission)) missions.push_back(*std::move(known));
   }
   for (const Json& alert : elements(first_member(overview, {"activeAlerts", "alerts"}))) {
-    if (auto known = alert_for_phones(alert)) result.alerts.push_back(*std::move(known));
+    if (auto known = alert_for_phones(alert)) alerts.push_back(*std::move(known));
   }
-  result.assistants = assistants_for_phones(call);
-  result.bg_jobs = jobs_for_phones(call.try_ask("brask_bg_job_list"), MobileJobKind::bg_job);
-  result.workers = jobs_for_phones(call.try_ask("brask_worker_list"), MobileJobKind::worker);
-  result.updated_at = unix_seconds();
-  return to_json(result);
+  const auto jobs = [&](const char* command, MobileJobKind kind) {
+    return to_json(jobs_for_phones(call.try_ask(command), kind));
+  };
+  return {{"missions", std::move(missions)},
+          {"assistants", to_json(assistants_for_phones(call))},
+          {"bgJobs", jobs("brask_bg_job_list", MobileJobKind::bg_job)},
+          {"workers", jobs("brask_worker_list", MobileJobKind::worker)},
+          {"alerts", std::move(alerts)},
+          {"updatedAt", unix_seconds()}};
 }
 
 Json phone_job_detail(const PhoneCall& call) {

@@ -5,7 +5,6 @@
 #include "base/json/record_code.h"
 #include "base/time/wall_clock.h"
 
-template struct brask::RecordCode<brask::MobileEventEnvelope>;
 template struct brask::RecordCode<brask::MobileEventsSyncResult>;
 
 namespace brask {
@@ -39,8 +38,10 @@ std::uint64_t MobileEventHub::publish(State& state, MobileEventKind kind, Json p
                                       MobileEventTopic topic) {
   if (state.epoch == 0) return 0;
   const std::uint64_t seq = ++state.latest_seq;
-  std::string envelope =
-      write_record(MobileEventEnvelope{seq, state.epoch, kind, std::move(payload)});
+  std::string envelope = write_json({{"seq", seq},
+                                     {"epoch", state.epoch},
+                                     {"event", to_word(kind)},
+                                     {"payload", std::move(payload)}});
   if (events_.has_receivers()) {
     events_.send({seq, std::move(topic), kind,
                   R"({"jsonrpc":"2.0","method":"mobile.event","params":)" + envelope + "}"});

@@ -22,20 +22,6 @@ constexpr auto words(MobileEventKind) {
                     "mobile.cockpit.updated", "mobile.host.heartbeat"};
 }
 
-struct MobileEventEnvelope {
-  std::uint64_t seq = 0;
-  std::int64_t epoch = 0;
-  MobileEventKind event = MobileEventKind::chat_delta;
-  Json payload;
-
-  static void fields(auto& f, auto& it) {
-    f("seq", it.seq);
-    f("epoch", it.epoch);
-    f("event", it.event);
-    f("payload", it.payload);
-  }
-};
-
 struct MobileEventsSyncResult {
   std::int64_t epoch = 0;
   std::uint64_t latest_seq = 0;

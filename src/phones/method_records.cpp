@@ -17,12 +17,10 @@ template struct RecordCode<MobileJobActionParams>;
 template struct RecordCode<MobileEventsSyncParams>;
 
 template struct RecordCode<MobileApprovalItem>;
-template struct RecordCode<MobileHostStatusResult>;
-template struct RecordCode<MobileAssistantsListResult>;
-template struct RecordCode<MobileSessionsListResult>;
-template struct RecordCode<MobileSessionHistoryResult>;
 template struct RecordCode<MobileApprovalsListResult>;
-template struct RecordCode<MobileCockpitOverviewResult>;
+template struct RecordCode<MobileAssistantSummary>;
+template struct RecordCode<MobileChatTurn>;
+template struct RecordCode<MobileJobSummary>;
 template struct RecordCode<MobileJobDetailResult>;
 
 }  // namespace brask

@@ -147,28 +147,6 @@ struct MobileEventsSyncParams {
   }
 };
 
-struct MobileSessionSummary {
-  std::string session_id;
-  std::string assistant_id;
-  std::string title;
-  std::string status;
-  std::uint32_t turn_count = 0;
-  std::optional<std::string> last_message_preview;
-  std::int64_t created_at = 0;
-  std::int64_t updated_at = 0;
-
-  static void fields(auto& f, auto& it) {
-    f("sessionId", it.session_id);
-    f("assistantId", it.assistant_id);
-    f("title", it.title);
-    f("status", it.status);
-    f("turnCount", it.turn_count);
-    f("lastMessagePreview", it.last_message_preview);
-    f("createdAt", it.created_at);
-    f("updatedAt", it.updated_at);
-  }
-};
-
 struct MobileToolCallSummary {
   std::string id;
   std::string name;
@@ -275,86 +253,6 @@ struct MobileJobSummary {
   }
 };
 
-struct MobileCockpitMission {
-  std::string mission_id;
-  std::string title;
-  std::string status;
-  std::optional<std::string> lead_assistant_id;
-  std::int64_t updated_at = 0;
-
-  static void fields(auto& f, auto& it) {
-    f("missionId", it.mission_id);
-    f("title", it.title);
-    f("status", it.status);
-    f("leadAssistantId", it.lead_assistant_id);
-    f("updatedAt", it.updated_at);
-  }
-};
-
-struct MobileCockpitAlert {
-  std::string alert_id;
-  std::string kind;
-  std::string severity;
-  std::string title;
-  std::string message;
-  std::int64_t created_at = 0;
-
-  static void fields(auto& f, auto& it) {
-    f("alertId", it.alert_id);
-    f("kind", it.kind);
-    f("severity", it.severity);
-    f("title", it.title);
-    f("message", it.message);
-    f("createdAt", it.created_at);
-  }
-};
-
-struct MobileHostStatusResult {
-  std::string host_id;
-  std::string host_name;
-  std::string daemon_version;
-  std::uint32_t active_assistants = 0;
-  std::uint32_t pending_approvals = 0;
-  std::uint32_t running_jobs = 0;
-  std::int64_t epoch = 0;
-  std::uint64_t latest_seq = 0;
-
-  static void fields(auto& f, auto& it) {
-    f("hostId", it.host_id);
-    f("hostName", it.host_name);
-    f("daemonVersion", it.daemon_version);
-    f("activeAssistants", it.active_assistants);
-    f("pendingApprovals", it.pending_approvals);
-    f("runningJobs", it.running_jobs);
-    f("epoch", it.epoch);
-    f("latestSeq", it.latest_seq);
-  }
-};
-
-struct MobileAssistantsListResult {
-  std::vector<MobileAssistantSummary> assistants;
-
-  static void fields(auto& f, auto& it) { f("assistants", it.assistants); }
-};
-
-struct MobileSessionsListResult {
-  std::vector<MobileSessionSummary> sessions;
-
-  static void fields(auto& f, auto& it) { f("sessions", it.sessions); }
-};
-
-struct MobileSessionHistoryResult {
-  std::string session_id;
-  std::vector<MobileChatTurn> turns;
-  bool has_more = false;
-
-  static void fields(auto& f, auto& it) {
-    f("sessionId", it.session_id);
-    f("turns", it.turns);
-    f("hasMore", it.has_more);
-  }
-};
-
 struct MobileApprovalsListResult {
   std::vector<MobileApprovalItem> pending;
   std::optional<std::vector<MobileApprovalItem>> recent_resolved;  // when they were asked for
@@ -362,24 +260,6 @@ struct MobileApprovalsListResult {
   static void fields(auto& f, auto& it) {
     f("pending", it.pending);
     f("recentResolved", it.recent_resolved);
-  }
-};
-
-struct MobileCockpitOverviewResult {
-  std::vector<MobileCockpitMission> missions;
-  std::vector<MobileAssistantSummary> assistants;
-  std::vector<MobileJobSummary> bg_jobs;
-  std::vector<MobileJobSummary> workers;
-  std::vector<MobileCockpitAlert> alerts;
-  std::int64_t updated_at = 0;
-
-  static void fields(auto& f, auto& it) {
-    f("missions", it.missions);
-    f("assistants", it.assistants);
-    f("bgJobs", it.bg_jobs);
-    f("workers", it.workers);
-    f("alerts", it.alerts);
-    f("updatedAt", it.updated_at);
   }
 };
 

@@ -7,6 +7,7 @@
 
 #include "base/crypto/hash.h"
 #include "base/files/replace_file.h"
+#include "base/log/attempt.h"
 #include "base/log/log.h"
 #include "base/text/letters.h"
 #include "base/text/trim.h"
@@ -187,13 +188,11 @@ void MemoryEngine::embed_soon(std::function<void()> done) {
   *feeder = spawn([this] {
     for (int done = 0;;) {
       done = wait_for(written_.until([done](int count) { return count != done; }));
-      try {
+      attempt("memory", "embedding deferred", [&] {
         const auto tell = std::exchange(*when_embedded_.lock(), nullptr);
         embed_all();
         if (tell) tell();
-      } catch (const Failure& failure) {
-        log_warning("memory", "embedding deferred: " + std::string(failure.what()));
-      }
+      });
     }
   });
 }
@@ -212,7 +211,7 @@ void MemoryEngine::forget_all() {
 
 // Open chats still know it.
 void MemoryEngine::withdraw_all() {
-  try {
+  attempt("memory", "open chats aren't told what is forgotten", [&] {
     const auto files = reader_.read(MemoryScope::global, global_);
     std::vector<WithdrawnFact> all;
     for (const auto* located : entries_of({files})) {
@@ -223,10 +222,7 @@ void MemoryEngine::withdraw_all() {
       all.push_back(*std::move(fact));
     }
     if (!all.empty()) withdrawn_.change([&](WithdrawnFacts& now) { now.add(std::move(all)); });
-  } catch (const Failure& failure) {
-    log_warning("memory",
-                "open chats aren't told what is forgotten: " + std::string(failure.what()));
-  }
+  });
 }
 
 void MemoryEngine::finish_forgetting() {

@@ -7,6 +7,7 @@
 
 #include "base/async/wait.h"
 #include "base/json/texts_in.h"
+#include "base/log/attempt.h"
 #include "base/log/log.h"
 #include "base/text/trim.h"
 #include "base/time/rfc3339.h"
@@ -372,7 +373,8 @@ bool TurnQueue::add_if(BraskTurnQueuePrompt prompt, const std::function<bool()>&
 
 void TurnQueue::note_accepted(const std::string& session_id, const std::string& id,
                               const SessionScope& scope, const TurnTerms& terms) {
-  try {
+  // The session has it all the same.
+  attempt("chat", "What was said is noted nowhere else", [&] {
     save([&](BraskTurnQueueFile& queue) {
       queue.prompts.push_back({.id = id,
                                .session_id = session_id,
@@ -387,9 +389,7 @@ void TurnQueue::note_accepted(const std::string& session_id, const std::string& 
                                .terms = terms});
       return 0;
     });
-  } catch (const Failure& failure) {  // the session has it all the same
-    log_warning("chat", std::string("What was said is noted nowhere else: ") + failure.what());
-  }
+  });
   drop_notes(session_id);  // the turn may have ended already
 }
 
@@ -590,14 +590,11 @@ BraskTurnQueuePrompt TurnQueue::settle(BraskTurnQueuePrompt prompt, std::string_
   prompt.reason = std::move(reason);
   outcomes_.lock()->insert_or_assign(
       prompt.id, Outcome{prompt.status, prompt.reason, prompt.kept_by, prompt.item});
-  try {
+  attempt("chat", "What became of a queued prompt isn't saved yet", [&] {
     change(
         prompt.session_id, [](const BraskTurnQueueFile&) { return 0; },
         prompt.item ? prompt.id : "");
-  } catch (const std::exception& error) {
-    log_warning("chat",
-                "What became of a queued prompt isn't saved yet: " + std::string(error.what()));
-  }
+  });
   return prompt;
 }
 

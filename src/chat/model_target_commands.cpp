@@ -1,6 +1,7 @@
 #include "chat/model_target_commands.h"
 
 #include "base/json/first_member.h"
+#include "base/or_say.h"
 #include "base/text/trim.h"
 #include "chat/kernel_requests.h"
 #include "chat/live/session_model.h"
@@ -11,11 +12,7 @@ namespace brask {
 namespace {
 
 ModelSelection read_selection(const Json& value, const std::string& what) {
-  try {
-    return from_json<ModelSelection>(value);
-  } catch (const JsonError& error) {
-    throw Failure("Invalid " + what + ": " + error.what());
-  }
+  return or_say("Invalid " + what, [&] { return from_json<ModelSelection>(value); });
 }
 
 ModelSelection new_default(const Call& call) {

@@ -11,6 +11,7 @@
 #include "base/git/files_away.h"
 #include "base/git/linked_tree.h"
 #include "base/json/first_member.h"
+#include "base/log/attempt.h"
 #include "base/log/log.h"
 #include "base/text/filled.h"
 #include "base/time/rfc3339.h"
@@ -88,13 +89,11 @@ void BackgroundWork::end_left_there(const std::string& connection, const std::st
     return true;
   });
   all->push_back(spawn([=, this] {
-    try {
+    attempt("chat", "What '" + session + "' has left running may go on", [&] {
       const CommandTarget machine = ssh.target(connection);
       end_left_running_on(machine, session, turns);
       for (const std::string& helper : helpers) end_left_running_on(machine, helper);
-    } catch (const Failure& failure) {
-      log_warning("chat", "What '" + session + "' has left running may go on: " + failure.what());
-    }
+    });
   }));
 }
 

@@ -5,6 +5,7 @@
 #include "agent/subagents/subagents.h"
 #include "base/json/elements.h"
 #include "base/json/first_member.h"
+#include "base/log/attempt.h"
 #include "base/log/log.h"
 #include "changes/checkpoints/checkpoint_port.h"
 #include "changes/review/change_recorder.h"
@@ -50,7 +51,7 @@ std::shared_ptr<void> take_pictures(Services& services, const std::string& sessi
       std::filesystem::directory_iterator()) {
     return nullptr;
   }
-  try {
+  attempt("sessions", "Its pictures stay", [&] {
     for (const DialogTurnData& turn : services.turns.load_whole(session, {})) {
       const Json said = turn.user_message.metadata.value_or(Json());
       for (const Json& image : elements(said["images"])) {
@@ -59,9 +60,7 @@ std::shared_ptr<void> take_pictures(Services& services, const std::string& sessi
         if (found) pictures.push_back(*found);
       }
     }
-  } catch (const Failure& failure) {
-    log_warning("sessions", "Its pictures stay: " + std::string(failure.what()));
-  }
+  });
   return std::shared_ptr<void>(nullptr, [&services, session, pictures](void*) {
     std::error_code ignored;
     if (!services.sessions.was_deleted(session)) return;
@@ -105,11 +104,8 @@ void connect_conversations(Services& services) {
                                    .remote_connection_id = config.place.connection_id});
     // An assistant may give itself another identity.
     const auto heard = [&services, events](const std::filesystem::path& file) {
-      try {
-        sync_identity_for_file_path(services.workspaces, file, events);
-      } catch (const Failure& failure) {
-        log_warning("workspaces", failure.what());
-      }
+      attempt("workspaces", "",
+              [&] { sync_identity_for_file_path(services.workspaces, file, events); });
     };
     std::shared_ptr<DaemonCheckpointPort> checkpoints;
     if (const auto directory = config.workdir.here()) {
@@ -279,14 +275,13 @@ void look_for_machines(Services& services) {
 void run_waiting_prompts(Lifecycle& lifecycle, Services& services,
                          std::function<void(const std::string& session)> ended) {
   lifecycle.later.push_back({"The queue of prompts", [&, ended = std::move(ended)] {
-                               try {
+                               // All else works without them.
+                               attempt("chat", "", [&] {
                                  for (const auto& [machine, session] :
                                       services.turn_queue.out_of_reach()) {
                                    services.chats.wait_for_machine(machine, session);
                                  }
-                               } catch (const Failure& failure) {  // all else works without them
-                                 log_warning("chat", failure.what());
-                               }
+                               });
                                services.queue_runner = spawn([&services, ended] {
                                  const Task<> looking = spawn([&] { look_for_machines(services); });
                                  run_queue(services.turn_queue, services.chats.idle(), ended);

@@ -76,7 +76,7 @@ Json statistics(const Services& services, const BackgroundWork& work) {
   const Counts counts(services, work);
   const Activity& activity = services.activity;
   return {{"active_btw_requests", services.side_questions.count()},
-          {"active_dialog_queues", services.dialog_queue.count()},
+          {"active_dialog_queues", services.turn_queue.count_sorted()},
           {"active_editor_ai_requests", services.editor_texts.count()},
           {"active_workers", counts.active_workers},
           {"background_commands", work.jobs.running()},
@@ -132,7 +132,7 @@ Json health(const Services& services, const BackgroundWork& work) {
             {"kernelSessions", counts.kernel_sessions},
             {"activeBtwRequests", services.side_questions.count()},
             {"activeEditorAiRequests", services.editor_texts.count()},
-            {"activeDialogQueues", services.dialog_queue.count()},
+            {"activeDialogQueues", services.turn_queue.count_sorted()},
             {"activeWorkers", counts.active_workers},
             {"backgroundCommands", work.jobs.running()}}}};
 }

@@ -8,7 +8,7 @@
 #include "base/async/ticker.h"
 #include "base/json/first_member.h"
 #include "base/json/texts_in.h"
-#include "base/log/log.h"
+#include "base/log/attempt.h"
 #include "changes/git/git_actions.h"
 #include "changes/git/git_commands.h"
 #include "chat/dialog_commands.h"
@@ -399,13 +399,8 @@ void connect_other_daemons(Router& router, Lifecycle& lifecycle, Services& servi
   });
 
   lifecycle.later.push_back(
-      {"The daemons of other windows", [&] {
-         try {
-           others.start();
-         } catch (const std::exception& failure) {
-           log_warning("daemon", std::string("Other windows can't be asked: ") + failure.what());
-         }
-       }});
+      {"The daemons of other windows",
+       [&] { attempt("daemon", "Other windows can't be asked", [&] { others.start(); }); }});
   lifecycle.stop.push_back({"The requests of other windows", [&] { others.hide(); }});
   // They hear how everything has ended here.
   lifecycle.stop.insert(lifecycle.stop.begin(),

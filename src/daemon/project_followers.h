@@ -7,7 +7,7 @@
 #include <utility>
 #include <vector>
 
-#include "base/log/log.h"
+#include "base/log/attempt.h"
 #include "workspaces/catalog/renamed_projects.h"
 
 namespace brask {
@@ -25,11 +25,7 @@ class ProjectFollowers {
   // What one of them can't bring up to date costs the others nothing, and nobody his project.
   void operator()(const ProjectMove& move) const {
     for (const FollowProject& follow : all_) {
-      try {
-        follow(move);
-      } catch (const std::exception& failure) {
-        log_warning("storage", "Paths stay out of date: " + std::string(failure.what()));
-      }
+      attempt("storage", "Paths stay out of date", [&] { follow(move); });
     }
   }
 

@@ -153,7 +153,7 @@ void register_commands(Router& router, Watched<bool>& ending, Services& services
   add_answer_commands(router, {services.side_questions, services.editor_texts,
                                services.chats.journals(), services.sessions, services.turns,
                                services.models, services.usage, services.activity});
-  add_queue_commands(router, services.dialog_queue, services.turn_queue, services.sessions);
+  add_queue_commands(router, services.turn_queue, services.sessions);
   add_history_commands(router, services.chats, services.sessions);
   add_interaction_commands(router, services.chats);
   add_tool_commands(router, services.chats,

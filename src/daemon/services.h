@@ -17,7 +17,6 @@
 #include "chat/live/conversation_hold.h"
 #include "chat/live/live_sessions.h"
 #include "chat/live/session_parts.h"
-#include "chat/queues/dialog_queue.h"
 #include "chat/queues/errands.h"
 #include "chat/queues/turn_queue.h"
 #include "chat/requests/binding_rules.h"
@@ -114,7 +113,6 @@ struct Services {
   const RollbackJournals rollbacks{roots};
   const FindConversation conversations = engine_conversations(chats, sessions, events);
   TurnQueue turn_queue{roots.user_root / "chat_ai" / "turn_queue.json", conversations, events};
-  DialogQueue dialog_queue{turn_queue};
   Errands errands{conversations, turn_queue};
   Task<> queue_runner;
   // Filled before the daemon starts.

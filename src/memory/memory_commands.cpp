@@ -1,6 +1,7 @@
 #include "memory/memory_commands.h"
 
 #include "base/json/record_code.h"
+#include "base/or_say.h"
 #include "base/text/trim.h"
 #include "base/text/without_slashes.h"
 #include "workspaces/catalog/project.h"
@@ -105,11 +106,9 @@ MemoryEngine::Place place_of(const Call& call, const WorkspaceStore& workspaces)
 // What the application has already, or what it wraps it in.
 CloudEmbeddingConfigWrite read_embedding_config(const Call& call) {
   const Json* wrapped = call.params().find("config");
-  try {
+  return or_say("Invalid cloud embedding config parameters", [&] {
     return from_json<CloudEmbeddingConfigWrite>(wrapped ? *wrapped : call.params());
-  } catch (const JsonError& error) {
-    throw Failure("Invalid cloud embedding config parameters: " + std::string(error.what()));
-  }
+  });
 }
 
 }  // namespace
@@ -210,7 +209,7 @@ void add_memory_commands(Router& router, MemoryEngine& engine, const WorkspaceSt
     return to_json(view);
   });
   router.add("memory_cloud_embedding_test", [&engine](Call& call) {
-    return to_json(engine.embeddings.test(call.read<CloudEmbeddingTestRequest>()));
+    return engine.embeddings.test(call.read<CloudEmbeddingTestRequest>());
   });
 }
 

@@ -7,6 +7,7 @@
 
 #include "base/crypto/hash.h"
 #include "base/files/replace_file.h"
+#include "base/log/attempt.h"
 #include "base/log/log.h"
 #include "base/text/device_name.h"
 #include "base/text/letters.h"
@@ -93,8 +94,9 @@ bool MemoryEngine::forget_learnt(const std::function<bool(const MemoryEntry&)>& 
       const auto known = memories.snapshot(scope);
       for (const LocatedEntry* located : entries_of(known)) {
         if (located->is_shared() || !goes(located->entry)) continue;
-        memories.drop(located->entry.id);
+        // As long as the entry is there, whoever comes next tries again.
         memories.drop_from_history(scope, located->entry.id);
+        memories.drop(located->entry.id);
         gone.push_back(WithdrawnFact::only_gone(located->entry.text, *roots.of(scope)));
       }
     } catch (const Failure& failure) {
@@ -187,13 +189,11 @@ void MemoryEngine::embed_soon(std::function<void()> done) {
   *feeder = spawn([this] {
     for (int done = 0;;) {
       done = wait_for(written_.until([done](int count) { return count != done; }));
-      try {
+      attempt("memory", "embedding deferred", [&] {
         const auto tell = std::exchange(*when_embedded_.lock(), nullptr);
         embed_all();
         if (tell) tell();
-      } catch (const Failure& failure) {
-        log_warning("memory", "embedding deferred: " + std::string(failure.what()));
-      }
+      });
     }
   });
 }
@@ -212,7 +212,7 @@ void MemoryEngine::forget_all() {
 
 // Open chats still know it.
 void MemoryEngine::withdraw_all() {
-  try {
+  attempt("memory", "open chats aren't told what is forgotten", [&] {
     const auto files = reader_.read(MemoryScope::global, global_);
     std::vector<WithdrawnFact> all;
     for (const auto* located : entries_of({files})) {
@@ -223,10 +223,7 @@ void MemoryEngine::withdraw_all() {
       all.push_back(*std::move(fact));
     }
     if (!all.empty()) withdrawn_.change([&](WithdrawnFacts& now) { now.add(std::move(all)); });
-  } catch (const Failure& failure) {
-    log_warning("memory",
-                "open chats aren't told what is forgotten: " + std::string(failure.what()));
-  }
+  });
 }
 
 void MemoryEngine::finish_forgetting() {

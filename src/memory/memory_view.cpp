@@ -8,6 +8,7 @@
 #include "base/git/linked_tree.h"
 #include "base/git/run_git.h"
 #include "base/json/record_code.h"
+#include "base/log/attempt.h"
 #include "base/log/log.h"
 #include "base/text/fill_in.h"
 #include "base/text/trim.h"
@@ -47,11 +48,9 @@ MemorySnapshot MemoryView::read(const std::vector<MemoryScope>& scopes) const {
   for (const MemoryScope scope : scopes) {
     for (const auto& root : roots_.all_of(scope)) {
       if (!JointChange::unfinished(root)) continue;
-      try {
+      attempt("memory", "reading a change that isn't whole", [&] {
         MemoryScopeLock(scope, root);  // waits for the end of the change, or takes it back
-      } catch (const Failure& failure) {
-        log_warning("memory", "reading a change that isn't whole: " + std::string(failure.what()));
-      }
+      });
     }
   }
   return engine_.reader_.read(roots_, scopes);
@@ -96,13 +95,10 @@ MemoryEntry MemoryView::update(const std::string& id, const MemoryEntryPatch& pa
 }
 
 void MemoryView::catch_up(std::function<void()> done) const {
-  try {
+  attempt("memory", "changes are noted later, since the index can't be written", [&] {
     engine_.use_index(read(), [](MemoryIndex&) { return true; });
     if (engine_.embeddings.enabled()) engine_.embed_soon(std::move(done));
-  } catch (const Failure& failure) {
-    log_warning("memory", "changes are noted later, since the index can't be written: " +
-                              std::string(failure.what()));
-  }
+  });
 }
 
 bool MemoryView::forget(const std::string& id) const {
@@ -110,21 +106,19 @@ bool MemoryView::forget(const std::string& id) const {
   const auto all = read();
   const auto* located = find_entry(all, id);
   const bool forgotten = files().forget(id);
-  if (forgotten && located) drop_from_history(located->entry.scope, id);
+  attempt("memory", "what is forgotten stays in the history", [&] {
+    if (forgotten && located) drop_from_history(located->entry.scope, id);
+  });
   catch_up();
   return forgotten;
 }
 
 void MemoryView::drop_from_history(MemoryScope scope, const std::string& id) const {
   if (scope == MemoryScope::session) return;
-  try {
-    for (const auto& root : roots_.all_of(scope)) {
-      if (!std::filesystem::exists(root)) continue;  // the lock would make it
-      const MemoryScopeLock alone(scope, root);
-      MemorySnapshots(root).forget(id);
-    }
-  } catch (const Failure& failure) {
-    log_warning("memory", "what is forgotten stays in the history: " + std::string(failure.what()));
+  for (const auto& root : roots_.all_of(scope)) {
+    if (!std::filesystem::exists(root)) continue;  // the lock would make it
+    const MemoryScopeLock alone(scope, root);
+    MemorySnapshots(root).forget(id);
   }
 }
 
@@ -339,13 +333,10 @@ MemoryView::Consolidation MemoryView::consolidate(MemoryScope scope,
   if (commit) {
     const LastConsolidation last{scope, *commit, to_rfc3339_milliseconds(system_clock::now()),
                                  done.summary};
-    try {
+    attempt("memory", "consolidation committed but latest-diff metadata failed", [&] {
       engine_.index_.use(
           [&](MemoryIndex& index) { index.set_note(kLastConsolidation, write_record(last)); });
-    } catch (const Failure& failure) {
-      log_warning("memory", "consolidation committed but latest-diff metadata failed: " +
-                                std::string(failure.what()));
-    }
+    });
   }
   catch_up();
   return done;
@@ -398,16 +389,13 @@ MemoryRollbackResult MemoryView::roll_back_consolidation(const std::string& comm
   const auto before = engine_.reader_.read(scope, lock.root());
   const auto result = MemorySnapshots(lock.root()).roll_back(commit);
   files.leave_alone(lock, *before);
-  try {
+  attempt("memory", "rollback cleared snapshots but index metadata update failed", [&] {
     engine_.index_.use([&](MemoryIndex& index) {
       if (index.note(kLastConsolidation).value_or("").find(result.commit_id) != std::string::npos) {
         index.set_note(kLastConsolidation, std::nullopt);
       }
     });
-  } catch (const Failure& failure) {
-    log_warning("memory", "rollback cleared snapshots but index metadata update failed: " +
-                              std::string(failure.what()));
-  }
+  });
   catch_up();
   return result;
 }

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/json/record_code.h"
+#include "base/log/attempt.h"
 #include "base/text/filled.h"
 
 template struct brask::RecordCode<brask::IdentityKeySeeds>;
@@ -95,11 +96,7 @@ void MobileGatewayStore::apply(const Changes& changes, Devices& devices) {
 
 std::vector<TrustedDeviceRecord> MobileGatewayStore::trusted_devices() const {
   Devices devices;
-  try {
-    devices = *devices_.get();
-  } catch (const Failure& failure) {
-    log_warning("phones", failure.what());
-  }
+  attempt("phones", "", [&] { devices = *devices_.get(); });
   apply(*unsaved_.lock(), devices);
   return devices;
 }

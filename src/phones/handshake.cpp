@@ -2,6 +2,7 @@
 
 #include <cstdlib>
 
+#include "base/log/attempt.h"
 #include "base/text/filled.h"
 #include "base/time/wall_clock.h"
 
@@ -60,11 +61,7 @@ std::shared_ptr<ActiveClient> new_client(const std::string& id, const Secret& se
 
 // Whatever can't be kept holds until the daemon ends.
 void save_devices(PhoneHost& host) {
-  try {
-    host.store.save_devices();
-  } catch (const std::exception& error) {
-    log_warning("phones", "Failed to persist trusted mobile device: " + std::string(error.what()));
-  }
+  attempt("phones", "Failed to persist trusted mobile device", [&] { host.store.save_devices(); });
 }
 
 Handshake answer(PhoneHost& host, const PairInitFrame& frame,

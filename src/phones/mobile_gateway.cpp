@@ -9,6 +9,7 @@
 #include "base/crypto/random.h"
 #include "base/json/elements.h"
 #include "base/json/record_code.h"
+#include "base/log/attempt.h"
 #include "base/text/filled.h"
 #include "base/time/wall_clock.h"
 #include "phones/host_projection.h"
@@ -196,11 +197,8 @@ bool MobileGatewayManager::revoke_device(const std::string& client_id) {
 void MobileGatewayManager::emit_status_changed() {
   const CancelShield shield;  // it has changed, whoever was cancelled meanwhile
   const auto turn = telling_.lock();
-  try {
-    host_.events.emit("mobile-gateway://status-changed", status());
-  } catch (const std::exception& error) {
-    log_warning("phones", error.what());
-  }
+  attempt("phones", "",
+          [&] { host_.events.emit("mobile-gateway://status-changed", status()); });
 }
 
 void MobileGatewayManager::tell_phones(const HostEvent& event) {

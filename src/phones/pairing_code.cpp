@@ -3,6 +3,7 @@
 #include "base/crypto/encoding.h"
 #include "base/image/qr_code.h"
 #include "base/json/record_code.h"
+#include "base/or_say.h"
 
 template struct brask::RecordCode<brask::PairingQrPayload>;
 
@@ -14,12 +15,10 @@ std::string PairingQrPayload::to_uri() const {
 
 std::string pairing_svg(const std::string& uri) {
   constexpr std::size_t kPixels = 240;  // at least, on each side
-  try {
+  return or_say("Failed to render pairing QR matrix", [&] {
     const QrCode code(uri);
     return to_svg(code, (kPixels + code.size() - 1) / code.size(), "#111111", "#ffffff");
-  } catch (const Failure& failure) {
-    throw Failure("Failed to render pairing QR matrix: " + std::string(failure.what()));
-  }
+  });
 }
 
 }  // namespace brask

@@ -73,8 +73,11 @@ std::shared_ptr<AccountSession::Peer> AccountSession::peer(const std::string& de
 }
 
 void AccountSession::remove_device(const std::string& device_id) {
+  // Nobody gets to know it, or warns of it, meanwhile.
+  const auto turn = fetching_.lock(device_id);
   try {
-    peer(device_id);  // one that has never said anything here is to be known again as well
+    // One that has never said anything here is to be known again as well.
+    known_keys_.check(device_id, fetch_peer_key(access_.relay_url, access_.token, device_id));
   } catch (const Failure& failure) {
     log_debug("relay", [&] { return std::string("A device is removed: ") + failure.what(); });
   }

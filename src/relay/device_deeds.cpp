@@ -5,6 +5,7 @@
 
 #include "base/json/elements.h"
 #include "base/json/record_code.h"
+#include "base/log/attempt.h"
 
 template struct brask::RecordCode<std::map<std::string, std::vector<brask::DeviceDeeds::Deed>>>;
 
@@ -12,30 +13,26 @@ namespace brask {
 
 void DeviceDeeds::note(const std::string& device, Deed deed) {
   constexpr std::size_t kMost = 256;
-  try {
+  const bool is_saved = attempt("relay", "", [&] {
     file_.change([&](Deeds& all) {
       std::vector<Deed>& its = all[device];
       its.push_back(deed);
       if (its.size() > kMost) its.erase(its.begin());
     });
-  } catch (const Failure& failure) {
-    log_warning("relay", failure.what());
-    (*unsaved_.lock())[device].push_back(std::move(deed));
-  }
+  });
+  if (!is_saved) (*unsaved_.lock())[device].push_back(std::move(deed));
 }
 
 void DeviceDeeds::take_back(const std::string& device, const Router& router,
                             const EventBus& events) {
   std::vector<Deed> deeds = std::exchange((*unsaved_.lock())[device], {});
-  try {
+  attempt("relay", "", [&] {
     file_.change([&](Deeds& all) {
       if (const auto its = all.extract(device)) {
         deeds.insert(deeds.end(), its.mapped().begin(), its.mapped().end());
       }
     });
-  } catch (const Failure& failure) {
-    log_warning("relay", failure.what());
-  }
+  });
   const auto waits = [&](const Deed& deed) {
     const Reply reply = router.dispatch("brask_turn_queue_list",
                                         {{"sessionId", deed.session}, {"unread", true}}, events);

@@ -1,5 +1,7 @@
 #include "relay/known_device_keys.h"
 
+#include <algorithm>
+
 #include "base/crypto/encoding.h"
 #include "base/json/text_of.h"
 
@@ -53,7 +55,9 @@ void KnownDeviceKeys::remove(const std::string& device_id) {
 }
 
 void KnownDeviceKeys::let_in(const std::string& device_id) {
-  if (!file_.get()->find(kRemoved)) return;
+  const Json removed_now = (*file_.get())[kRemoved];
+  const auto* const ids = removed_now.object();
+  if (!ids || std::ranges::find(*ids, Json(device_id), &JsonMember::value) == ids->end()) return;
   file_.change([&](JsonObject& keys) {
     JsonObject others;
     if (const auto* const removed = keys[kRemoved].object()) {

@@ -1,7 +1,8 @@
 #include "relay/relay_sign_in.h"
 
 #include "base/crypto/encoding.h"
-#include "base/log/log.h"
+#include "base/log/attempt.h"
+#include "base/or_say.h"
 #include "base/time/wall_clock.h"
 #include "relay/account_api.h"
 #include "relay/github_proof.h"
@@ -13,11 +14,7 @@ namespace {
 
 // Nobody will use the token that the relay has just given us.
 void give_back(const std::string& relay_url, const std::string& token) {
-  try {
-    revoke_bearer(relay_url, token);
-  } catch (const std::exception& error) {
-    log_warning("relay", std::string("An unused token wasn't revoked: ") + error.what());
-  }
+  attempt("relay", "An unused token wasn't revoked", [&] { revoke_bearer(relay_url, token); });
 }
 
 }  // namespace
@@ -51,11 +48,7 @@ NewRelaySession ask_for_relay_session(const std::string& relay_url, const Device
 std::shared_ptr<AccountSession> take_up(const NewRelaySession& session,
                                         const RelaySessionFiles& files) {
   const CurrentAccountSession& account = session.account;
-  try {
-    files.replace(account);
-  } catch (const std::exception& error) {
-    throw Failure(std::string("Cannot persist Relay sign-in: ") + error.what());
-  }
+  or_say("Cannot persist Relay sign-in", [&] { files.replace(account); });
   files.save_hint(session.login, account.relay_url);
   return std::make_shared<AccountSession>(RelayAccess{account.relay_url, account.token},
                                           account.user_id, account.device_secret(),

@@ -5,6 +5,7 @@
 #include "base/async/guarded.h"
 #include "base/json/record_code.h"
 #include "base/log/log.h"
+#include "base/or_say.h"
 #include "models/engine_settings.h"
 
 namespace brask {
@@ -57,11 +58,8 @@ void apply_limits(const GlobalConfig& settings, EngineSettings& config) {
 
 template <class Record>
 Record read_hooks(const ChosenSettings& chosen) {
-  try {
-    return from_json<Record>(chosen.shell_hooks);
-  } catch (const JsonError& error) {
-    throw Failure(std::string("`ai.shell_hooks` in the settings can't be read: ") + error.what());
-  }
+  return or_say("`ai.shell_hooks` in the settings can't be read",
+                [&] { return from_json<Record>(chosen.shell_hooks); });
 }
 
 }  // namespace

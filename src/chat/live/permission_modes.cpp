@@ -1,5 +1,6 @@
 #include "chat/live/permission_modes.h"
 
+#include "base/log/attempt.h"
 #include "base/log/log.h"
 #include "sessions/store/session_state.h"
 
@@ -38,13 +39,11 @@ std::optional<std::string> PermissionModes::restore(const std::string& session_i
   constexpr auto kForbids = DaemonPermissionMode::read_only;
   if (!last.word && !now.word && broker_.session_mode(session_id) == kForbids) {
     // Chosen before anybody knew where the session belongs. It has to outlive this daemon.
-    try {
+    attempt("chat", "Permission mode of " + session_id + " not stored", [&] {
       save_permission_mode(store_, session_id, scope, to_word(kForbids));
       now.file = session_state_file(store_, session_id, scope).value_or("");
       now.word = stored_permission_mode(now.file);
-    } catch (const Failure& failure) {
-      log_warning("chat", "Permission mode of " + session_id + " not stored: " + failure.what());
-    }
+    });
   }
   (*stored_.lock())[session_id] = now;
   if (last.word != now.word && (last.word || !broker_.session_mode(session_id))) {

@@ -1,6 +1,7 @@
 #include "chat/live/session_mode.h"
 
 #include "agent/modes/read_only_guard.h"
+#include "base/log/attempt.h"
 #include "base/log/log.h"
 #include "base/text/trim.h"
 #include "models/engine_settings.h"
@@ -77,7 +78,8 @@ std::optional<std::string> SessionModes::store(const std::string& session_id,
     return session->agent_type;
   }
   std::string stored = session->agent_type;
-  try {
+  // It holds for now, stored or not.
+  attempt("chat", "Mode of " + session_id + " not stored", [&] {
     store_.change_session(session_id, scope, [&](SessionMetadata& now) {
       const std::string& type = is_same ? session->agent_type : mode.id;
       const bool is_known =
@@ -88,9 +90,7 @@ std::optional<std::string> SessionModes::store(const std::string& session_id,
       now.set_mode_limits(only_reads, tools);
       return true;
     });
-  } catch (const Failure& failure) {  // it holds for now
-    log_warning("chat", "Mode of " + session_id + " not stored: " + failure.what());
-  }
+  });
   return stored;
 }
 

@@ -6,7 +6,7 @@
 #include "agent/history/context_size.h"
 #include "base/json/first_member.h"
 #include "base/json/record_code.h"
-#include "base/log/log.h"
+#include "base/log/attempt.h"
 #include "base/text/ascii.h"
 #include "base/text/filled.h"
 #include "base/text/trim.h"
@@ -229,7 +229,7 @@ void SessionModels::follow_choice(const std::string& session_id, EngineSettings&
 // one. What can't be stored holds for now.
 void SessionModels::store_wish(const std::string& session_id, const std::string& model,
                                const std::optional<std::string>& tier, Stored& stored) {
-  try {
+  attempt("chat", "What a turn asks for isn't stored in " + session_id, [&] {
     store_.change_native(session_id, {}, [&](SessionMetadata& session) {
       if (is_blank(session.model_name)) session.model_name = model;
       if (tier) {
@@ -240,10 +240,7 @@ void SessionModels::store_wish(const std::string& session_id, const std::string&
       }
       stored = Stored::of(session);
     });
-  } catch (const Failure& failure) {
-    log_warning("chat",
-                "What a turn asks for isn't stored in " + session_id + ": " + failure.what());
-  }
+  });
 }
 
 void SessionModels::propose(const std::string& session_id, const std::string& model) {

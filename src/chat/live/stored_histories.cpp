@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "agent/turn/accepted_inputs.h"
+#include "base/or_say.h"
 #include "base/text/trim.h"
 #include "sessions/records/session_id.h"
 
@@ -35,11 +36,7 @@ KernelSessionSummary summary_of(const std::string& id, const SessionTree& tree) 
 SessionTree StoredHistories::open(const std::string& session_id) const {
   const fs::path path = sessions_.of(session_id).history();
   if (!fs::is_regular_file(path)) throw Failure("Nothing was said in this chat yet");
-  try {
-    return SessionTree::open(path, {});
-  } catch (const SessionTreeError& error) {
-    throw Failure(std::string("failed to load session tree: ") + error.what());
-  }
+  return or_say("failed to load session tree", [&] { return SessionTree::open(path, {}); });
 }
 
 JsonArray StoredHistories::tree(const std::string& session_id) const {

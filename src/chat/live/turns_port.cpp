@@ -2,6 +2,7 @@
 
 #include "agent/turn/session_meta.h"
 #include "base/async/cancel.h"
+#include "base/log/attempt.h"
 #include "base/log/log.h"
 #include "base/text/trim.h"
 #include "base/time/wall_clock.h"
@@ -47,11 +48,8 @@ std::optional<std::uint64_t> DaemonTurnsPort::begin(const kernel::TurnStarted& t
 
 void DaemonTurnsPort::end(const TurnReceipt& turn, const SessionTree& history) {
   const CancelShield shield;
-  try {
-    turns_.end(turn, history, scope_, events_);
-  } catch (const std::exception& error) {
-    log_warning("chat", "The end of " + turn.turn_id + " isn't stored: " + error.what());
-  }
+  attempt("chat", "The end of " + turn.turn_id + " isn't stored",
+          [&] { turns_.end(turn, history, scope_, events_); });
 }
 
 }  // namespace brask

@@ -34,6 +34,6 @@ struct JsonForm<DialogQueueRequest> {
 };
 
 template struct RecordCode<DialogQueueRequest>;
-template struct RecordCode<DialogQueueSnapshot>;
+template struct RecordCode<DialogQueueItem>;
 
 }  // namespace brask

@@ -153,28 +153,4 @@ struct DialogQueueItem {
   }
 };
 
-struct DialogQueueSnapshot {
-  std::string session_id;
-  std::string queue_epoch;
-  std::uint64_t revision = 0;
-  std::optional<std::string> active_turn_id;
-  std::vector<DialogQueueItem> items;
-  std::optional<bool> supports_reorder;
-  std::uint64_t capacity = 0;
-  std::uint64_t used = 0;
-  std::optional<DialogQueueItem> receipt;
-
-  static void fields(auto& f, auto& it) {
-    f("sessionId", it.session_id);
-    f("queueEpoch", it.queue_epoch);
-    f("revision", it.revision);
-    f("activeTurnId", it.active_turn_id, null_when_absent);
-    f("items", it.items);
-    f("supportsReorder", it.supports_reorder);
-    f("capacity", it.capacity);
-    f("used", it.used);
-    f("receipt", it.receipt, null_when_absent);
-  }
-};
-
 }  // namespace brask

@@ -1,5 +1,3 @@
-#include "chat/queues/dialog_queue.h"
-
 #include <gtest/gtest.h>
 
 #include <mutex>
@@ -9,6 +7,7 @@
 #include "base/async/wait.h"
 #include "base/files/temporary_directory.h"
 #include "chat/queues/scripted_conversation.h"
+#include "chat/queues/turn_queue.h"
 #include "sessions/place/work_place.h"
 
 namespace brask {
@@ -21,15 +20,15 @@ struct Daemon {
               EventBus(64)) {}
 
   void submit(const std::string& turn) {
-    messages.submit({.id = turn,
-                     .session_id = "s",
-                     .content = turn,
-                     .mode = "queue",
-                     .item = DialogQueueItem{.turn_id = turn}});
+    turns.enqueue({.id = turn,
+                   .session_id = "s",
+                   .content = turn,
+                   .mode = "queue",
+                   .item = DialogQueueItem{.turn_id = turn}});
   }
   std::string waiting() {
     std::string all;
-    const Json now = messages.list("s");
+    const Json now = turns.sorted("s");
     for (const Json& it : *now["items"].array()) {
       all += std::string(*it["turnId"].text()) + " " + std::string(*it["status"].text()) + ", ";
     }
@@ -37,7 +36,6 @@ struct Daemon {
   }
 
   TurnQueue turns;
-  DialogQueue messages{turns};
 };
 
 struct DialogQueueTest : testing::Test {
@@ -63,20 +61,20 @@ TEST_F(DialogQueueTest, KeepsInSightWhatCantRunAndTriesItAgain) {
     };
     end_turn();
     EXPECT_EQ(daemon->waiting(), "one blocked, two queued, ");
-    EXPECT_EQ(daemon->messages.get("s", "one")["receipt"]["reason"], "box doesn't answer");
+    EXPECT_EQ(daemon->turns.sorted("s", "one")["receipt"]["reason"], "box doesn't answer");
   }
   EXPECT_EQ(daemon->turns.take_over(), std::set<std::string>{"s"});
   chat->on_start = [] {};
   end_turn();
   EXPECT_EQ(daemon->waiting(), "two queued, ");
-  EXPECT_EQ(daemon->messages.get("s", "one")["receipt"]["status"], "started");
-  EXPECT_EQ(daemon->messages.get("s", "one")["receipt"]["reason"], Json());
+  EXPECT_EQ(daemon->turns.sorted("s", "one")["receipt"]["status"], "started");
+  EXPECT_EQ(daemon->turns.sorted("s", "one")["receipt"]["reason"], Json());
 }
 
 TEST_F(DialogQueueTest, OutlivesTheDaemonInItsOrder) {
   daemon->turns.add({.id = "note", .session_id = "s", .content = "note", .mode = "queue"});
   for (const char* turn : {"one", "two", "three"}) daemon->submit(turn);
-  daemon->messages.reorder("s", "three", "one", {});
+  daemon->turns.reorder("s", "three", "one", {});
   Daemon other(files, chat);
   EXPECT_EQ(other.waiting(), "three queued, one queued, two queued, ");
   EXPECT_EQ(other.turns.list("s").size(), 1);  // each stands in one list
@@ -91,10 +89,10 @@ TEST_F(DialogQueueTest, OutlivesTheDaemonInItsOrder) {
 
 TEST_F(DialogQueueTest, StopsOnlyTheTurnThatTheUserMeant) {
   for (const char* turn : {"one", "two"}) daemon->submit(turn);
-  daemon->messages.promote("s", "two", true, "an older one");
+  daemon->turns.set_mode("two", "queue", true, "an older one");
   EXPECT_EQ(chat->cancelled, std::vector<std::string>());
   EXPECT_EQ(daemon->waiting(), "two queued, one queued, ");
-  daemon->messages.promote("s", "one", true, "first");
+  daemon->turns.set_mode("one", "queue", true, "first");
   EXPECT_EQ(chat->cancelled, std::vector<std::string>{"first"});
 }
 

@@ -89,32 +89,39 @@ BraskTurnQueuePrompt read_message(const Call& call, const std::string& session) 
   return prompt;
 }
 
-Json manage_dialog_queue(Call& call, DialogQueue& queue, SessionStore& sessions) {
+// Messages that the user has written behind a running turn and may still sort. They wait before all
+// else in the queue. Gives them as they are now, with what became of the one that it is about.
+Json manage_dialog_queue(Call& call, TurnQueue& queue, SessionStore& sessions) {
   const Json& request = call.params();
   const std::string session = call.deciding_text("sessionId", "session_id");
   const std::string action = call.optional_deciding_text("action").value_or("list");
   refuse_external(call, session, sessions);
   const auto turn = [&] { return call.deciding_text("turnId", "turn_id"); };
-  if (action == "list") return queue.list(session);
-  if (action == "get") return queue.get(session, turn());
-  if (action == "cancel") return queue.cancel(session, turn());
+  if (action == "list") return queue.sorted(session);
+  std::string id;
   if (action == "submit") {
     BraskTurnQueuePrompt message = read_message(call, session);
     if (message.requires_remote_workspace && !leads_elsewhere(message.scope())) refuse_remote();
-    return queue.submit(std::move(message));
+    id = message.id;
+    queue.enqueue(std::move(message));
+  } else if (action == "get") {
+    id = turn();
+  } else if (action == "cancel") {
+    queue.cancel(id = turn());
+  } else if (action == "reorder") {
+    id = turn();
+    queue.reorder(session, id, call.optional_deciding_text("beforeTurnId", "before_turn_id"),
+                  first_natural(request, {"expectedRevision", "expected_revision"}));
+  } else if (action == "promote") {
+    id = turn();
+    const bool interrupt =
+        first_boolean(request, {"interruptActive", "interrupt_active"}).value_or(false);
+    queue.set_mode(id, interrupt ? "queue" : "steer", interrupt,
+                   call.optional_deciding_text("expectedActiveTurnId", "expected_active_turn_id"));
+  } else {
+    throw Failure("Unsupported dialog queue action: '" + action + "'");
   }
-  if (action == "reorder") {
-    return queue.reorder(session, turn(),
-                         call.optional_deciding_text("beforeTurnId", "before_turn_id"),
-                         first_natural(request, {"expectedRevision", "expected_revision"}));
-  }
-  if (action == "promote") {
-    return queue.promote(
-        session, turn(),
-        first_boolean(request, {"interruptActive", "interrupt_active"}).value_or(false),
-        call.optional_deciding_text("expectedActiveTurnId", "expected_active_turn_id"));
-  }
-  throw Failure("Unsupported dialog queue action: '" + action + "'");
+  return queue.sorted(session, id);
 }
 
 // What the application had in its input field, in the form in which it reads it back.
@@ -202,10 +209,9 @@ std::vector<BraskTurnQueuePrompt> unread(const std::string& session, const TurnQ
 
 constexpr Taking kSavesPrompt = saves("prompt", {"messageId", "message_id"});
 
-void add_queue_commands(Router& router, DialogQueue& dialogs, TurnQueue& turns,
-                        SessionStore& sessions) {
+void add_queue_commands(Router& router, TurnQueue& turns, SessionStore& sessions) {
   router.add("manage_dialog_queue", kTellsChat,
-             [&](Call& call) { return manage_dialog_queue(call, dialogs, sessions); });
+             [&](Call& call) { return manage_dialog_queue(call, turns, sessions); });
   router.add("brask_turn_enqueue_or_steer", kTellsChat,
              [&](Call& call) { return to_json(turns.enqueue(read_prompt(call, sessions))); });
   router.add("brask_turn_queue_list", [&](Call& call) {

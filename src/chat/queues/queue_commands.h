@@ -2,14 +2,12 @@
 #pragma once
 
 #include "base/rpc/router.h"
-#include "chat/queues/dialog_queue.h"
 #include "chat/queues/turn_queue.h"
 #include "sessions/store/session_store.h"
 
 namespace brask {
 
 // All have to outlive the router.
-void add_queue_commands(Router& router, DialogQueue& dialogs, TurnQueue& turns,
-                        SessionStore& sessions);
+void add_queue_commands(Router& router, TurnQueue& turns, SessionStore& sessions);
 
 }  // namespace brask

@@ -4,6 +4,7 @@
 
 #include "base/async/task.h"
 #include "base/async/ticker.h"
+#include "base/log/attempt.h"
 #include "base/log/log.h"
 
 namespace brask {
@@ -48,11 +49,7 @@ void run_queue(TurnQueue& turns, Channel<std::string>& idle,
     const auto& session = std::get<1>(next);
     if (!session) return;
     start([&, id = *session] {
-      try {
-        turns.drain(id);
-      } catch (const std::exception& error) {
-        log_warning("chat", "What waits for " + id + " can't start: " + error.what());
-      }
+      attempt("chat", "What waits for " + id + " can't start", [&] { turns.drain(id); });
       ended(id);
     });
   }

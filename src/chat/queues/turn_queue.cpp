@@ -7,6 +7,7 @@
 
 #include "base/async/wait.h"
 #include "base/json/texts_in.h"
+#include "base/log/attempt.h"
 #include "base/log/log.h"
 #include "base/text/trim.h"
 #include "base/time/rfc3339.h"
@@ -131,19 +132,28 @@ auto TurnQueue::change(const std::string& session_id, Change change, std::string
 }
 
 Json TurnQueue::sorted(const std::string& session_id, std::string_view receipt) const {
-  DialogQueueSnapshot now{.session_id = session_id,
-                          .active_turn_id = find_(session_id)->active_turn(),
-                          .supports_reorder = true,
-                          .capacity = kMostSorted};
   const auto queue = file_.get();
-  now.queue_epoch = queue->epoch.empty() ? epoch_ : queue->epoch;
-  now.revision = queue->revision(session_id);
-  now.items = queue->items(session_id);
-  now.used = now.items.size();
+  const auto items = queue->items(session_id);
   const BraskTurnQueuePrompt* prompt = queue->find(receipt);
-  if (prompt && prompt->item && prompt->session_id == session_id)
-    now.receipt = prompt->shown_item();
-  return to_json(now);
+  const bool has_receipt = prompt && prompt->item && prompt->session_id == session_id;
+  return {{"sessionId", session_id},
+          {"queueEpoch", queue->epoch.empty() ? epoch_ : queue->epoch},
+          {"revision", queue->revision(session_id)},
+          {"activeTurnId", find_(session_id)->active_turn()},
+          {"items", to_json(items)},
+          {"supportsReorder", true},
+          {"capacity", kMostSorted},
+          {"used", items.size()},
+          {"receipt", has_receipt ? to_json(prompt->shown_item()) : Json()}};
+}
+
+std::size_t TurnQueue::count_sorted() const {
+  std::set<std::string_view> sessions;
+  const auto queue = file_.get();
+  for (const BraskTurnQueuePrompt& it : queue->prompts) {
+    if (it.item && it.is_active()) sessions.insert(it.session_id);
+  }
+  return sessions.size();
 }
 
 void TurnQueue::recover() {
@@ -363,7 +373,8 @@ bool TurnQueue::add_if(BraskTurnQueuePrompt prompt, const std::function<bool()>&
 
 void TurnQueue::note_accepted(const std::string& session_id, const std::string& id,
                               const SessionScope& scope, const TurnTerms& terms) {
-  try {
+  // The session has it all the same.
+  attempt("chat", "What was said is noted nowhere else", [&] {
     save([&](BraskTurnQueueFile& queue) {
       queue.prompts.push_back({.id = id,
                                .session_id = session_id,
@@ -378,9 +389,7 @@ void TurnQueue::note_accepted(const std::string& session_id, const std::string& 
                                .terms = terms});
       return 0;
     });
-  } catch (const Failure& failure) {  // the session has it all the same
-    log_warning("chat", std::string("What was said is noted nowhere else: ") + failure.what());
-  }
+  });
   drop_notes(session_id);  // the turn may have ended already
 }
 
@@ -581,14 +590,11 @@ BraskTurnQueuePrompt TurnQueue::settle(BraskTurnQueuePrompt prompt, std::string_
   prompt.reason = std::move(reason);
   outcomes_.lock()->insert_or_assign(
       prompt.id, Outcome{prompt.status, prompt.reason, prompt.kept_by, prompt.item});
-  try {
+  attempt("chat", "What became of a queued prompt isn't saved yet", [&] {
     change(
         prompt.session_id, [](const BraskTurnQueueFile&) { return 0; },
         prompt.item ? prompt.id : "");
-  } catch (const std::exception& error) {
-    log_warning("chat",
-                "What became of a queued prompt isn't saved yet: " + std::string(error.what()));
-  }
+  });
   return prompt;
 }
 

@@ -102,6 +102,8 @@ class TurnQueue {
                const std::optional<std::string>& before, std::optional<std::uint64_t> revision);
   // Those of a session, as the application reads them, with what became of one of them.
   Json sorted(const std::string& session_id, std::string_view receipt = "") const;
+  // How many sessions have any that wait.
+  std::size_t count_sorted() const;
 
   // These change only prompts that wait. False when it doesn't.
   bool cancel(std::string_view id);
@@ -128,8 +130,6 @@ class TurnQueue {
   void forget(const std::string& session_id);
 
  private:
-  friend class DialogQueue;
-
   template <class Change>
   auto save(Change change);
   template <class Change>

@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "base/async/task.h"
-#include "base/log/log.h"
+#include "base/log/attempt.h"
 #include "base/text/joined.h"
 #include "base/text/lines.h"
 #include "base/text/numbers.h"
@@ -103,12 +103,10 @@ void AgentCommands::ask_servers(const std::function<bool(AgentCommand&)>& has_en
     const auto active = connections_.find(saved.id);
     if (!active || !active->target.ssh) continue;
     asked.spawn([id = saved.id, machine = active->target] {
-      try {
-        return agent_commands_on(machine);
-      } catch (const Failure& failure) {
-        log_warning("chat", "Can't tell what runs on '" + id + "': " + failure.what());
-        return std::vector<AgentCommand>();
-      }
+      std::vector<AgentCommand> running;
+      attempt("chat", "Can't tell what runs on '" + id + "'",
+              [&] { running = agent_commands_on(machine); });
+      return running;
     });
   }
   while (!asked.empty()) {

@@ -6,6 +6,7 @@
 #include "base/crypto/random.h"
 #include "base/json/first_member.h"
 #include "base/json/record_code.h"
+#include "base/or_say.h"
 #include "base/text/ascii.h"
 #include "base/text/fill_in.h"
 #include "base/text/numbers.h"
@@ -128,12 +129,9 @@ Json save_rules(Call& call, ProjectPermissions& permissions, const FileRouting& 
   }
   const Json* given = call.params().find("rules");
   if (!given) throw Failure("Missing 'rules' parameter");
-  std::vector<ProjectPermissionRuleRecord> rules;
-  try {
-    rules = RecordCode<Rules>::read({{"rules", *given}}).rules;
-  } catch (const JsonError& error) {
-    throw Failure("Invalid 'rules' payload: " + std::string(error.what()));
-  }
+  const auto rules = or_say("Invalid 'rules' payload", [&] {
+    return RecordCode<Rules>::read({{"rules", *given}}).rules;
+  });
   const auto known = find(permissions, project).rules;
   for (const ProjectPermissionRuleRecord& rule : rules) {
     // The tool of an old one may be gone since, which is no reason to refuse the others.

@@ -7,6 +7,7 @@
 #include "base/files/confined.h"
 #include "base/json/elements.h"
 #include "base/json/record_code.h"
+#include "base/log/attempt.h"
 #include "base/log/log.h"
 #include "base/text/ascii.h"
 #include "base/text/trim.h"
@@ -125,11 +126,7 @@ void MemoryUpkeep::start(const EventBus& events) {
   const CancelShield lasting;
   work_ = spawn([this, events] {
     for (;; sleep_for(kPeriod)) {
-      try {
-        run_once(events);
-      } catch (const std::exception& error) {
-        log_warning("memory", "Memory maintenance failed: " + std::string(error.what()));
-      }
+      attempt("memory", "Memory maintenance failed", [&] { run_once(events); });
     }
   });
 }
@@ -255,7 +252,7 @@ void MemoryUpkeep::skip_forgotten(const std::vector<Place>& places) {
 void MemoryUpkeep::follow_turns_of(const std::string& session_id, std::string_view target,
                                    const Json& done) const {
   const auto is_its = [&](const Origins::Turn& it) { return it.session == session_id; };
-  try {
+  attempt("memory", "What was remembered follows its turns later", [&] {
     const auto known = engine_.origins().get();
     if (std::ranges::none_of(known->entries, [&](auto& it) { return it.second.any(is_its); })) {
       return;
@@ -278,10 +275,7 @@ void MemoryUpkeep::follow_turns_of(const std::string& session_id, std::string_vi
       }
     });
     follow_turns(places(), session_id);
-  } catch (const std::exception& failure) {
-    log_warning("memory",
-                "What was remembered follows its turns later: " + std::string(failure.what()));
-  }
+  });
 }
 
 void MemoryUpkeep::forget_deleted() const {
@@ -292,12 +286,10 @@ void MemoryUpkeep::forget_deleted() const {
     for (const Origins::Turn& other : origin.others) chats.insert(other.session);
   }
   for (const std::string& chat : chats) {
-    try {
+    attempt("memory", "Not all of " + chat + " is forgotten", [&] {
       const bool is_gone = sessions_.was_deleted(chat) && !sessions_.find_metadata(chat);
       if (is_gone) engine_.forget_session(chat);
-    } catch (const Failure& failure) {
-      log_warning("memory", "Not all of " + chat + " is forgotten: " + failure.what());
-    }
+    });
   }
 }
 
@@ -502,17 +494,14 @@ std::size_t MemoryUpkeep::consolidate_all(const std::vector<Place>& places, std:
   if (last && *last <= now && now - *last < kBetweenConsolidations) return 0;
   std::size_t changed = 0;
   for (const Place& place : places) {
-    try {
+    attempt("memory", "periodic consolidation failed for " + place.path, [&] {
       for (const auto& files : place.memory.snapshot(place.scope)) {
         // Where there are only notes, rules may still be imported. A project that has no memory
         // isn't given one unasked.
         if (files->files.empty()) continue;
         changed += place.memory.consolidate(place.scope, files->root).changed;
       }
-    } catch (const Failure& failure) {
-      log_warning("memory",
-                  "periodic consolidation failed for " + place.path + ": " + failure.what());
-    }
+    });
   }
   state_.change([&](State& state) { state.last_consolidation_at = now; });
   return changed;
@@ -573,12 +562,10 @@ void MemoryUpkeep::run_once(const EventBus& events) {
   engine_.finish_forgetting();
   const auto all = places();
   for (const Place& place : all) {
-    try {
+    attempt("memory", "Can't read the memories of " + place.path, [&] {
       place.memory.take_out_of_project();
       place.memory.withdrawn();  // notes what people have edited since
-    } catch (const Failure& failure) {
-      log_warning("memory", "Can't read the memories of " + place.path + ": " + failure.what());
-    }
+    });
   }
   const auto now = static_cast<std::uint64_t>(unix_milliseconds());
   const auto tell = [&](const char* operation, const char* what, std::size_t count) {

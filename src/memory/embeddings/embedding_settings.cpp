@@ -9,7 +9,6 @@
 template struct brask::RecordCode<brask::CloudEmbeddingConfigView>;
 template struct brask::RecordCode<brask::CloudEmbeddingConfigWrite>;
 template struct brask::RecordCode<brask::CloudEmbeddingTestRequest>;
-template struct brask::RecordCode<brask::CloudEmbeddingTestResult>;
 
 namespace brask {
 
@@ -68,7 +67,7 @@ CloudEmbeddingConfigView EmbeddingSettings::change(const CloudEmbeddingConfigWri
   return view();
 }
 
-CloudEmbeddingTestResult EmbeddingSettings::test(const CloudEmbeddingTestRequest& request) const {
+Json EmbeddingSettings::test(const CloudEmbeddingTestRequest& request) const {
   constexpr std::uint64_t kPatience = 8000;
   const bool given = !is_blank(request.api_key.value_or(""));
   const EmbeddingClient client({.enabled = true,
@@ -77,19 +76,19 @@ CloudEmbeddingTestResult EmbeddingSettings::test(const CloudEmbeddingTestRequest
                                 .batch_size = 1,
                                 .timeout_ms = kPatience},
                                given ? *request.api_key : key_for(request.endpoint));
-  CloudEmbeddingTestResult result{.model = client.model()};
+  JsonObject result = {{"ok", false}, {"model", client.model()}};
   const auto start = Clock::now();
   const auto passed = [&] {
     return std::chrono::duration_cast<std::chrono::milliseconds>(Clock::now() - start).count();
   };
   try {
     const auto vectors = client.embed({"brask memory embedding probe"});
-    result.ok = true;
-    result.dimensions = vectors.front().size();
+    result.set("ok", true);
+    result.set("dimensions", vectors.front().size());
   } catch (const EmbeddingRejected& rejected) {
     log_warning("memory", rejected.what());
   }
-  result.latency_ms = static_cast<std::uint64_t>(passed());
+  result.set("latencyMs", passed());
   return result;
 }
 

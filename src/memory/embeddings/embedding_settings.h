@@ -52,20 +52,6 @@ struct CloudEmbeddingTestRequest {
   }
 };
 
-struct CloudEmbeddingTestResult {
-  bool ok = false;
-  std::uint64_t latency_ms = 0;
-  std::string model;
-  std::optional<std::uint64_t> dimensions;
-
-  static void fields(auto& f, auto& it) {
-    f("ok", it.ok);
-    f("latencyMs", it.latency_ms);
-    f("model", it.model);
-    f("dimensions", it.dimensions);
-  }
-};
-
 // For any number of tasks and daemons. Everything throws Failure.
 class EmbeddingSettings {
  public:
@@ -82,8 +68,8 @@ class EmbeddingSettings {
   CloudEmbeddingConfigView view() const;
   // When the settings can't be saved the key is what it was.
   CloudEmbeddingConfigView change(const CloudEmbeddingConfigWrite& wanted);
-  // A refusal of the service is an answer too.
-  CloudEmbeddingTestResult test(const CloudEmbeddingTestRequest& request) const;
+  // What the application is told of a try. A refusal of the service is an answer too.
+  Json test(const CloudEmbeddingTestRequest& request) const;
 
  private:
   // "config.json" beside the global memory.

@@ -7,7 +7,7 @@
 #include "base/crypto/hash.h"
 #include "base/files/json_file.h"
 #include "base/json/record_code.h"
-#include "base/log/log.h"
+#include "base/log/attempt.h"
 #include "memory/files/scope_files.h"
 #include "memory/records/memory_failure.h"
 
@@ -30,11 +30,7 @@ void remove_file(const std::filesystem::path& path) {
 JointChange::~JointChange() {
   if (steps_.empty()) return;
   const CancelShield whole;
-  try {
-    take_back(root_);
-  } catch (const Failure& failure) {
-    log_warning("memory", "The next writer takes a change back: " + std::string(failure.what()));
-  }
+  attempt("memory", "The next writer takes a change back", [&] { take_back(root_); });
 }
 
 void JointChange::write(const std::map<std::string, Texts>& files) {

@@ -3,6 +3,7 @@
 #include "base/containers/bounded_lru_map.h"
 #include "base/crypto/random.h"
 #include "base/json/first_member.h"
+#include "base/or_say.h"
 #include "remote/control/account_devices.h"
 #include "remote/control/relay_commands.h"
 #include "remote/protocol/remote_command.h"
@@ -37,11 +38,7 @@ Json sign_in(Call& call, AccountCommands& it) {
     throw Failure("A local username is not an authenticated Relay account");
   }
   const std::string user = it.relay.sign_in(text_of(call, {"relay_url", "relayUrl"}));
-  try {
-    it.relay.connect();
-  } catch (const std::exception& error) {
-    throw Failure(std::string("Signed in to Relay, but device routing failed: ") + error.what());
-  }
+  or_say("Signed in to Relay, but device routing failed", [&] { it.relay.connect(); });
   return {{"user_id", user}};
 }
 
@@ -112,15 +109,6 @@ Json delete_device(Call& call, AccountCommands& it) {
   return nullptr;
 }
 
-// Names the step that has failed.
-auto on_device(const char* step, auto work) {
-  try {
-    return work();
-  } catch (const Failure& failure) {
-    throw Failure(std::string(step) + " ExecuteOnDevice: " + failure.what());
-  }
-}
-
 Json execute(Call& call, AccountCommands& it) {
   const std::string target = call.deciding_text("targetDeviceId", "target_device_id");
   const std::string content = call.deciding_text("content");
@@ -147,11 +135,11 @@ Json execute(Call& call, AccountCommands& it) {
                                                  {"session_id", session},
                                                  {"workspace_path", workspace}},
                                                 target);
-  const Json sealed = on_device("encrypt", [&] {
+  const Json sealed = or_say("encrypt ExecuteOnDevice", [&] {
     return it.relay.with_account(
         account, [&](AccountSession& here) { return here.seal_news(target, command); });
   });
-  on_device("send", [&] {
+  or_say("send ExecuteOnDevice", [&] {
     it.relay.with_account(account, [&](AccountSession&) { link->send(target, sealed); });
   });
   return nullptr;
@@ -160,12 +148,7 @@ Json execute(Call& call, AccountCommands& it) {
 Json ask_device(Call& call, AccountCommands& it) {
   const std::string target = call.deciding_text("targetDeviceId", "target_device_id");
   const std::string text = call.deciding_text("commandJson", "command_json");
-  Json command;
-  try {
-    command = parse_json(text);
-  } catch (const JsonError& error) {
-    throw Failure(std::string("Invalid commandJson payload: ") + error.what());
-  }
+  Json command = or_say("Invalid commandJson payload", [&] { return parse_json(text); });
   const auto answer =
       it.relay.ask(target, std::move(command), call.value("timeoutMs", "timeout_ms").natural());
   if (!answer) throw Failure("Device RPC target '" + target + "' is not connected to relay");

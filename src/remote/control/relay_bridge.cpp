@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/crypto/random.h"
+#include "base/log/attempt.h"
 #include "base/log/log.h"
 #include "relay/relay_url.h"
 #include "remote/host/peer_events.h"
@@ -108,12 +109,9 @@ void RelayBridge::deliver_revocations_soon() {
   replace_task(delivering_, {});
   replace_task(delivering_, spawn([this] {
                  for (milliseconds pause = kFirstPause;; pause = std::min(pause * 2, kRarely)) {
-                   try {
-                     return files_.deliver_revocations();
-                   } catch (const std::exception& error) {
-                     log_warning("relay",
-                                 std::string("Relay revocation not confirmed: ") + error.what());
-                   }
+                   const bool is_done = attempt("relay", "Relay revocation not confirmed",
+                                                [&] { files_.deliver_revocations(); });
+                   if (is_done) return;
                    sleep_for(pause);
                  }
                }));
@@ -238,12 +236,10 @@ std::vector<DevicePresenceEntry> RelayBridge::connect(const Turn& turn) {
       session->is_another_device(made->device_id())) {
     throw Failure("The relay takes this machine for another device of the account");
   }
-  try {
+  attempt("relay", "Failed to adopt AuthOk device_id", [&] {
     host_.device.adopt(made->device_id());
     files_.record_authenticated_device(session->access().token, made->device_id());
-  } catch (const std::exception& error) {
-    log_warning("relay", std::string("Failed to adopt AuthOk device_id: ") + error.what());
-  }
+  });
   state_.lock()->link = made;
   try {
     made->start();
@@ -301,12 +297,8 @@ void RelayBridge::reject(const Turn& turn, const std::shared_ptr<AccountSession>
   }
   session->retire();
   disconnect(turn);
-  try {
-    files_.clear_rejected(session->access().token);
-  } catch (const std::exception& error) {
-    log_warning("relay",
-                std::string("Failed to retire rejected Relay credential: ") + error.what());
-  }
+  attempt("relay", "Failed to retire rejected Relay credential",
+          [&] { files_.clear_rejected(session->access().token); });
   host_.events.emit("account://login-state", {{"logged_in", false}, {"reason", "session_expired"}});
   tell_nobody_is_there();
   log_warning("relay", "Invalidated daemon relay session after auth failure: " + message);
@@ -343,10 +335,7 @@ bool RelayBridge::leave(const Turn& turn) {
   }
   // One that still waits for a former relay would keep this token from being revoked.
   replace_task(delivering_, {});
-  try {
-    files_.deliver_revocations();
-  } catch (const std::exception& error) {
-    log_warning("relay", std::string("Relay revocation not confirmed: ") + error.what());
+  if (!attempt("relay", "Relay revocation not confirmed", [&] { files_.deliver_revocations(); })) {
     is_confirmed = false;
     deliver_revocations_soon();
   }

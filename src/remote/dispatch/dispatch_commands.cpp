@@ -4,6 +4,7 @@
 #include "base/files/confined.h"
 #include "base/json/first_member.h"
 #include "base/json/text_of.h"
+#include "base/or_say.h"
 #include "base/text/trim.h"
 #include "remote/dispatch/dispatch_rules.h"
 #include "remote/dispatch/dispatch_targets.h"
@@ -133,11 +134,7 @@ void check_query(const Call& call) {
 DispatchTarget target_of(const Call& call) {
   const Json* const target = call.params().find("target");
   if (!target) throw Failure("Missing 'target' parameter");
-  try {
-    return from_json<DispatchTarget>(*target);
-  } catch (const JsonError& error) {
-    throw Failure(std::string("Invalid dispatch target: ") + error.what());
-  }
+  return or_say("Invalid dispatch target", [&] { return from_json<DispatchTarget>(*target); });
 }
 
 }  // namespace

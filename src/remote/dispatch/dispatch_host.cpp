@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/or_say.h"
 #include "base/text/fill_in.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
@@ -22,13 +23,10 @@ Json call_ssh(const SshConnections& connections, const std::string& id, const st
               const std::string& method, const Json& params, Duration time) {
   const std::string request =
       write_json(translate_agent_command(method, params, AgentNaming::former));
-  Output output;
-  try {
-    output = ask_dispatch_client(connections.connected(id).target, client, method, request, time);
-  } catch (const std::exception& failure) {
-    throw Failure(fill_in("Cannot deliver dispatch {} on SSH '{}'; reconnect and retry: {}", method,
-                          id, failure.what()));
-  }
+  const Output output = or_say(
+      fill_in("Cannot deliver dispatch {} on SSH '{}'; reconnect and retry", method, id), [&] {
+        return ask_dispatch_client(connections.connected(id).target, client, method, request, time);
+      });
   const std::string text = to_utf8(output.text);
   if (output.status.success()) {
     try {
@@ -51,17 +49,15 @@ Json call_ssh(const SshConnections& connections, const std::string& id, const st
 
 Json call_device(RelayBridge& relay, const std::string& id, const std::string& method,
                  const Json& params, Duration time) {
-  std::optional<std::string> reply;
-  try {
-    const auto limit = std::chrono::duration_cast<std::chrono::milliseconds>(time);
-    reply =
-        relay.ask(id, device_request(method, params), static_cast<std::uint64_t>(limit.count()));
-    if (!reply) throw Failure("Account relay is not connected; sign in and retry");
-  } catch (const std::exception& failure) {
-    throw Failure(fill_in("Cannot deliver {} to '{}'; check the device and relay connection: {}",
-                          method, id, failure.what()));
-  }
-  return read_device_reply(method, params, *reply);
+  const std::string reply = or_say(
+      fill_in("Cannot deliver {} to '{}'; check the device and relay connection", method, id), [&] {
+        const auto limit = std::chrono::duration_cast<std::chrono::milliseconds>(time);
+        auto said = relay.ask(id, device_request(method, params),
+                              static_cast<std::uint64_t>(limit.count()));
+        if (!said) throw Failure("Account relay is not connected; sign in and retry");
+        return *std::move(said);
+      });
+  return read_device_reply(method, params, reply);
 }
 
 std::string name_on_devices(std::string_view method) {
@@ -71,16 +67,12 @@ std::string name_on_devices(std::string_view method) {
 
 RelayDeviceInfo find_device(RelayBridge& relay, const std::shared_ptr<AccountSession>& account,
                             const std::string& id) {
-  std::vector<RelayDeviceInfo> devices;
-  try {
-    devices = relay.with_account(account, [](const AccountSession& session) {
-      return list_relay_devices(session.access().relay_url, session.access().token);
-    });
-  } catch (const std::exception& failure) {
-    throw Failure(std::string("Cannot confirm target presence; check the account relay and "
-                              "refresh devices: ") +
-                  failure.what());
-  }
+  const auto devices =
+      or_say("Cannot confirm target presence; check the account relay and refresh devices", [&] {
+        return relay.with_account(account, [](const AccountSession& session) {
+          return list_relay_devices(session.access().relay_url, session.access().token);
+        });
+      });
   const auto found = std::ranges::find(devices, id, &RelayDeviceInfo::device_id);
   if (found == devices.end()) {
     throw Failure("Device '" + id + "' is not registered on this account; refresh targets");
@@ -118,12 +110,8 @@ DispatchHost find_ssh_host(const SshConnections& connections, const std::string&
         "Dispatch requires a plain SSH target with a detached CLI runner; select a non-container "
         "remote connection");
   }
-  Output output;
-  try {
-    output = look_at_machine(machine.target);
-  } catch (const std::exception& failure) {
-    throw Failure(fill_in("Check the SSH client and reconnect '{}': {}", id, failure.what()));
-  }
+  const Output output = or_say(fill_in("Check the SSH client and reconnect '{}'", id),
+                               [&] { return look_at_machine(machine.target); });
   if (!output.status.success()) {
     throw Failure(fill_in("Cannot reach SSH target '{}'; reconnect and retry: {}", id,
                           said(to_utf8(output.errors))));
@@ -165,12 +153,7 @@ Json device_request(const std::string& method, const Json& params) {
 }
 
 Json read_device_reply(const std::string& method, const Json& params, const std::string& text) {
-  Json reply;
-  try {
-    reply = parse_json(text);
-  } catch (const JsonError& error) {
-    throw Failure(std::string("decode device RPC: ") + error.what());
-  }
+  Json reply = or_say("decode device RPC", [&] { return parse_json(text); });
   if (reply["resp"] == "error") {
     throw Failure(std::string(reply["message"].text().value_or("Device dispatch RPC failed")));
   }

@@ -10,6 +10,7 @@
 #include "base/files/confined.h"
 #include "base/files/file_digest.h"
 #include "base/files/is_within.h"
+#include "base/or_say.h"
 #include "base/text/utf8.h"
 #include "workspaces/files/save_file.h"
 
@@ -17,16 +18,10 @@ namespace brask {
 
 namespace {
 
-auto attempt(const auto& work) {
-  try {
-    return work();
-  } catch (const std::exception& error) {
-    throw Failure(std::string("Task resource unavailable: ") + error.what());
-  }
-}
+constexpr const char* kUnavailable = "Task resource unavailable";
 
 Descriptor open_here(const std::filesystem::path& workspace, const std::string& path) {
-  return attempt([&] {
+  return or_say(kUnavailable, [&] {
     const auto root = std::filesystem::canonical(workspace);
     return confined::Directory::open(root).entry(path).open_regular_file(O_RDONLY);
   });
@@ -34,7 +29,7 @@ Descriptor open_here(const std::filesystem::path& workspace, const std::string& 
 
 // Of another machine, which is asked where its links lead.
 std::string read_there(WorkspacePort& files, const std::string& path) {
-  return attempt([&] {
+  return or_say(kUnavailable, [&] {
     const std::string root = files.root().text;
     const std::vector<std::string> real = files.real_paths({root, root + "/" + path});
     if (real.size() != 2 || !is_within(real[1], real[0])) {

@@ -4,6 +4,7 @@
 #include <map>
 
 #include "base/crypto/random.h"
+#include "base/log/attempt.h"
 #include "base/log/log.h"
 #include "base/text/filled.h"
 #include "base/text/joined.h"
@@ -66,13 +67,7 @@ Json receipt_of(const DispatchJob& job) {
 }  // namespace
 
 void LocalDispatchJobs::recover() {
-  const auto settle = [](const auto& work) {
-    try {
-      work();
-    } catch (const std::exception& failure) {
-      log_warning("dispatch", std::string("Jobs stay as they are: ") + failure.what());
-    }
-  };
+  const auto settle = [](const auto& work) { attempt("dispatch", "Jobs stay as they are", work); };
   recovering_ = spawn([this, settle] {
     settle([&] {
       for (const Json& stored : jobs_.list()) {

@@ -5,6 +5,7 @@
 #include "base/crypto/encoding.h"
 #include "base/crypto/hash.h"
 #include "base/json/first_member.h"
+#include "base/or_say.h"
 #include "base/text/fill_in.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
@@ -117,22 +118,14 @@ void sync_models(const ConfigStore& config, const SshConnections& ssh,
   const RemoteFiles files(machine.target);
   std::optional<std::string> there;
   if (facts["config"] == "1") {
-    try {
-      there = files.read(file);
-    } catch (const Failure& failure) {
-      throw Failure(
-          std::string("read existing target app.json; refusing to overwrite it blindly: ") +
-          failure.what());
-    }
+    there = or_say("read existing target app.json; refusing to overwrite it blindly",
+                   [&] { return files.read(file); });
   }
   const std::string merged = merge_models(there, *here);
-  try {
+  or_say("Failed to sync model configuration to SSH target", [&] {
     // Keys may be among it. What has changed there meanwhile isn't lost.
     files.write_secret(file, merged, there ? to_hex(sha256(*there)) : "");
-  } catch (const Failure& failure) {
-    throw Failure(std::string("Failed to sync model configuration to SSH target: ") +
-                  failure.what());
-  }
+  });
 }
 
 }  // namespace brask

@@ -2,7 +2,8 @@
 
 #include "base/crypto/encoding.h"
 #include "base/crypto/hash.h"
-#include "base/log/log.h"
+#include "base/log/attempt.h"
+#include "base/or_say.h"
 #include "base/text/trim.h"
 #include "remote/dispatch/baseline.h"
 #include "remote/dispatch/dispatch_rules.h"
@@ -13,21 +14,12 @@ namespace {
 
 constexpr std::size_t kLongestText = 32 << 10;
 
-// Gives what `work` gives. Failures say first what they were about.
-auto attempt(const char* what, const auto& work) {
-  try {
-    return work();
-  } catch (const std::exception& error) {
-    throw Failure(std::string(what) + ": " + error.what());
-  }
-}
-
 std::string claim_of(const std::string& job_id) { return "dispatch:" + job_id; }
 
 std::uint64_t negotiate(const DispatchHost& host, const std::string& approval_policy) {
   const Json answer = host.call("probe", JsonObject(), kDispatchCallTime);
-  attempt("Incompatible dispatch target; update the target CLI",
-          [&] { validate_dispatch_protocol(answer, approval_policy); });
+  or_say("Incompatible dispatch target; update the target CLI",
+         [&] { validate_dispatch_protocol(answer, approval_policy); });
   return *answer["protocolVersion"].natural();
 }
 
@@ -70,8 +62,8 @@ void check_message(const Json& params, bool for_device) {
 // What is sent may have arrived although nobody has confirmed it, so the same has the same id.
 Json append(const DispatchHost& host, const Json& params) {
   check_message(params, host.target.is_device());
-  Json reply = attempt("Append not confirmed; retry with the same messageId",
-                       [&] { return host.call("append", params, kDispatchCallTime); });
+  Json reply = or_say("Append not confirmed; retry with the same messageId",
+                      [&] { return host.call("append", params, kDispatchCallTime); });
   if (reply["messageId"] != params["messageId"] || !reply["accepted"].boolean()) {
     throw Failure(
         "Dispatch target returned a mismatched append receipt; verify the target and retry with "
@@ -114,7 +106,7 @@ Json RemoteDispatchJobs::submit(const DispatchSubmitRequest& request) {
   DispatchJob job = prepare(request, host, protocol_version);
 
   const Json receipt =
-      attempt("No confirmed target receipt; retry with the same jobId and sessionId", [&] {
+      or_say("No confirmed target receipt; retry with the same jobId and sessionId", [&] {
         return host.call("submit", submission(request, job, protocol_version), kDispatchCallTime);
       });
   if (receipt["accepted"] != true || receipt["jobId"] != request.job_id ||
@@ -126,16 +118,16 @@ Json RemoteDispatchJobs::submit(const DispatchSubmitRequest& request) {
   const auto state = receipt["state"].text();
   if (!state) throw Failure("Dispatch receipt is missing target state");
   job.last_state = *state;
-  attempt("Target accepted the job but the observer could not be saved; retry with the same IDs",
-          [&] {
-            // What is stored of it may be newer by now than what was read before.
-            const auto known = jobs_.find(job.job_id);
-            if (known && known->submit_fingerprint) {
-              jobs_.set_state(job.job_id, job.last_state);
-            } else {
-              jobs_.put(job);
-            }
-          });
+  or_say("Target accepted the job but the observer could not be saved; retry with the same IDs",
+         [&] {
+           // What is stored of it may be newer by now than what was read before.
+           const auto known = jobs_.find(job.job_id);
+           if (known && known->submit_fingerprint) {
+             jobs_.set_state(job.job_id, job.last_state);
+           } else {
+             jobs_.put(job);
+           }
+         });
   announce_job(events_, job.job_id, job.last_state);
   jobs_.forget_prepared(job.job_id);
   return receipt;
@@ -161,7 +153,7 @@ DispatchJob RemoteDispatchJobs::prepare(const DispatchSubmitRequest& request,
     throw Failure("Select a local Git workspace for the dispatch baseline");
   }
   const DispatchWorktree worktree =
-      attempt("Could not prepare the controller's managed dispatch worktree", [&] {
+      or_say("Could not prepare the controller's managed dispatch worktree", [&] {
         return worktrees_.create(
             {.request_id = request.job_id,
              .project = project,
@@ -187,8 +179,8 @@ DispatchJob RemoteDispatchJobs::prepare(const DispatchSubmitRequest& request,
     jobs_.save_prepared({fingerprint, job});
     return job;
   } catch (const std::exception&) {
-    attempt("Dispatch preparation failed and the worktree claim could not be released",
-            [&] { worktrees_.release(worktree.project, worktree.id, claim_of(request.job_id)); });
+    or_say("Dispatch preparation failed and the worktree claim could not be released",
+           [&] { worktrees_.release(worktree.project, worktree.id, claim_of(request.job_id)); });
     throw;
   }
 }
@@ -227,13 +219,10 @@ Json RemoteDispatchJobs::give_up(const std::string& job_id, const Json& params) 
 
 void RemoteDispatchJobs::release(const DispatchJob& job) const {
   if (!job.baseline_worktree_id || !job.baseline_project_workspace_path) return;
-  try {
+  attempt("dispatch", "The working tree of a job that is over stays claimed", [&] {
     worktrees_.release(*job.baseline_project_workspace_path, *job.baseline_worktree_id,
                        claim_of(job.job_id));
-  } catch (const std::exception& failure) {
-    log_warning("dispatch", "The working tree of a job that is over stays claimed: " +
-                                std::string(failure.what()));
-  }
+  });
 }
 
 }  // namespace brask

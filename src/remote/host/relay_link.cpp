@@ -4,7 +4,9 @@
 
 #include "base/crypto/encoding.h"
 #include "base/crypto/hash.h"
+#include "base/log/attempt.h"
 #include "base/log/log.h"
+#include "base/or_say.h"
 #include "base/text/without_slashes.h"
 #include "relay/account_api.h"
 #include "relay/message_encoding.h"
@@ -177,14 +179,12 @@ void RelayLink::hear_events() {
   while (const auto said = said_.take()) {
     const DeviceMessage& message = said->first;
     const std::string& source = message.source();
-    try {
+    attempt("relay", "A message from " + source + " makes no sense", [&] {
       const Json params = message.params();
       const auto command = parse_remote_command(open(source, params, AccountSession::Role::host));
       refuse_replayed(command, params);
       if (is_telling(command)) hear_telling(source, command);
-    } catch (const std::exception& error) {
-      log_warning("relay", "A message from " + source + " makes no sense: " + error.what());
-    }
+    });
   }
 }
 
@@ -231,12 +231,8 @@ void RelayLink::answer(const DeviceMessage& message) {
       accepts_encoding = false;
       throw Failure(std::string("failed to decrypt RPC request: ") + failure.what());
     }
-    RemoteCommand command;
-    try {
-      command = parse_remote_command(text);
-    } catch (const JsonError& error) {
-      throw Failure(std::string("invalid RPC command: ") + error.what());
-    }
+    const RemoteCommand command =
+        or_say("invalid RPC command", [&] { return parse_remote_command(text); });
     refuse_replayed(command, params);
     if (is_telling(command)) return hear_telling(source, command);
     // Another daemon may have switched it off. Silence would keep the other device waiting.

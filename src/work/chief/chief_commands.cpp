@@ -1,6 +1,6 @@
 #include "work/chief/chief_commands.h"
 
-#include "base/log/log.h"
+#include "base/log/attempt.h"
 #include "base/text/filled.h"
 #include "work/chief/chief_requests.h"
 #include "work/chief/coordinator/alerts.h"
@@ -196,13 +196,11 @@ Json set_embeddings(const ChiefDesk& desk, Call& call, const Handler& set) {
   Json answer = set(call);
   const Json* const inner = call.params().find("config");
   const auto key = trimmed_text((inner ? *inner : call.params())["apiKey"]);
-  try {
+  attempt("chief", "Can't take over the key of the memories", [&] {
     if (const auto news = key ? desk.chief.memory().vectors.follow_memories(*key) : std::nullopt) {
       desk.tell(*news);
     }
-  } catch (const Failure& failure) {
-    log_warning("chief", std::string("Can't take over the key of the memories: ") + failure.what());
-  }
+  });
   return answer;
 }
 

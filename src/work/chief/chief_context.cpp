@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "base/log/log.h"
+#include "base/log/attempt.h"
 #include "base/text/fill_in.h"
 #include "base/text/filled.h"
 #include "base/text/joined.h"
@@ -85,11 +85,9 @@ std::string chief_context(const ChiefDesk& desk) {
   desk.sync_profiles();  // there may be an assistant whom nobody has looked at yet
   std::vector<std::string> parts;
   const auto add = [&](const auto& part) {
-    try {
+    attempt("chief", "The Chief isn't told of all", [&] {
       if (std::string text = part(); !is_blank(text)) parts.push_back(std::move(text));
-    } catch (const Failure& failure) {
-      log_warning("chief", std::string("The Chief isn't told of all: ") + failure.what());
-    }
+    });
   };
   add([&] { return work_now(desk.chief.store()); });
   add([&] { return assistants_now(desk.sessions.workspaces()); });

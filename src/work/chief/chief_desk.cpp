@@ -5,6 +5,7 @@
 #include <map>
 #include <memory>
 
+#include "base/log/attempt.h"
 #include "base/log/log.h"
 #include "base/text/fill_in.h"
 #include "base/text/filled.h"
@@ -143,13 +144,10 @@ std::uint64_t ChiefDesk::sync_profiles() const try {
     ++news;
   }
   for (const KnownAssistant& it : known_assistants(*workspaces.catalog_snapshot())) {
-    try {
+    attempt("chief", fill_in("Super-Agent profile sync skipped for assistant '{}'", it.id), [&] {
       news += chief.memory().sync_profile(it) ? 1 : 0;
       if (it.root && !chief.memory().distill_memories_of(it).skipped_noop) ++news;
-    } catch (const std::exception& failure) {
-      log_warning("chief", fill_in("Super-Agent profile sync skipped for assistant '{}': {}", it.id,
-                                   Failure::chain_of(failure)));
-    }
+    });
   }
   return news;
 } catch (const std::exception& failure) {

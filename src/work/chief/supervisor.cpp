@@ -8,20 +8,18 @@
 #include <utility>
 
 #include "base/async/ticker.h"
-#include "base/log/log.h"
+#include "base/log/attempt.h"
 
 namespace brask {
 
 void ChiefSupervisor::look_after_the_dead() {
-  try {
+  attempt("chief", "Can't look after interrupted work", [&] {
     const auto lost = desk_.reconcile();
     if (!lost.interrupted.empty() || !lost.delegations.empty()) {
       desk_.tell(Json{{"reconciled", true}});
     }
     desk_.runs.catch_up_on_reports();
-  } catch (const std::exception& failure) {
-    log_warning("chief", std::string("Can't look after interrupted work: ") + failure.what());
-  }
+  });
 }
 
 void ChiefSupervisor::start() {
@@ -60,11 +58,7 @@ void ChiefSupervisor::go_on_rounds() {
     look_after_the_dead();
     if (!is_time) continue;
     const auto synced = desk_.sync_profiles();
-    try {
-      desk_.patrol(synced);
-    } catch (const std::exception& failure) {
-      log_warning("chief", std::string("Super-Agent periodic patrol failed: ") + failure.what());
-    }
+    attempt("chief", "Super-Agent periodic patrol failed", [&] { desk_.patrol(synced); });
   }
 }
 

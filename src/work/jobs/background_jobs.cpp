@@ -9,7 +9,7 @@
 #include "base/async/ticker.h"
 #include "base/async/wait.h"
 #include "base/crypto/random.h"
-#include "base/log/log.h"
+#include "base/log/attempt.h"
 #include "base/process/process_group.h"
 #include "base/text/fill_in.h"
 #include "base/text/os_error.h"
@@ -222,17 +222,15 @@ void BackgroundJobs::run(const LiveJob& job, Child child, JobLog log) {
   EndedJob ended;
   Status status = Status::failed;
   std::optional<std::int32_t> exit_code;
-  try {
+  const std::string id = job->state.lock()->view.id;
+  attempt("jobs", fill_in("Background job {} supervision failed", id), [&] {
     if (const auto exit = follow(*job, child, log)) {
       if (exit->success()) status = Status::completed;
       if (exit->code >= 0) exit_code = exit->code;
     } else {
       status = Status::cancelled;
     }
-  } catch (const std::exception& failure) {
-    log_warning("jobs", fill_in("Background job {} supervision failed: {}",
-                                job->state.lock()->view.id, std::string(failure.what())));
-  }
+  });
   const auto last_lines = job->state.lock()->lines.last_complete(kMostJobLines);
   log.finish(last_lines);  // which waits, so nothing may be locked
   {
@@ -445,12 +443,7 @@ void BackgroundJobs::catch_up() {
 void BackgroundJobs::look_after_the_cut_off() {
   for (Ticker often(std::chrono::seconds(5));;) {
     wait_for(often);
-    try {
-      catch_up();
-    } catch (const std::exception& failure) {
-      log_warning("jobs",
-                  std::string("Can't look after jobs that were cut off: ") + failure.what());
-    }
+    attempt("jobs", "Can't look after jobs that were cut off", [&] { catch_up(); });
   }
 }
 

@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <chrono>
 
+#include "base/log/attempt.h"
 #include "base/log/log.h"
 #include "base/text/lines.h"
 #include "base/text/trim.h"
@@ -202,12 +203,9 @@ std::vector<std::string> JobLines::last(std::size_t most) const {
 
 void JobLog::write(std::string_view bytes) {
   if (!file_) return;
-  try {
-    write_all(file_.get(), bytes);
-  } catch (const std::exception& error) {
-    log_warning("jobs", "Background job log write failed: " + std::string(error.what()));
-    file_.close();
-  }
+  const bool is_written =
+      attempt("jobs", "Background job log write failed", [&] { write_all(file_.get(), bytes); });
+  if (!is_written) file_.close();
 }
 
 void JobLog::add(std::string_view bytes) {

@@ -3,7 +3,7 @@
 #include <fcntl.h>
 
 #include "base/files/atomic_write_json.h"
-#include "base/log/log.h"
+#include "base/log/attempt.h"
 #include "base/text/sanitize_identifier.h"
 #include "base/text/trim.h"
 
@@ -24,12 +24,10 @@ std::optional<FileLock> JobStore::try_lock(const std::string& id) const {
 }
 
 void JobStore::save(const DaemonBackgroundJobView& job, bool may_be_lost) const {
-  try {
+  attempt("jobs", "The record of a job isn't saved", [&] {
     atomic_write_json(record_of(job.id), to_json(job),
                       {.mode = kOwnerOnly, .may_be_lost = may_be_lost});
-  } catch (const std::exception& error) {
-    log_warning("jobs", "The record of a job isn't saved: " + std::string(error.what()));
-  }
+  });
 }
 
 void JobStore::remove(const std::string& id) const {

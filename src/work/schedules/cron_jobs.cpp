@@ -4,7 +4,7 @@
 #include <limits>
 
 #include "base/crypto/random.h"
-#include "base/log/log.h"
+#include "base/log/attempt.h"
 #include "base/text/fill_in.h"
 #include "base/text/filled.h"
 #include "base/time/wall_clock.h"
@@ -228,7 +228,7 @@ void CronJobs::finish(const CronJob& job, const std::string& run_id, std::int64_
   const std::int64_t now = unix_milliseconds();
   const auto duration = static_cast<std::uint64_t>(std::max<std::int64_t>(now - triggered, 0));
   std::optional<CronJob> updated;  // unless somebody has deleted it
-  try {
+  attempt("schedules", "How a scheduled job has ended isn't saved", [&] {
     const auto is_it = [&](const CronJob& it) { return it.id == job.id; };
     if (std::ranges::any_of(file_.get()->jobs, is_it)) {
       updated = file_.change([&](CronJobsFile& file) -> std::optional<CronJob> {
@@ -250,10 +250,7 @@ void CronJobs::finish(const CronJob& job, const std::string& run_id, std::int64_
         return *found;
       });
     }
-  } catch (const Failure& failure) {
-    log_warning("schedules",
-                "How a scheduled job has ended isn't saved: " + std::string(failure.what()));
-  }
+  });
   events_.emit("cron://job-executed", {{"jobId", job.id},
                                        {"name", job.name},
                                        {"status", to_word(status)},

@@ -4,7 +4,7 @@
 #include <limits>
 
 #include "base/async/wait.h"
-#include "base/log/log.h"
+#include "base/log/attempt.h"
 #include "base/text/fill_in.h"
 #include "base/text/filled.h"
 #include "base/time/wall_clock.h"
@@ -22,13 +22,7 @@ constexpr auto kLongestPause = std::chrono::seconds(5);
 constexpr auto kLongestBeginning = std::chrono::seconds(30);
 
 // The others go on when a file can't be read or written. What is due stays so then.
-void attempt(const auto& work) {
-  try {
-    work();
-  } catch (const std::exception& failure) {
-    log_warning("schedules", failure.what());
-  }
-}
+void attempt(const auto& work) { brask::attempt("schedules", "", work); }
 
 // Whether the session has that turn already, or will have it, also in another process. A turn that
 // a dead process has left begins anew.

@@ -13,6 +13,7 @@
 #include "base/files/change_time.h"
 #include "base/files/is_within.h"
 #include "base/git/run_git.h"
+#include "base/log/attempt.h"
 #include "base/log/log.h"
 #include "base/text/fill_in.h"
 #include "base/text/joined.h"
@@ -394,7 +395,7 @@ std::string OwnWork::take_out_others(const std::string& session, const fs::path&
                                      const std::string& from) const {
   const CancelShield shield;
   Doing back, left;
-  try {
+  attempt("workers", fill_in("Nobody knows who else has changed {}", tree.string()), [&] {
     Others others = others_in(session, tree, from);
     if (!others.work.unseen.empty()) take_back(others);
     for (const auto& [path, time] : others.files) {
@@ -411,10 +412,7 @@ std::string OwnWork::take_out_others(const std::string& session, const fs::path&
       }
     }
     bring_back(session, others, back, left);
-  } catch (const std::exception& failure) {
-    log_warning("workers",
-                fill_in("Nobody knows who else has changed {}: {}", tree.string(), failure.what()));
-  }
+  });
   return back.tell(*this,
                    "\n[A command of {} has gone through the working tree as well. That isn't part "
                    "of this work, and was taken back there: {}]") +

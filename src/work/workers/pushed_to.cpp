@@ -7,7 +7,7 @@
 #include "agent/permission/git_call.h"
 #include "agent/permission/shell_line.h"
 #include "base/containers/add_once.h"
-#include "base/log/log.h"
+#include "base/log/attempt.h"
 #include "base/text/fill_in.h"
 #include "models/providers/mask_secrets.h"
 #include "sessions/store/engine_turns.h"
@@ -49,16 +49,14 @@ std::vector<std::string> pushed_to(const SessionStore& sessions, const std::stri
       if (!target.empty()) add_once(targets, mask_secrets(target, {}));
     }
   };
-  try {
+  attempt("workers", fill_in("Nobody knows what {} has pushed", session), [&] {
     for (const EngineTurn& turn :
          read_engine_turns(sessions.engine_sessions().of(session), session)) {
       for (const ModelRoundData& round : turn.model_rounds) {
         std::ranges::for_each(round.tool_items, read);
       }
     }
-  } catch (const std::exception& failure) {
-    log_warning("workers", fill_in("Nobody knows what {} has pushed: {}", session, failure.what()));
-  }
+  });
   return targets;
 }
 

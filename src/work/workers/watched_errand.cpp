@@ -6,7 +6,7 @@
 #include <utility>
 
 #include "base/async/task.h"
-#include "base/log/log.h"
+#include "base/log/attempt.h"
 #include "base/text/fill_in.h"
 #include "changes/worktrees/worker_worktrees.h"
 
@@ -118,11 +118,7 @@ WatchedResult run_watched(Errands& errands, const EventBus& events, const std::s
   auto running = spawn([&] { return errands.run(session_id, std::move(prompt), listener); });
   // The work goes on, also when it can't be noted for a while.
   const auto attempt = [](const auto& work) {
-    try {
-      work();
-    } catch (const std::exception& failure) {
-      log_warning("workers", std::string("Can't look after a turn: ") + failure.what());
-    }
+    brask::attempt("workers", "Can't look after a turn", work);
   };
   bool has_spoken = false, is_new_round = false;
   const auto hear = [&](const HostEvent& event) {

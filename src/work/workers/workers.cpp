@@ -12,6 +12,7 @@
 #include "base/git/files_away.h"
 #include "base/git/linked_tree.h"
 #include "base/json/path_text.h"
+#include "base/log/attempt.h"
 #include "base/log/log.h"
 #include "base/text/ascii.h"
 #include "base/text/fill_in.h"
@@ -174,11 +175,10 @@ std::vector<WorkerSummaryView> Workers::list(const WorkerListFilter& filter) con
   settle_left();
   const auto status = filled(filter.status), item = filled(filter.item_id);
   std::vector<WorkerSummaryView> found;
-  try {
+  // If that fails, those here are known all the same.
+  attempt("workers", "", [&] {
     if (others_) found = others_->list(filter.all.value_or(true));
-  } catch (const std::exception& failure) {
-    log_warning("workers", failure.what());  // these here are known all the same
-  }
+  });
   const auto is_meant = [&](const WorkerSummaryView& view) {
     return (filter.all != false || !view.is_over()) &&
            (!status || equal_ignoring_case(*status, view.status)) &&
@@ -320,11 +320,9 @@ void Workers::stop_in(const std::string& session_id) {
   const auto stored = file_.get();
   for (const StoredWorker& it : stored->workers) {
     if (it.session_id != session_id) continue;
-    try {
+    attempt("workers", fill_in("Worker {} isn't put away", it.view.id), [&] {
       if (!stop(it.view.id, "His conversation was deleted")) leave_tree(it.view.id);
-    } catch (const std::exception& failure) {
-      log_warning("workers", fill_in("Worker {} isn't put away: {}", it.view.id, failure.what()));
-    }
+    });
   }
 }
 
@@ -379,11 +377,9 @@ void Workers::put_away(const std::string& id, std::string report) {
     view.last_report = worker_report(report);
   });
   tell_item(items_, events_, *stopped);
-  try {
+  attempt("workers", fill_in("What worker {} has begun goes on", id), [&] {
     if (others_) others_->stop_parts_of(id, reason);
-  } catch (const std::exception& failure) {
-    log_warning("workers", fill_in("What worker {} has begun goes on: {}", id, failure.what()));
-  }
+  });
 }
 
 // Why nobody wants the worker any more, if so. It finds out by itself, in whatever window it is.
@@ -443,26 +439,24 @@ void Workers::end() {
 
 std::vector<StoredWorker> Workers::save(const StoredWorker& worker) {
   const CancelShield shield;
-  try {
-    return file_.change([&](BraskWorkersFile& file) { return file.put(worker); });
-  } catch (const std::exception& failure) {  // it works all the same
-    log_warning("workers", std::string("Not all is noted of workers: ") + failure.what());
-    return {};
-  }
+  std::vector<StoredWorker> gone;
+  // It works all the same.
+  attempt("workers", "Not all is noted of workers", [&] {
+    gone = file_.change([&](BraskWorkersFile& file) { return file.put(worker); });
+  });
+  return gone;
 }
 
 // Without their records nothing lists the trees and conversations of workers.
 void Workers::clean_up_after(const std::vector<StoredWorker>& gone) {
   const CancelShield shield;
   for (const StoredWorker& it : gone) {
-    try {
+    attempt("workers", "Something is left of " + it.view.id, [&] {
       if (it.worktree()) worktrees_.set_aside(tree_of(it), it.view.title);
       // Deleting it would stop whom he has begun.
       const bool is_own = it.session_id == own_session_of(it.view.id);
       if (is_own && !has_parts_of(it.session_id)) delete_session_(it.session_id);
-    } catch (const std::exception& failure) {
-      log_warning("workers", "Something is left of " + it.view.id + ": " + failure.what());
-    }
+    });
   }
 }
 
@@ -473,7 +467,7 @@ void Workers::settle_left() const {
            (it.view.status != "interrupted" || unwanted.contains(it.view.id)) &&
            errands_.queue().is_gone(it.kept_by);
   };
-  try {
+  attempt("workers", "", [&] {
     const auto stored = file_.get();
     for (const StoredWorker& it : stored->workers) {
       const auto reason = it.view.is_over() ? std::nullopt : reason_to_stop(it);
@@ -500,9 +494,7 @@ void Workers::settle_left() const {
       events_.emit("brask://worker-updated", to_json(view));
       tell_item(items_, events_, view);
     }
-  } catch (const std::exception& failure) {
-    log_warning("workers", failure.what());
-  }
+  });
 }
 
 // Whether this process runs the worker now, or has run it. Throws Failure when another one does.

@@ -4,6 +4,7 @@
 
 #include "base/crypto/random.h"
 #include "base/git/run_git.h"
+#include "base/log/attempt.h"
 #include "base/log/log.h"
 #include "base/text/ascii.h"
 #include "base/text/fill_in.h"
@@ -136,7 +137,7 @@ BatchApprovalResult ChiefCoordinator::resolve_approvals(const std::vector<std::s
     batch.results.push_back(
         {id, status, it.message, it.conflicting_files,
          it.finished.next_run ? std::optional(it.finished.next_run->id) : std::nullopt});
-    try {
+    attempt("chief", fill_in("After approval {}", id), [&] {
       const auto mission = store_.read(ledger::find_mission, it.approval().mission_id);
       if (status == Status::rejected && mission &&
           (mission->status == MissionStatus::failed ||
@@ -146,9 +147,7 @@ BatchApprovalResult ChiefCoordinator::resolve_approvals(const std::vector<std::s
       schedule();
       report_neighbours({it.approval().mission_id});
       if (it.run) remember_outcome(it, note);
-    } catch (const std::exception& failure) {
-      log_warning("chief", fill_in("After approval {}: {}", id, failure.what()));
-    }
+    });
   }
   return batch;
 }

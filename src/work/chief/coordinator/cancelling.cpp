@@ -1,6 +1,7 @@
 // How missions are given up, and what becomes of those that waited for them.
 
 #include "base/containers/add_once.h"
+#include "base/log/attempt.h"
 #include "base/log/log.h"
 #include "base/text/fill_in.h"
 #include "base/text/filled.h"
@@ -112,7 +113,7 @@ std::vector<std::string> ChiefCoordinator::cancel_downstream(const std::string& 
     add_once(assistants, it.lead_assistant_id);
     if (it.item_id) items.push_back(*it.item_id);
   }
-  try {
+  attempt("chief", "Super-Agent failed to emit downstream cancellation alert", [&] {
     const auto mission = store_.read(ledger::find_mission, upstream);
     auto alert = new_alert(store_.read(ledger::read_chief_config),
                            ProactiveAlertKind::stalled_worker, "downstream_cancelled:" + upstream);
@@ -128,10 +129,7 @@ std::vector<std::string> ChiefCoordinator::cancel_downstream(const std::string& 
                               {"upstreamMissionId", upstream},
                               {"cancelledMissionIds", JsonArray(ids.begin(), ids.end())}};
     store_.change(ledger::raise_alert, alert, ledger::AlertSubject());
-  } catch (const std::exception& failure) {
-    log_warning("chief", std::string("Super-Agent failed to emit downstream cancellation alert: ") +
-                             failure.what());
-  }
+  });
   return ids;
 } catch (const std::exception& failure) {
   log_warning("chief", fill_in("Super-Agent failed to cascade downstream missions for {}: {}",
@@ -140,12 +138,8 @@ std::vector<std::string> ChiefCoordinator::cancel_downstream(const std::string& 
 }
 
 void ChiefCoordinator::reconcile_alerts(const std::string& after) {
-  try {
-    reconcile_stale_alerts(store_);
-  } catch (const std::exception& failure) {
-    log_warning("chief", fill_in("Super-Agent failed to reconcile stale alerts after {}: {}", after,
-                                 failure.what()));
-  }
+  attempt("chief", fill_in("Super-Agent failed to reconcile stale alerts after {}", after),
+          [&] { reconcile_stale_alerts(store_); });
 }
 
 }  // namespace brask

@@ -71,11 +71,7 @@ class ChiefCoordinator {
   // False when that changes nothing.
   bool transition(const std::string& delegation, DelegationStatus status,
                   const std::optional<std::string>& report);
-  // A turn has ended with that report, and the end of one of these jobs will begin the next. False
-  // when the delegation is over.
-  bool wait_for_jobs(const std::string& delegation, const std::string& report,
-                     const std::vector<std::string>& jobs);
-  // The next turn has begun.
+  // One that waited for a job goes on: its next turn has begun.
   void go_on(const std::string& delegation);
 
   // What a dead process has left goes on in the same session.

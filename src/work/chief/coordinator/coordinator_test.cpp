@@ -10,6 +10,7 @@
 #include "work/chief/coordinator/patrol.h"
 #include "work/chief/ledger/alert_ledger.h"
 #include "work/chief/ledger/approval_ledger.h"
+#include "work/chief/records/tier_rules.h"
 
 namespace brask {
 namespace {
@@ -399,7 +400,8 @@ TEST(Chief, RunsAWorkflowStepByStep) {
                                 ledger::DelegationBinding{"w", {}, "s-" + id, "t", "e"}));
     if (title[0] == 'c') {
       // Nobody begins what comes after it as long as it waits.
-      EXPECT_TRUE(it.chief.wait_for_jobs(id, "begun", {"job"}));
+      EXPECT_TRUE(it.chief.transition(id, DelegationStatus::waiting,
+                                      deferred_waiting_report("begun", {"job"})));
       EXPECT_EQ(it.delegations.back().delegation.title, "c");
       it.chief.go_on(id);
       const auto now = it.store.read(ledger::find_delegation, id);

@@ -1,5 +1,5 @@
 // How assistants fare who work on a mission alone.
-#include "base/log/log.h"
+#include "base/log/attempt.h"
 #include "base/text/fill_in.h"
 #include "base/text/filled.h"
 #include "work/chief/coordinator/chief_coordinator.h"
@@ -14,16 +14,13 @@ bool ChiefCoordinator::transition(const std::string& id, DelegationStatus status
   const bool is_done = status == DelegationStatus::completed || status == DelegationStatus::failed;
   if (const auto delegation = store_.read(ledger::find_delegation, id)) {
     if (is_done) {
-      try {
+      attempt("chief", fill_in("Super-Agent failed to roll delegation {} into profile", id), [&] {
         const auto mission = store_.read(ledger::find_mission, delegation->mission_id);
         const auto mandate = store_.read(ledger::delegation_mandate, delegation->mission_id);
         memory_.count_delegation(*delegation, mission ? mission->workspace_path : std::nullopt,
                                  mandate ? mandate->wish.model_id : std::nullopt,
                                  mandate ? mandate->wish.hearers() : Hearers::as_chosen());
-      } catch (const Failure& failure) {
-        log_warning("chief", fill_in("Super-Agent failed to roll delegation {} into profile: {}",
-                                     id, failure.what()));
-      }
+      });
     }
     if (status == DelegationStatus::failed || status == DelegationStatus::cancelled) {
       auto given_up = cancel_downstream(
@@ -40,12 +37,6 @@ bool ChiefCoordinator::transition(const std::string& id, DelegationStatus status
     reconcile_alerts(fill_in("delegation {} transitioned to {}", id, to_word(status)));
   }
   return true;
-}
-
-bool ChiefCoordinator::wait_for_jobs(const std::string& id, const std::string& report,
-                                     const std::vector<std::string>& jobs) {
-  return store_.change(ledger::defer_delegation_to_waiting, id,
-                       deferred_waiting_report(report, jobs));
 }
 
 void ChiefCoordinator::go_on(const std::string& id) {

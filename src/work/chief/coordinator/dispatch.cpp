@@ -5,7 +5,7 @@
 #include "base/containers/add_once.h"
 #include "base/crypto/random.h"
 #include "base/git/run_git.h"
-#include "base/log/log.h"
+#include "base/log/attempt.h"
 #include "base/text/fill_in.h"
 #include "base/text/filled.h"
 #include "work/chief/coordinator/chief_coordinator.h"
@@ -90,27 +90,18 @@ std::vector<std::string> distinct_ids(const std::vector<std::string>& given) {
   return ids;
 }
 
-// One failure keeps nothing else from being done.
-void attempt(const char* complaint, const std::function<void()>& work) {
-  try {
-    work();
-  } catch (const std::exception& failure) {
-    log_error("chief", std::string(complaint) + Failure::chain_of(failure));
-  }
-}
-
 }  // namespace
 
 void ChiefCoordinator::schedule() {
   if (!reconciled_ || !hands_.start_worker) return;
   // What is claimed has to be started, whoever has asked for it.
   const CancelShield shield;
-  attempt("Super-Agent could not claim runnable workers: ", [&] {
+  attempt("chief", "Super-Agent could not claim runnable workers", [&] {
     for (const ClaimedWorker& it : claim_runnable_workers(store_)) {
       begin(it.run.id, [&] { hands_.start_worker(it); });
     }
   });
-  attempt("Super-Agent could not claim runnable delegations: ", [&] {
+  attempt("chief", "Super-Agent could not claim runnable delegations", [&] {
     for (const auto& it : store_.change(ledger::claim_runnable_delegations, store_.epoch())) {
       begin(it.delegation.delegation_id, [&] { hands_.start_delegation(it); });
     }
@@ -119,13 +110,9 @@ void ChiefCoordinator::schedule() {
 
 // Where there is no thread left, the rest of what was claimed begins all the same.
 void ChiefCoordinator::begin(const std::string& id, const std::function<void()>& start) {
-  try {
-    start();
-  } catch (const std::exception& failure) {
-    log_error("chief", fill_in("Can't begin {} now: {}", id, failure.what()));
-    attempt("Super-Agent could not give back what it had claimed: ",
-            [&] { give_back(store_, id); });
-  }
+  if (attempt("chief", fill_in("Can't begin {} now", id), start)) return;
+  attempt("chief", "Super-Agent could not give back what it had claimed",
+          [&] { give_back(store_, id); });
 }
 
 ChiefConfig ChiefCoordinator::update_config(const ChiefConfigPatch& patch) {
@@ -144,17 +131,10 @@ ChiefOverview ChiefCoordinator::overview(const std::optional<std::string>& missi
   constexpr std::size_t kEntries = 20, kLongest = 256;
   ChiefOverview all;
   store_.look([&](Database& database) {
+    all = ledger::read_overview(database, mission_id);
     all.chief_config = ledger::read_chief_config(database);
     all.pool_stats = ledger::read_pool_stats(database);
     all.profiles = ledger::list_assistant_profiles(database);
-    auto runs = ledger::read_overview(database, mission_id);
-    all.history_totals = runs.totals;
-    all.missions = std::move(runs.missions);
-    all.workers = std::move(runs.workers);
-    all.delegations = std::move(runs.delegations);
-    all.pending_approvals = std::move(runs.pending_approvals);
-    all.active_alerts = std::move(runs.active_alerts);
-    all.active_threads = std::move(runs.active_threads);
     all.workflow_drafts = ledger::list_open_drafts(database);
     all.recent_timeline = ledger::list_timeline(database, timeline, kEntries);
   });

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <set>
 
-#include "base/log/log.h"
+#include "base/log/attempt.h"
 #include "base/text/fill_in.h"
 #include "base/text/joined.h"
 #include "work/chief/coordinator/alerts.h"
@@ -90,12 +90,8 @@ class Patrol {
     }
     for (const MissionRecord& mission : scene.missions) {
       if (mission.status != MissionStatus::running || busy.contains(mission.id)) continue;
-      try {
-        store_.change(ledger::refresh_mission, mission.id);
-      } catch (const Failure& failure) {
-        log_warning("chief", fill_in("Super-Agent patrol skipped refresh for mission {}: {}",
-                                     mission.id, failure.what()));
-      }
+      attempt("chief", fill_in("Super-Agent patrol skipped refresh for mission {}", mission.id),
+              [&] { store_.change(ledger::refresh_mission, mission.id); });
     }
   }
 

@@ -5,6 +5,7 @@
 
 #include "base/containers/add_once.h"
 #include "base/crypto/random.h"
+#include "base/log/attempt.h"
 #include "base/log/log.h"
 #include "base/sqlite/columns.h"
 #include "base/text/fill_in.h"
@@ -245,12 +246,7 @@ void ChiefCoordinator::pass_on(const WorkerRunRecord& run,
   const WorkerHandoff& handoff = *run.handoff;
   const bool failed = handoff.outcome != HandoffOutcome::succeeded;
   const auto attempt = [&](const char* what, const auto& work) {
-    try {
-      work();
-    } catch (const std::exception& failure) {
-      log_warning("chief", fill_in("super_agent: failed to {} for worker {}: {}", what, run.id,
-                                   failure.what()));
-    }
+    brask::attempt("chief", fill_in("super_agent: failed to {} for worker {}", what, run.id), work);
   };
   if (failed) {
     attempt("end what waits", [&] {
@@ -342,15 +338,12 @@ ledger::Reconciled ChiefCoordinator::reconcile() {
     return found;
   });
   for (const ApprovalItem& approval : lost.unfinished) {
-    try {
+    attempt("chief", fill_in("Can't look after the merge of approval {}", approval.id), [&] {
       const auto mission = store_.read(ledger::find_mission, approval.mission_id);
       if (mission && filled(mission->workspace_path)) {
         worktrees_.settle_merge(*filled(mission->workspace_path));
       }
-    } catch (const std::exception& failure) {
-      log_warning("chief", fill_in("Can't look after the merge of approval {}: {}", approval.id,
-                                   failure.what()));
-    }
+    });
   }
   if (!lost.unfinished.empty()) {
     log_warning("chief", fill_in("Super-Agent marked {} incomplete approval(s) for manual review",
@@ -383,12 +376,8 @@ void ChiefCoordinator::tidy_worktrees() {
        runs("worktree_path IS NULL AND status IN ('interrupted', 'stopped', 'failed') AND "
             "updated_at > ? ORDER BY updated_at DESC LIMIT 50",
             since)) {
-    try {
-      worktrees_.forget_unused(worktree_of(run).project.value_or(""), run.id);
-    } catch (const std::exception& failure) {
-      log_warning("chief",
-                  fill_in("Can't look after what worker {} has begun: {}", run.id, failure.what()));
-    }
+    attempt("chief", fill_in("Can't look after what worker {} has begun", run.id),
+            [&] { worktrees_.forget_unused(worktree_of(run).project.value_or(""), run.id); });
   }
   for (const WorkerRunRecord& run :
        runs("superseded_by IS NULL AND status IN ('stopped', 'merged', 'completed') AND "
@@ -400,16 +389,13 @@ void ChiefCoordinator::tidy_worktrees() {
     if (!std::filesystem::exists(*run.worktree_path, error)) continue;
     // Somebody may be at work in a tree that had to stay.
     if (run.handoff && run.handoff->summary.find(kWorkLeft) != std::string::npos) continue;
-    try {
+    attempt("chief", fill_in("The working tree of worker {} stays", run.id), [&] {
       if (run.status == WorkerRunStatus::merged) {
         worktrees_.release(worktree_of(run), "HEAD");
       } else {
         end_worktree(run);
       }
-    } catch (const std::exception& failure) {
-      log_warning("chief",
-                  fill_in("The working tree of worker {} stays: {}", run.id, failure.what()));
-    }
+    });
   }
 }
 

@@ -153,30 +153,14 @@ bool transition_delegation(Database& database, const std::string& id, Delegation
   const std::string now = ledger_time();
   Query changed(database,
                 std::string("UPDATE delegations SET status = ?1, last_report = COALESCE(?2, "
-                            "last_report), updated_at = ?3 WHERE delegation_id = ?4 AND status != "
-                            "?1 AND (NOT ?5 OR session_id IS NOT NULL) AND (") +
+                            "last_report), updated_at = ?3 WHERE delegation_id = ?4 AND (status != "
+                            "?1 OR ?1 = 'waiting') AND (NOT ?5 OR session_id IS NOT NULL) AND (") +
                     kLive + " OR (?1 = 'cancelled' AND status = 'queued')) RETURNING mission_id",
                 to_word(status), report, now, id, needs_session);
   std::string mission;
   while (changed.next()) mission = changed.text(0);
   if (mission.empty()) return false;
   follow(database, mission, status, now);
-  return true;
-}
-
-bool defer_delegation_to_waiting(Database& database, const std::string& id,
-                                 const std::string& report) {
-  const std::string now = ledger_time();
-  Query changed(
-      database,
-      std::string("UPDATE delegations SET status = 'waiting', last_report = ?, updated_at "
-                  "= ? WHERE delegation_id = ? AND session_id IS NOT NULL AND ") +
-          kLive + " RETURNING mission_id",
-      report, now, id);
-  std::string mission;
-  while (changed.next()) mission = changed.text(0);
-  if (mission.empty()) return false;
-  follow(database, mission, DelegationStatus::waiting, now);
   return true;
 }
 

@@ -37,13 +37,11 @@ bool bind_delegation(Database& database, const std::string& id, const Delegation
 // Failure for any other.
 void resume_delegation(Database& database, const std::string& id);
 
-// False, and nothing changes, when the delegation is over or is in that state already. Only one
-// with a session can run, wait or be completed. Without a report the last one stays.
+// False, and nothing changes, when the delegation is over or is in that state already; one that
+// waits may wait for something else. Only one with a session can run, wait or be completed. Without
+// a report the last one stays.
 bool transition_delegation(Database& database, const std::string& id, DelegationStatus status,
                            const std::optional<std::string>& report);
-// The turn has ended, but its session will be woken.
-bool defer_delegation_to_waiting(Database& database, const std::string& id,
-                                 const std::string& report);
 // Nothing when that turn doesn't run for the delegation, or any more.
 std::optional<ActivityReceipt> record_delegation_activity(Database& database, const std::string& id,
                                                           const std::string& session_id,

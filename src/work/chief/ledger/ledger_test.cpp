@@ -376,7 +376,8 @@ TEST(Delegations, ReportToTheChiefOnceForEachWorkflow) {
   ASSERT_THAT(delivery->results, SizeIs(2));
   EXPECT_EQ(delivery->results[0].last_report, "done da");
   EXPECT_FALSE(test.store.change(ledger::claim_chief_delivery, "da"));
-  EXPECT_TRUE(test.store.change(ledger::defer_delegation_to_waiting, "dx", "later"));
+  EXPECT_TRUE(
+      test.store.change(ledger::transition_delegation, "dx", DelegationStatus::waiting, "later"));
   finish("dx", DelegationStatus::failed);
   EXPECT_TRUE(test.store.change(ledger::claim_chief_delivery, "dx"));
 }
@@ -584,8 +585,8 @@ TEST(Overview, ShowsWhatIsOpenAndTheLatestOfTheRest) {
   test.store.change(ledger::raise_alert, alert, ledger::AlertSubject());
 
   const auto all = test.store.look(ledger::read_overview, std::nullopt);
-  EXPECT_EQ(all.totals.missions, 31U);
-  EXPECT_EQ(all.totals.recent_terminal_window, 20U);
+  EXPECT_EQ(all.history_totals.missions, 31U);
+  EXPECT_EQ(all.history_totals.recent_terminal_window, 20U);
   std::set<std::string> missions;
   for (const auto& it : all.missions) missions.insert(it.id);
   EXPECT_TRUE(missions.contains("m0")) << "An open one builds on it";

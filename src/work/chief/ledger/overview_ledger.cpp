@@ -81,7 +81,7 @@ std::string id_list(const std::set<std::string>& ids) {
   return column_value(std::vector(ids.begin(), ids.end()));
 }
 
-std::string referenced_ids(const OverviewRuns& runs) {
+std::string referenced_ids(const ChiefOverview& runs) {
   std::set<std::string> ids;
   for (const ProactiveAlert& alert : runs.active_alerts) {
     ids.insert(alert.related_item_ids.begin(), alert.related_item_ids.end());
@@ -102,7 +102,7 @@ struct Visible {
   Ranks missions, workers, delegations;
 };
 
-Visible find_visible(Database& database, const OverviewRuns& runs) {
+Visible find_visible(Database& database, const ChiefOverview& runs) {
   const std::string named = referenced_ids(runs);
   const std::string in_named = " IN (SELECT value FROM json_each(?1))";
   Visible seen;
@@ -223,15 +223,15 @@ std::string text_preview(const std::string& text, std::size_t most) {
   return text.substr(0, head) + " … " + text.substr(tail);
 }
 
-OverviewRuns read_overview(Database& database, const std::optional<std::string>& mission_id) {
-  OverviewRuns runs;
+ChiefOverview read_overview(Database& database, const std::optional<std::string>& mission_id) {
+  ChiefOverview runs;
   const auto count = [&](const char* table) {
     return static_cast<std::uint64_t>(
         database.number(std::string("SELECT COUNT(*) FROM ") + table).value_or(0));
   };
-  runs.totals = {.missions = count("missions"),
-                 .workers = count("worker_runs"),
-                 .delegations = count("delegations")};
+  runs.history_totals = {.missions = count("missions"),
+                         .workers = count("worker_runs"),
+                         .delegations = count("delegations")};
   for (const auto status :
        {ApprovalStatus::pending, ApprovalStatus::applying, ApprovalStatus::needs_review}) {
     for (auto& it : list_approvals(database, status)) {
@@ -274,7 +274,7 @@ OverviewRuns read_overview(Database& database, const std::optional<std::string>&
     for (window = 0; window < kWindow && sum + sizes[window + 1] <= kMostBytes; ++window) {
       sum += sizes[window + 1];
     }
-    runs.totals.recent_terminal_window = window;
+    runs.history_totals.recent_terminal_window = window;
   }
   const auto keep = [&](auto& ranked, auto& kept) {
     for (auto& [record, rank] : ranked) {

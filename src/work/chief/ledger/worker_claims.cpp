@@ -2,6 +2,7 @@
 
 #include <set>
 
+#include "base/log/attempt.h"
 #include "base/log/log.h"
 #include "base/sqlite/columns.h"
 #include "base/text/fill_in.h"
@@ -34,11 +35,8 @@ const std::string kMayBegin =
 void look_up(Repositories& repositories, const std::string& workspace, const char* complaint) {
   if (repositories.contains(workspace)) return;
   std::optional<ScopeRepository> found;
-  try {
-    found = resolve_git_common_dir(workspace);
-  } catch (const std::exception& failure) {
-    log_warning("chief", fill_in(complaint, workspace, Failure::chain_of(failure)));
-  }
+  attempt("chief", fill_in(complaint, workspace),
+          [&] { found = resolve_git_common_dir(workspace); });
   repositories.emplace(workspace, std::move(found));
 }
 
@@ -196,7 +194,7 @@ std::vector<ClaimedWorker> claim_runnable_workers(ChiefStore& store) {
     });
     if (unknown.empty()) return claimed;
     for (const std::string& path : unknown) {
-      look_up(repositories, path, "Cannot preflight worker workspace {}: {}");
+      look_up(repositories, path, "Cannot preflight worker workspace {}");
     }
   }
 }
@@ -236,11 +234,11 @@ std::map<std::string, WriteConflict> find_write_conflicts(ChiefStore& store) {
   Repositories repositories;
   std::map<std::filesystem::path, std::vector<std::pair<WriteOwner, WriteScope>>> known;
   for (const Writer& writer : writers) {
-    look_up(repositories, writer.workspace, "Cannot inspect write scope in {}: {}");
+    look_up(repositories, writer.workspace, "Cannot inspect write scope in {}");
     const auto& repository = repositories.at(writer.workspace);
     if (!repository) continue;
     auto& others = known[repository->common_directory];
-    try {
+    attempt("chief", fill_in("Cannot inspect write scope for {}", writer.owner.worker_id), [&] {
       const WorkerMandate mandate = parse_worker_mandate(writer.mandate);
       const WriteScope scope(*repository, mandate.allowed_paths, mandate.forbidden_paths);
       for (const auto& [other, theirs] : others) {
@@ -251,10 +249,7 @@ std::map<std::string, WriteConflict> find_write_conflicts(ChiefStore& store) {
         }
       }
       others.emplace_back(writer.owner, scope);
-    } catch (const Failure& failure) {
-      log_warning("chief", fill_in("Cannot inspect write scope for {}: {}", writer.owner.worker_id,
-                                   failure.chain()));
-    }
+    });
   }
   return conflicts;
 }

@@ -5,6 +5,7 @@
 
 #include "base/crypto/random.h"
 #include "base/files/json_file.h"
+#include "base/log/attempt.h"
 #include "base/log/log.h"
 #include "base/text/fill_in.h"
 #include "base/text/filled.h"
@@ -51,11 +52,8 @@ GlobalTimelineEntry new_entry(const std::string& assistant_id, DigestTrack track
 
 // What is stored is true without the file that shows it.
 void show(const std::filesystem::path& file, const std::string& text) {
-  try {
-    write_json_text(file, text, {.may_be_lost = true});
-  } catch (const std::exception& failure) {
-    log_warning("chief", fill_in("Can't write {}: {}", file.string(), failure.what()));
-  }
+  attempt("chief", fill_in("Can't write {}", file.string()),
+          [&] { write_json_text(file, text, {.may_be_lost = true}); });
 }
 
 // How an assistant describes himself, in a few words.

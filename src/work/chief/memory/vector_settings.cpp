@@ -1,6 +1,7 @@
 #include "work/chief/memory/vector_settings.h"
 
 #include "base/json/record_code.h"
+#include "base/or_say.h"
 #include "base/text/ascii.h"
 #include "base/text/trim.h"
 #include "memory/records/words.h"
@@ -45,13 +46,9 @@ VectorModelConfig VectorSettings::change(const VectorModelConfigWrite& wanted) {
   const std::string before = file_.get()->endpoint;
   key_.stay_with(before);
   if (wanted.api_key) {
-    const bool removes = is_blank(*wanted.api_key);
-    try {
-      key_.change(*wanted.api_key, next.endpoint.empty() ? before : next.endpoint);
-    } catch (const Failure& failure) {
-      throw Failure(std::string(removes ? "remove" : "store") +
-                    " vector embedding secret: " + failure.what());
-    }
+    const std::string change = is_blank(*wanted.api_key) ? "remove" : "store";
+    or_say(change + " vector embedding secret",
+           [&] { key_.change(*wanted.api_key, next.endpoint.empty() ? before : next.endpoint); });
   }
   file_.change([&](File& file) { file = next; });
   return view();

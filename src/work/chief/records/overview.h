@@ -123,7 +123,7 @@ struct GlobalPoolStats {
 };
 
 struct ChiefOverview {
-  std::optional<OverviewTotals> history_totals;
+  OverviewTotals history_totals;
   ChiefConfig chief_config;
   std::vector<SubagentTemplate> templates;
   GlobalPoolStats pool_stats;

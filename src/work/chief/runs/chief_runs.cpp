@@ -3,6 +3,7 @@
 #include <chrono>
 #include <system_error>
 
+#include "base/log/attempt.h"
 #include "base/log/log.h"
 #include "base/text/ascii.h"
 #include "base/text/fill_in.h"
@@ -147,7 +148,7 @@ void ChiefRuns::add_text(const std::string& id, std::string_view text) {
 }
 
 void ChiefRuns::tell(const std::string& id) {
-  try {
+  attempt("chief", fill_in("Can't tell how {} stands", id), [&] {
     if (const auto run = store_.read(ledger::find_worker, id)) {
       events_.emit("brask://worker-updated", to_json(view_of(*run)));
       note_in_item(view_of(*run), to_word(run->status));
@@ -158,9 +159,7 @@ void ChiefRuns::tell(const std::string& id) {
       if (mission) view.item_id = mission->item_id;
       note_in_item(std::move(view), to_word(delegation->status));
     }
-  } catch (const std::exception& failure) {
-    log_warning("chief", fill_in("Can't tell how {} stands: {}", id, failure.what()));
-  }
+  });
 }
 
 void ChiefRuns::note_in_item(WorkerSummaryView view, std::string_view state) {
@@ -324,15 +323,13 @@ std::vector<std::string> ChiefRuns::work_of(const std::string& id) {
 void ChiefRuns::follow_item(const std::string& id) {
   const auto mission = store_.read(ledger::find_mission, id);
   if (!mission || is_closed(mission->status) || !is_cancelled(items_, mission->item_id)) return;
-  try {
+  // Another window was faster, or a merge has to end first.
+  attempt("chief", "Mission " + id + " goes on", [&] {
     for (const std::string& it :
          chief_.cancel_mission(id, "Its item was cancelled").cancelled_worker_ids) {
       tell(it);
     }
-  } catch (const Failure& failure) {
-    // Another window was faster, or a merge has to end first.
-    log_warning("chief", "Mission " + id + " goes on: " + failure.what());
-  }
+  });
 }
 
 bool ChiefRuns::is_here(const std::string& id) {
@@ -348,7 +345,7 @@ void ChiefRuns::tear_down(const std::vector<std::string>& ids) {
     }
   }
   for (const std::string& id : ids) {
-    try {
+    attempt("chief", fill_in("Super-Agent cancel worktree cleanup warning for {}", id), [&] {
       end_live(id);
       if (const auto run = store_.read(ledger::find_worker, id)) {
         // Where another daemon's agent still works, that one removes the tree after him.
@@ -356,10 +353,7 @@ void ChiefRuns::tear_down(const std::vector<std::string>& ids) {
           chief_.end_worktree(*run);
         }
       }
-    } catch (const std::exception& failure) {
-      log_warning("chief", fill_in("Super-Agent cancel worktree cleanup warning for {}: {}", id,
-                                   failure.what()));
-    }
+    });
     tell(id);
   }
 }

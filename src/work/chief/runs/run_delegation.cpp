@@ -3,6 +3,7 @@
 #include "base/log/log.h"
 #include "base/text/fill_in.h"
 #include "base/text/filled.h"
+#include "work/chief/records/tier_rules.h"
 #include "work/chief/runs/chief_runs.h"
 #include "work/chief/runs/delegation_session.h"
 #include "work/workers/terminal_provider_error.h"
@@ -177,7 +178,10 @@ ErrandWatcher ChiefRuns::watcher_for(const Live& live, const DelegationRecord& d
   watcher.waits = [this, &delegation](const TurnResult& last,
                                       const std::vector<std::string>& jobs) {
     if (jobs.empty() || last.end != TurnResult::End::completed) return;
-    if (!chief_.wait_for_jobs(delegation.delegation_id, last.text, jobs)) return;
+    if (!chief_.transition(delegation.delegation_id, DelegationStatus::waiting,
+                           deferred_waiting_report(last.text, jobs))) {
+      return;
+    }
     tell(delegation.delegation_id);
     tell_delegation(delegation, {{"status", "waiting"},
                                  {"waitingJobIds", JsonArray(jobs.begin(), jobs.end())}});

@@ -1,7 +1,7 @@
 // The run of a worker: one turn, in a working tree of its own if it writes.
 #include <atomic>
 
-#include "base/log/log.h"
+#include "base/log/attempt.h"
 #include "base/text/ascii.h"
 #include "base/text/fill_in.h"
 #include "base/text/filled.h"
@@ -257,13 +257,9 @@ void ChiefRuns::save_changes(const WorkerRunRecord& run, const NotedWorktree& tr
     // There is nothing to compare.
   }
   if (handoff.outcome.value_or(HandoffOutcome::succeeded) != HandoffOutcome::succeeded) return;
-  try {
-    worktrees_.commit_all(*tree.path, kOwnCommit + run.title);
-  } catch (const std::exception& failure) {
-    // Nothing of the branch is merged until somebody has seen to that.
-    log_warning("chief", fill_in("Super-Agent worker {} auto-commit failed before handoff: {}",
-                                 run.id, failure.what()));
-  }
+  // Nothing of the branch is merged until somebody has seen to that.
+  attempt("chief", fill_in("Super-Agent worker {} auto-commit failed before handoff", run.id),
+          [&] { worktrees_.commit_all(*tree.path, kOwnCommit + run.title); });
 }
 
 ApprovalItem ChiefRuns::record_handoff(WorkerHandoff handoff) {

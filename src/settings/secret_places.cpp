@@ -3,8 +3,10 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <cerrno>
 #include <cstdlib>
 #include <iterator>
+#include <memory>
 #include <system_error>
 
 #include "base/files/directory_tree.h"
@@ -21,12 +23,26 @@ namespace {
 
 constexpr std::string_view kProcesses = "/proc";
 
-// Links are followed as far as there is something.
+// Links are followed as far as there is something: what weakly_canonical() says. That asks for each
+// folder on the way by a path of its own, and most of these places are looked up for every tool
+// call and aren't there.
 std::string real_path(const std::filesystem::path& path) {
-  std::error_code error;
-  std::string real = std::filesystem::weakly_canonical(path, error);
-  if (error) real = std::filesystem::absolute(path).lexically_normal();
-  return std::string(directory_without_slashes(real));
+  const std::string& whole = path.native();
+  std::string there = whole;
+  while (!there.empty()) {
+    const std::unique_ptr<char, decltype(&std::free)> real(::realpath(there.c_str(), nullptr),
+                                                           &std::free);
+    if (real && there.size() == whole.size()) return real.get();
+    if (real) {
+      const std::filesystem::path all = real.get() + ("/" + whole.substr(there.size()));
+      return std::string(directory_without_slashes(all.lexically_normal().native()));
+    }
+    if (errno != ENOENT && errno != ENOTDIR) break;
+    const std::string_view above = std::string_view(there).substr(0, there.find_last_of('/') + 1);
+    there = std::string(directory_without_slashes(above));
+  }
+  const std::filesystem::path plain = there.empty() ? path : std::filesystem::absolute(path);
+  return std::string(directory_without_slashes(plain.lexically_normal().native()));
 }
 
 bool is_at_or_below(std::string_view path, std::string_view place) {

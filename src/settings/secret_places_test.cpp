@@ -2,8 +2,35 @@
 
 #include <gtest/gtest.h>
 
+#include "base/files/temporary_directory.h"
+#include "settings/storage_roots.h"
+
 namespace brask {
 namespace {
+
+TEST(SecretPlaces, AreFoundByAllWaysThatLeadThere) {
+  const TemporaryDirectory directory;
+  const std::filesystem::path secret = secret_paths(StorageRoots::from_env()).front();
+  std::filesystem::create_symlink("/", directory / "top");
+  std::filesystem::create_symlink("loop", directory / "loop");
+  const std::string top = directory / "top";
+  const SecretPlaces places;
+  for (const auto& [path, is_held] : std::vector<std::pair<std::string, bool>>{
+           {secret, true},
+           {secret.native() + "/", true},
+           {secret / "none/new", true},
+           {top + secret.native(), true},
+           {top + secret.native() + "//none/../new", true},
+           {top + "/none/.." + secret.native(), true},
+           {top + secret.parent_path().native() + "/other", false},
+           {directory / "none" / "new", false},
+           {directory / "loop" / "new", false},
+           {"/", false},
+           {"none/new", false},
+           {"", false}}) {
+    EXPECT_EQ(places.hold(path), is_held) << path;
+  }
+}
 
 TEST(SecretPlaces, AreWhereProgramsHideThingsAtHome) {
   for (const auto& [file, is_hidden] : std::initializer_list<std::pair<const char*, bool>>{

@@ -49,10 +49,6 @@ std::set<std::string> files_below(const fs::path& folder) {
   return files;
 }
 
-auto expect_digest(std::string known) {
-  return [known = std::move(known)](const fs::path& old) { return digest_at(old) == known; };
-}
-
 class Planner {
  public:
   explicit Planner(const RetiredWork& work) : work_(work), files_(files_changed_by(work)) {}

@@ -28,6 +28,7 @@
 #include "base/log/log.h"
 #include "base/text/lines.h"
 #include "base/text/numbers.h"
+#include "changes/review/file_state.h"
 #include "changes/review/noted_path.h"
 #include "sessions/records/session_id.h"
 #include "sessions/store/engine_turns.h"
@@ -108,7 +109,6 @@ struct RollbackJournal {
   void put_back(const std::map<std::size_t, std::string>& written) const;
   void clear_aside() const;
   void remove_moved() const;
-  void remove_empty_directories(fs::path directory) const;
 };
 
 template struct RecordCode<RollbackJournal>;
@@ -147,13 +147,6 @@ void remove_file(const fs::path& file) {
   std::error_code error;
   fs::remove(file, error);
   if (error) throw failure("remove", file, error.value());
-}
-// One that has anything but directories below it throws, and keeps what it has.
-void remove_empty_tree(const fs::path& directory) {
-  for (const auto& entry : fs::directory_iterator(directory)) {
-    if (is_folder(entry.path())) remove_empty_tree(entry.path());
-  }
-  if (::rmdir(directory.c_str()) != 0) throw failure("restore", directory, errno);
 }
 void remove_aside(const fs::path& file_or_directory) {
   std::error_code error;
@@ -379,8 +372,8 @@ std::optional<MetadataFiles::Lock> lock_metadata(const MetadataFiles& metadata,
 
 }  // namespace
 
-std::function<bool(const fs::path&)> expect_bytes(std::string bytes) {
-  return [bytes = std::move(bytes)](const fs::path& old) { return read_file(old) == bytes; };
+std::function<bool(const fs::path&)> expect_digest(std::string digest) {
+  return [digest = std::move(digest)](const fs::path& old) { return digest_at(old) == digest; };
 }
 
 std::vector<fs::path> places_of(const RollbackPlan& plan) {
@@ -481,7 +474,7 @@ void RollbackJournal::put_back(const std::map<std::size_t, std::string>& written
     // A file and a directory don't take each other's place. A directory that has files by now
     // has something that nobody has told us of.
     if (is_folder(path)) {
-      remove_empty_tree(path);
+      if (!remove_folders(path)) throw failure("restore", path, ENOTEMPTY);
     } else if (is_folder(old)) {
       remove_file(path);
     }
@@ -500,20 +493,13 @@ void RollbackJournal::clear_aside() const {
   for (std::size_t index = 0; index < files.size(); ++index) {
     remove_aside(aside(index));
     const fs::path& path = files[index].path;
-    if (files[index].existed && !is_there(path)) remove_empty_directories(path.parent_path());
+    if (files[index].existed && !is_there(path))
+      remove_empty_folders(workspace, path.parent_path());
   }
 }
 
 void RollbackJournal::remove_moved() const {
   for (std::size_t index = 0; index < files.size(); ++index) remove_file(moved(index));
-}
-
-void RollbackJournal::remove_empty_directories(fs::path directory) const {
-  if (workspace.empty()) return;
-  while (directory != workspace && is_within(directory, workspace) &&
-         ::rmdir(directory.c_str()) == 0) {
-    directory = directory.parent_path();
-  }
 }
 
 std::vector<fs::path> RollbackJournals::apply(const RollbackPlan& plan) const {
@@ -526,13 +512,13 @@ std::vector<fs::path> RollbackJournals::apply(const RollbackPlan& plan) const {
   const MetadataFiles metadata;
   const auto alone = lock_metadata(metadata, journal);
   const fs::path pending = directory_ / (journal.id + kPending);
-  const fs::path written = directory_ / (journal.id + kWritten);
   write_json_file(pending, journal);
   keep(directory_);
   std::vector<fs::path> stayed;
   std::unique_ptr<Undo> undo;
   try {
     undo = undos_.begin({plan.session_id, plan.workspace, {}, plan.undo_id});
+    const fs::path written = directory_ / (journal.id + kWritten);
     const Descriptor notes(
         ::open(written.c_str(), O_WRONLY | O_CREAT | O_APPEND | O_CLOEXEC, 0600));
     if (!notes) throw failure("write", written, errno);
@@ -544,11 +530,7 @@ std::vector<fs::path> RollbackJournals::apply(const RollbackPlan& plan) const {
     if (journal.leaf) switch_leaf(journal);
   } catch (const std::exception& error) {
     try {
-      journal.put_back(read_notes(written));
-      undos_.forget(journal.session_id, journal.undo_id);
-      journal.remove_moved();
-      remove_file(written);
-      remove_file(pending);
+      settle(journal);
     } catch (const std::exception& stuck) {
       throw RecoveryRequired(
           journal.id, std::string(error.what()) + "; cannot undo staged changes: " + stuck.what());

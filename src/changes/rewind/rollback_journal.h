@@ -41,8 +41,8 @@ struct FileChange {
   bool may_stay = false;
 };
 
-// A file that holds these bytes.
-std::function<bool(const std::filesystem::path&)> expect_bytes(std::string bytes);
+// What has this digest, as digest_at() tells it.
+std::function<bool(const std::filesystem::path&)> expect_digest(std::string digest);
 
 struct RollbackPlan {
   std::string session_id;

@@ -17,11 +17,11 @@ namespace brask {
 
 // How a file at one moment differs from what it was at another.
 struct MomentChange {
-  bool is_gone = false;
-  bool is_new = false;
-  std::string content;        // git's id of what there was, or is now if the file is new
-  std::string left;           // the same of what there is now
+  std::string before, after;  // git's ids of the texts; empty where there is no file
   std::string odd_mode = {};  // git's for a link or a submodule, if it was or is one
+
+  bool is_new() const { return before.empty(); }
+  bool is_gone() const { return after.empty(); }
 };
 // By the paths of the files.
 using Differences = std::map<std::string, MomentChange, std::less<>>;

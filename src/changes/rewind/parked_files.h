@@ -20,7 +20,7 @@ struct ParkedFiles {
   std::map<std::string, ParkedFile> files = {};  // by their paths from the top
 };
 
-// Of what is still in the stash. Throws GitError.
+// Of what is still in the stash.
 std::vector<ParkedFiles> parked_by_others(const RetiredWork& work);
 
 }  // namespace brask

@@ -573,6 +573,33 @@ TEST_F(RollbackTest, TakesEditsBackWhereTheUserHasMovedTheFiles) {
   EXPECT_TRUE(review.index().sessions.at(id).operations.empty());
 }
 
+TEST_F(RollbackTest, TakesAwayANewFileThatACommandHasMovedBeforeTheUser) {
+  capture(0, TurnCheckpointBoundary::before_turn);
+  work.write("part/new", "1\n2\n3\n");
+  record(0, {"part/new", {}, {true, {}, "1\n2\n3\n"}});
+  {
+    const auto keep = [&](const TurnOfTool& tool, bool) {
+      checkpoints.capture_in_turn(
+          {.session_id = tool.session_id, .turn_id = tool.turn_id, .workspace_id = "w"}, place);
+      return true;
+    };
+    const auto command =
+        ChangeRecorder({.store = reviews,
+                        .scope = reviews.scope_of({.workspace_id = "w", .workspace_path = place}),
+                        .root = place,
+                        .events = events,
+                        .beside_tool = keep})
+            .watch({id, "t0", 1, "ExecCommand"});
+    fs::rename(work / "part/new", work / "part/moved");
+  }
+  capture(0, TurnCheckpointBoundary::after_turn);
+  save(0);
+  sleep_for(std::chrono::milliseconds(20));
+  fs::rename(work / "part/moved", work / "part/users");
+  const Json done = rewind("t0", RewindWorkspaceScope::conversation_and_workspace);
+  EXPECT_FALSE(fs::exists(work / "part/users")) << write_json(done);
+}
+
 // The refused edit of another chat leaves what the command has written.
 TEST_F(RollbackTest, NamesWhatACommandHasWrittenBeforeAnEditOfAnotherChatWasRejected) {
   const ReviewScope scope = reviews.scope_of({.workspace_id = "w", .workspace_path = place});

@@ -206,7 +206,6 @@ bool can_belong_to(const struct stat& status, const fs::path& free) {
 
 // Whose the file is, and who may do what with it.
 void adopt(const fs::path& path, const std::optional<struct stat>& old, const FileChange& change) {
-  const std::optional<bool> executable = change.executable;
   const struct stat now = status_of(path).value();
   const bool is_copy = old && S_ISREG(old->st_mode);
   if (is_copy && (old->st_uid != now.st_uid || old->st_gid != now.st_gid) &&
@@ -214,10 +213,10 @@ void adopt(const fs::path& path, const std::optional<struct stat>& old, const Fi
     throw failure("restore the owner of", path, errno);
   }
   mode_t mode = (is_copy ? old->st_mode : now.st_mode) & 07777;
-  if (change.mode && (!is_copy || executable)) {
+  if (change.mode && (!is_copy || change.executable)) {
     mode = *change.mode;
-  } else if (executable) {
-    mode = (mode & 07666) | (*executable ? (mode & 0444) >> 2 : 0);
+  } else if (change.executable) {
+    mode = (mode & 07666) | (*change.executable ? (mode & 0444) >> 2 : 0);
   }
   if (mode != (now.st_mode & 07777) && ::chmod(path.c_str(), mode) != 0)
     throw failure("restore the permissions of", path, errno);
@@ -370,23 +369,6 @@ std::optional<MetadataFiles::Lock> lock_metadata(const MetadataFiles& metadata,
   return alone;
 }
 
-}  // namespace
-
-std::function<bool(const fs::path&)> expect_digest(std::string digest) {
-  return [digest = std::move(digest)](const fs::path& old) { return digest_at(old) == digest; };
-}
-
-std::vector<fs::path> places_of(const RollbackPlan& plan) {
-  std::vector<fs::path> places;
-  for (const FileChange& it : plan.files) {
-    const bool is_there = !plan.workspace.empty() && is_within(it.path, plan.workspace);
-    if (is_there && !is_within(it.path, plan.session_dir)) places.push_back(it.path);
-  }
-  return places;
-}
-
-namespace {
-
 // With its permissions and its owner.
 void copy_whole(const fs::path& from, const fs::path& to) {
   const struct stat old = status_of(from).value();
@@ -401,6 +383,10 @@ void copy_whole(const fs::path& from, const fs::path& to) {
 }
 
 }  // namespace
+
+std::function<bool(const fs::path&)> expect_digest(std::string digest) {
+  return [digest = std::move(digest)](const fs::path& old) { return digest_at(old) == digest; };
+}
 
 bool RollbackJournal::make_room(std::size_t end) const {
   std::optional<std::size_t> largest;
@@ -436,10 +422,10 @@ void RollbackJournal::put_back(const std::map<std::size_t, std::string>& written
     const auto status = status_of(path);
     if (!status || S_ISDIR(status->st_mode)) return false;
     if (!S_ISREG(status->st_mode)) return true;
-    const std::string now = read_file(path).value_or("");
+    const std::string now = digest_at(path);
     const auto known = written.find(index);
-    const bool is_ours = known != written.end() && sha256_hex(now) == known->second;
-    return !is_ours && !(files[index].existed && read_file(aside(index)) == now);
+    const bool is_ours = known != written.end() && now == known->second;
+    return !is_ours && !(files[index].existed && digest_at(aside(index)) == now);
   };
   // There is room for what has moved away when all the others are back.
   std::vector<std::size_t> order;
@@ -508,7 +494,9 @@ std::vector<fs::path> RollbackJournals::apply(const RollbackPlan& plan) const {
   const fs::path history = engine_sessions_.of(plan.session_id).history();
   if (plan.leaf) journal.left_leaf = SessionTree::open(history, {}).active_leaf();
 
-  const auto tree = places_of(plan).empty() ? std::nullopt : lock_files(plan.workspace);
+  const bool has_users_files = std::ranges::any_of(
+      plan.files, [&](const FileChange& it) { return journal.is_in_workspace(it.path); });
+  const auto tree = has_users_files ? lock_files(plan.workspace) : std::nullopt;
   const MetadataFiles metadata;
   const auto alone = lock_metadata(metadata, journal);
   const fs::path pending = directory_ / (journal.id + kPending);
@@ -600,14 +588,10 @@ void RollbackJournals::settle_alone(const RollbackJournal& journal) const {
 
 std::vector<fs::path> RollbackJournals::list() const {
   std::vector<fs::path> files;
-  std::error_code error;
-  for (fs::directory_iterator entry(directory_, error), end; !error && entry != end;
-       entry.increment(error)) {
-    const fs::path extension = entry->path().extension();
-    if (extension == kPending || extension == kDone) files.push_back(entry->path());
-  }
-  if (error && error != std::errc::no_such_file_or_directory) {
-    throw failure("read", directory_, error.value());
+  if (!is_there(directory_)) return files;
+  for (const auto& entry : fs::directory_iterator(directory_)) {
+    const fs::path extension = entry.path().extension();
+    if (extension == kPending || extension == kDone) files.push_back(entry.path());
   }
   return files;
 }
@@ -675,7 +659,7 @@ void RollbackJournals::recover() const {
         log_warning("changes", "Cannot recover " + file.string() + ": " + error.what());
       }
     }
-  } catch (const Failure& error) {
+  } catch (const std::exception& error) {
     log_warning("changes", error.what());
   }
 }

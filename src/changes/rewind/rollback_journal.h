@@ -57,9 +57,6 @@ struct RollbackPlan {
   std::string undo_id = new_undo_id();
 };
 
-// The files of the workspace among these. No agent has changed them when they go back.
-std::vector<std::filesystem::path> places_of(const RollbackPlan& plan);
-
 // Some of it has happened and can't be taken back now. The next start of a daemon settles it.
 struct RecoveryRequired : Failure {
   RecoveryRequired(std::string mutation_id, const std::string& reason)

@@ -526,11 +526,13 @@ GoneBack SessionRewind::go_back(const RewindSessionToTurnRequest& request, const
                           "A background job wrote it to its end");
   }
   std::set<fs::path> being_written;
+  std::vector<fs::path> places;  // no agent has changed these when they go back
   if (takes_files(request)) {
     plan.workspace = files.work.workspace;
     plan.files = std::move(files.plan.changes);
     being_written = files_being_written(plan.workspace);
     for (FileChange& it : plan.files) {
+      places.push_back(it.path);
       it.may_stay &= !request.is_strict;
       if (being_written.contains(it.path)) it.is_expected = [](const fs::path&) { return false; };
     }
@@ -567,7 +569,7 @@ GoneBack SessionRewind::go_back(const RewindSessionToTurnRequest& request, const
       if (request.is_strict) throw Failure(reason);
       done.left.emplace(entry, reason);
     }
-    const auto writing = reviews_.user_writes().begin(places_of(plan));
+    const auto writing = reviews_.user_writes().begin(places);
     // Somebody has saved these just now.
     for (const fs::path& file : journals_.apply(plan)) {
       const std::string path = file.lexically_relative(files.work.workspace);

@@ -201,15 +201,15 @@ class Finder {
       const Differences& all = moments_.differences(at, next);
       for (const auto& [path, file] : entry) {
         const auto change = all.find(path);
-        std::string before = file.committed;
+        std::string before = file.before;
         if (change != all.end()) {
-          if (change->second.after != file.committed) continue;
+          if (change->second.after != file.before) continue;
           before = change->second.before;
         } else if (time_s * 1000 < moments_.time(at)) {
           continue;  // it may have been parked before
         }
         files.insert(path);
-        if (before != file.parked) doubtful_.emplace(path, kParked);
+        if (before != file.after) doubtful_.emplace(path, kParked);
       }
     }
     return files;
@@ -367,21 +367,6 @@ class Finder {
     const std::uint64_t since = last ? last->end() : moments_.time(own);
     return first.found_at_ms > since && work_.ran_unseen(since, first.found_at_ms) &&
            (last ? last->after : work_.held_at(own, path).value_or(first.before)) != first.before;
-  }
-
-  // Whether a command may have changed the file before its first edit, if git is to ignore it: no
-  // checkpoint tells what it held. Others may have written around what the command has done.
-  bool has_hidden_doing(const std::string& path, const TurnStep& first, std::size_t own) const {
-    if (own == 0 || first.before.empty()) return false;
-    if (may_be_unseen_doing(path, first, moments_.begin(0))) return true;
-    const auto is_commands = [&](std::uint64_t found_at) {
-      return found_at > moments_.time(0) && work_.ran_unseen(found_at, found_at) &&
-             !work_.is_on_others_record(path, found_at, found_at);
-    };
-    return is_commands(first.found_at_ms) ||
-           std::ranges::any_of(of_file(work_.others, path), [&](const TurnStep& it) {
-             return it.end() <= first.begun_at_ms && is_commands(it.found_at_ms);
-           });
   }
 
   // Whether a command may have changed the file before its first edit, and somebody else around
@@ -542,8 +527,6 @@ class Finder {
     } else if (!work_.moments.empty()) {
       const std::size_t own = moments_.before(first.begun_at_ms);
       file.moment = own;
-      // Whether git is to ignore it. That takes a process, so it's asked last.
-      const auto is_hidden = [&] { return !has_file(work_.moments[own], path); };
       // A command may have been there first.
       if (!unseen.empty() && unseen.front().first < own) {
         file.moment = unseen.front().first;
@@ -553,16 +536,17 @@ class Finder {
         file.is_others_between |= first.found_at_ms + kClockTick >= moments_.begin(own) &&
                                   !work_.ran_unseen(first.found_at_ms, first.found_at_ms);
       } else if (was_moved_there(path, first, own) ||
-                 may_be_unseen_doing(path, first, moments_.begin(own)) ||
-                 (has_hidden_doing(path, first, own) && is_hidden())) {
+                 may_be_unseen_doing(path, first, moments_.begin(own))) {
         file.found = nullptr;
         file.is_others_between |= was_found_beside(path, first, moments_.begin(own));
       } else if (is_changed_by_both(path, first, own)) {
         file.found = nullptr;
         file.is_others_between = true;
       }
-      file.may_have_more =
-          (file.found || first.before.empty()) && may_have_hidden_doing(path, first) && is_hidden();
+      // Whether git is to ignore it takes a process, so it's asked last.
+      file.may_have_more = (file.found || first.before.empty()) &&
+                           may_have_hidden_doing(path, first) &&
+                           !has_file(work_.moments[own], path);
     }
     // What a command has done before the first edit isn't among the edits.
     file.is_changed_unseen |= !file.found;

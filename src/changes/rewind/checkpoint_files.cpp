@@ -9,6 +9,7 @@
 #include "base/files/read_file.h"
 #include "base/files/temporary_directory.h"
 #include "base/git/git_error.h"
+#include "base/git/ignored.h"
 #include "base/git/linked_tree.h"
 #include "base/git/raw_change.h"
 #include "base/git/run_git.h"
@@ -129,11 +130,19 @@ class Planner {
       // Whether there was a file in a folder that was left out nobody knows.
       return difference.then == Kind::none && is_in_any(path, omitted_then);
     });
+    FilePaths same;
     for (const std::string& path : only_) {
       const bool is_known = is_inner_path(path) && !omitted_then.contains(path) &&
                             !omitted_now.contains(path) && !is_in_any(path, omitted_then) &&
                             !is_in_any(path, omitted_now);
-      if (is_known && !differences_.contains(path)) files_.settled.insert(path);
+      if (is_known && !differences_.contains(path)) same.insert(path);
+    }
+    // What git is to ignore is in neither, and may be anything.
+    const auto ignored = ignored_among(workspace_, same);
+    for (const std::string& path : same) {
+      if (!ignored || !ignored->contains(path) || kind_here(path) == Kind::none) {
+        files_.settled.insert(path);
+      }
     }
   }
 

@@ -19,7 +19,7 @@ std::vector<ParkedFiles> parked_by_others(const RetiredWork& work) {
                          "--no-renames", "--no-ext-diff", parked_commit(entry)});
     for (const RawChange& file : raw_changes(shown.text)) {
       it.files.emplace(file.path,
-                       ParkedFile{std::string(file.before()), std::string(file.after())});
+                       MomentChange{std::string(file.before()), std::string(file.after())});
     }
     all.push_back(std::move(it));
   }

@@ -3,21 +3,16 @@
 #pragma once
 
 #include <cstdint>
-#include <map>
-#include <string>
 #include <vector>
 
+#include "changes/rewind/between_moments.h"
 #include "changes/rewind/retired_work.h"
 
 namespace brask {
 
-// By git's ids; empty where there is no file.
-struct ParkedFile {
-  std::string committed, parked;
-};
 struct ParkedFiles {
   std::uint64_t time_s = 0;
-  std::map<std::string, ParkedFile> files = {};  // by their paths from the top
+  Differences files = {};  // from what was committed
 };
 
 // Of what is still in the stash.

@@ -11,7 +11,6 @@
 #include "base/crypto/hash.h"
 #include "base/files/is_within.h"
 #include "base/files/read_file.h"
-#include "base/git/ignored.h"
 #include "base/git/linked_tree.h"
 #include "base/git/run_git.h"
 #include "base/text/fill_in.h"
@@ -199,20 +198,6 @@ class Planner {
     return edits && edits->empty();
   }
 
-  // Whether git ignores a file that the turns have edited. `now` is its present name.
-  bool is_ignored(const std::string& now) {
-    if (!ignored_) {
-      FilePaths there;
-      for (const auto& [path, edits] : work_.edits) {
-        const auto renamed = plan_.renamed.find(path);
-        const std::string& name = renamed == plan_.renamed.end() ? path : renamed->second;
-        if (is_there_itself(work_.workspace, name)) there.insert(name);
-      }
-      ignored_ = ignored_among(work_.workspace, there).value_or(FilePaths());
-    }
-    return ignored_->contains(now);
-  }
-
   // Whether an edited file is gone by what the turns have done.
   bool is_moved_by_turns(const std::string& path) const {
     const auto& edits = of_file(work_.edits, path);
@@ -225,7 +210,9 @@ class Planner {
     const auto all = path == now ? edits_.of(path) : edits_where_moved(edits_.of(path));
     if (!all) return false;
     // Nobody sees what commands do to files that git is to ignore.
-    if (!work_.unseen.empty() && !work_.moments.empty() && is_ignored(now)) return false;
+    const bool is_seen =
+        work_.unseen.empty() || work_.moments.empty() || has_file(work_.moments.back(), now);
+    if (!is_seen) return false;
     // Who has only moved a file hasn't made it. What the turns have moved goes back.
     return take_out(*all, now, is_moved_by_turns(path) ? path : now, path != now);
   }
@@ -523,8 +510,7 @@ class Planner {
   const RetiredWork& work_;
   std::map<std::string, RetiredFile> files_;
   EditsOfTurns edits_{work_};
-  std::set<std::string> followed_;    // all is said of these
-  std::optional<FilePaths> ignored_;  // edited files that git is to ignore, once that was asked
+  std::set<std::string> followed_;  // all is said of these
   DoneEdits done_elsewhere_;
   std::map<std::string, FileChange> changes_;
   RestorePlan plan_;

@@ -103,11 +103,12 @@ void RetiredWork::add(const OpenReview& review, const std::string& session_id, c
   const auto path_of = [&](const std::string& recorded) {
     return path_in(workspace, review.resolve(recorded));
   };
+  const auto goes = [&](const TurnStep& it) { return cut.takes(it.turn_id, it.turn_index); };
   const auto add_edit = [&](const std::string& session, const std::string& path,
                             const TurnStep& step) {
     if (session != session_id) {
       others[path].push_back(step);
-    } else if (step.begun_at_ms >= since && cut.takes(step.turn_id, step.turn_index)) {
+    } else if (step.begun_at_ms >= since && goes(step)) {
       edits[path].push_back(step);
     }
   };
@@ -123,7 +124,6 @@ void RetiredWork::add(const OpenReview& review, const std::string& session_id, c
   }
   for (const auto& [session, steps] : noted) {
     if (session == session_id) {
-      const auto goes = [&](const TurnStep& it) { return cut.takes(it.turn_id, it.turn_index); };
       std::ranges::move(taken_from_stash(steps, goes), std::back_inserter(unparked));
       for (const TurnStep& it : steps) std::ranges::copy(it.parked, std::back_inserter(parked));
     }
@@ -131,8 +131,7 @@ void RetiredWork::add(const OpenReview& review, const std::string& session_id, c
       if (it.file_path) {
         if (const auto path = path_of(*it.file_path)) {
           add_edit(session, *path, it);
-        } else if (session == session_id && it.begun_at_ms >= since &&
-                   cut.takes(it.turn_id, it.turn_index)) {
+        } else if (session == session_id && it.begun_at_ms >= since && goes(it)) {
           elsewhere.emplace(review.resolve(*it.file_path), it);
         }
       } else if (session == session_id && it.begun_at_ms >= since) {

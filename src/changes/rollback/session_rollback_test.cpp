@@ -179,6 +179,24 @@ TEST_F(RollbackTest, NamesAnIgnoredFileThatACommandRemovesAndAnEditMakesAnew) {
   EXPECT_EQ(done["unrestoredFiles"], JsonArray{"notes"});
 }
 
+// Nor do the records have what the user has accepted.
+TEST_F(RollbackTest, NamesAnIgnoredFileWhoseEditIsAccepted) {
+  work.write(".gitignore", "notes");
+  work.write("notes", "user's");
+  capture(0, TurnCheckpointBoundary::before_turn);
+  work.write("notes", "agent's");
+  record(0, {"notes", {true, {}, "user's"}, {true, {}, "agent's"}});
+  capture(0, TurnCheckpointBoundary::after_turn);
+  save(0);
+  {
+    OpenReview review =
+        reviews.open(reviews.scope_of({.workspace_id = "w", .workspace_path = place}));
+    accept_session(review, id);
+  }
+  const Json done = rewind("t0", RewindWorkspaceScope::conversation_and_workspace);
+  EXPECT_EQ(done["unrestoredFiles"], JsonArray{"notes"}) << write_json(done);
+}
+
 // One has ended by itself, and the other ends now.
 TEST_F(RollbackTest, NamesWhatJobsHaveWritten) {
   const auto now = [] { return static_cast<std::uint64_t>(unix_milliseconds()); };

@@ -101,11 +101,14 @@ class Finder {
     };
     const std::vector<TurnStep>& steps = work_.others.at(path);
     // The user may have given an edited file its name.
-    const auto is_left_by_any = [&](const std::string& digest) {
-      return std::ranges::count(steps, digest, &TurnStep::after) > 0 ||
+    const auto is_left_by_any = [&](const std::string& digest, std::uint64_t until) {
+      const auto has_left = [&](const TurnStep& it) {
+        return it.after == digest && it.begun_at_ms <= until;
+      };
+      return std::ranges::any_of(steps, has_left) ||
              std::ranges::any_of(work_.edits, [&](const auto& it) {
                return (it.first == path || !digest.empty()) &&
-                      std::ranges::count(it.second, digest, &TurnStep::after) > 0;
+                      std::ranges::any_of(it.second, has_left);
              });
     };
     std::uint64_t last = 0;
@@ -117,7 +120,7 @@ class Finder {
       last = std::max(last, it.end());
       is_doubtful |= may_have_doing(it, at);
       const std::string& found = it.stood.empty() ? it.before : it.stood;
-      if (is_left_by_any(found)) continue;
+      if (is_left_by_any(found, it.begun_at_ms)) continue;
       // Files don't tell when they were removed, and some records not when they were written.
       const bool is_lost = found.empty() ? !change.is_new()
                                          : it.found_at_ms == 0 && work_.held_at(at, path) != found;
@@ -128,7 +131,7 @@ class Finder {
                      work_.ran_beside(path, moments_.time(at), it.begun_at_ms) &&
                      work_.held_at(at, path) != found;
     }
-    if (change.is_gone() && !left.empty() && !is_left_by_any("")) {
+    if (change.is_gone() && !left.empty() && !is_left_by_any("", moments_.time(next))) {
       if (work_.ran_unseen(last, moments_.time(next))) return Doing::certain;
     } else if (const auto changed = moments_.changed_at(path, next)) {
       const auto when = span_of(*changed, at, next);

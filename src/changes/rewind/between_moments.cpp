@@ -4,7 +4,9 @@
 #include <filesystem>
 
 #include "base/files/change_time.h"
+#include "base/git/parked.h"
 #include "base/git/raw_change.h"
+#include "base/git/run_git.h"
 #include "base/text/lines.h"
 #include "changes/checkpoints/on_disk.h"
 #include "changes/rewind/checkpoint_files.h"
@@ -107,6 +109,24 @@ std::optional<std::uint64_t> BetweenMoments::changed_at(const std::string& path,
   const std::uint64_t now = change_time(work_.workspace / path);
   if (now == 0 || now > time(moment) + kClockTick) return std::nullopt;
   return now;
+}
+
+std::vector<ParkedFiles> parked_by_others(const RetiredWork& work) {
+  std::vector<ParkedFiles> all;
+  for (const std::string& entry : without_parked(parked_in(work.workspace), work.parked)) {
+    ParkedFiles it{parked_time(entry)};
+    if (it.time_s < work.moments.front().captured_at_ms / 1000) continue;
+    // It fails for a commit that somebody has put there by hand.
+    const Output shown = run_git(
+        work.workspace, {"stash", "show", "--include-untracked", "--raw", "-z", "--no-abbrev",
+                         "--no-renames", "--no-ext-diff", parked_commit(entry)});
+    for (const RawChange& file : raw_changes(shown.text)) {
+      it.files.emplace(file.path,
+                       MomentChange{std::string(file.before()), std::string(file.after())});
+    }
+    all.push_back(std::move(it));
+  }
+  return all;
 }
 
 }  // namespace brask

@@ -75,4 +75,13 @@ class BetweenMoments {
   std::map<std::size_t, std::map<std::string, Moved>> moved_;  // by the moment before
 };
 
+// What others than the turns that go have put aside by "git stash" since these began, if it is
+// still there. The files are as committed after that, or gone, and no command of the turns has done
+// it.
+struct ParkedFiles {
+  std::uint64_t time_s = 0;
+  Differences files = {};  // from what was committed
+};
+std::vector<ParkedFiles> parked_by_others(const RetiredWork& work);
+
 }  // namespace brask

@@ -9,7 +9,6 @@
 #include "changes/checkpoints/snapshot_files.h"
 #include "changes/review/file_state.h"
 #include "changes/rewind/between_moments.h"
-#include "changes/rewind/parked_files.h"
 
 namespace brask {
 

@@ -81,7 +81,9 @@ class Planner {
       }
       if (file.may_have_more) plan_.leave({path}, kNotInGit);
       if (file.found && (is_here ? digest_at(place) : "") == file.found->before) continue;
-      if (!is_here && !file.is_changed_unseen && were_all_rejected(path)) continue;
+      // The user may have rejected all that the turns did to it: what was done is others' work.
+      const bool is_gone = !is_here && !file.is_changed_unseen;
+      if (is_gone && edits_.of(path) && edits_.of(path)->empty()) continue;
       // Somebody else has removed the file, and committed that: there is nothing to take back.
       if (!is_here && file.is_others_since && work_.committed.contains(path) &&
           !differs_from_commit(path, work_.moments.back())) {
@@ -189,13 +191,6 @@ class Planner {
     it.files.clear();
     it.omissions.clear();
     return it;
-  }
-
-  // Whether the user has rejected all that the turns did to the file: what was done is others'
-  // work.
-  bool were_all_rejected(const std::string& path) {
-    const auto& edits = edits_.of(path);
-    return edits && edits->empty();
   }
 
   // Whether an edited file is gone by what the turns have done.

@@ -30,10 +30,6 @@ namespace fs = std::filesystem;
 namespace {
 
 std::string below(const std::string& entry) { return entry.substr(0, entry.find(' ')); }
-std::uint64_t time_of(std::string_view entry) {
-  entry.remove_prefix(std::min(entry.size(), entry.find("> ") + 2));
-  return parse_number<std::uint64_t>(take_until(' ', entry)).value_or(0);
-}
 
 // A tree that is set apart has a line there that names no commit.
 bool is_parked(const std::string& entry) {
@@ -113,6 +109,11 @@ std::string at_time(std::string_view entry, std::int64_t seconds) {
 std::string parked_commit(std::string_view entry) {
   take_until(' ', entry);
   return std::string(take_until(' ', entry));
+}
+
+std::uint64_t parked_time(std::string_view entry) {
+  entry.remove_prefix(std::min(entry.size(), entry.find("> ") + 2));
+  return parse_number<std::uint64_t>(take_until(' ', entry)).value_or(0);
 }
 
 Parked parked_in(const fs::path& directory) {
@@ -202,7 +203,7 @@ Parked park_again(const fs::path& directory, const Parked& entries) {
       place = place != all.end() && is_parked(*place)
                   ? place + 1
                   : std::ranges::find_if(all, [&](const std::string& other) {
-                      return is_parked(other) && time_of(other) >= time_of(it);
+                      return is_parked(other) && parked_time(other) >= parked_time(it);
                     });
       all.insert(place, it);
       added.push_back(it);

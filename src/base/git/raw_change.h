@@ -15,6 +15,10 @@ struct RawChange {
   std::string_view old_mode, mode;
   std::string_view old_id, id;
   std::string_view path;
+
+  // Git's ids of the texts; empty where there is no file.
+  std::string_view before() const { return old_mode == kNone ? std::string_view() : old_id; }
+  std::string_view after() const { return mode == kNone ? std::string_view() : id; }
 };
 
 inline std::vector<RawChange> raw_changes(std::string_view output) {

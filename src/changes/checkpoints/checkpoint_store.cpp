@@ -412,8 +412,7 @@ void CheckpointStore::forget(const std::vector<std::string>& session_ids) {
 }
 
 TurnCheckpointRecord CheckpointStore::create_safety_snapshot(const TurnCheckpointRecord& target,
-                                                             const fs::path& workspace,
-                                                             std::vector<std::string> also) {
+                                                             const fs::path& workspace) {
   free_reserves(repositories_);
   const std::string id =
       "rewind-" + std::to_string(unix_milliseconds()) + "-" + new_hex_id().substr(0, 12);
@@ -421,17 +420,14 @@ TurnCheckpointRecord CheckpointStore::create_safety_snapshot(const TurnCheckpoin
   const CaptureLimits limits{.all_since = target.snapshot.whole_until()};
   const fs::path directory = index_path(target.session_id).parent_path();
   const auto last = find_last(read_index(target.session_id), directory);
-  const auto capture = [&] {
-    return capture_workspace(workspace, repositories_, target.session_id, id, limits, also,
+  const auto capture = [&](const std::vector<std::string>& hidden) {
+    return capture_workspace(workspace, repositories_, target.session_id, id, limits, hidden,
                              last ? &last->snapshot : nullptr);
   };
-  CheckpointSnapshot now = capture();
+  CheckpointSnapshot now = capture({});
   TurnCheckpointRecord then = target;
   load_files(directory, then);
-  if (const auto hidden = hidden_since(then.snapshot, now); !hidden.empty()) {
-    also.insert(also.end(), hidden.begin(), hidden.end());
-    now = capture();
-  }
+  if (const auto hidden = hidden_since(then.snapshot, now); !hidden.empty()) now = capture(hidden);
   // Who goes back compares all that was kept since then with this one.
   if (now.checkpoint_commit) {
     now.trees = std::make_shared<MadeTrees>(now.workspace_path,

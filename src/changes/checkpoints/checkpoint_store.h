@@ -78,11 +78,9 @@ class CheckpointStore {
   // These sessions are deleted. What can't be removed stays. Git is asked for all of them at once.
   void forget(const std::vector<std::string>& session_ids);
 
-  // Captures the workspace right before it goes back to the checkpoint `target`, with the files
-  // `also`, whether git looks after them or not.
+  // Captures the workspace right before it goes back to the checkpoint `target`.
   TurnCheckpointRecord create_safety_snapshot(const TurnCheckpointRecord& target,
-                                              const std::filesystem::path& workspace,
-                                              std::vector<std::string> also = {});
+                                              const std::filesystem::path& workspace);
 
   // Has what the files of removed checkpoints held removed as well, until stop_upkeep(): a
   // minute after their session is deleted, else in the course of some days. Forgets what a session

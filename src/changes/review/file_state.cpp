@@ -40,27 +40,6 @@ void check(int result) {
   if (result != 0) throw std::system_error(errno, std::generic_category());
 }
 
-// False when the folder has any file.
-bool remove_folders(const fs::path& folder) {
-  std::vector<fs::path> folders = {folder};
-  for (const auto& entry : fs::recursive_directory_iterator(folder)) {
-    if (!is_folder(entry.path())) return false;
-    folders.push_back(entry.path());
-  }
-  for (auto it = folders.rbegin(); it != folders.rend(); ++it) {
-    if (::rmdir(it->c_str()) != 0) return false;
-  }
-  return true;
-}
-
-// As in git, a folder is there as long as it has files.
-void remove_empty_folders(const fs::path& root, fs::path folder) {
-  if (!root.is_absolute()) return;
-  while (folder != root && is_within(folder, root) && ::rmdir(folder.c_str()) == 0) {
-    folder = folder.parent_path();
-  }
-}
-
 // Readers see the old content or the new. What is expected there is looked for when the new one is
 // ready: that takes its time, and somebody may save the file meanwhile. Gives false then.
 bool write_stored(const fs::path& place, const FileState& wanted, const FileState& expected,
@@ -250,6 +229,25 @@ bool put(const RemoteHost* machine, const fs::path& root, const fs::path& place,
   }
   if (!wanted.exists) remove_empty_folders(root, place.parent_path());
   return true;
+}
+
+bool remove_folders(const fs::path& folder) {
+  std::vector<fs::path> folders = {folder};
+  for (const auto& entry : fs::recursive_directory_iterator(folder)) {
+    if (!is_folder(entry.path())) return false;
+    folders.push_back(entry.path());
+  }
+  for (auto it = folders.rbegin(); it != folders.rend(); ++it) {
+    if (::rmdir(it->c_str()) != 0) return false;
+  }
+  return true;
+}
+
+void remove_empty_folders(const fs::path& root, fs::path folder) {
+  if (!root.is_absolute()) return;
+  while (folder != root && is_within(folder, root) && ::rmdir(folder.c_str()) == 0) {
+    folder = folder.parent_path();
+  }
 }
 
 std::optional<FileState> without(FileState now, std::span<const FileMutation> edits) {

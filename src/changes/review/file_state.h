@@ -49,6 +49,12 @@ std::string digest_at(const std::filesystem::path& place);
 bool put(const RemoteHost* machine, const std::filesystem::path& root,
          const std::filesystem::path& place, const FileState& wanted, const FileState& expected);
 
+// Removes a folder that has nothing but folders. False when it has any file.
+bool remove_folders(const std::filesystem::path& folder);
+// Removes a folder, and those around it below `root`, if they are empty. As in git, a folder is
+// there as long as it has files.
+void remove_empty_folders(const std::filesystem::path& root, std::filesystem::path folder);
+
 // The file without these edits, but with what others have written. Nothing where lines collide, or
 // where something else than text has changed since.
 std::optional<FileState> without(FileState now, std::span<const FileMutation> edits);

@@ -15,7 +15,7 @@
 #include "changes/checkpoints/on_disk.h"
 #include "changes/checkpoints/own_repository.h"
 #include "changes/checkpoints/snapshot_files.h"
-#include "changes/checkpoints/snapshot_names.h"
+#include "changes/review/file_state.h"
 #include "changes/review/staged.h"
 
 namespace brask {
@@ -57,37 +57,26 @@ void quit_rebasing(const RetiredWork& work) {
   }
 }
 
-std::set<std::string_view> lines_in(const std::string& text) {
-  const auto lines = split_lines(text);
-  return {lines.begin(), lines.end()};
-}
-
-// Of files that have gone back: what is staged of them, if it has lines that went, or lacks some
-// that came back. No checkpoint has seen most texts that a command stages on its way.
+// Of files that have gone back: what is staged of them, if it has anything that went, or lacks what
+// came back. No checkpoint has seen most texts that a command stages on its way.
 RefusedTexts staged_with_what_went(const RetiredWork& work, const std::vector<std::string>& files) {
   const std::set<std::string_view> gone_back(files.begin(), files.end());
-  std::vector<std::string> paths, ids, old_ids;
+  std::vector<std::string> paths, ids;
   const CheckpointSnapshot& then = work.moments.back();
   for (const CheckpointFileRecord& it : then.files) {
-    if (!it.staged || !it.staged->starts_with("100") || !gone_back.contains(it.path)) continue;
+    if (staged_id(it).empty() || !gone_back.contains(it.path)) continue;
     paths.push_back(it.path);
     ids.push_back(staged_id(it));
-    old_ids.push_back(it.blob_oid.value_or("0"));  // of one that was deleted there is none
   }
   RefusedTexts refused;
-  const Blobs staged(work.workspace, ids), old(place_of(then), old_ids);
+  const FileStates held = states_in_snapshot(then, {paths.begin(), paths.end()});
+  const Blobs staged(work.workspace, ids);
   for (std::size_t at = 0; at < ids.size(); ++at) {
-    const std::string was(old.texts()[at].value_or(""));
-    const std::string is = read_file(work.workspace / paths[at]).value_or("");
-    const std::string text(staged.texts()[at].value_or(""));
-    const auto before = lines_in(was), after = lines_in(is), lines = lines_in(text);
-    const auto differs = [&](std::string_view line) {
-      return before.contains(line) != after.contains(line) &&
-             before.contains(line) == lines.contains(line);
-    };
-    if (std::ranges::any_of(before, differs) || std::ranges::any_of(after, differs)) {
-      refused[paths[at]].insert(ids[at]);
-    }
+    const std::string& path = paths[at];
+    const FileMutation went{path, look(work.workspace / path), held.at(path)};
+    const FileState text{.exists = true, .content = std::string(staged.texts()[at].value_or(""))};
+    const auto rest = without(text, {&went, 1});
+    if (!rest || !has_same_content(*rest, text)) refused[path].insert(ids[at]);
   }
   return refused;
 }
@@ -147,12 +136,6 @@ void tidy_index(const RetiredWork& work, const std::vector<std::string>& files,
   try {
     RefusedTexts texts = staged_with_what_went(work, files);
     for (const std::string& path : files) texts[path].insert("");  // that the file is deleted
-    for (std::size_t at = 1; at < work.moments.size(); ++at) {
-      for (const CheckpointFileRecord& it : work.moments[at].files) {
-        const auto text = texts.find(it.path);
-        if (text != texts.end() && it.blob_oid) text->second.insert(*it.blob_oid);
-      }
-    }
     add_committed(work, texts);
     StagedBefore before;
     for (const CheckpointFileRecord& it : work.moments.front().files) {

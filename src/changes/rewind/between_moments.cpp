@@ -4,7 +4,9 @@
 #include <filesystem>
 
 #include "base/files/change_time.h"
+#include "base/git/parked.h"
 #include "base/git/raw_change.h"
+#include "base/git/run_git.h"
 #include "base/text/lines.h"
 #include "changes/checkpoints/on_disk.h"
 #include "changes/rewind/checkpoint_files.h"
@@ -55,7 +57,7 @@ const Differences& BetweenMoments::differences(std::size_t at, std::size_t next)
   for (const CheckpointFileRecord& file : after.files) {
     if (file.deleted && before.git_head != after.git_head && work_.brought.contains(file.path) &&
         !record(at, file.path)) {
-      known.emplace(file.path, MomentChange{.is_gone = true});
+      known.emplace(file.path, MomentChange{.before = "?"});
     }
   }
   const std::string &from = trees_->ids()[at], &to = trees_->ids()[next];
@@ -64,10 +66,7 @@ const Differences& BetweenMoments::differences(std::size_t at, std::size_t next)
       trees_->git({"diff-tree", "-r", "-z", "--raw", "--no-abbrev", "--no-renames", "--no-ext-diff",
                    "--end-of-options", from, to, "--"});
   for (const RawChange& it : raw_changes(text)) {
-    MomentChange change{.is_gone = it.mode == RawChange::kNone,
-                        .is_new = it.old_mode == RawChange::kNone};
-    change.content = change.is_new ? it.id : it.old_id;
-    if (!change.is_gone) change.left = it.id;
+    MomentChange change{std::string(it.before()), std::string(it.after())};
     for (const std::string_view mode : {it.old_mode, it.mode}) {
       if (mode != "100644" && mode != "100755" && mode != RawChange::kNone) {
         change.odd_mode = mode;
@@ -85,7 +84,7 @@ BetweenMoments::Moved BetweenMoments::moved_to(const std::string& path, std::siz
   const auto [found, is_new] = moved_.try_emplace(at);
   auto& known = found->second;
   const Differences& all = differences(at, at + 1);
-  const auto is_made = [](const auto& it) { return it.second.is_new; };
+  const auto is_made = [](const auto& it) { return it.second.is_new(); };
   if (is_new && std::ranges::any_of(all, is_made)) {
     const std::string text =
         trees_->git({"diff-tree", "-r", "-z", "--name-status", "--find-renames",
@@ -110,6 +109,24 @@ std::optional<std::uint64_t> BetweenMoments::changed_at(const std::string& path,
   const std::uint64_t now = change_time(work_.workspace / path);
   if (now == 0 || now > time(moment) + kClockTick) return std::nullopt;
   return now;
+}
+
+std::vector<ParkedFiles> parked_by_others(const RetiredWork& work) {
+  std::vector<ParkedFiles> all;
+  for (const std::string& entry : without_parked(parked_in(work.workspace), work.parked)) {
+    ParkedFiles it{parked_time(entry)};
+    if (it.time_s < work.moments.front().captured_at_ms / 1000) continue;
+    // It fails for a commit that somebody has put there by hand.
+    const Output shown = run_git(
+        work.workspace, {"stash", "show", "--include-untracked", "--raw", "-z", "--no-abbrev",
+                         "--no-renames", "--no-ext-diff", parked_commit(entry)});
+    for (const RawChange& file : raw_changes(shown.text)) {
+      it.files.emplace(file.path,
+                       MomentChange{std::string(file.before()), std::string(file.after())});
+    }
+    all.push_back(std::move(it));
+  }
+  return all;
 }
 
 }  // namespace brask

@@ -17,11 +17,11 @@ namespace brask {
 
 // How a file at one moment differs from what it was at another.
 struct MomentChange {
-  bool is_gone = false;
-  bool is_new = false;
-  std::string content;        // git's id of what there was, or is now if the file is new
-  std::string left;           // the same of what there is now
+  std::string before, after;  // git's ids of the texts; empty where there is no file
   std::string odd_mode = {};  // git's for a link or a submodule, if it was or is one
+
+  bool is_new() const { return before.empty(); }
+  bool is_gone() const { return after.empty(); }
 };
 // By the paths of the files.
 using Differences = std::map<std::string, MomentChange, std::less<>>;
@@ -74,5 +74,14 @@ class BetweenMoments {
   std::map<std::pair<std::size_t, std::size_t>, Differences> differences_;
   std::map<std::size_t, std::map<std::string, Moved>> moved_;  // by the moment before
 };
+
+// What others than the turns that go have put aside by "git stash" since these began, if it is
+// still there. The files are as committed after that, or gone, and no command of the turns has done
+// it.
+struct ParkedFiles {
+  std::uint64_t time_s = 0;
+  Differences files = {};  // from what was committed
+};
+std::vector<ParkedFiles> parked_by_others(const RetiredWork& work);
 
 }  // namespace brask

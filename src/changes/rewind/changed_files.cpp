@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <set>
-#include <tuple>
 #include <utility>
 
 #include "base/files/change_time.h"
@@ -10,13 +9,15 @@
 #include "changes/checkpoints/snapshot_files.h"
 #include "changes/review/file_state.h"
 #include "changes/rewind/between_moments.h"
-#include "changes/rewind/parked_files.h"
 
 namespace brask {
 
 namespace fs = std::filesystem;
 
 namespace {
+
+constexpr const char* kSavedSince = "Somebody else may have saved it right after a command";
+constexpr const char* kParked = "What a command had done to it may be in 'git stash'";
 
 // First it looks between each two checkpoints for what unseen tools have done, such as commands.
 // Then it takes the edits: what each has found, and whether anybody has come in between.
@@ -65,24 +66,19 @@ class Finder {
       if (file.is_others_between) file.moment = spans.back().first;
       files.emplace(path, std::move(file));
     }
-    for (const std::string& path : doubtful_)
-      files.try_emplace(path, RetiredFile{.is_doubtful = true});
-    for (const std::string& path : put_aside_) {
-      files.try_emplace(path, RetiredFile{.is_doubtful = true, .is_parked = true});
-    }
-    for (const std::string& path : unkept_) {
-      if (const auto file = files.find(path); file != files.end()) file->second.is_unkept = true;
-    }
-    for (const auto& [path, moved] : moved_) {
-      std::tie(files.at(path).moved_at, files.at(path).moved_from) = moved;
-    }
+    for (const auto& [path, doubt] : doubtful_)
+      files.try_emplace(path, RetiredFile{.doubt = doubt});
     for (auto& [path, file] : files) {
+      file.is_unkept = unkept_.contains(path);
+      file.moved_from = of_file(moved_, path);
       if (file.is_changed_unseen) file.now = follow(path);
     }
     return files;
   }
 
  private:
+  using Between = std::pair<std::size_t, std::size_t>;
+
   // Whether somebody else's edit is on record as the doing of a tool that ran for a while, and
   // unseen tools of the turns may have changed the file in that time: the record has that, too.
   bool may_have_doing(const TurnStep& edit, std::size_t at) const {
@@ -104,11 +100,14 @@ class Finder {
     };
     const std::vector<TurnStep>& steps = work_.others.at(path);
     // The user may have given an edited file its name.
-    const auto is_left_by_any = [&](const std::string& digest) {
-      return std::ranges::count(steps, digest, &TurnStep::after) > 0 ||
+    const auto is_left_by_any = [&](const std::string& digest, std::uint64_t until) {
+      const auto has_left = [&](const TurnStep& it) {
+        return it.after == digest && it.begun_at_ms <= until;
+      };
+      return std::ranges::any_of(steps, has_left) ||
              std::ranges::any_of(work_.edits, [&](const auto& it) {
                return (it.first == path || !digest.empty()) &&
-                      std::ranges::count(it.second, digest, &TurnStep::after) > 0;
+                      std::ranges::any_of(it.second, has_left);
              });
     };
     std::uint64_t last = 0;
@@ -120,10 +119,10 @@ class Finder {
       last = std::max(last, it.end());
       is_doubtful |= may_have_doing(it, at);
       const std::string& found = it.stood.empty() ? it.before : it.stood;
-      if (is_left_by_any(found)) continue;
+      if (is_left_by_any(found, it.begun_at_ms)) continue;
       // Files don't tell when they were removed, and some records not when they were written.
-      const bool is_lost =
-          found.empty() ? !change.is_new : it.found_at_ms == 0 && work_.held_at(at, path) != found;
+      const bool is_lost = found.empty() ? !change.is_new()
+                                         : it.found_at_ms == 0 && work_.held_at(at, path) != found;
       const bool ran = work_.ran_unseen(moments_.time(at), it.begun_at_ms);
       if (is_lost ? ran : is_unseen(it.found_at_ms)) return Doing::certain;
       // A tool of somebody else may have written around what the tool had done.
@@ -131,7 +130,7 @@ class Finder {
                      work_.ran_beside(path, moments_.time(at), it.begun_at_ms) &&
                      work_.held_at(at, path) != found;
     }
-    if (change.is_gone && !left.empty() && !is_left_by_any("")) {
+    if (change.is_gone() && !left.empty() && !is_left_by_any("", moments_.time(next))) {
       if (work_.ran_unseen(last, moments_.time(next))) return Doing::certain;
     } else if (const auto changed = moments_.changed_at(path, next)) {
       const auto when = span_of(*changed, at, next);
@@ -186,13 +185,12 @@ class Finder {
   // changed it. Of what the session had edited before, the tool has found that out, and so it has
   // of what was saved since the last checkpoint.
   bool may_be_saved_before(const std::string& path, std::size_t at, std::uint64_t until) const {
-    const auto edits = work_.edits.find(path);
+    const auto& edits = of_file(work_.edits, path);
     return std::ranges::any_of(work_.unseen, [&](const RetiredWork::Span& it) {
-      const bool is_known = it.is_watched && edits != work_.edits.end() &&
-                            std::ranges::any_of(edits->second, [&](const TurnStep& edit) {
-                              return edit.begun_at_ms <= it.begin ||
-                                     (edit.found_at_ms > 0 && edit.found_at_ms <= it.begin);
-                            });
+      const bool is_known = it.is_watched && std::ranges::any_of(edits, [&](const TurnStep& edit) {
+        return edit.begun_at_ms <= it.begin ||
+               (edit.found_at_ms > 0 && edit.found_at_ms <= it.begin);
+      });
       return it.is_unkept && !is_known && moments_.time(at) < it.begin &&
              it.begin <= until + kClockTick;
     });
@@ -208,15 +206,15 @@ class Finder {
       const Differences& all = moments_.differences(at, next);
       for (const auto& [path, file] : entry) {
         const auto change = all.find(path);
-        std::string before = file.committed;
+        std::string before = file.before;
         if (change != all.end()) {
-          if (change->second.left != file.committed) continue;
-          before = change->second.is_new ? "" : change->second.content;
+          if (change->second.after != file.before) continue;
+          before = change->second.before;
         } else if (time_s * 1000 < moments_.time(at)) {
           continue;  // it may have been parked before
         }
         files.insert(path);
-        if (before != file.parked) put_aside_.insert(path);
+        if (before != file.after) doubtful_.emplace(path, kParked);
       }
     }
     return files;
@@ -230,7 +228,7 @@ class Finder {
     for (const std::size_t then : std::set{at + 1, next, last_}) {
       if (then > next && !moments_.has_gaps(next)) continue;
       for (const auto& [path, change] : moments_.differences(at, then)) {
-        if (!change.is_new) before.emplace(change.content, path);
+        if (!change.is_new()) before.emplace(change.before, path);
       }
     }
     const FilePaths parked = find_parked(at, next);
@@ -242,7 +240,7 @@ class Finder {
           work_.is_on_others_record(path, moments_.begin(at), moments_.time(next));
       if (has_others) {
         const Doing doing = done_beside(path, at, next, change);
-        if (doing == Doing::doubtful) doubtful_.insert(path);
+        if (doing == Doing::doubtful) doubtful_.emplace(path, kSavedSince);
         if (doing != Doing::certain) continue;
         shared_.insert(path);
       } else if (work_.ran_beside(path, moments_.begin(at),
@@ -250,8 +248,8 @@ class Finder {
         shared_.insert(path);
       }
       std::vector<std::string> old_places;
-      if (change.is_new) {
-        const auto [first, end] = before.equal_range(change.content);
+      if (change.is_new()) {
+        const auto [first, end] = before.equal_range(change.after);
         for (auto it = first; it != end; ++it) old_places.emplace_back(it->second);
       }
       // Files don't tell that their folder was moved.
@@ -261,8 +259,8 @@ class Finder {
                                       });
       // Nor does a folder that has taken the place of one.
       const bool is_lost =
-          !changed || (change.is_gone && (is_folder(work_.workspace / path) ||
-                                          !is_there_itself(work_.workspace, path)));
+          !changed || (change.is_gone() && (is_folder(work_.workspace / path) ||
+                                            !is_there_itself(work_.workspace, path)));
       const bool ran = is_lost ? work_.ran_unseen(moments_.time(at), moments_.time(next))
                                : ran_unseen(when) && !is_unclear(when);
       // The last change may be that of the others.
@@ -271,40 +269,35 @@ class Finder {
           if (shared_.insert(path).second) unkept_.insert(path);
         }
         unseen_[path].emplace_back(at, next);
-        if (!old_places.empty()) moved_.try_emplace(path, at, std::move(old_places));
+        if (!old_places.empty()) moved_.try_emplace(path, std::move(old_places));
       } else if (is_untold && !work_.edits.contains(path)) {
         unseen_[path].emplace_back(at, next);
         shared_.insert(path);
       } else if (changed && work_.ran_unseen(moments_.time(at), when.end)) {
-        doubtful_.insert(path);
+        doubtful_.emplace(path, kSavedSince);
       }
     }
   }
 
   bool is_unseen_doing(const std::string& path, std::size_t at) const {
-    const auto known = unseen_.find(path);
-    return known != unseen_.end() && std::ranges::count(known->second, std::pair(at, at + 1)) > 0;
+    return std::ranges::count(of_file(unseen_, path), std::pair(at, at + 1)) > 0;
   }
 
   // Whether an edit of the turns has left what the file was at that moment.
   bool is_left_by_edit(const std::string& path, std::size_t moment) const {
-    const auto edits = work_.edits.find(path);
-    if (edits == work_.edits.end()) return false;
-    const auto held = work_.held_at(moment, path);
-    return held && std::ranges::count(edits->second, *held, &TurnStep::after) > 0;
+    const auto& edits = of_file(work_.edits, path);
+    const auto held = edits.empty() ? std::nullopt : work_.held_at(moment, path);
+    return held && std::ranges::count(edits, *held, &TurnStep::after) > 0;
   }
 
   // From moment to moment, since the turns have first changed it. Nothing when they may have
   // removed it themselves.
   std::optional<Whereabouts> follow(const std::string& path) {
     if (work_.moments.empty() || work_.clock_went_back) return std::nullopt;
-    const auto unseen = unseen_.find(path);
-    const auto edits = work_.edits.find(path);
-    std::size_t first = last_;
-    if (unseen != unseen_.end()) first = unseen->second.front().first;
-    if (edits != work_.edits.end()) {
-      first = std::min(first, moments_.before(edits->second.front().begun_at_ms));
-    }
+    const auto& unseen = of_file(unseen_, path);
+    const auto& edits = of_file(work_.edits, path);
+    std::size_t first = unseen.empty() ? last_ : unseen.front().first;
+    if (!edits.empty()) first = std::min(first, moments_.before(edits.front().begun_at_ms));
     Whereabouts it{.path = path};
     for (std::size_t at = first; at < last_; ++at) {
       const Differences& all = moments_.differences(at, at + 1);
@@ -314,9 +307,11 @@ class Finder {
       const bool is_own = is_unseen || is_left_by_edit(it.path, at + 1);
       it.is_clear &= !(is_unseen && shared_.contains(it.path)) && !work_.edits.contains(it.path);
       BetweenMoments::Moved now{.path = it.path};
-      if (change->second.is_gone) {
+      if (change->second.is_gone()) {
         now = moments_.moved_to(it.path, at);
-        const bool may_be_own = is_own || is_untold(at, at + 1) || doubtful_.contains(it.path);
+        const auto doubt = doubtful_.find(it.path);
+        const bool may_be_own = is_own || is_untold(at, at + 1) ||
+                                (doubt != doubtful_.end() && doubt->second == kSavedSince);
         if (now.path.empty() && may_be_own) return std::nullopt;
         it.is_removed_by_others = now.path.empty();
         if (it.is_removed_by_others) break;
@@ -333,7 +328,7 @@ class Finder {
     const bool is_known = is_there_itself(work_.workspace, path)
                               ? it.path == path && !it.is_removed_by_others
                               : it.path != path || it.is_removed_by_others;
-    const bool is_theirs = !it.doings.empty() || edits != work_.edits.end();
+    const bool is_theirs = !it.doings.empty() || !edits.empty();
     return is_known && is_theirs ? std::optional(std::move(it)) : std::nullopt;
   }
 
@@ -362,7 +357,7 @@ class Finder {
   // was made in between. Files don't tell that their folder was moved.
   bool was_moved_there(const std::string& path, const TurnStep& first, std::size_t own) {
     if (first.before.empty() || own >= last_ || !is_unseen_doing(path, own)) return false;
-    return moments_.differences(own, own + 1).find(path)->second.is_new &&
+    return moments_.differences(own, own + 1).find(path)->second.is_new() &&
            work_.ran_unseen(moments_.time(own), first.begun_at_ms);
   }
 
@@ -370,42 +365,21 @@ class Finder {
   // that: it had changed since anybody last knew it.
   bool is_changed_by_both(const std::string& path, const TurnStep& first, std::size_t own) const {
     const TurnStep* last = nullptr;
-    if (const auto others = work_.others.find(path); others != work_.others.end()) {
-      for (const TurnStep& it : others->second) {
-        const bool is_between = moments_.begin(own) <= it.end() && it.end() <= first.begun_at_ms;
-        if (is_between && (!last || last->end() <= it.end())) last = &it;
-      }
+    for (const TurnStep& it : of_file(work_.others, path)) {
+      const bool is_between = moments_.begin(own) <= it.end() && it.end() <= first.begun_at_ms;
+      if (is_between && (!last || last->end() <= it.end())) last = &it;
     }
     const std::uint64_t since = last ? last->end() : moments_.time(own);
     return first.found_at_ms > since && work_.ran_unseen(since, first.found_at_ms) &&
            (last ? last->after : work_.held_at(own, path).value_or(first.before)) != first.before;
   }
 
-  // Whether a command may have changed the file before its first edit, if git is to ignore it: no
-  // checkpoint tells what it held. Others may have written around what the command has done.
-  bool has_hidden_doing(const std::string& path, const TurnStep& first, std::size_t own) const {
-    if (own == 0 || first.before.empty()) return false;
-    if (may_be_unseen_doing(path, first, moments_.begin(0))) return true;
-    const auto is_commands = [&](std::uint64_t found_at) {
-      return found_at > moments_.time(0) && work_.ran_unseen(found_at, found_at) &&
-             !work_.is_on_others_record(path, found_at, found_at);
-    };
-    const auto others = work_.others.find(path);
-    return is_commands(first.found_at_ms) ||
-           (others != work_.others.end() &&
-            std::ranges::any_of(others->second, [&](const TurnStep& it) {
-              return it.end() <= first.begun_at_ms && is_commands(it.found_at_ms);
-            }));
-  }
-
   // Whether a command may have changed the file before its first edit, and somebody else around
   // that, if git is to ignore it: only the time of the last change is known.
   bool may_have_hidden_doing(const std::string& path, const TurnStep& first) const {
     std::vector<const TurnStep*> steps;
-    if (const auto others = work_.others.find(path); others != work_.others.end()) {
-      for (const TurnStep& it : others->second) {
-        if (it.end() <= first.begun_at_ms) steps.push_back(&it);
-      }
+    for (const TurnStep& it : of_file(work_.others, path)) {
+      if (it.end() <= first.begun_at_ms) steps.push_back(&it);
     }
     std::ranges::stable_sort(steps, {}, &TurnStep::end);
     const bool was_there = std::ranges::count(work_.moments.front().ignored, path) > 0;
@@ -443,10 +417,10 @@ class Finder {
   // edit tells of that: a command may have done it while somebody else's tool ran.
   std::optional<std::size_t> last_before_deletion(const std::string& path,
                                                   const std::vector<TurnStep>& edits) {
-    const auto unseen = unseen_.find(path);
-    if (unseen == unseen_.end() || edits.back().after.empty()) return std::nullopt;
-    const auto [at, next] = unseen->second.back();
-    if (!moments_.differences(at, next).find(path)->second.is_gone) return std::nullopt;
+    const auto& unseen = of_file(unseen_, path);
+    if (unseen.empty() || edits.back().after.empty()) return std::nullopt;
+    const auto [at, next] = unseen.back();
+    if (!moments_.differences(at, next).find(path)->second.is_gone()) return std::nullopt;
     const auto held = work_.held_at(at, path);
     const bool has_others = held && std::ranges::count(edits, *held, &TurnStep::after) == 0;
     return has_others ? std::optional(at) : std::nullopt;
@@ -460,14 +434,13 @@ class Finder {
 
   // Whether a command has changed the file, and no edit that followed has taken note of that.
   bool is_changed_after_edits(const std::string& path, const std::vector<TurnStep>& edits) const {
-    const auto unseen = unseen_.find(path);
-    return unseen != unseen_.end() && std::ranges::any_of(unseen->second, [&](const auto& span) {
-             const auto changed = moments_.changed_at(path, span.second);
-             return !changed || std::ranges::none_of(edits, [&](const TurnStep& it) {
-               return *changed <= it.begun_at_ms + kClockTick &&
-                      it.begun_at_ms <= moments_.time(span.second) + kClockTick;
-             });
-           });
+    return std::ranges::any_of(of_file(unseen_, path), [&](const Between& span) {
+      const auto changed = moments_.changed_at(path, span.second);
+      return !changed || std::ranges::none_of(edits, [&](const TurnStep& it) {
+        return *changed <= it.begun_at_ms + kClockTick &&
+               it.begun_at_ms <= moments_.time(span.second) + kClockTick;
+      });
+    });
   }
 
   // Whether the edits tell all that has become of the file since the first moment: each has found
@@ -494,13 +467,11 @@ class Finder {
   // Whether one of the edits is what a command had left when it was over, and somebody else's tool
   // ran before the file became that: it may have the doing of both.
   bool have_others_doing(const std::string& path, const std::vector<TurnStep>& edits) const {
-    const auto unseen = unseen_.find(path);
-    if (unseen == unseen_.end()) return false;
     const auto is_of_both = [&](const RetiredWork::Span& command, const TurnStep& edit) {
       const std::uint64_t written = edit.begun_at_ms;
       return command.is_watched && command.begin <= written &&
              written <= command.end + kClockTick && command.end <= edit.end() &&
-             std::ranges::any_of(unseen->second, [&](const Between& it) {
+             std::ranges::any_of(of_file(unseen_, path), [&](const Between& it) {
                const std::uint64_t begin = std::max(command.begin, moments_.begin(it.first));
                const std::uint64_t end = std::min(written, moments_.time(it.second));
                return begin <= end && work_.ran_beside(path, begin, end);
@@ -550,7 +521,7 @@ class Finder {
         .found = &first,
         .is_others_between = shared_.contains(path),
         .is_changed_unseen = is_changed_after_edits(path, edits) || have_others_doing(path, edits)};
-    const auto unseen = unseen_.find(path);
+    const auto& unseen = of_file(unseen_, path);
     if (work_.clock_went_back && !work_.moments.empty()) {
       file.moment = 0;
       // Nobody knows whether a command or somebody else came before the edit.
@@ -561,27 +532,26 @@ class Finder {
     } else if (!work_.moments.empty()) {
       const std::size_t own = moments_.before(first.begun_at_ms);
       file.moment = own;
-      // Whether git is to ignore it. That takes a process, so it's asked last.
-      const auto is_hidden = [&] { return !has_file(work_.moments[own], path); };
       // A command may have been there first.
-      if (unseen != unseen_.end() && unseen->second.front().first < own) {
-        file.moment = unseen->second.front().first;
+      if (!unseen.empty() && unseen.front().first < own) {
+        file.moment = unseen.front().first;
         file.is_others_between |= is_others_between(path, *file.moment + 1, own);
         file.found = nullptr;
         // Somebody else may have written right before the edit.
         file.is_others_between |= first.found_at_ms + kClockTick >= moments_.begin(own) &&
                                   !work_.ran_unseen(first.found_at_ms, first.found_at_ms);
       } else if (was_moved_there(path, first, own) ||
-                 may_be_unseen_doing(path, first, moments_.begin(own)) ||
-                 (has_hidden_doing(path, first, own) && is_hidden())) {
+                 may_be_unseen_doing(path, first, moments_.begin(own))) {
         file.found = nullptr;
         file.is_others_between |= was_found_beside(path, first, moments_.begin(own));
       } else if (is_changed_by_both(path, first, own)) {
         file.found = nullptr;
         file.is_others_between = true;
       }
-      file.may_have_more =
-          (file.found || first.before.empty()) && may_have_hidden_doing(path, first) && is_hidden();
+      // Whether git is to ignore it takes a process, so it's asked last.
+      file.may_have_more = (file.found || first.before.empty()) &&
+                           may_have_hidden_doing(path, first) &&
+                           !has_file(work_.moments[own], path);
     }
     // What a command has done before the first edit isn't among the edits.
     file.is_changed_unseen |= !file.found;
@@ -600,10 +570,9 @@ class Finder {
     }
     const fs::path place = work_.workspace / path;
     // Where a command has removed it since, what others had added after the edits has gone with it.
-    const auto others = work_.others.find(path);
-    if (others != work_.others.end() && !work_.moments.empty() &&
-        !is_there_itself(work_.workspace, path)) {
-      const TurnStep& theirs = std::ranges::max(others->second, {}, &TurnStep::end);
+    const auto& others = of_file(work_.others, path);
+    if (!others.empty() && !work_.moments.empty() && !is_there_itself(work_.workspace, path)) {
+      const TurnStep& theirs = std::ranges::max(others, {}, &TurnStep::end);
       file.is_others_between |= theirs.end() > last->end() && !theirs.after.empty() &&
                                 work_.ran_unseen(theirs.end(), moments_.time(last_));
     }
@@ -625,15 +594,13 @@ class Finder {
   BetweenMoments moments_;
   std::optional<std::vector<ParkedFiles>> parked_;
   const std::size_t last_ = moments_.last();
-  using Between = std::pair<std::size_t, std::size_t>;
   // Files that unseen tools have changed, with the moments around each change.
   std::map<std::string, std::vector<Between>> unseen_;
-  // Where new ones of these may have come from, and the last moment without them.
-  std::map<std::string, std::pair<std::size_t, std::vector<std::string>>> moved_;
-  std::set<std::string> shared_;     // those that others may have changed between the same moments
-  std::set<std::string> unkept_;     // those of them that nobody else is known to have changed
-  std::set<std::string> doubtful_;   // see RetiredFile::is_doubtful
-  std::set<std::string> put_aside_;  // see RetiredFile::is_parked
+  // Where new ones of these may have come from.
+  std::map<std::string, std::vector<std::string>> moved_;
+  std::set<std::string> shared_;  // those that others may have changed between the same moments
+  std::set<std::string> unkept_;  // those of them that nobody else is known to have changed
+  std::map<std::string, const char*> doubtful_;  // see RetiredFile::doubt
 };
 
 }  // namespace

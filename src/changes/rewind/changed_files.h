@@ -8,9 +8,30 @@
 #include <vector>
 
 #include "changes/rewind/retired_work.h"
-#include "changes/rewind/whereabouts.h"
 
 namespace brask {
+
+// What has become of a file that a command of the turns has changed or moved.
+struct Whereabouts {
+  std::string path;  // where its text stands now, or has stood last
+  bool is_moved_by_turns = false;
+  bool is_moved_by_others = false;
+  bool is_changed_by_others = false;
+  bool is_removed_by_others = false;
+  // What commands of the turns have done to it: between a moment and the next, by its paths then.
+  struct Doing {
+    std::size_t moment;
+    std::string before, after;
+  };
+  std::vector<Doing> doings = {};
+  // Whether that is all, and nobody else's.
+  bool is_clear = true;
+
+  // Whether the turns are the last who have had a hand in it.
+  bool is_as_left() const {
+    return !is_moved_by_others && !is_changed_by_others && !is_removed_by_others;
+  }
+};
 
 // A file that the turns have changed.
 struct RetiredFile {
@@ -23,20 +44,17 @@ struct RetiredFile {
   bool is_others_since = false;
   // Whether a command has, so that not all that the turns did to it is among the edits.
   bool is_changed_unseen = false;
-  // Whether somebody else has written it right after a command of the turns, before a checkpoint
-  // was made: he may have written around what the command had done. Nothing else is known then.
-  bool is_doubtful = false;
-  // Whether somebody else has parked it by "git stash" then, with what the command had done.
-  bool is_parked = false;
+  // Why it stays where somebody else has written or parked it right after a command of the turns,
+  // before a checkpoint was made: what the command had done is around that. Nothing else is known
+  // then.
+  const char* doubt = nullptr;
   // Whether nothing was kept right before a command has changed it: then others may have, too.
   bool is_unkept = false;
   // Whether a command may have changed it before the first edit, and nobody would know.
   bool may_have_more = false;
   std::string odd_mode = {};  // git's for a link or a submodule, if it was or is one
-  // Files that held the same before this one was there, at the moment `moved_at`: it may be one of
-  // them.
+  // Files that held the same before this one was there: it may be one of them.
   std::vector<std::string> moved_from = {};
-  std::size_t moved_at = 0;
   // If it has moved, or others have changed it since a command of theirs; not if they removed it.
   std::optional<Whereabouts> now = {};
 };

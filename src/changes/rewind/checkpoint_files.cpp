@@ -6,20 +6,19 @@
 #include <map>
 #include <memory>
 
-#include "base/crypto/hash.h"
 #include "base/files/read_file.h"
 #include "base/files/temporary_directory.h"
 #include "base/git/git_error.h"
+#include "base/git/ignored.h"
 #include "base/git/linked_tree.h"
 #include "base/git/raw_change.h"
 #include "base/git/run_git.h"
 #include "base/git/sparse_files.h"
 #include "base/text/lines.h"
-#include "base/text/utf8.h"
 #include "changes/checkpoints/checkpoint_trees.h"
 #include "changes/checkpoints/on_disk.h"
-#include "changes/checkpoints/own_repository.h"
 #include "changes/checkpoints/portable_path.h"
+#include "changes/review/file_state.h"
 
 namespace brask {
 
@@ -29,36 +28,11 @@ namespace {
 
 enum class Kind { none, file, link, other };
 
-Kind kind_of(const fs::path& path) {
-  std::error_code error;
-  const fs::file_status status = fs::symlink_status(path, error);
-  // Nothing is behind a link that leads to itself.
-  if (error == std::errc::too_many_symbolic_link_levels) return Kind::none;
-  if (status.type() == fs::file_type::none) throw fs::filesystem_error("look at", path, error);
-  switch (status.type()) {
-    case fs::file_type::not_found:
-      return Kind::none;
-    case fs::file_type::regular:
-      return Kind::file;
-    case fs::file_type::symlink:
-      return Kind::link;
-    default:
-      return Kind::other;
-  }
-}
-
 // Of what git has in a tree.
 Kind kind_of_mode(std::string_view mode) {
   if (mode.starts_with("100")) return Kind::file;
   if (mode == "120000") return Kind::link;
-  return mode == "000000" ? Kind::none : Kind::other;
-}
-
-std::string digest_of(const fs::path& file) { return sha256_hex(read_file(file).value_or("")); }
-
-bool can_run(const fs::path& file) {
-  constexpr auto kRun = fs::perms::owner_exec | fs::perms::group_exec | fs::perms::others_exec;
-  return (fs::status(file).permissions() & kRun) != fs::perms::none;
+  return mode == RawChange::kNone ? Kind::none : Kind::other;
 }
 
 // A path that may not be what it was.
@@ -156,11 +130,19 @@ class Planner {
       // Whether there was a file in a folder that was left out nobody knows.
       return difference.then == Kind::none && is_in_any(path, omitted_then);
     });
+    FilePaths same;
     for (const std::string& path : only_) {
       const bool is_known = is_inner_path(path) && !omitted_then.contains(path) &&
                             !omitted_now.contains(path) && !is_in_any(path, omitted_then) &&
                             !is_in_any(path, omitted_now);
-      if (is_known && !differences_.contains(path)) files_.settled.insert(path);
+      if (is_known && !differences_.contains(path)) same.insert(path);
+    }
+    // What git is to ignore is in neither, and may be anything.
+    const auto ignored = ignored_among(workspace_, same);
+    for (const std::string& path : same) {
+      if (!ignored || !ignored->contains(path) || kind_here(path) == Kind::none) {
+        files_.settled.insert(path);
+      }
     }
   }
 
@@ -176,7 +158,10 @@ class Planner {
 
   // What a link in the place of a folder leads to has another path.
   Kind kind_here(const std::string& path) const {
-    return is_behind_link(workspace_, path) ? Kind::none : kind_of(workspace_ / path);
+    const FileState here =
+        is_behind_link(workspace_, path) ? FileState() : glance(workspace_ / path);
+    if (!here.exists) return Kind::none;
+    return here.link ? Kind::link : here.stored_at.empty() ? Kind::other : Kind::file;
   }
 
   // What has come since. The rules of then say what that is: a file that was to be ignored isn't
@@ -218,7 +203,7 @@ class Planner {
       check_out(clean, checked_out_);
       keep_plain_line_ends(clean);
     }
-    std::vector<const CheckpointFileRecord*> captured;
+    FilePaths captured;
     for (const auto& [path, it] : differences_) {
       if (it.then != Kind::file) continue;
       if (is_as_then(path, it)) {
@@ -234,7 +219,7 @@ class Planner {
                         .replaces_others = true};
       if (it.was) {
         change.mode = it.was->permissions;
-        captured.push_back(it.was);
+        captured.insert(path);
       } else {
         if (then_.permissions) change.mode = then_.permissions->of(path, it.is_program);
         change.content = [scratch = scratch_, file = checked_out_ / path] {
@@ -243,7 +228,13 @@ class Planner {
       }
       files_.changes.emplace(path, std::move(change));
     }
-    read_captured(captured);
+    // As they were on disk, and not as git would make them.
+    for (const auto& [path, state] : states_in_snapshot(then_, std::move(captured))) {
+      if (digest_of(state) != differences_.at(path).was->sha256) {
+        throw Failure("checkpoint blob is corrupt: " + path);
+      }
+      files_.changes.at(path).content = [text = state.content.value()] { return text; };
+    }
   }
 
   // With "core.autocrlf" git gives files other line ends than those have that were written here,
@@ -286,46 +277,20 @@ class Planner {
               {"-c", "core.autocrlf=false", "checkout-index", "-f"});
   }
 
-  // As they were on disk, and not as git would make them.
-  void read_captured(const std::vector<const CheckpointFileRecord*>& files) {
-    std::vector<std::string> ids;
-    for (const auto* file : files) {
-      if (!file->sha256 || !file->blob_oid) {
-        throw Failure("checkpoint snapshot is incomplete: blob " +
-                      std::string(file->sha256 ? "oid" : "hash") + " is absent for " + file->path);
-      }
-      ids.push_back(*file->blob_oid);
-    }
-    const Blobs blobs(workspace_, ids, {.objects = trees_.objects()});
-    for (std::size_t at = 0; at < files.size(); ++at) {
-      const auto& bytes = blobs.texts()[at];
-      if (!bytes || sha256_hex(*bytes) != *files[at]->sha256) {
-        throw Failure("checkpoint blob is corrupt: " + files[at]->path);
-      }
-      files_.changes.at(files[at]->path).content = [bytes = std::string(*bytes)] { return bytes; };
-    }
-  }
-
   bool is_as_then(const std::string& path, const Difference& it) const {
+    constexpr std::uint32_t kRun = S_IXUSR | S_IXGRP | S_IXOTH;
     const fs::path file = workspace_ / path;
-    if (kind_here(path) != Kind::file || can_run(file) != it.is_program) return false;
-    return it.was ? digest_of(file) == it.was->sha256
-                  : read_file(file) == read_file(checked_out_ / path);
+    return kind_here(path) == Kind::file &&
+           ((glance(file).mode.value_or(0) & kRun) != 0) == it.is_program &&
+           digest_at(file) ==
+               (it.was ? it.was->sha256.value_or("") : digest_at(checked_out_ / path));
   }
 
   // Whether a file is still what the checkpoint of now has.
   std::function<bool(const fs::path&)> is_as_now(const std::string& path) const {
-    const Kind here = kind_here(path);
-    if (here == Kind::link) {
-      return [known = fs::read_symlink(workspace_ / path)](const fs::path& old) {
-        std::error_code error;
-        return fs::read_symlink(old, error) == known;
-      };
-    }
-    if (here != Kind::file) return {};
     const CheckpointFileRecord* is = differences_.at(path).is;
-    return [known = is && is->sha256 ? *is->sha256 : digest_of(workspace_ / path)](
-               const fs::path& old) { return digest_of(old) == known; };
+    const bool is_told = is && is->sha256 && is->mode != CheckpointFileRecord::kLink;
+    return expect_digest(is_told ? *is->sha256 : digest_at(workspace_ / path));
   }
 
   const fs::path& workspace_;
@@ -349,22 +314,12 @@ bool is_in_any(std::string_view path, const FilePaths& folders) {
   return false;
 }
 
-CheckpointFiles files_of_checkpoint(const fs::path& path, const CheckpointSnapshot& then,
+CheckpointFiles files_of_checkpoint(const fs::path& workspace, const CheckpointSnapshot& then,
                                     const CheckpointSnapshot& now, const FilePaths& only) {
-  using enum TurnWorkspaceCheckpointQuality;
-  for (const auto* snapshot : {&then, &now}) {
-    if (snapshot->quality != unavailable) continue;
-    throw Failure("workspace checkpoint " + snapshot->checkpoint_ref.value_or("unknown") +
-                  " is unavailable");
-  }
-  if (!then.checkpoint_commit || !now.checkpoint_commit) {
-    throw Failure("checkpoint snapshot is incomplete: checkpoint_commit is absent");
-  }
-  const fs::path workspace = fs::canonical(path);
-  if (to_utf8(workspace.native()) != now.workspace_path ||
-      then.workspace_path != now.workspace_path) {
+  // A link may have taken the place of the project's folder.
+  if (then.workspace_path != now.workspace_path) {
     throw Failure("invalid workspace path: checkpoint belongs to " + then.workspace_path +
-                  " but restore target is " + to_utf8(workspace.native()));
+                  " but restore target is " + now.workspace_path);
   }
   return Planner(workspace, then, now, only).plan();
 }

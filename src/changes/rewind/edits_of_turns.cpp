@@ -16,9 +16,13 @@ namespace fs = std::filesystem;
 
 namespace {
 
-std::optional<FileState> find_in_checkpoints(const RetiredWork& work, const std::string& path,
-                                             const std::string& digest) {
+// What the file was when it had that digest, as the records or else the checkpoints have it.
+std::optional<FileState> find_state(const RetiredWork& work, const std::string& path,
+                                    const std::string& digest) {
   if (digest.empty()) return FileState();
+  if (const KeptState* const kept = work.find_kept(path, digest)) {
+    if (auto state = kept->load()) return state;
+  }
   std::set<std::optional<std::string>> commits;  // that don't have it so
   for (const CheckpointSnapshot& then : work.moments) {
     const auto file = std::ranges::find(then.files, path, &CheckpointFileRecord::path);
@@ -34,49 +38,29 @@ std::optional<FileState> find_in_checkpoints(const RetiredWork& work, const std:
   return std::nullopt;
 }
 
-// The same of edits that the user has accepted. Those that follow each other count as one, since
-// there is no checkpoint between them.
-std::optional<std::vector<FileMutation>> edits_in_checkpoints(const RetiredWork& work,
-                                                              const std::string& path,
-                                                              const std::vector<TurnStep>& edits) {
-  std::vector<std::pair<std::string, std::string>> digests;
-  for (const TurnStep& step : edits) {
-    if (!digests.empty() && digests.back().second == step.before) {
-      digests.back().second = step.after;
-    } else {
-      digests.emplace_back(step.before, step.after);
-    }
-  }
-  std::vector<FileMutation> all;
-  for (const auto& [old, made] : digests) {
-    const auto before = find_in_checkpoints(work, path, old);
-    const auto after = find_in_checkpoints(work, path, made);
-    if (!before || !after) return std::nullopt;
-    all.push_back({path, *before, *after});
-  }
-  return all;
-}
-
 std::optional<std::vector<FileMutation>> edits_of(const RetiredWork& work,
                                                   const std::string& path) {
-  const auto edits = work.edits.find(path);
-  if (edits == work.edits.end()) return std::nullopt;
-  const auto kept = work.kept.find(path);
-  std::vector<TurnStep> steps = edits->second;
-  // Nothing is left of what the user has rejected.
-  std::erase_if(steps, [](const TurnStep& it) { return it.before == it.after; });
-  std::vector<FileMutation> all;
-  for (const TurnStep& step : steps) {
-    if (kept == work.kept.end()) break;
-    const auto edit = std::ranges::find_if(kept->second, [&](const KeptEdit& it) {
-      return it.before.digest == step.before && it.after.digest == step.after;
-    });
-    if (edit == kept->second.end()) break;
-    const auto before = edit->before.load(), after = edit->after.load();
-    if (!before || !after) break;
-    all.push_back({path, *before, *after});
+  if (!work.edits.contains(path)) return std::nullopt;
+  // The records lack what the user has accepted, and no checkpoint may lie between edits that
+  // follow each other: so these count as one then.
+  for (const bool are_one : {false, true}) {
+    std::vector<std::pair<std::string, std::string>> digests;
+    for (const TurnStep& step : work.edits.at(path)) {
+      if (step.before == step.after) continue;  // nothing is left of what the user has rejected
+      if (are_one && !digests.empty() && digests.back().second == step.before) {
+        digests.back().second = step.after;
+      } else {
+        digests.emplace_back(step.before, step.after);
+      }
+    }
+    std::vector<FileMutation> all;
+    for (const auto& [old, made] : digests) {
+      const auto before = find_state(work, path, old), after = find_state(work, path, made);
+      if (before && after) all.push_back({path, *before, *after});
+    }
+    if (all.size() == digests.size()) return all;
   }
-  return all.size() == steps.size() ? all : edits_in_checkpoints(work, path, steps);
+  return std::nullopt;
 }
 
 }  // namespace
@@ -121,6 +105,39 @@ std::map<std::string, std::string> find_renamed(const RetiredWork& work,
     renamed.emplace(old.lexically_relative(work.workspace), now.lexically_relative(work.workspace));
   }
   return renamed;
+}
+
+DoneEdits edits_by_commands(const RetiredWork& work,
+                            const std::map<std::string, RetiredFile>& files) {
+  std::map<std::string, std::vector<Whereabouts::Doing>> done;
+  std::map<std::size_t, FilePaths> asked;  // by moment
+  for (const auto& [path, file] : files) {
+    if (!file.now || file.now->is_as_left()) continue;
+    done.emplace(path, file.now->doings);
+    for (const auto& [moment, before, after] : file.now->doings) {
+      asked[moment].insert(before);
+      asked[moment + 1].insert(after);
+    }
+  }
+  std::map<std::size_t, FileStates> states;
+  for (auto& [moment, paths] : asked) {
+    states.emplace(moment, states_in_snapshot(work.moments[moment], std::move(paths)));
+  }
+  DoneEdits all;
+  for (const auto& [path, doings] : done) {
+    std::vector<FileMutation> edits;
+    const bool is_known = std::ranges::all_of(doings, [&](const Whereabouts::Doing& it) {
+      const FileStates &then = states.at(it.moment), &next = states.at(it.moment + 1);
+      const auto found = then.find(it.before), left = next.find(it.after);
+      if (found == then.end() || left == next.end()) return false;
+      if (!has_same_content(found->second, left->second)) {
+        edits.push_back({it.after, found->second, left->second});
+      }
+      return true;
+    });
+    if (is_known) all.emplace(path, std::move(edits));
+  }
+  return all;
 }
 
 std::map<fs::path, std::string> find_put_aside(const RetiredWork& work,

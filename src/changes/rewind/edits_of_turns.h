@@ -11,7 +11,6 @@
 #include "agent/tool.h"
 #include "changes/rewind/changed_files.h"
 #include "changes/rewind/retired_work.h"
-#include "changes/rewind/whereabouts.h"
 
 namespace brask {
 
@@ -38,6 +37,12 @@ std::optional<std::vector<FileMutation>> edits_where_moved(
 std::map<std::string, std::string> find_renamed(const RetiredWork& work,
                                                 const std::map<std::string, RetiredFile>& files,
                                                 EditsOfTurns& edits_of_turns);
+
+// What commands of the turns have done to files that others have moved, changed or removed since.
+// Has only those of which the checkpoints can tell. Throws GitError.
+using DoneEdits = std::map<std::string, std::vector<FileMutation>>;
+DoneEdits edits_by_commands(const RetiredWork& work,
+                            const std::map<std::string, RetiredFile>& files);
 
 // Where the edits of the turns are, by files that have nothing of them since they were put aside by
 // "git stash" or committed on another branch. "git stash pop" doesn't write over a file that is

@@ -4,6 +4,7 @@
 #include <map>
 #include <system_error>
 
+#include "base/crypto/hash.h"
 #include "base/files/json_file.h"
 #include "base/text/numbers.h"
 #include "base/text/trim.h"
@@ -155,7 +156,7 @@ std::vector<FileChange> cut_stored_history(const fs::path& session_dir,
   go_back_to(after.session, kept, unix_milliseconds());
   changes.push_back({.path = session_dir / "metadata.json",
                      .content = [text = write_json_pretty(to_json(after)) + "\n"] { return text; },
-                     .is_expected = expect_bytes(metadata.bytes)});
+                     .is_expected = expect_digest(sha256_hex(metadata.bytes))});
   return changes;
 }
 
@@ -177,7 +178,7 @@ std::optional<FileChange> cut_checkpoints(const fs::path& path, const TurnCut& c
   });
   return FileChange{.path = path,
                     .content = [text = write_record_pretty(index) + "\n"] { return text; },
-                    .is_expected = expect_bytes(*bytes)};
+                    .is_expected = expect_digest(sha256_hex(*bytes))};
 }
 
 }  // namespace brask

@@ -11,7 +11,6 @@
 #include "base/crypto/hash.h"
 #include "base/files/is_within.h"
 #include "base/files/read_file.h"
-#include "base/git/ignored.h"
 #include "base/git/linked_tree.h"
 #include "base/git/run_git.h"
 #include "base/text/fill_in.h"
@@ -49,10 +48,6 @@ std::set<std::string> files_below(const fs::path& folder) {
   return files;
 }
 
-auto expect_digest(std::string known) {
-  return [known = std::move(known)](const fs::path& old) { return digest_at(old) == known; };
-}
-
 class Planner {
  public:
   explicit Planner(const RetiredWork& work) : work_(work), files_(files_changed_by(work)) {}
@@ -61,19 +56,11 @@ class Planner {
     std::map<std::size_t, FilePaths> by_moment;
     FilePaths changed_since_commit;
     std::erase_if(files_, [&](const auto& it) {
-      if (it.second.is_doubtful) {
-        plan_.leave({it.first}, it.second.is_parked
-                                    ? "What a command had done to it may be in 'git stash'"
-                                    : "Somebody else may have saved it right after a command");
-      }
-      return it.second.is_doubtful;
+      if (it.second.doubt) plan_.leave({it.first}, it.second.doubt);
+      return it.second.doubt != nullptr;
     });
     plan_.renamed = find_renamed(work_, files_, edits_);
-    std::map<std::string, Whereabouts> elsewhere;
-    for (const auto& [path, file] : files_) {
-      if (file.now && !file.now->is_as_left()) elsewhere.emplace(path, *file.now);
-    }
-    done_elsewhere_ = edits_by_doings(elsewhere, work_);
+    done_elsewhere_ = edits_by_commands(work_, files_);
     const auto put_aside = find_put_aside(work_, files_, plan_.renamed, done_elsewhere_, edits_);
     for (const auto& [path, now] : plan_.renamed) followed_.insert(now);
     follow_moved();
@@ -94,7 +81,9 @@ class Planner {
       }
       if (file.may_have_more) plan_.leave({path}, kNotInGit);
       if (file.found && (is_here ? digest_at(place) : "") == file.found->before) continue;
-      if (!is_here && !file.is_changed_unseen && were_all_rejected(path)) continue;
+      // The user may have rejected all that the turns did to it: what was done is others' work.
+      const bool is_gone = !is_here && !file.is_changed_unseen;
+      if (is_gone && edits_.of(path) && edits_.of(path)->empty()) continue;
       // Somebody else has removed the file, and committed that: there is nothing to take back.
       if (!is_here && file.is_others_since && work_.committed.contains(path) &&
           !differs_from_commit(path, work_.moments.back())) {
@@ -161,13 +150,6 @@ class Planner {
         if (above != changes_.end()) above->second.may_stay = false;
       }
     }
-    // Where something has moved away its old place has to have it again.
-    for (const auto& [path, file] : files_) {
-      for (const std::string& old : file.moved_from) {
-        const auto change = changes_.find(old);
-        if (change != changes_.end()) change->second.may_stay = false;
-      }
-    }
     // First what goes, the inner files before the outer: others may take the place.
     for (auto it = changes_.rbegin(); it != changes_.rend(); ++it) {
       if (it->second.content) continue;
@@ -211,31 +193,10 @@ class Planner {
     return it;
   }
 
-  // Whether the user has rejected all that the turns did to the file: what was done is others'
-  // work.
-  bool were_all_rejected(const std::string& path) {
-    const auto& edits = edits_.of(path);
-    return edits && edits->empty();
-  }
-
-  // Whether git ignores a file that the turns have edited. `now` is its present name.
-  bool is_ignored(const std::string& now) {
-    if (!ignored_) {
-      FilePaths there;
-      for (const auto& [path, edits] : work_.edits) {
-        const auto renamed = plan_.renamed.find(path);
-        const std::string& name = renamed == plan_.renamed.end() ? path : renamed->second;
-        if (is_there_itself(work_.workspace, name)) there.insert(name);
-      }
-      ignored_ = ignored_among(work_.workspace, there).value_or(FilePaths());
-    }
-    return ignored_->contains(now);
-  }
-
   // Whether an edited file is gone by what the turns have done.
   bool is_moved_by_turns(const std::string& path) const {
-    const auto edits = work_.edits.find(path);
-    return edits != work_.edits.end() && edits->second.back().after.empty();
+    const auto& edits = of_file(work_.edits, path);
+    return !edits.empty() && edits.back().after.empty();
   }
 
   // Takes the edits of the turns out of a file that others have changed as well, or have moved to
@@ -244,7 +205,9 @@ class Planner {
     const auto all = path == now ? edits_.of(path) : edits_where_moved(edits_.of(path));
     if (!all) return false;
     // Nobody sees what commands do to files that git is to ignore.
-    if (!work_.unseen.empty() && !work_.moments.empty() && is_ignored(now)) return false;
+    const bool is_seen =
+        work_.unseen.empty() || work_.moments.empty() || has_file(work_.moments.back(), now);
+    if (!is_seen) return false;
     // Who has only moved a file hasn't made it. What the turns have moved goes back.
     return take_out(*all, now, is_moved_by_turns(path) ? path : now, path != now);
   }
@@ -314,18 +277,6 @@ class Planner {
     return true;
   }
 
-  // Whether what the file holds now is in the last checkpoint or on record.
-  bool is_kept(const std::string& path) const {
-    if (work_.moments.empty()) return true;
-    const auto& left_out = work_.moments.back().omissions;
-    if (std::ranges::find(left_out, path, &CheckpointOmission::path) == left_out.end()) return true;
-    const auto kept = work_.kept.find(path);
-    const std::string digest = digest_at(work_.workspace / path);
-    return kept != work_.kept.end() && std::ranges::any_of(kept->second, [&](const KeptEdit& it) {
-             return it.after.digest == digest && !it.after.blob.empty();
-           });
-  }
-
   // Git doesn't know most permissions, so no checkpoint differs where a command has changed nothing
   // else.
   void take_back_permissions() {
@@ -356,11 +307,11 @@ class Planner {
 
   // Unless somebody else has changed the permissions since the last edit.
   void give_back_permissions(const std::string& path, FileChange& change) const {
-    const auto kept = work_.kept.find(path);
-    if (kept == work_.kept.end()) return;
-    const auto then = kept->second.front().before.mode;
+    const auto& kept = of_file(work_.kept, path);
+    if (kept.empty()) return;
+    const auto then = kept.front().before.mode;
     const auto now = glance(change.path).mode;
-    if (!then || !now || then == now || kept->second.back().after.mode != now) return;
+    if (!then || !now || then == now || kept.back().after.mode != now) return;
     change.mode = then;
     change.executable = (*then & S_IXUSR) != 0;
   }
@@ -370,19 +321,11 @@ class Planner {
     FileChange change{.path = place};
     const bool is_here = is_there_itself(work_.workspace, path);
     if (is_here && !is_folder(place)) {
-      if (!is_kept(path)) return false;
       change.replaces_others = true;  // a link
       change.is_expected = expect_digest(digest_at(place));
     }
     if (!found.before.empty()) {
-      const auto kept = work_.kept.find(path);
-      if (kept == work_.kept.end()) return false;
-      const KeptState* state = nullptr;
-      for (const KeptEdit& it : kept->second) {
-        for (const KeptState* one : {&it.before, &it.after}) {
-          if (!one->blob.empty() && one->digest == found.before) state = one;
-        }
-      }
+      const KeptState* const state = work_.find_kept(path, found.before);
       if (!state) return false;
       change.content = [blob = state->blob] { return read_file(blob).value(); };
       change.mode = state->mode;
@@ -412,9 +355,9 @@ class Planner {
     }
     for (const std::string& path : paths) {
       // The records may know at least what the first edit has found.
-      const auto edits = work_.edits.find(path);
-      const bool is_new = edits != work_.edits.end() && edits->second.front().before.empty();
-      if (!is_new || !take_from_records(path, edits->second.front())) leave(path);
+      const auto& edits = of_file(work_.edits, path);
+      const bool is_new = !edits.empty() && edits.front().before.empty();
+      if (!is_new || !take_from_records(path, edits.front())) leave(path);
     }
   }
 
@@ -457,9 +400,7 @@ class Planner {
         continue;
       }
       const bool is_back = std::ranges::any_of(file.moved_from, [&](const std::string& old) {
-        const auto known = files_.find(old);
-        return known != files_.end() && known->second.moment <= file.moved_at &&
-               (changes_.contains(old) || !plan_.left.contains(old));
+        return files_.contains(old) && (changes_.contains(old) || !plan_.left.contains(old));
       });
       if (!is_back) leave(path, "It was moved, and can't go back to its old place");
     }
@@ -564,9 +505,7 @@ class Planner {
   const RetiredWork& work_;
   std::map<std::string, RetiredFile> files_;
   EditsOfTurns edits_{work_};
-  std::set<std::string> followed_;    // all is said of these
-  std::optional<FilePaths> ignored_;  // edited files that git is to ignore, once that was asked
-  // What commands have done to files that others have moved, changed or removed since.
+  std::set<std::string> followed_;  // all is said of these
   DoneEdits done_elsewhere_;
   std::map<std::string, FileChange> changes_;
   RestorePlan plan_;

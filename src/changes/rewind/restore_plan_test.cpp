@@ -306,6 +306,36 @@ TEST_F(Restore, BringsBackADeletedFileWithWhatOthersHadWritten) {
   }
 }
 
+// That chat has gone back since, and has taken its file along. The user has made one more.
+TEST_F(Restore, NamesWhatACommandHasRemovedBeforeAnotherChatWroteItAnew) {
+  work.write("f", "old");
+  work.commit();
+  const auto then = capture("then");
+  const auto pause = [] {
+    sleep_for(std::chrono::milliseconds(4 * kClockTick));
+    return change_time_from_now();
+  };
+  pause();
+  fs::remove(work / "f");
+  pause();
+  work.write("f", "another's");
+  TurnStep wrote{.begun_at_ms = change_time(work / "f"), .after = digest_at(work / "f")};
+  wrote.ended_at_ms = wrote.begun_at_ms;
+  const std::uint64_t end = pause();
+  const auto written = capture("written");
+  const std::uint64_t gone = pause();
+  fs::remove(work / "f");
+  pause();
+  work.write("f", "user's");
+  RetiredWork done = since(written);
+  done.moments.insert(done.moments.begin(), then);
+  done.unseen = {{then.captured_at_ms, end}};
+  done.others["f"] = {wrote, {.begun_at_ms = gone, .ended_at_ms = gone, .before = wrote.after}};
+  const RestorePlan plan = plan_restore(done);
+  EXPECT_TRUE(plan.changes.empty());
+  EXPECT_EQ(plan.left, FilePaths{"f"});
+}
+
 // His editor tells nobody of it, and no checkpoint has seen what the command left.
 TEST_F(Restore, NamesWhatTheUserHasSavedRightAfterACommand) {
   work.write("f", "1\n2\n");

@@ -19,16 +19,11 @@ namespace brask {
 
 namespace fs = std::filesystem;
 
-std::optional<FileState> KeptState::load() const {
-  if (digest.empty()) return FileState();
-  if (blob.empty()) return std::nullopt;
-  FileState state = look(blob);
-  if (!state.exists) return std::nullopt;
-  state.mode = mode;
-  return state;
-}
+namespace {
 
-std::optional<fs::path> place_in(const fs::path& workspace, const fs::path& recorded) {
+// A recorded path as one from the top of the workspace, whatever links are there by now. Nothing
+// when it is elsewhere, or in git's own files: those are for the user to look after.
+std::optional<std::string> path_in(const fs::path& workspace, const fs::path& recorded) {
   fs::path inside;
   if (is_within(recorded, workspace)) {
     inside = recorded.lexically_relative(workspace);
@@ -46,7 +41,18 @@ std::optional<fs::path> place_in(const fs::path& workspace, const fs::path& reco
   if (inside.empty() || inside == ".") return std::nullopt;
   const bool is_gits = std::ranges::any_of(
       inside, [](const fs::path& name) { return equal_ignoring_case(name.native(), ".git"); });
-  return is_gits ? std::nullopt : std::optional(workspace / inside);
+  return is_gits ? std::nullopt : std::optional(inside.native());
+}
+
+}  // namespace
+
+std::optional<FileState> KeptState::load() const {
+  if (digest.empty()) return FileState();
+  if (blob.empty()) return std::nullopt;
+  FileState state = look(blob);
+  if (!state.exists) return std::nullopt;
+  state.mode = mode;
+  return state;
 }
 
 void RetiredWork::add(std::vector<TurnCheckpointRecord> checkpoints,
@@ -94,16 +100,15 @@ void RetiredWork::add(std::vector<TurnCheckpointRecord> checkpoints,
 void RetiredWork::add(const OpenReview& review, const std::string& session_id, const TurnCut& cut,
                       std::uint64_t since) {
   const ReviewIndex& index = review.index();
-  const auto path_of = [&](const std::string& recorded) -> std::optional<std::string> {
-    const auto place = place_in(workspace, review.resolve(recorded));
-    if (!place) return std::nullopt;
-    return place->lexically_relative(workspace).native();
+  const auto path_of = [&](const std::string& recorded) {
+    return path_in(workspace, review.resolve(recorded));
   };
+  const auto goes = [&](const TurnStep& it) { return cut.takes(it.turn_id, it.turn_index); };
   const auto add_edit = [&](const std::string& session, const std::string& path,
                             const TurnStep& step) {
     if (session != session_id) {
       others[path].push_back(step);
-    } else if (step.begun_at_ms >= since && cut.takes(step.turn_id, step.turn_index)) {
+    } else if (step.begun_at_ms >= since && goes(step)) {
       edits[path].push_back(step);
     }
   };
@@ -119,7 +124,6 @@ void RetiredWork::add(const OpenReview& review, const std::string& session_id, c
   }
   for (const auto& [session, steps] : noted) {
     if (session == session_id) {
-      const auto goes = [&](const TurnStep& it) { return cut.takes(it.turn_id, it.turn_index); };
       std::ranges::move(taken_from_stash(steps, goes), std::back_inserter(unparked));
       for (const TurnStep& it : steps) std::ranges::copy(it.parked, std::back_inserter(parked));
     }
@@ -127,8 +131,7 @@ void RetiredWork::add(const OpenReview& review, const std::string& session_id, c
       if (it.file_path) {
         if (const auto path = path_of(*it.file_path)) {
           add_edit(session, *path, it);
-        } else if (session == session_id && it.begun_at_ms >= since &&
-                   cut.takes(it.turn_id, it.turn_index)) {
+        } else if (session == session_id && it.begun_at_ms >= since && goes(it)) {
           elsewhere.emplace(review.resolve(*it.file_path), it);
         }
       } else if (session == session_id && it.begun_at_ms >= since) {
@@ -258,10 +261,19 @@ bool RetiredWork::ran_beside(const std::string& path, std::uint64_t begin,
 
 bool RetiredWork::is_on_others_record(const std::string& path, std::uint64_t begin,
                                       std::uint64_t end) const {
-  const auto found = others.find(path);
-  return found != others.end() && std::ranges::any_of(found->second, [&](const TurnStep& it) {
-           return begin <= it.end() && it.begun_at_ms <= end;
-         });
+  return std::ranges::any_of(of_file(others, path), [&](const TurnStep& it) {
+    return begin <= it.end() && it.begun_at_ms <= end;
+  });
+}
+
+const KeptState* RetiredWork::find_kept(const std::string& path, const std::string& digest) const {
+  const KeptState* found = nullptr;
+  for (const KeptEdit& it : of_file(kept, path)) {
+    for (const KeptState* one : {&it.before, &it.after}) {
+      if (!one->blob.empty() && one->digest == digest) found = one;
+    }
+  }
+  return found;
 }
 
 std::optional<std::string> RetiredWork::held_at(std::size_t moment, const std::string& path) const {
@@ -271,12 +283,6 @@ std::optional<std::string> RetiredWork::held_at(std::size_t moment, const std::s
   } catch (const Failure&) {
     return std::nullopt;
   }
-}
-
-std::vector<std::string> RetiredWork::edited() const {
-  std::vector<std::string> paths;
-  for (const auto& [path, all] : edits) paths.push_back(path);
-  return paths;
 }
 
 }  // namespace brask

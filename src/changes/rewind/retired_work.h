@@ -114,18 +114,22 @@ struct RetiredWork {
   // Whether somebody else has the file on record.
   bool is_on_others_record(const std::string& path, std::uint64_t begin, std::uint64_t end) const;
 
+  // What the records have of a file when it had that digest; null when they lack that text.
+  const KeptState* find_kept(const std::string& path, const std::string& digest) const;
   // What the file held at that moment, as digest_of() has it. Nothing when no checkpoint tells.
   std::optional<std::string> held_at(std::size_t moment, const std::string& path) const;
 
-  // All files that edits of the turns are about.
-  std::vector<std::string> edited() const;
   // The commit on which the branch stood before, if it stands on another now: no commit goes back.
   std::optional<std::string> former_head() const;
 };
 
-// A recorded path as one in the workspace, whatever links are there by now. Nothing when it is
-// elsewhere, or in git's own files: those are for the user to look after.
-std::optional<std::filesystem::path> place_in(const std::filesystem::path& workspace,
-                                              const std::filesystem::path& recorded);
+// What a map has of a file; nothing where it doesn't know the file.
+template <class Noted>
+const std::vector<Noted>& of_file(const std::map<std::string, std::vector<Noted>>& all,
+                                  const std::string& path) {
+  static const std::vector<Noted> kNothing;
+  const auto found = all.find(path);
+  return found == all.end() ? kNothing : found->second;
+}
 
 }  // namespace brask

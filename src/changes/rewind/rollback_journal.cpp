@@ -28,6 +28,7 @@
 #include "base/log/log.h"
 #include "base/text/lines.h"
 #include "base/text/numbers.h"
+#include "changes/review/file_state.h"
 #include "changes/review/noted_path.h"
 #include "sessions/records/session_id.h"
 #include "sessions/store/engine_turns.h"
@@ -108,7 +109,6 @@ struct RollbackJournal {
   void put_back(const std::map<std::size_t, std::string>& written) const;
   void clear_aside() const;
   void remove_moved() const;
-  void remove_empty_directories(fs::path directory) const;
 };
 
 template struct RecordCode<RollbackJournal>;
@@ -147,13 +147,6 @@ void remove_file(const fs::path& file) {
   std::error_code error;
   fs::remove(file, error);
   if (error) throw failure("remove", file, error.value());
-}
-// One that has anything but directories below it throws, and keeps what it has.
-void remove_empty_tree(const fs::path& directory) {
-  for (const auto& entry : fs::directory_iterator(directory)) {
-    if (is_folder(entry.path())) remove_empty_tree(entry.path());
-  }
-  if (::rmdir(directory.c_str()) != 0) throw failure("restore", directory, errno);
 }
 void remove_aside(const fs::path& file_or_directory) {
   std::error_code error;
@@ -213,7 +206,6 @@ bool can_belong_to(const struct stat& status, const fs::path& free) {
 
 // Whose the file is, and who may do what with it.
 void adopt(const fs::path& path, const std::optional<struct stat>& old, const FileChange& change) {
-  const std::optional<bool> executable = change.executable;
   const struct stat now = status_of(path).value();
   const bool is_copy = old && S_ISREG(old->st_mode);
   if (is_copy && (old->st_uid != now.st_uid || old->st_gid != now.st_gid) &&
@@ -221,10 +213,10 @@ void adopt(const fs::path& path, const std::optional<struct stat>& old, const Fi
     throw failure("restore the owner of", path, errno);
   }
   mode_t mode = (is_copy ? old->st_mode : now.st_mode) & 07777;
-  if (change.mode && (!is_copy || executable)) {
+  if (change.mode && (!is_copy || change.executable)) {
     mode = *change.mode;
-  } else if (executable) {
-    mode = (mode & 07666) | (*executable ? (mode & 0444) >> 2 : 0);
+  } else if (change.executable) {
+    mode = (mode & 07666) | (*change.executable ? (mode & 0444) >> 2 : 0);
   }
   if (mode != (now.st_mode & 07777) && ::chmod(path.c_str(), mode) != 0)
     throw failure("restore the permissions of", path, errno);
@@ -377,23 +369,6 @@ std::optional<MetadataFiles::Lock> lock_metadata(const MetadataFiles& metadata,
   return alone;
 }
 
-}  // namespace
-
-std::function<bool(const fs::path&)> expect_bytes(std::string bytes) {
-  return [bytes = std::move(bytes)](const fs::path& old) { return read_file(old) == bytes; };
-}
-
-std::vector<fs::path> places_of(const RollbackPlan& plan) {
-  std::vector<fs::path> places;
-  for (const FileChange& it : plan.files) {
-    const bool is_there = !plan.workspace.empty() && is_within(it.path, plan.workspace);
-    if (is_there && !is_within(it.path, plan.session_dir)) places.push_back(it.path);
-  }
-  return places;
-}
-
-namespace {
-
 // With its permissions and its owner.
 void copy_whole(const fs::path& from, const fs::path& to) {
   const struct stat old = status_of(from).value();
@@ -408,6 +383,10 @@ void copy_whole(const fs::path& from, const fs::path& to) {
 }
 
 }  // namespace
+
+std::function<bool(const fs::path&)> expect_digest(std::string digest) {
+  return [digest = std::move(digest)](const fs::path& old) { return digest_at(old) == digest; };
+}
 
 bool RollbackJournal::make_room(std::size_t end) const {
   std::optional<std::size_t> largest;
@@ -443,10 +422,10 @@ void RollbackJournal::put_back(const std::map<std::size_t, std::string>& written
     const auto status = status_of(path);
     if (!status || S_ISDIR(status->st_mode)) return false;
     if (!S_ISREG(status->st_mode)) return true;
-    const std::string now = read_file(path).value_or("");
+    const std::string now = digest_at(path);
     const auto known = written.find(index);
-    const bool is_ours = known != written.end() && sha256_hex(now) == known->second;
-    return !is_ours && !(files[index].existed && read_file(aside(index)) == now);
+    const bool is_ours = known != written.end() && now == known->second;
+    return !is_ours && !(files[index].existed && digest_at(aside(index)) == now);
   };
   // There is room for what has moved away when all the others are back.
   std::vector<std::size_t> order;
@@ -481,7 +460,7 @@ void RollbackJournal::put_back(const std::map<std::size_t, std::string>& written
     // A file and a directory don't take each other's place. A directory that has files by now
     // has something that nobody has told us of.
     if (is_folder(path)) {
-      remove_empty_tree(path);
+      if (!remove_folders(path)) throw failure("restore", path, ENOTEMPTY);
     } else if (is_folder(old)) {
       remove_file(path);
     }
@@ -500,20 +479,13 @@ void RollbackJournal::clear_aside() const {
   for (std::size_t index = 0; index < files.size(); ++index) {
     remove_aside(aside(index));
     const fs::path& path = files[index].path;
-    if (files[index].existed && !is_there(path)) remove_empty_directories(path.parent_path());
+    if (files[index].existed && !is_there(path))
+      remove_empty_folders(workspace, path.parent_path());
   }
 }
 
 void RollbackJournal::remove_moved() const {
   for (std::size_t index = 0; index < files.size(); ++index) remove_file(moved(index));
-}
-
-void RollbackJournal::remove_empty_directories(fs::path directory) const {
-  if (workspace.empty()) return;
-  while (directory != workspace && is_within(directory, workspace) &&
-         ::rmdir(directory.c_str()) == 0) {
-    directory = directory.parent_path();
-  }
 }
 
 std::vector<fs::path> RollbackJournals::apply(const RollbackPlan& plan) const {
@@ -522,17 +494,19 @@ std::vector<fs::path> RollbackJournals::apply(const RollbackPlan& plan) const {
   const fs::path history = engine_sessions_.of(plan.session_id).history();
   if (plan.leaf) journal.left_leaf = SessionTree::open(history, {}).active_leaf();
 
-  const auto tree = places_of(plan).empty() ? std::nullopt : lock_files(plan.workspace);
+  const bool has_users_files = std::ranges::any_of(
+      plan.files, [&](const FileChange& it) { return journal.is_in_workspace(it.path); });
+  const auto tree = has_users_files ? lock_files(plan.workspace) : std::nullopt;
   const MetadataFiles metadata;
   const auto alone = lock_metadata(metadata, journal);
   const fs::path pending = directory_ / (journal.id + kPending);
-  const fs::path written = directory_ / (journal.id + kWritten);
   write_json_file(pending, journal);
   keep(directory_);
   std::vector<fs::path> stayed;
   std::unique_ptr<Undo> undo;
   try {
     undo = undos_.begin({plan.session_id, plan.workspace, {}, plan.undo_id});
+    const fs::path written = directory_ / (journal.id + kWritten);
     const Descriptor notes(
         ::open(written.c_str(), O_WRONLY | O_CREAT | O_APPEND | O_CLOEXEC, 0600));
     if (!notes) throw failure("write", written, errno);
@@ -544,11 +518,7 @@ std::vector<fs::path> RollbackJournals::apply(const RollbackPlan& plan) const {
     if (journal.leaf) switch_leaf(journal);
   } catch (const std::exception& error) {
     try {
-      journal.put_back(read_notes(written));
-      undos_.forget(journal.session_id, journal.undo_id);
-      journal.remove_moved();
-      remove_file(written);
-      remove_file(pending);
+      settle(journal);
     } catch (const std::exception& stuck) {
       throw RecoveryRequired(
           journal.id, std::string(error.what()) + "; cannot undo staged changes: " + stuck.what());
@@ -618,14 +588,10 @@ void RollbackJournals::settle_alone(const RollbackJournal& journal) const {
 
 std::vector<fs::path> RollbackJournals::list() const {
   std::vector<fs::path> files;
-  std::error_code error;
-  for (fs::directory_iterator entry(directory_, error), end; !error && entry != end;
-       entry.increment(error)) {
-    const fs::path extension = entry->path().extension();
-    if (extension == kPending || extension == kDone) files.push_back(entry->path());
-  }
-  if (error && error != std::errc::no_such_file_or_directory) {
-    throw failure("read", directory_, error.value());
+  if (!is_there(directory_)) return files;
+  for (const auto& entry : fs::directory_iterator(directory_)) {
+    const fs::path extension = entry.path().extension();
+    if (extension == kPending || extension == kDone) files.push_back(entry.path());
   }
   return files;
 }
@@ -693,7 +659,7 @@ void RollbackJournals::recover() const {
         log_warning("changes", "Cannot recover " + file.string() + ": " + error.what());
       }
     }
-  } catch (const Failure& error) {
+  } catch (const std::exception& error) {
     log_warning("changes", error.what());
   }
 }

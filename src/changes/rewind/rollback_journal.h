@@ -41,8 +41,8 @@ struct FileChange {
   bool may_stay = false;
 };
 
-// A file that holds these bytes.
-std::function<bool(const std::filesystem::path&)> expect_bytes(std::string bytes);
+// What has this digest, as digest_at() tells it.
+std::function<bool(const std::filesystem::path&)> expect_digest(std::string digest);
 
 struct RollbackPlan {
   std::string session_id;
@@ -56,9 +56,6 @@ struct RollbackPlan {
   // By which what the files of the workspace held comes back; see Undo.
   std::string undo_id = new_undo_id();
 };
-
-// The files of the workspace among these. No agent has changed them when they go back.
-std::vector<std::filesystem::path> places_of(const RollbackPlan& plan);
 
 // Some of it has happened and can't be taken back now. The next start of a daemon settles it.
 struct RecoveryRequired : Failure {

@@ -4,6 +4,8 @@
 #include <functional>
 #include <iterator>
 #include <limits>
+#include <set>
+#include <span>
 #include <utility>
 
 #include "agent/permission/shown_files.h"
@@ -53,14 +55,6 @@ template struct RecordCode<RewindSessionToTurnRequest>;
 namespace fs = std::filesystem;
 
 namespace {
-
-// The first turn that goes.
-struct Target {
-  std::uint32_t index = 0;             // as it is stored
-  std::vector<std::string> retired;    // it and all later ones
-  std::optional<std::string> message;  // what the user had said
-  Json images;                         // that he had sent with it, as the application shows them
-};
 
 struct Turns {
   std::vector<StoredTurn> stored;
@@ -149,10 +143,11 @@ Turns read_turns(const fs::path& session_dir, const EngineSession& engine,
   return turns;
 }
 
-Target find_target(const RewindSessionToTurnRequest& request,
-                   const TurnCheckpointRecord* checkpoint,
-                   const std::vector<TurnCheckpointRecord>& checkpoints, const Turns& turns) {
-  Target target;
+// Which turns go.
+GoneBack find_target(const RewindSessionToTurnRequest& request,
+                     const TurnCheckpointRecord* checkpoint,
+                     const std::vector<TurnCheckpointRecord>& checkpoints, const Turns& turns) {
+  GoneBack target;
   const auto retire = [&](const std::string& id) { add_once(target.retired, id); };
   const auto stored = std::ranges::find_if(turns.stored, [&](const StoredTurn& it) {
     return it.turn.turn_id == request.target_turn_id;
@@ -185,7 +180,7 @@ Target find_target(const RewindSessionToTurnRequest& request,
 }
 
 // `history` may be null, as for the agents of other programs.
-TurnCut cut_at(const Target& target, const TurnCheckpointRecord* checkpoint, const Turns& turns,
+TurnCut cut_at(const GoneBack& target, const TurnCheckpointRecord* checkpoint, const Turns& turns,
                const SessionTree* history) {
   TurnCut cut{.gone = {target.retired.begin(), target.retired.end()},
               .stored_index = target.index,
@@ -225,6 +220,19 @@ bool is_on_record(const DialogTurnData& turn, const std::vector<OperationRecord>
   return done <= std::ranges::count_if(edits, [&](const OperationRecord& it) {
            return it.turn_id ? it.turn_id == turn.turn_id : it.turn_index == turn.turn_index;
          });
+}
+
+// The same of all turns that go.
+bool are_on_record(ReviewStore& reviews, const std::string& session_id, const SessionScope& scope,
+                   std::span<const StoredTurn> turns, const TurnIds& gone) {
+  std::vector<OperationRecord> edits;
+  for (const auto& place : reviews.scopes_of(scope.workspace_id, *scope.workspace_path)) {
+    const OpenReview review = reviews.open(place);
+    std::ranges::copy(review.edits_of(session_id), std::back_inserter(edits));
+  }
+  return std::ranges::all_of(turns, [&](const StoredTurn& it) {
+    return !gone.contains(it.turn.turn_id) || is_on_record(it.turn, edits);
+  });
 }
 
 // The first of these turns may have been cut off as it began, before anything was kept. Null when
@@ -312,6 +320,31 @@ FilePaths changed_beside(const std::vector<std::string>& files, const RetiredWor
   return names;
 }
 
+// Edits of turns that are gone aren't up for review any more.
+void forget_edits(ReviewStore& reviews, const std::string& session_id, const SessionScope& scope,
+                  const TurnCut& cut, std::optional<std::uint64_t> files_since,
+                  const std::set<fs::path>& back) {
+  for (const auto& place : reviews.scopes_of(scope.workspace_id, *scope.workspace_path)) {
+    OpenReview review = reviews.open(place);
+    forget_undone(review, session_id, std::bind_front(&TurnCut::takes, &cut), files_since, back);
+  }
+}
+
+void delete_helpers(SessionStore& sessions, const fs::path& directory,
+                    const std::string& session_id, const TurnIds& retired, const EventBus& events) {
+  const auto is_retired = [&](const std::string& turn) { return retired.contains(turn); };
+  for (const std::string& helper :
+       helpers_of(session_id, MetadataFiles().read_all(directory), is_retired)) {
+    sessions.delete_session(helper, {}, events);
+  }
+}
+
+// A rollback tells only which files are as they were.
+void tell_removed(const GoneBack& done, Json& result) {
+  const auto& removed = done.removed;
+  if (!removed.empty()) result.set("removedFiles", JsonArray(removed.begin(), removed.end()));
+}
+
 }  // namespace
 
 struct SessionRewind::Files {
@@ -327,24 +360,20 @@ Json SessionRewind::undo(const RewindSessionToTurnRequest& request, const EventB
       reviews_.scope_of(SessionScope{request.workspace_id, request.workspace_path}, id));
   const auto writing = reviews_.user_writes().begin(reviews_.undos().places(id, undone));
   auto done = brask::undo(review, id, undone, events);
-  auto [removed, left] = std::tie(done.removed, done.left);
   try {
     exchange_parked(reviews_.undos().directory_of(id, undone),
                     reviews_.undos().directory_of(id, done.undo_id));
   } catch (const std::exception& failure) {
-    done.reasons.emplace(left.emplace_back("git stash"), failure.what());
+    done.reasons.emplace("git stash", failure.what());
   }
-  std::vector<std::string> back = done.restored;
-  back.insert(back.end(), removed.begin(), removed.end());
-  Json result = {{"status", "completed"},
-                 {"sessionId", id},
-                 {"retiredTurnIds", JsonArray()},
-                 {"restoredFiles", JsonArray(back.begin(), back.end())},
-                 {"composer", {{"kind", "preserve"}}},
-                 {"workspaceCheckpointTruncated", false},
-                 {"undoSnapshotId", done.undo_id}};
-  if (!removed.empty()) result.set("removedFiles", JsonArray(removed.begin(), removed.end()));
-  GoneBack{.left = {left.begin(), left.end()}, .reasons = done.reasons}.tell_doubts(result);
+  const GoneBack back{.replaced = done.restored,
+                      .removed = done.removed,
+                      .left = done.reasons,
+                      .undo = done.undo_id};
+  Json result = back.told(id);
+  result.set("composer", {{"kind", "preserve"}});
+  result.set("workspaceCheckpointTruncated", false);
+  tell_removed(back, result);
   return result;
 }
 
@@ -354,15 +383,27 @@ std::vector<std::string> GoneBack::files() const {
   return all;
 }
 
-void GoneBack::tell_doubts(Json& result) const {
+Json GoneBack::told(const std::string& session_id) const {
+  const std::vector<std::string> all = files();
+  Json result = {{"status", "completed"},
+                 {"sessionId", session_id},
+                 {"retiredTurnIds", JsonArray(retired.begin(), retired.end())},
+                 {"restoredFiles", JsonArray(all.begin(), all.end())}};
+  if (undo) result.set("undoSnapshotId", *undo);
+  if (head_then) result.set("gitHeadThen", *head_then);
   if (!doubtful.empty()) {
     result.set("perhapsYours", JsonArray(doubtful.begin(), doubtful.end()));
   }
-  if (left.empty()) return;
-  result.set("unrestoredFiles", JsonArray(left.begin(), left.end()));
+  if (left.empty()) return result;
+  JsonArray names;
   Json why = JsonObject();
-  for (const auto& [path, reason] : reasons) why.set(path, reason);
+  for (const auto& [path, reason] : left) {
+    names.emplace_back(path);
+    why.set(path, reason);
+  }
+  result.set("unrestoredFiles", std::move(names));
   result.set("unrestoredReasons", std::move(why));
+  return result;
 }
 
 Json SessionRewind::rewind(const RewindSessionToTurnRequest& request, const EventBus& events) {
@@ -370,8 +411,8 @@ Json SessionRewind::rewind(const RewindSessionToTurnRequest& request, const Even
     return undo(request, events);
   }
   const GoneBack done = go_back(request, events);
-  const std::vector<std::string> files = done.files();
   if (done.stuck) {
+    const std::vector<std::string> files = done.files();
     return {{"status", "recovery_required"},
             {"mutationId", done.stuck->mutation_id},
             {"affectedFiles", JsonArray(files.begin(), files.end())},
@@ -379,19 +420,12 @@ Json SessionRewind::rewind(const RewindSessionToTurnRequest& request, const Even
   }
   Json composer = {{"kind", "preserve"}};
   if (done.message) composer = {{"kind", "replace"}, {"text", *done.message}};
-  Json result = {{"status", "completed"},
-                 {"sessionId", request.session_id},
-                 {"retiredTurnIds", JsonArray(done.retired.begin(), done.retired.end())},
-                 {"restoredFiles", JsonArray(files.begin(), files.end())},
-                 {"composer", std::move(composer)},
-                 {"boundaryStorageTurnIndex", done.index},
-                 {"workspaceCheckpointTruncated", true}};
+  Json result = done.told(request.session_id);
+  result.set("composer", std::move(composer));
+  result.set("boundaryStorageTurnIndex", done.index);
+  result.set("workspaceCheckpointTruncated", true);
   if (!elements(done.images).empty()) result.set("composerImages", done.images);
-  if (done.undo) result.set("undoSnapshotId", *done.undo);
-  if (done.head_then) result.set("gitHeadThen", *done.head_then);
-  const auto& removed = done.removed;
-  if (!removed.empty()) result.set("removedFiles", JsonArray(removed.begin(), removed.end()));
-  done.tell_doubts(result);
+  tell_removed(done, result);
   return result;
 }
 
@@ -433,10 +467,10 @@ GoneBack SessionRewind::go_back(const RewindSessionToTurnRequest& request, const
   const auto workspace_id = checkpoint ? std::nullopt : scope.workspace_id;
   const Turns turns =
       metadata ? read_turns(plan.session_dir, engine, request, *metadata, workspace_id) : Turns();
-  const Target target = find_target(request, checkpoint, checkpoints, turns);
+  GoneBack done = find_target(request, checkpoint, checkpoints, turns);
   std::optional<SessionTree> history;
   if (fs::exists(engine.history())) history = SessionTree::open(engine.history(), {});
-  const TurnCut cut = cut_at(target, checkpoint, turns, history ? &*history : nullptr);
+  const TurnCut cut = cut_at(done, checkpoint, turns, history ? &*history : nullptr);
 
   // The agents of other programs tell of their tools when they like.
   const bool tells_all = !metadata || !metadata->file.session.agent_type.starts_with("acp:");
@@ -453,7 +487,7 @@ GoneBack SessionRewind::go_back(const RewindSessionToTurnRequest& request, const
     const bool is_kept = checkpoint && checkpoint->checkpoint_commit;
     const bool is_whole = is_kept && (!request.is_strict || checkpoint->snapshot.omissions.empty());
     const bool is_recorded =
-        !is_whole && tells_all && are_on_record(id, scope, turns.stored, cut.gone);
+        !is_whole && tells_all && are_on_record(reviews_, id, scope, turns.stored, cut.gone);
     if (!is_recorded && !checkpoint) {
       throw Failure(
           "Nothing was kept of the files at that moment. The conversation can go back alone");
@@ -462,8 +496,7 @@ GoneBack SessionRewind::go_back(const RewindSessionToTurnRequest& request, const
       throw Failure(
           fill_in("Cannot restore incomplete kernel checkpoint '{}'", checkpoint->checkpoint_id));
     }
-    Files planned = is_kept ? plan_files(*checkpoint, checkpoints, in_turns, cut, tells_all)
-                            : plan_by_records(id, scope, cut, checkpoint);
+    Files planned = plan_files(id, scope, checkpoint, checkpoints, in_turns, cut, tells_all);
     const auto may_have_more = [&] {
       return !tells_all || !checkpoint->notes_tools ||
              planned.work.ran_unseen(checkpoint->captured_at_ms, change_time_from_now());
@@ -493,11 +526,13 @@ GoneBack SessionRewind::go_back(const RewindSessionToTurnRequest& request, const
                           "A background job wrote it to its end");
   }
   std::set<fs::path> being_written;
+  std::vector<fs::path> places;  // no agent has changed these when they go back
   if (takes_files(request)) {
     plan.workspace = files.work.workspace;
     plan.files = std::move(files.plan.changes);
     being_written = files_being_written(plan.workspace);
     for (FileChange& it : plan.files) {
+      places.push_back(it.path);
       it.may_stay &= !request.is_strict;
       if (being_written.contains(it.path)) it.is_expected = [](const fs::path&) { return false; };
     }
@@ -505,7 +540,7 @@ GoneBack SessionRewind::go_back(const RewindSessionToTurnRequest& request, const
   }
   if (metadata) {
     std::ranges::move(
-        cut_stored_history(plan.session_dir, *metadata, turns.stored, target.index, cut.gone),
+        cut_stored_history(plan.session_dir, *metadata, turns.stored, done.index, cut.gone),
         std::back_inserter(plan.files));
   }
   std::vector<CheckpointSnapshot> forgotten;
@@ -514,16 +549,11 @@ GoneBack SessionRewind::go_back(const RewindSessionToTurnRequest& request, const
   }
   if (history) plan.leaf = leaf_before(*history, cut.gone);
 
-  GoneBack done{.index = target.index,
-                .retired = target.retired,
-                .message = target.message,
-                .images = target.images,
-                .replaced = std::move(files.plan.restored),
-                .removed = std::move(files.plan.removed),
-                .left = std::move(files.plan.left),
-                .reasons = std::move(files.plan.reasons),
-                .undo = files.undo,
-                .head_then = files.work.former_head()};
+  done.replaced = std::move(files.plan.restored);
+  done.removed = std::move(files.plan.removed);
+  done.left = std::move(files.plan.reasons);
+  done.undo = files.undo;
+  done.head_then = files.work.former_head();
   const CancelShield shield;
   const fs::path& workspace = files.work.workspace;
   Parked parked;
@@ -537,18 +567,16 @@ GoneBack SessionRewind::go_back(const RewindSessionToTurnRequest& request, const
     }
     for (const auto& [entry, reason] : still_taken(workspace, files.work.unparked)) {
       if (request.is_strict) throw Failure(reason);
-      done.left.insert(entry);
-      done.reasons.emplace(entry, reason);
+      done.left.emplace(entry, reason);
     }
-    const auto writing = reviews_.user_writes().begin(places_of(plan));
+    const auto writing = reviews_.user_writes().begin(places);
     // Somebody has saved these just now.
     for (const fs::path& file : journals_.apply(plan)) {
       const std::string path = file.lexically_relative(files.work.workspace);
       std::erase(done.replaced, path);
       std::erase(done.removed, path);
-      done.left.insert(path);
-      done.reasons.emplace(path, being_written.contains(file) ? "Another program is writing it"
-                                                              : "Somebody has just saved it");
+      done.left.emplace(path, being_written.contains(file) ? "Another program is writing it"
+                                                           : "Somebody has just saved it");
     }
     done.doubtful = changed_beside(done.files(), files.work, turns.stored, cut.gone);
   } catch (const RecoveryRequired& stuck) {
@@ -592,12 +620,13 @@ GoneBack SessionRewind::go_back(const RewindSessionToTurnRequest& request, const
   }
   std::optional<std::uint64_t> files_since;
   if (takes_files(request)) files_since = checkpoint ? checkpoint->snapshot.whole_until() : 0;
-  if (checkpoint || files_since) tidy_up([&] { forget_edits(id, scope, cut, files_since, back); });
+  if (checkpoint || files_since)
+    tidy_up([&] { forget_edits(reviews_, id, scope, cut, files_since, back); });
   held.reset();
 
   emit_session_changed(events, id);
   tidy_up([&] {
-    if (directory) delete_helpers(*directory, id, cut.gone, events);
+    if (directory) delete_helpers(sessions_, *directory, id, cut.gone, events);
   });
   return done;
 }
@@ -632,98 +661,61 @@ SessionScope SessionRewind::find_scope(const RewindSessionToTurnRequest& request
   return scope;
 }
 
-bool SessionRewind::are_on_record(const std::string& session_id, const SessionScope& scope,
-                                  std::span<const StoredTurn> turns, const TurnIds& gone) {
-  std::vector<OperationRecord> edits;
-  for (const auto& place : reviews_.scopes_of(scope.workspace_id, *scope.workspace_path)) {
-    const OpenReview review = reviews_.open(place);
-    std::ranges::copy(review.edits_of(session_id), std::back_inserter(edits));
-  }
-  return std::ranges::all_of(turns, [&](const StoredTurn& it) {
-    return !gone.contains(it.turn.turn_id) || is_on_record(it.turn, edits);
-  });
-}
-
-SessionRewind::Files SessionRewind::plan_by_records(const std::string& session_id,
-                                                    const SessionScope& scope, const TurnCut& cut,
-                                                    const TurnCheckpointRecord* checkpoint) {
-  Files files{.undo = new_undo_id(),
-              .work = {.workspace = fs::canonical(scope.workspace_path.value())}};
-  files.work.time_grain = ask_clock_of(files.work.workspace);
-  files.work.add({});
-  for (const auto& place : reviews_.scopes_of(scope.workspace_id, *scope.workspace_path)) {
-    files.work.add(reviews_.open(place), session_id, cut, 0);
-  }
-  if (checkpoint && checkpoint->snapshot.git_head) {
-    CheckpointSnapshot now{.workspace_path = files.work.workspace};
-    note_branch(now);
-    check_branch(checkpoint->snapshot, now);
-  }
-  files.plan = plan_restore(files.work);
-  return files;
-}
-
-// What has to happen to the workspace, of which a snapshot is kept first.
-SessionRewind::Files SessionRewind::plan_files(const TurnCheckpointRecord& checkpoint,
-                                               const std::vector<TurnCheckpointRecord>& all,
+// What has to happen to the workspace. A snapshot of it is kept first, if there are any.
+SessionRewind::Files SessionRewind::plan_files(const std::string& session_id,
+                                               const SessionScope& scope,
+                                               const TurnCheckpointRecord* checkpoint,
+                                               std::vector<TurnCheckpointRecord> retired,
                                                const std::vector<TurnCheckpointRecord>& in_turns,
                                                const TurnCut& cut, bool tells_all) {
-  RetiredWork work{.workspace = fs::canonical(checkpoint.workspace_path)};
+  const bool is_kept = checkpoint && checkpoint->checkpoint_commit;
+  const std::string& root = scope.workspace_path.value();
+  Files files{.undo = new_undo_id(), .work = {.workspace = fs::canonical(root)}};
+  RetiredWork& work = files.work;
   work.time_grain = ask_clock_of(work.workspace);
-  std::vector<TurnCheckpointRecord> retired;
-  std::ranges::copy_if(all, std::back_inserter(retired), [&](const TurnCheckpointRecord& it) {
-    return cut.takes(it.turn_id, it.turn_index) && it.snapshot.checkpoint_commit &&
-           it.workspace_path == checkpoint.workspace_path;
-  });
-  const fs::path lists = checkpoints_.index_path(checkpoint.session_id).parent_path();
+  const fs::path lists = checkpoints_.index_path(session_id).parent_path();
   std::erase_if(retired, [&](TurnCheckpointRecord& it) {
+    const bool is_meant = is_kept && cut.takes(it.turn_id, it.turn_index) &&
+                          it.snapshot.checkpoint_commit && it.workspace_path == root;
     // Those between that moment and now only tell more of who did what.
-    if (it.checkpoint_id != checkpoint.checkpoint_id) return !has_files(lists, it);
+    if (!is_meant || it.checkpoint_id != checkpoint->checkpoint_id) {
+      return !is_meant || !has_files(lists, it);
+    }
     load_files(lists, it);
     return false;
   });
   std::vector<TurnCheckpointRecord> beside_tools, of_other_trees;
   for (const TurnCheckpointRecord& it : in_turns) {
-    (it.workspace_path == checkpoint.workspace_path ? beside_tools : of_other_trees).push_back(it);
+    if (is_kept) (it.workspace_path == root ? beside_tools : of_other_trees).push_back(it);
   }
   work.add(std::move(retired), beside_tools, tells_all);
-  const std::uint64_t since = work.clock_went_back ? 0 : checkpoint.snapshot.whole_until();
-  for (const auto& scope : reviews_.scopes_of(checkpoint.workspace_id, checkpoint.workspace_path)) {
-    work.add(reviews_.open(scope), checkpoint.session_id, cut, since);
+  const bool is_timed = is_kept && !work.clock_went_back;
+  const std::uint64_t since = is_timed ? checkpoint->snapshot.whole_until() : 0;
+  for (const auto& place : reviews_.scopes_of(scope.workspace_id, root)) {
+    work.add(reviews_.open(place), session_id, cut, since);
+  }
+  if (!is_kept) {
+    if (checkpoint && checkpoint->snapshot.git_head) {
+      CheckpointSnapshot now{.workspace_path = work.workspace};
+      note_branch(now);
+      check_branch(checkpoint->snapshot, now);
+    }
+    files.plan = plan_restore(work);
+    return files;
   }
   work.add_moments_of_others(checkpoints_);
-  const auto now =
-      checkpoints_.create_safety_snapshot(checkpoint, checkpoint.workspace_path, work.edited());
+  const auto now = checkpoints_.create_safety_snapshot(*checkpoint, root);
   if (!now.checkpoint_commit) throw no_files(now.snapshot);
+  files.undo = now.checkpoint_id;
   work.add_now(now.snapshot);
-  check_branch(checkpoint.snapshot, work.moments.back());
-  Files files{plan_restore(work), now.checkpoint_id};
+  check_branch(checkpoint->snapshot, work.moments.back());
+  files.plan = plan_restore(work);
   files.plan.leave_rest(unseen_changes(work),
                         "A command may have changed it, and Git doesn't keep it");
-  add_other_trees(work, checkpoint, cut, of_other_trees, checkpoints_, reviews_, files.plan);
+  add_other_trees(work, *checkpoint, cut, of_other_trees, checkpoints_, reviews_, files.plan);
   files.plan.leave(changed_sparks(work, sparks_dir(workspaces_.roots())),
                    "Sparks have a way back of their own");
-  files.work = std::move(work);
   return files;
-}
-
-// Edits of turns that are gone aren't up for review any more.
-void SessionRewind::forget_edits(const std::string& session_id, const SessionScope& scope,
-                                 const TurnCut& cut, std::optional<std::uint64_t> files_since,
-                                 const std::set<fs::path>& back) {
-  for (const auto& place : reviews_.scopes_of(scope.workspace_id, *scope.workspace_path)) {
-    OpenReview review = reviews_.open(place);
-    forget_undone(review, session_id, std::bind_front(&TurnCut::takes, &cut), files_since, back);
-  }
-}
-
-void SessionRewind::delete_helpers(const fs::path& directory, const std::string& session_id,
-                                   const TurnIds& retired, const EventBus& events) {
-  const auto is_retired = [&](const std::string& turn) { return retired.contains(turn); };
-  for (const std::string& helper :
-       helpers_of(session_id, MetadataFiles().read_all(directory), is_retired)) {
-    sessions_.delete_session(helper, {}, events);
-  }
 }
 
 void add_rewind_command(Router& router, SessionRewind& rewind) {

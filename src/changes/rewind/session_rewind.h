@@ -3,10 +3,7 @@
 #pragma once
 
 #include <cstdint>
-#include <filesystem>
 #include <optional>
-#include <set>
-#include <span>
 #include <string>
 #include <vector>
 
@@ -64,15 +61,14 @@ struct GoneBack {
   std::vector<std::string> replaced = {}, removed = {};
   // Files of these that the user may have written as well: only commands have, or he meanwhile.
   FilePaths doubtful = {};
-  FilePaths left = {};  // files that may have changed, and stay
-  Reasons reasons = {};
+  Reasons left = {};  // files that may have changed, and stay
   std::optional<std::string> undo = {};
   std::optional<std::string> head_then = {};  // the commit, if the branch stands on another now
   std::optional<RecoveryRequired> stuck = {};
 
   std::vector<std::string> files() const;  // that have gone back
-  // Adds the files that stay, and why, and as "perhapsYours" the doubtful ones.
-  void tell_doubts(Json& result) const;
+  // What all answers say when it's completed. The doubtful files are "perhapsYours".
+  Json told(const std::string& session_id) const;
 };
 
 class SessionRewind {
@@ -100,21 +96,12 @@ class SessionRewind {
   Json undo(const RewindSessionToTurnRequest& request, const EventBus& events);
   SessionScope find_scope(const RewindSessionToTurnRequest& request,
                           const TurnCheckpointRecord* checkpoint);
-  Files plan_files(const TurnCheckpointRecord& checkpoint,
-                   const std::vector<TurnCheckpointRecord>& all,
+  // Where nothing was kept of the files, by the records of edits alone. `checkpoint` may be null.
+  Files plan_files(const std::string& session_id, const SessionScope& scope,
+                   const TurnCheckpointRecord* checkpoint,
+                   std::vector<TurnCheckpointRecord> retired,
                    const std::vector<TurnCheckpointRecord>& in_turns, const TurnCut& cut,
                    bool tells_all);
-  // The same where nothing but the records of edits tells of the files. `checkpoint` may be null.
-  Files plan_by_records(const std::string& session_id, const SessionScope& scope,
-                        const TurnCut& cut, const TurnCheckpointRecord* checkpoint);
-  // Whether these have all that the turns that go have done to files.
-  bool are_on_record(const std::string& session_id, const SessionScope& scope,
-                     std::span<const StoredTurn> turns, const TurnIds& gone);
-  void forget_edits(const std::string& session_id, const SessionScope& scope, const TurnCut& cut,
-                    std::optional<std::uint64_t> files_since,
-                    const std::set<std::filesystem::path>& back);
-  void delete_helpers(const std::filesystem::path& directory, const std::string& session_id,
-                      const TurnIds& retired, const EventBus& events);
 
   CheckpointStore& checkpoints_;
   ReviewStore& reviews_;

@@ -41,9 +41,7 @@ bool is_without(const TurnStep& edit, const std::string& held) {
 
 // Whether an edit of the turns has found what somebody else had written: then it is on record.
 bool is_found_by_edit(const RetiredWork& work, const std::string& path, const TurnStep& theirs) {
-  const auto edits = work.edits.find(path);
-  return edits != work.edits.end() &&
-         std::ranges::count(edits->second, theirs.after, &TurnStep::before) > 0;
+  return std::ranges::count(of_file(work.edits, path), theirs.after, &TurnStep::before) > 0;
 }
 
 // Whether an unseen tool ran after somebody else had written the file for the last time, and the
@@ -146,8 +144,7 @@ std::map<std::string, FilePaths> changed_in_other_trees(const RetiredWork& work)
 }
 
 FilePaths changed_sparks(const RetiredWork& work, const fs::path& all) {
-  const auto is_changed = [&](const fs::path& file) {
-    const std::uint64_t changed = change_time(file);
+  const auto counts = [&](std::uint64_t changed) {
     return changed > 0 && work.ran_unseen(changed - kClockTick, changed);
   };
   FilePaths names;
@@ -156,14 +153,7 @@ FilePaths changed_sparks(const RetiredWork& work, const fs::path& all) {
        spark.increment(error)) {
     // What its page stores beside these is the user's.
     for (const char* const part : {"spark.json", "source", "assets"}) {
-      const fs::path place = spark->path() / part;
-      bool found = is_changed(place);
-      std::error_code inner;
-      for (fs::recursive_directory_iterator it(place, inner), last; !found && !inner && it != last;
-           it.increment(inner)) {
-        found = is_changed(it->path());
-      }
-      if (found) names.insert(to_utf8(spark->path().native()));
+      if (is_written(spark->path() / part, counts)) names.insert(to_utf8(spark->path().native()));
     }
   }
   return names;

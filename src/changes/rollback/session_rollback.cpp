@@ -87,20 +87,14 @@ Json SessionRollback::roll_back(const RollbackRequest& request, SessionScope sco
                                       {"target_turn_id", request.target_turn_id},
                                       {"files_count", files.size()},
                                       {"session_deleted", false}});
-  Json result{{"status", "completed"},
-              {"sessionId", id},
-              {"targetTurnId", request.target_turn_id},
-              {"boundaryStorageTurnIndex", done.index},
-              {"hiddenTurnCount", done.retired.size()},
-              {"retiredTurnIds", JsonArray(done.retired.begin(), done.retired.end())},
-              {"changed", true},
-              {"restoredFiles", JsonArray(files.begin(), files.end())},
-              {"transcript", {{"sessionId", id}, {"messages", JsonArray()}}},
-              {"composer", {{"kind", "preserve"}}},
-              {"reloadRequired", true}};
-  if (done.undo) result.set("undoSnapshotId", *done.undo);
-  if (done.head_then) result.set("gitHeadThen", *done.head_then);
-  done.tell_doubts(result);
+  Json result = done.told(id);
+  result.set("targetTurnId", request.target_turn_id);
+  result.set("boundaryStorageTurnIndex", done.index);
+  result.set("hiddenTurnCount", done.retired.size());
+  result.set("changed", true);
+  result.set("transcript", {{"sessionId", id}, {"messages", JsonArray()}});
+  result.set("composer", {{"kind", "preserve"}});
+  result.set("reloadRequired", true);
   return result;
 }
 

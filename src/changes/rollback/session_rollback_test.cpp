@@ -179,6 +179,24 @@ TEST_F(RollbackTest, NamesAnIgnoredFileThatACommandRemovesAndAnEditMakesAnew) {
   EXPECT_EQ(done["unrestoredFiles"], JsonArray{"notes"});
 }
 
+// Nor do the records have what the user has accepted.
+TEST_F(RollbackTest, NamesAnIgnoredFileWhoseEditIsAccepted) {
+  work.write(".gitignore", "notes");
+  work.write("notes", "user's");
+  capture(0, TurnCheckpointBoundary::before_turn);
+  work.write("notes", "agent's");
+  record(0, {"notes", {true, {}, "user's"}, {true, {}, "agent's"}});
+  capture(0, TurnCheckpointBoundary::after_turn);
+  save(0);
+  {
+    OpenReview review =
+        reviews.open(reviews.scope_of({.workspace_id = "w", .workspace_path = place}));
+    accept_session(review, id);
+  }
+  const Json done = rewind("t0", RewindWorkspaceScope::conversation_and_workspace);
+  EXPECT_EQ(done["unrestoredFiles"], JsonArray{"notes"}) << write_json(done);
+}
+
 // One has ended by itself, and the other ends now.
 TEST_F(RollbackTest, NamesWhatJobsHaveWritten) {
   const auto now = [] { return static_cast<std::uint64_t>(unix_milliseconds()); };
@@ -571,6 +589,33 @@ TEST_F(RollbackTest, TakesEditsBackWhereTheUserHasMovedTheFiles) {
   const OpenReview review =
       reviews.open(reviews.scope_of({.workspace_id = "w", .workspace_path = place}));
   EXPECT_TRUE(review.index().sessions.at(id).operations.empty());
+}
+
+TEST_F(RollbackTest, TakesAwayANewFileThatACommandHasMovedBeforeTheUser) {
+  capture(0, TurnCheckpointBoundary::before_turn);
+  work.write("part/new", "1\n2\n3\n");
+  record(0, {"part/new", {}, {true, {}, "1\n2\n3\n"}});
+  {
+    const auto keep = [&](const TurnOfTool& tool, bool) {
+      checkpoints.capture_in_turn(
+          {.session_id = tool.session_id, .turn_id = tool.turn_id, .workspace_id = "w"}, place);
+      return true;
+    };
+    const auto command =
+        ChangeRecorder({.store = reviews,
+                        .scope = reviews.scope_of({.workspace_id = "w", .workspace_path = place}),
+                        .root = place,
+                        .events = events,
+                        .beside_tool = keep})
+            .watch({id, "t0", 1, "ExecCommand"});
+    fs::rename(work / "part/new", work / "part/moved");
+  }
+  capture(0, TurnCheckpointBoundary::after_turn);
+  save(0);
+  sleep_for(std::chrono::milliseconds(20));
+  fs::rename(work / "part/moved", work / "part/users");
+  const Json done = rewind("t0", RewindWorkspaceScope::conversation_and_workspace);
+  EXPECT_FALSE(fs::exists(work / "part/users")) << write_json(done);
 }
 
 // The refused edit of another chat leaves what the command has written.

@@ -462,7 +462,7 @@ WorktreeDifferences OwnWork::changes_of(const std::string& session,
   bool is_whole = last <= work.moments.back().captured_at_ms;
   for (const auto& [path, file] : files_changed_by(work)) {
     if (work.edits.contains(path)) continue;
-    const bool is_clear = !file.is_doubtful && !file.is_others_between;
+    const bool is_clear = !file.doubt && !file.is_others_between;
     if (is_clear) files.insert(to_utf8(path));
     is_whole &= is_clear;
   }

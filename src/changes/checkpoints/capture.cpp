@@ -23,7 +23,7 @@
 #include "base/git/linked_tree.h"
 #include "base/git/parked.h"
 #include "base/git/run_git.h"
-#include "base/log/log.h"
+#include "base/log/attempt.h"
 #include "base/text/lines.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
@@ -371,15 +371,13 @@ class Capture {
         missing.push_back(id);
       }
     }
-    try {
+    attempt("changes", "What is staged isn't kept", [&] {
       const Blobs staged(workspace_, missing, {.may_fetch = false, .output = limits_.all_files});
       for (std::size_t at = 0; at < missing.size(); ++at) {
         const auto& text = staged.texts()[at];
         if (text && !staged_.contains(missing[at])) staged_.emplace(missing[at], add_text(*text));
       }
-    } catch (const Failure& failure) {
-      log_warning("changes", "What is staged isn't kept: " + std::string(failure.what()));
-    }
+    });
   }
 
   bool omit(std::string path, std::string reason) {
@@ -482,11 +480,8 @@ CheckpointSnapshot capture_workspace(const fs::path& path, const fs::path& repos
   const Place place =
       is_known ? Place{.format = fs::path(*last->store).stem()} : find_place(workspace);
   if (place.fault) return unavailable(workspace, *place.fault);
-  try {
-    spare_parked(workspace, ref_name(session_id, "parked"));
-  } catch (const std::exception& failure) {
-    log_warning("changes", "Git may forget what is parked: " + std::string(failure.what()));
-  }
+  attempt("changes", "Git may forget what is parked",
+          [&] { spare_parked(workspace, ref_name(session_id, "parked")); });
   const auto add_what_is_seen = [&](CheckpointSnapshot& snapshot) {
     auto files = tracked.join();
     if (!files) return;

@@ -10,6 +10,7 @@
 #include "base/git/apart_tree.h"
 #include "base/git/linked_tree.h"
 #include "base/git/run_git.h"
+#include "base/log/attempt.h"
 #include "base/log/log.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
@@ -138,12 +139,8 @@ std::vector<std::filesystem::path> DaemonCheckpointPort::unkept_files(
   std::vector<std::filesystem::path> files;
   if (begun_.lock()->empty()) return files;
   within(kNextTry, [&] {
-    try {
-      files = written_since(checkpoints_.kept_until(tool.session_id), root_);
-    } catch (const std::exception& failure) {
-      log_warning("changes", "Nobody knows what was saved before " + tool.tool + ": " +
-                                 std::string(failure.what()));
-    }
+    attempt("changes", "Nobody knows what was saved before " + tool.tool,
+            [&] { files = written_since(checkpoints_.kept_until(tool.session_id), root_); });
   });
   files.resize(std::min(files.size(), kMost));
   return files;
@@ -152,12 +149,10 @@ std::vector<std::filesystem::path> DaemonCheckpointPort::unkept_files(
 bool DaemonCheckpointPort::keep_in_turn(const TurnOfTool& tool) {
   bool is_kept = false;
   within(kNextTry, [&] {
-    try {
+    attempt("changes", "Nothing kept beside " + tool.tool, [&] {
       checkpoints_.capture_in_turn(moment_of(tool), root_);
       is_kept = true;
-    } catch (const std::exception& failure) {
-      log_warning("changes", "Nothing kept beside " + tool.tool + ": " + failure.what());
-    }
+    });
   });
   return is_kept;
 }
@@ -174,11 +169,8 @@ void DaemonCheckpointPort::keep_other_trees(const TurnOfTool& tool) {
     for (const std::filesystem::path& tree : linked_trees(git->shared)) {
       if (tree == root || !is_within(tree, root) || !std::filesystem::exists(tree, error)) continue;
       all.push_back(spawn([&, tree] {
-        try {
-          checkpoints_.capture_in_turn(moment_of(tool), tree, true);
-        } catch (const std::exception& failure) {
-          log_warning("changes", "Nothing kept of " + tree.string() + ": " + failure.what());
-        }
+        attempt("changes", "Nothing kept of " + tree.string(),
+                [&] { checkpoints_.capture_in_turn(moment_of(tool), tree, true); });
       }));
     }
     for (Task<>& it : all) it.join();

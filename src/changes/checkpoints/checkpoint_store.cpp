@@ -14,6 +14,7 @@
 #include "base/files/replace_file.h"
 #include "base/files/saved_document.h"
 #include "base/git/tree_lock.h"
+#include "base/log/attempt.h"
 #include "base/log/log.h"
 #include "base/text/numbers.h"
 #include "base/text/utf8.h"
@@ -374,11 +375,7 @@ void CheckpointStore::forget(const std::vector<std::string>& session_ids) {
   std::vector<fs::path> directories;
   std::map<std::string, std::vector<std::string>> sessions;  // by the repositories that have them
   const auto trying = [](const std::string& what, const auto& act) {
-    try {
-      act();
-    } catch (const std::exception& failure) {
-      log_warning("changes", "Checkpoints of " + what + " stay: " + failure.what());
-    }
+    attempt("changes", "Checkpoints of " + what + " stay", [&] { act(); });
   };
   for (const std::string& id : session_ids) {
     trying(id, [&] {

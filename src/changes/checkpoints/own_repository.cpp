@@ -18,6 +18,7 @@
 #include "base/files/replace_file.h"
 #include "base/git/crash_remains.h"
 #include "base/git/git_error.h"
+#include "base/log/attempt.h"
 #include "base/log/log.h"
 #include "base/text/lines.h"
 #include "base/text/numbers.h"
@@ -237,12 +238,10 @@ void free_reserves(const fs::path& directory) {
 void tidy_own_repositories(const fs::path& directory) {
   for (const fs::path& it : entries_in(directory)) {
     if (it.extension() != kGit) continue;
-    try {
+    attempt("changes", "Old checkpoints stay in " + it.string(), [&] {
       erase_forgotten(it);
       tidy(it);
-    } catch (const std::exception& failure) {
-      log_warning("changes", "Old checkpoints stay in " + it.string() + ": " + failure.what());
-    }
+    });
   }
 }
 

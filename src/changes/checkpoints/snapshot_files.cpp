@@ -11,7 +11,7 @@
 #include "base/git/git_error.h"
 #include "base/git/ignored.h"
 #include "base/git/run_git.h"
-#include "base/log/log.h"
+#include "base/log/attempt.h"
 #include "base/text/lines.h"
 #include "changes/checkpoints/checkpoint_trees.h"
 #include "changes/checkpoints/on_disk.h"
@@ -172,7 +172,7 @@ std::map<fs::path, LastSeen> last_seen(const fs::path& workspace,
   std::map<fs::path, LastSeen> seen;
   std::map<std::string, std::shared_ptr<const FilePaths>> trees;  // most moments have the same
   for (auto then = moments.rbegin(); then != moments.rend() && !files.empty(); ++then) {
-    try {
+    attempt("changes", "A checkpoint can't be read", [&] {
       const std::string tree =
           (then->store ? then->head_tree : then->checkpoint_commit).value_or("");
       auto& committed = trees[tree];
@@ -199,9 +199,7 @@ std::map<fs::path, LastSeen> last_seen(const fs::path& workspace,
         seen.emplace(workspace / path,
                      LastSeen{then->captured_at_ms, std::move(states[path]), had});
       }
-    } catch (const Failure& failure) {
-      log_warning("changes", "A checkpoint can't be read: " + std::string(failure.what()));
-    }
+    });
   }
   return seen;
 }

@@ -7,7 +7,7 @@
 
 #include "base/git/foreign_repository.h"
 #include "base/git/git_error.h"
-#include "base/log/log.h"
+#include "base/log/attempt.h"
 #include "base/text/letters.h"
 #include "base/text/trim.h"
 #include "changes/checkpoints/own_repository.h"
@@ -20,13 +20,11 @@ namespace fs = std::filesystem;
 namespace {
 
 void delete_refs(const std::string& place, const auto& find_commands) {
-  try {
+  attempt("changes", "Old checkpoints stay in " + place, [&] {
     std::string commands = find_commands();
     if (commands.empty()) return;
     git_in(place, {"update-ref", "--stdin"}, {.changes = true, .input = std::move(commands)});
-  } catch (const Failure& failure) {
-    log_warning("changes", "Old checkpoints stay in " + place + ": " + failure.what());
-  }
+  });
 }
 
 }  // namespace

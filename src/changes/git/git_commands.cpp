@@ -9,7 +9,7 @@
 #include "base/async/cancel.h"
 #include "base/json/first_member.h"
 #include "base/json/path_text.h"
-#include "base/log/log.h"
+#include "base/log/attempt.h"
 #include "base/text/fill_in.h"
 #include "base/text/joined.h"
 #include "base/text/utf8.h"
@@ -85,12 +85,10 @@ class Bringing {
   ~Bringing() {
     const CancelShield shield;
     writing_.reset();
-    try {
+    attempt("changes", "Nobody notes what git has brought", [&] {
       add({"--cached", head_.value_or("--")});
       routing_.note_taking({files_.begin(), files_.end()});
-    } catch (const std::exception& failure) {  // what git has done stands
-      log_warning("changes", std::string("Nobody notes what git has brought: ") + failure.what());
-    }
+    });  // what git has done stands
   }
 
  private:

@@ -4,7 +4,7 @@
 #include <vector>
 
 #include "base/git/run_git.h"
-#include "base/log/log.h"
+#include "base/log/attempt.h"
 #include "base/text/lines.h"
 #include "base/text/numbers.h"
 #include "base/text/trim.h"
@@ -94,12 +94,8 @@ std::map<fs::path, std::string> other_branches_with(const std::map<fs::path, Abs
   }
   std::map<fs::path, std::string> found;
   for (auto& [top, files] : by_top) {
-    try {
-      look_in(top, std::move(files), found);
-    } catch (const std::exception& failure) {
-      log_warning("changes",
-                  "Git can't tell what other branches have: " + std::string(failure.what()));
-    }
+    attempt("changes", "Git can't tell what other branches have",
+            [&] { look_in(top, std::move(files), found); });
   }
   return found;
 }

@@ -12,6 +12,7 @@
 #include "base/async/cancel.h"
 #include "base/git/files_away.h"
 #include "base/git/tree_lock.h"
+#include "base/log/attempt.h"
 #include "base/log/log.h"
 #include "base/text/fill_in.h"
 #include "base/text/os_error.h"
@@ -409,20 +410,15 @@ void park_again(const TurnSteps& noted, const OpenReview& review, const Edits& e
       taken_from_stash(noted.steps, [&](const TurnStep& it) { return turns.contains(it.turn_id); });
   const fs::path workspace = review.index().workspace_path;
   Parked parked;
-  try {
-    parked = brask::park_again(workspace, taken);
-  } catch (const std::exception& failure) {  // the remarks say what to do
-    log_warning("changes", "What was parked isn't so again: " + std::string(failure.what()));
-  }
+  attempt("changes", "What was parked isn't so again",
+          [&] { parked = brask::park_again(workspace, taken); });  // the remarks say what to do
   for (const auto& [entry, reason] : still_taken(workspace, taken)) {
     rejected.remarks.push_back(entry + ": " + reason);
   }
-  try {
+  attempt("changes", "Can't note what is parked again", [&] {
     note_parked_again(review.undos().directory_of(noted.session_id, rejected.undo_id), workspace,
                       parked);
-  } catch (const std::exception& failure) {  // whoever takes this back finds it parked still
-    log_warning("changes", "Can't note what is parked again: " + std::string(failure.what()));
-  }
+  });  // whoever takes this back finds it parked still
 }
 
 // Which of these files commands of the session may have changed since their edits, while others
@@ -580,15 +576,12 @@ Undos::BroughtBack undo(OpenReview& review, const std::string& session_id,
   const Undos& undos = review.undos();
   auto done = undos.bring_back(session_id, undo_id);
   const CancelShield shield;
-  try {
+  attempt("changes", "What was rejected counts as the user's", [&] {
     const auto edits =
         exchange_records(review, session_id, done.names, undos.directory_of(session_id, undo_id),
                          undos.directory_of(session_id, done.undo_id));
     for (const OperationRecord& it : edits) events.emit("snapshot://recorded", summary_of(it));
-  } catch (const std::exception& failure) {
-    log_warning("changes",
-                "What was rejected counts as the user's: " + std::string(failure.what()));
-  }
+  });
   return done;
 }
 

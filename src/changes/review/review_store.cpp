@@ -12,6 +12,7 @@
 #include "base/git/linked_tree.h"
 #include "base/json/first_member.h"
 #include "base/json/path_text.h"
+#include "base/log/attempt.h"
 #include "base/log/log.h"
 #include "base/text/charset.h"
 #include "base/text/fill_in.h"
@@ -186,7 +187,7 @@ void ReviewStore::follow(const fs::path& records, const ProjectMove& move) {
 }
 
 void ReviewStore::follow_file(const fs::path& from, const fs::path& to) {
-  try {
+  attempt("changes", "The edits of " + from.string() + " keep its old name", [&] {
     const ProjectMove move{from.lexically_normal(), to.lexically_normal()};
     for (const auto& [records, scope] : scopes_around({to})) follow(records, move);
     // Nobody else has removed what was in the folder.
@@ -195,10 +196,7 @@ void ReviewStore::follow_file(const fs::path& from, const fs::path& to) {
       gone.push_back(from / it.lexically_relative(to));
     }
     user_writes_.take(gone);
-  } catch (const std::exception& failure) {
-    log_warning("changes", "The edits of " + from.string() +
-                               " keep its old name: " + std::string(failure.what()));
-  }
+  });
 }
 
 void ReviewStore::follow(const ProjectMove& move) {
@@ -241,7 +239,7 @@ void ReviewStore::forget(const std::string& session_id) {
 }
 
 void ReviewStore::forget_unreachable() {
-  try {
+  attempt("changes", "Steps of deleted chats stay", [&] {
     std::map<fs::path, std::vector<fs::path>> retired;  // by their records
     for (const fs::path& it : all_records()) retired[it] = TurnSteps::retired(it);
     const auto has_none = [](const auto& it) { return it.second.empty(); };
@@ -267,9 +265,7 @@ void ReviewStore::forget_unreachable() {
       const Hold held = hold({{.directory_name = records.filename()}});
       for (const fs::path& it : files) TurnSteps::forget_retired(it, earliest);
     }
-  } catch (const std::exception& failure) {
-    log_warning("changes", "Steps of deleted chats stay: " + std::string(failure.what()));
-  }
+  });
 }
 
 OpenReview ReviewStore::open(const ReviewScope& scope, std::shared_ptr<const Hold> held) {

@@ -9,7 +9,7 @@
 #include "base/git/raw_change.h"
 #include "base/git/run_git.h"
 #include "base/git/sparse_files.h"
-#include "base/log/log.h"
+#include "base/log/attempt.h"
 #include "base/text/lines.h"
 #include "base/text/trim.h"
 #include "changes/checkpoints/own_repository.h"
@@ -208,7 +208,7 @@ std::vector<fs::path> unstage(const std::map<fs::path, TakenBack>& files,
     if (!top.empty()) by_top[top].emplace(place.lexically_relative(top), &file);
   }
   for (const auto& [top, taken] : by_top) {
-    try {
+    attempt("changes", "What was taken back may still be staged", [&] {
       const std::string base = base_of(top), changes = staged_changes(top, base, taken);
       StagedBefore staged;
       for (const auto& [place, entry] : before) staged[place.lexically_relative(top)] = entry;
@@ -239,10 +239,7 @@ std::vector<fs::path> unstage(const std::map<fs::path, TakenBack>& files,
         }
       }
       unstage(top, base, changes, texts, staged);
-    } catch (const std::exception& failure) {
-      log_warning("changes",
-                  "What was taken back may still be staged: " + std::string(failure.what()));
-    }
+    });
   }
   return unclear;
 }

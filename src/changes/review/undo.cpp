@@ -16,7 +16,7 @@
 #include "base/git/run_git.h"
 #include "base/git/tree_lock.h"
 #include "base/json/record_code.h"
-#include "base/log/log.h"
+#include "base/log/attempt.h"
 #include "base/text/lines.h"
 #include "base/text/utf8.h"
 #include "base/time/wall_clock.h"
@@ -248,13 +248,11 @@ void Undo::drop(const fs::path& place) {
 
 void Undo::save() {
   if (!record_->connection_id) {
-    try {
+    attempt("changes", "What is staged isn't kept", [&] {
       for (const auto& [top, paths] : by_tree(record_->files)) {
         record_->staged.push_back(staged_in(top, paths, directory_));
       }
-    } catch (const std::exception& failure) {
-      log_warning("changes", "What is staged isn't kept: " + std::string(failure.what()));
-    }
+    });
   }
   write_json_file(directory_ / kRecord, *record_, {kOwnerOnly});
   is_saved_ = true;
@@ -361,11 +359,8 @@ Undos::BroughtBack Undos::bring_back(const std::string& session_id, const std::s
     }
   }
   for (const StagedFiles& it : record.staged) {
-    try {
-      stage_again(it, directory, done.back);
-    } catch (const std::exception& failure) {
-      log_warning("changes", "What was staged isn't so again: " + std::string(failure.what()));
-    }
+    attempt("changes", "What was staged isn't so again",
+            [&] { stage_again(it, directory, done.back); });
   }
   return done;
 }

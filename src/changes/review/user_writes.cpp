@@ -8,7 +8,7 @@
 #include "base/files/change_time.h"
 #include "base/files/is_within.h"
 #include "base/git/linked_tree.h"
-#include "base/log/log.h"
+#include "base/log/attempt.h"
 #include "changes/checkpoints/on_disk.h"
 #include "changes/review/file_state.h"
 
@@ -49,11 +49,7 @@ void add(TurnSteps& all, const std::vector<TurnStep>& steps) {
 // Never throws: what he writes goes first.
 void note(const char* what, const std::function<void()>& step) {
   const CancelShield shield;
-  try {
-    step();
-  } catch (const std::exception& failure) {
-    log_warning("changes", std::string("Can't note what the user ") + what + ": " + failure.what());
-  }
+  attempt("changes", std::string("Can't note what the user ") + what, [&] { step(); });
 }
 
 }  // namespace

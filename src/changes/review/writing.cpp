@@ -10,6 +10,7 @@
 #include "base/files/replace_file.h"
 #include "base/git/commits_made.h"
 #include "base/git/linked_tree.h"
+#include "base/log/attempt.h"
 #include "base/log/log.h"
 #include "changes/review/coming_edits.h"
 #include "changes/review/file_state.h"
@@ -111,16 +112,14 @@ OperationRecord edit_by(const ChangeRecording& recording, const TurnOfTool& by,
     edit.real_path = without_links(edit.file_path);
     return edit;
   }
-  try {
+  attempt("changes", "Can't tell where " + path.string() + " leads", [&] {
     const auto real = machine_of(recording)->real_paths({path, root});
     if (is_below(path, real[0], root, real[1])) return edit;
     edit.file_path =
         is_within(real[0], real[1])
             ? (root / fs::path(real[0]).lexically_relative(real[1])).lexically_normal().native()
             : real[0];
-  } catch (const Failure& failure) {
-    log_warning("changes", "Can't tell where " + path.string() + " leads: " + failure.what());
-  }
+  });
   return edit;
 }
 

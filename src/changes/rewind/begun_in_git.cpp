@@ -9,7 +9,7 @@
 #include "base/files/read_file.h"
 #include "base/git/linked_tree.h"
 #include "base/git/run_git.h"
-#include "base/log/log.h"
+#include "base/log/attempt.h"
 #include "base/text/lines.h"
 #include "base/text/trim.h"
 #include "changes/checkpoints/on_disk.h"
@@ -133,7 +133,7 @@ std::optional<std::string> find_rebased(const RetiredWork& work) {
 void tidy_index(const RetiredWork& work, const std::vector<std::string>& files,
                 const std::map<std::string, std::string>& renamed) {
   if (work.moments.empty() || files.empty()) return;
-  try {
+  attempt("changes", "What was taken back may still be staged", [&] {
     RefusedTexts texts = staged_with_what_went(work, files);
     for (const std::string& path : files) texts[path].insert("");  // that the file is deleted
     add_committed(work, texts);
@@ -150,10 +150,7 @@ void tidy_index(const RetiredWork& work, const std::vector<std::string>& files,
     give_back_staged(work.moments.front(), files);
     unstage(work.workspace, texts, before);
     stage_again(work.workspace, staged_until_reset(work, files), before);
-  } catch (const std::exception& failure) {
-    log_warning("changes",
-                "What was taken back may still be staged: " + std::string(failure.what()));
-  }
+  });
 }
 
 }  // namespace brask

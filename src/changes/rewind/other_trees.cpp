@@ -6,7 +6,7 @@
 #include <utility>
 
 #include "base/files/change_time.h"
-#include "base/log/log.h"
+#include "base/log/attempt.h"
 #include "changes/checkpoints/on_disk.h"
 #include "changes/review/staged.h"
 #include "changes/rewind/unkept_changes.h"
@@ -70,11 +70,8 @@ void add_other_trees(const RetiredWork& work, const TurnCheckpointRecord& target
       continue;
     }
     std::optional<RestorePlan> its;
-    try {
-      its = plan_tree(tree, target, cut, std::move(records), checkpoints, reviews);
-    } catch (const std::exception& failure) {
-      log_warning("changes", "Nothing goes back in " + place + ": " + failure.what());
-    }
+    attempt("changes", "Nothing goes back in " + place,
+            [&] { its = plan_tree(tree, target, cut, std::move(records), checkpoints, reviews); });
     if (!its) continue;
     // Edits by name are among those of the workspace.
     const auto is_other = [&](const std::string& path) { return !work.edits.contains(path); };

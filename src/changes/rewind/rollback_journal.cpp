@@ -25,6 +25,7 @@
 #include "base/files/take_place.h"
 #include "base/git/tree_lock.h"
 #include "base/json/record_code.h"
+#include "base/log/attempt.h"
 #include "base/log/log.h"
 #include "base/text/lines.h"
 #include "base/text/numbers.h"
@@ -531,12 +532,8 @@ std::vector<fs::path> RollbackJournals::apply(const RollbackPlan& plan) const {
   } catch (const Failure& error) {
     throw RecoveryRequired(journal.id, error.what());
   }
-  try {
-    settle(journal);
-  } catch (const std::exception& error) {
-    log_warning("changes", "Deferred cleanup of committed session rollback " + journal.id + ": " +
-                               error.what());
-  }
+  attempt("changes", "Deferred cleanup of committed session rollback " + journal.id,
+          [&] { settle(journal); });
   return stayed;
 }
 
@@ -544,11 +541,8 @@ std::vector<fs::path> RollbackJournals::apply(const RollbackPlan& plan) const {
 void RollbackJournals::switch_leaf(const RollbackJournal& journal) const {
   const EngineSession session = engine_sessions_.of(journal.session_id);
   go_on_from(*journal.leaf, session);
-  try {
-    keep(session.history());
-  } catch (const Failure& unsure) {  // the model has forgotten the turns all the same
-    log_warning("changes", unsure.what());
-  }
+  attempt("changes", "",
+          [&] { keep(session.history()); });  // the model has forgotten the turns all the same
 }
 
 // Whether a journal that is still pending has come to the end.
@@ -616,11 +610,7 @@ void RollbackJournals::settle(const std::string& session_id) const {
   const CancelShield shield;
   for (const fs::path& file : list()) {
     std::optional<RollbackJournal> journal;
-    try {
-      journal = read_journal(file);
-    } catch (const Failure& unreadable) {
-      log_warning("changes", unreadable.what());
-    }
+    attempt("changes", "", [&] { journal = read_journal(file); });
     if (!journal || journal->session_id != session_id) continue;
     try {
       settle_alone(*journal);
@@ -651,7 +641,7 @@ void RollbackJournals::recover(const fs::path& file) const {
 }
 
 void RollbackJournals::recover() const {
-  try {
+  attempt("changes", "", [&] {
     for (const fs::path& file : list()) {
       try {
         recover(file);
@@ -659,9 +649,7 @@ void RollbackJournals::recover() const {
         log_warning("changes", "Cannot recover " + file.string() + ": " + error.what());
       }
     }
-  } catch (const std::exception& error) {
-    log_warning("changes", error.what());
-  }
+  });
 }
 
 }  // namespace brask

@@ -21,7 +21,7 @@
 #include "base/git/run_git.h"
 #include "base/json/elements.h"
 #include "base/json/record_code.h"
-#include "base/log/log.h"
+#include "base/log/attempt.h"
 #include "base/process/open_files.h"
 #include "base/text/fill_in.h"
 #include "base/text/trim.h"
@@ -560,11 +560,9 @@ GoneBack SessionRewind::go_back(const RewindSessionToTurnRequest& request, const
   try {
     // What is parked comes first: the files that go back may be the only ones that still have it,
     // and on a full disk nothing goes back.
-    try {
+    attempt("changes", "What was parked isn't so again", [&] {
       parked = park_again(workspace, files.work.unparked);
-    } catch (const Failure& failure) {  // git is at work there, and the answer says what to do
-      log_warning("changes", "What was parked isn't so again: " + std::string(failure.what()));
-    }
+    });  // git is at work there, and the answer says what to do
     for (const auto& [entry, reason] : still_taken(workspace, files.work.unparked)) {
       if (request.is_strict) throw Failure(reason);
       done.left.emplace(entry, reason);
@@ -591,11 +589,7 @@ GoneBack SessionRewind::go_back(const RewindSessionToTurnRequest& request, const
   tidy_index(files.work, gone_back, files.plan.renamed);
   // It has happened, whatever becomes of the rest.
   const auto tidy_up = [](const auto& step) {
-    try {
-      step();
-    } catch (const std::exception& failure) {
-      log_warning("changes", "Not all is tidied up after a rewind: " + std::string(failure.what()));
-    }
+    attempt("changes", "Not all is tidied up after a rewind", [&] { step(); });
   };
   // What couldn't be restored is in the checkpoint alone.
   if (!done.left.empty() && checkpoint && checkpoint->checkpoint_commit) {

@@ -10,7 +10,7 @@
 #include "base/files/canonical_text.h"
 #include "base/git/apart_tree.h"
 #include "base/git/worktree_list.h"
-#include "base/log/log.h"
+#include "base/log/attempt.h"
 #include "base/text/fill_in.h"
 #include "base/text/joined.h"
 #include "base/text/trim.h"
@@ -430,11 +430,8 @@ std::vector<std::string> ManagedWorktrees::forget(const std::string& session) {
     }
   }
   for (const std::string& root : projects) {
-    try {
-      unbind(root, session, nullptr);
-    } catch (const std::exception& failure) {
-      log_warning("changes", "The working tree of " + session + " stays: " + failure.what());
-    }
+    attempt("changes", "The working tree of " + session + " stays",
+            [&] { unbind(root, session, nullptr); });
   }
   return {projects.begin(), projects.end()};
 }

@@ -10,6 +10,7 @@
 #include "base/git/git_error.h"
 #include "base/git/linked_tree.h"
 #include "base/json/json.h"
+#include "base/log/attempt.h"
 #include "base/log/log.h"
 #include "base/text/trim.h"
 #include "changes/git/panel_git.h"
@@ -89,13 +90,9 @@ std::string own_hooks(const std::string& root) {
 
 void keep_apart(const std::string& worktree) {
   if (is_missing(worktree)) return;
-  try {
-    set_apart(canonical_text(worktree));
-  } catch (const std::exception& failure) {  // not every file system has links
-    log_warning("changes",
-                "The working tree " + worktree +
-                    " has its stash and its settings in common with others: " + failure.what());
-  }
+  attempt("changes",
+          "The working tree " + worktree + " has its stash and its settings in common with others",
+          [&] { set_apart(canonical_text(worktree)); });  // not every file system has links
 }
 
 std::optional<std::string> add_worktree(const std::string& root, const std::string& path,

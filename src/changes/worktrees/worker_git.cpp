@@ -1,5 +1,6 @@
 #include "changes/worktrees/worker_git.h"
 
+#include "base/or_say.h"
 #include "base/text/fill_in.h"
 #include "base/text/lines.h"
 #include "base/text/trim.h"
@@ -10,11 +11,8 @@ namespace brask {
 Output try_git(const std::string& directory, std::vector<std::string> arguments,
                const GitOptions& options) {
   const std::string command = arguments.front();
-  try {
-    return run_git(directory, std::move(arguments), options);
-  } catch (const std::exception& error) {
-    throw Failure(fill_in("Failed to invoke git {}: {}", command, error.what()));
-  }
+  return or_say(fill_in("Failed to invoke git {}", command),
+                [&] { return run_git(directory, std::move(arguments), options); });
 }
 
 std::string git_failure(const std::string& command, const Output& output) {

@@ -13,6 +13,7 @@
 #include "base/git/run_git.h"
 #include "base/git/worktree_list.h"
 #include "base/log/log.h"
+#include "base/or_say.h"
 #include "base/process/open_files.h"
 #include "base/text/fill_in.h"
 #include "base/text/lines.h"
@@ -44,11 +45,7 @@ std::string random_name() { return new_hex_id().substr(0, 8); }
 fs::path folder_in(const std::string& root) {
   const fs::path shared = repository_around(root).shared;
   const auto step = [](const char* what, const auto& act) {
-    try {
-      act();
-    } catch (const std::exception& error) {
-      throw Failure(fill_in("Failed to {}: {}", what, std::string(error.what())));
-    }
+    or_say(fill_in("Failed to {}", what), [&] { act(); });
   };
   step("create git info dir", [&] { fs::create_directories(shared / "info"); });
   step("update git exclude file", [&] {

@@ -336,11 +336,8 @@ std::vector<CheckpointSnapshot> CheckpointStore::moments_since(
 
 std::uint64_t CheckpointStore::earliest() const {
   auto earliest = static_cast<std::uint64_t>(unix_milliseconds());
-  std::error_code error;
-  for (fs::directory_iterator it(directory_, error), end; !error && it != end;
-       it.increment(error)) {
-    if (!it->is_directory()) continue;
-    for (const TurnCheckpointRecord& record : read_index(it->path().filename()).checkpoints) {
+  for (const fs::path& it : entries_in(directory_)) {
+    for (const TurnCheckpointRecord& record : read_index(it.filename()).checkpoints) {
       earliest = std::min(earliest, record.snapshot.whole_until());
     }
   }

@@ -14,6 +14,7 @@
 #include "base/files/alike_name.h"
 #include "base/files/change_time.h"
 #include "base/files/copy_file.h"
+#include "base/files/entries_in.h"
 #include "base/files/half_written.h"
 #include "base/files/json_file.h"
 #include "base/files/replace_file.h"
@@ -143,10 +144,7 @@ FileMutationPort::Kept keep_before(const ChangeRecording& recording, const TurnO
 
 void OpenReview::take_up_lost_edits() {
   std::optional<std::set<std::string>> living;
-  std::error_code error;
-  for (fs::directory_iterator it(ReviewFiles::coming_contents(directory_), error), end;
-       !error && it != end; it.increment(error)) {
-    const fs::path note = it->path();
+  for (const fs::path& note : entries_in(ReviewFiles::coming_contents(directory_))) {
     if (note.extension() != kNote || is_by(note, store_.processes().name())) continue;
     try {
       // While a disk is out, all its files look deleted. A link may lead to the project.

@@ -10,6 +10,7 @@
 
 #include "agent/tool_effects.h"
 #include "base/async/cancel.h"
+#include "base/files/entries_in.h"
 #include "base/git/files_away.h"
 #include "base/git/tree_lock.h"
 #include "base/log/attempt.h"
@@ -299,12 +300,10 @@ class TakingBack {
 // The user may believe that nothing was changed.
 void refuse_unreadable(const OpenReview& review, const std::string& session_id) {
   const fs::path edits = ReviewFiles::edits_path(review.directory(), session_id);
-  std::error_code error;
-  for (fs::directory_iterator it(edits.parent_path(), error), end; !error && it != end;
-       it.increment(error)) {
-    if (it->path().filename().native().starts_with(edits.filename().native() + ".unreadable-")) {
+  for (const fs::path& it : entries_in(edits.parent_path())) {
+    if (it.native().starts_with(edits.native() + ".unreadable-")) {
       throw Failure(fill_in("The records of these changes can't be read. They are kept as '{}'",
-                            it->path().string()));
+                            it.string()));
     }
   }
 }

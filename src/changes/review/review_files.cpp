@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "base/files/atomic_write_json.h"
+#include "base/files/entries_in.h"
 #include "settings/workspace_keys.h"
 
 namespace brask {
@@ -58,20 +59,18 @@ std::vector<ReviewFiles::Damaged> ReviewFiles::read() {
     }
   }
   std::map<fs::path, Known> gone = edits_;
-  std::error_code error;
-  for (fs::directory_iterator it(directory_ / "edits", error), end; !error && it != end;
-       it.increment(error)) {
-    const auto now = json_file_stamp(it->path());
-    if (!now || it->path().extension() != ".json") continue;
-    const auto known = edits_.find(it->path());
+  for (const fs::path& it : entries_in(directory_ / "edits")) {
+    const auto now = json_file_stamp(it);
+    if (!now || it.extension() != ".json") continue;
+    const auto known = edits_.find(it);
     if (known == edits_.end() || known->second.stamp != *now) {
       SessionEdits edits;
-      if (!read_whole(it->path(), edits)) continue;
+      if (!read_whole(it, edits)) continue;
       const std::string id = edits.session_id;
-      edits_.insert_or_assign(it->path(), Known{*now, id});
+      edits_.insert_or_assign(it, Known{*now, id});
       index.sessions.insert_or_assign(id, std::move(edits));
     }
-    gone.erase(it->path());
+    gone.erase(it);
   }
   for (const auto& [path, known] : gone) {
     index.sessions.erase(known.session_id);

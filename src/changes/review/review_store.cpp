@@ -8,6 +8,7 @@
 
 #include "base/files/change_time.h"
 #include "base/files/copy_file.h"
+#include "base/files/entries_in.h"
 #include "base/files/is_within.h"
 #include "base/git/linked_tree.h"
 #include "base/json/first_member.h"
@@ -164,13 +165,9 @@ ReviewStore::Hold ReviewStore::hold(const std::vector<ReviewScope>& scopes) {
 }
 
 std::vector<fs::path> ReviewStore::all_records() const {
-  std::vector<fs::path> all;
+  std::vector<fs::path> all = entries_in(directory_);
   std::error_code error;
-  for (fs::directory_iterator it(directory_, error), end; !error && it != end;
-       it.increment(error)) {
-    std::error_code ignored;
-    if (it->is_directory(ignored)) all.push_back(it->path());
-  }
+  std::erase_if(all, [&](const fs::path& it) { return !fs::is_directory(it, error); });
   return all;
 }
 
@@ -178,10 +175,8 @@ void ReviewStore::follow(const fs::path& records, const ProjectMove& move) {
   const Hold held = hold({ReviewScope{.directory_name = records.filename()}});
   move.follow_in(records / "index.json");
   for (const char* const folder : {"edits", "steps"}) {
-    std::error_code error;
-    for (fs::directory_iterator at(records / folder, error), end; !error && at != end;
-         at.increment(error)) {
-      if (at->path().extension() == ".json") move.follow_in(at->path());
+    for (const fs::path& it : entries_in(records / folder)) {
+      if (it.extension() == ".json") move.follow_in(it);
     }
   }
 }
@@ -216,11 +211,9 @@ void ReviewStore::forget(const std::string& session_id) {
       // As in a look at all that is kept, nobody is held up by the records of other sessions. Most
       // say nothing of this one, and are long.
       const std::string index = read_json_text(records / "index.json").value_or("");
-      std::error_code ignored;
       const bool may_know = fs::exists(ReviewFiles::edits_path(records, session_id)) ||
                             fs::exists(TurnSteps::path(records, session_id)) ||
-                            fs::directory_iterator(ReviewFiles::coming_contents(records),
-                                                   ignored) != fs::directory_iterator() ||
+                            !entries_in(ReviewFiles::coming_contents(records)).empty() ||
                             index.find('"' + session_id + '"') != index.npos;
       if (!may_know) continue;
       // The index may be lost that says whose these are. Edits that are being taken back go back
@@ -374,21 +367,16 @@ void OpenReview::save() {
 void OpenReview::save_and_clean() {
   save();
   const auto named = named_contents(index());
-  std::error_code error;
-  for (fs::directory_iterator it(ReviewFiles::coming_contents(directory_), error), end;
-       !error && it != end; it.increment(error)) {
+  std::error_code error;  // what can't be removed now goes another time
+  for (const fs::path& it : entries_in(ReviewFiles::coming_contents(directory_))) {
     // Only those of a process that was killed get old.
     constexpr std::uint64_t kDay = 24 * 60 * 60 * 1000;
-    std::error_code ignored;
-    if (change_time(it->path()) + kDay < now_ms()) fs::remove(it->path(), ignored);
+    if (change_time(it) + kDay < now_ms()) fs::remove(it, error);
   }
-  // What can't be removed now goes another time.
   for (const char* const place : {"blobs", "blobs/edits"}) {
-    for (fs::directory_iterator entry(directory_ / place, error), end; !error && entry != end;
-         entry.increment(error)) {
-      std::error_code ignored;
-      if (!named.contains(entry->path().stem().native()) && !entry->is_directory(ignored)) {
-        fs::remove(entry->path(), ignored);
+    for (const fs::path& it : entries_in(directory_ / place)) {
+      if (!named.contains(it.stem().native()) && !fs::is_directory(it, error)) {
+        fs::remove(it, error);
       }
     }
   }

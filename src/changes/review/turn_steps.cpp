@@ -7,6 +7,7 @@
 #include <system_error>
 
 #include "base/files/change_time.h"
+#include "base/files/entries_in.h"
 #include "base/files/json_file.h"
 #include "base/json/record_code.h"
 #include "settings/workspace_keys.h"
@@ -42,12 +43,9 @@ std::optional<TurnSteps> read_steps(const fs::path& file) {
 }
 
 std::vector<fs::path> files_in(const fs::path& review, const auto& is_meant) {
-  std::vector<fs::path> files;
-  std::error_code error;
-  for (fs::directory_iterator it(review / "steps", error), end; !error && it != end;
-       it.increment(error)) {
-    if (it->path().extension() == ".json" && is_meant(it->path())) files.push_back(it->path());
-  }
+  std::vector<fs::path> files = entries_in(review / "steps");
+  std::erase_if(files,
+                [&](const fs::path& it) { return it.extension() != ".json" || !is_meant(it); });
   return files;
 }
 

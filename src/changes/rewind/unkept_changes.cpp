@@ -6,6 +6,7 @@
 
 #include "base/files/alike_name.h"
 #include "base/files/change_time.h"
+#include "base/files/entries_in.h"
 #include "base/files/is_within.h"
 #include "base/git/linked_tree.h"
 #include "base/git/run_git.h"
@@ -23,14 +24,11 @@ namespace {
 bool is_written(const fs::path& path, const auto& counts) {
   if (counts(change_time(path))) return true;
   if (!is_folder(path)) return false;
-  std::error_code error, none;
-  for (fs::directory_iterator it(path, error), end; !error && it != end; it.increment(error)) {
-    if (it->path().filename() != ".git" && is_written(it->path(), counts) &&
-        !fs::is_regular_file(it->path() / ".git", none)) {
-      return true;
-    }
-  }
-  return false;
+  std::error_code none;
+  return std::ranges::any_of(entries_in(path), [&](const fs::path& it) {
+    return it.filename() != ".git" && is_written(it, counts) &&
+           !fs::is_regular_file(it / ".git", none);
+  });
 }
 
 // Whether a file that holds this has nothing of what somebody else had written into it: it is gone,
@@ -148,12 +146,10 @@ FilePaths changed_sparks(const RetiredWork& work, const fs::path& all) {
     return changed > 0 && work.ran_unseen(changed - kClockTick, changed);
   };
   FilePaths names;
-  std::error_code error;
-  for (fs::directory_iterator spark(all, error), end; !error && spark != end;
-       spark.increment(error)) {
+  for (const fs::path& spark : entries_in(all)) {
     // What its page stores beside these is the user's.
     for (const char* const part : {"spark.json", "source", "assets"}) {
-      if (is_written(spark->path() / part, counts)) names.insert(to_utf8(spark->path().native()));
+      if (is_written(spark / part, counts)) names.insert(to_utf8(spark.native()));
     }
   }
   return names;

@@ -6,6 +6,7 @@
 #include <system_error>
 #include <utility>
 
+#include "base/files/entries_in.h"
 #include "base/git/ignored.h"
 #include "base/git/linked_tree.h"
 #include "base/git/status_entry.h"
@@ -58,14 +59,11 @@ std::string tell_ignored_folders(const std::string& directory) {
   const auto tree = linked_tree_around(directory);
   if (!tree) return "";
   std::set<std::string, std::less<>> lacking;
-  std::error_code error;
-  for (fs::directory_iterator it(tree->main, error), end; !error && it != end;
-       it.increment(error)) {
-    std::error_code unknown;
-    const std::string name = it->path().filename();
-    const bool is_wanted = it->is_directory(unknown) && !name.starts_with(".brask") &&
-                           name != "__pycache__" &&
-                           !fs::exists(it->path() / "CACHEDIR.TAG", unknown);
+  std::error_code unknown;
+  for (const fs::path& it : entries_in(tree->main)) {
+    const std::string name = it.filename();
+    const bool is_wanted = fs::is_directory(it, unknown) && !name.starts_with(".brask") &&
+                           name != "__pycache__" && !fs::exists(it / "CACHEDIR.TAG", unknown);
     if (is_wanted && !fs::exists(tree->top / name, unknown)) lacking.insert(name);
   }
   const auto ignored = ignored_among(tree->main, lacking);

@@ -16,41 +16,29 @@ struct ListTurnCheckpointsRequest {
   std::optional<std::string> workspace_path;
 
   static void fields(auto& f, auto& it) {
-    f("sessionId", it.session_id, required);
-    f("workspaceId", it.workspace_id);
-    f("workspacePath", it.workspace_path);
+    f("sessionId", it.session_id, required, alias("session_id"));
+    f("workspaceId", it.workspace_id, alias("workspace_id"));
+    f("workspacePath", it.workspace_path, alias("workspace_path"));
   }
 };
 
-struct CreateTurnCheckpointRequest {
-  std::string session_id;
+struct TruncateTurnCheckpointsRequest : ListTurnCheckpointsRequest {
+  std::uint32_t turn_index = 0;
+
+  static void fields(auto& f, auto& it) {
+    ListTurnCheckpointsRequest::fields(f, it);
+    f("turnIndex", it.turn_index, required, alias("turn_index"));
+  }
+};
+
+struct CreateTurnCheckpointRequest : TruncateTurnCheckpointsRequest {
   std::string turn_id;
-  std::uint32_t turn_index = 0;
   TurnCheckpointBoundary boundary{};
-  std::optional<std::string> workspace_id;
-  std::optional<std::string> workspace_path;
 
   static void fields(auto& f, auto& it) {
-    f("sessionId", it.session_id, required, alias("session_id"));
+    TruncateTurnCheckpointsRequest::fields(f, it);
     f("turnId", it.turn_id, required, alias("turn_id"));
-    f("turnIndex", it.turn_index, required, alias("turn_index"));
     f("boundary", it.boundary, required);
-    f("workspaceId", it.workspace_id, alias("workspace_id"));
-    f("workspacePath", it.workspace_path, alias("workspace_path"));
-  }
-};
-
-struct TruncateTurnCheckpointsRequest {
-  std::string session_id;
-  std::uint32_t turn_index = 0;
-  std::optional<std::string> workspace_id;
-  std::optional<std::string> workspace_path;
-
-  static void fields(auto& f, auto& it) {
-    f("sessionId", it.session_id, required, alias("session_id"));
-    f("turnIndex", it.turn_index, required, alias("turn_index"));
-    f("workspaceId", it.workspace_id, alias("workspace_id"));
-    f("workspacePath", it.workspace_path, alias("workspace_path"));
   }
 };
 

@@ -13,11 +13,11 @@
 
 namespace brask {
 
-template struct RecordCode<GitGraph>;
+template struct RecordCode<GraphNode>;
 
 namespace {
 
-using RefsByCommit = std::unordered_map<std::string, std::vector<GraphRef>>;
+using RefsByCommit = std::unordered_map<std::string, JsonArray>;
 
 RefsByCommit collect_refs(const PanelGit& git, const std::string& head) {
   const std::string output =
@@ -31,10 +31,13 @@ RefsByCommit collect_refs(const PanelGit& git, const std::string& head) {
     const std::string_view name = take_until('\t', line);
     // Another name for the main branch of a remote.
     if (reference.ends_with("/HEAD")) continue;
-    const GraphRefType type = reference.starts_with("refs/heads/")     ? GraphRefType::branch
-                              : reference.starts_with("refs/remotes/") ? GraphRefType::remote
-                                                                       : GraphRefType::tag;
-    refs[std::string(line)].push_back({std::string(name), type, is_current, line == head});
+    const char* const type = reference.starts_with("refs/heads/")     ? "branch"
+                             : reference.starts_with("refs/remotes/") ? "remote"
+                                                                      : "tag";
+    refs[std::string(line)].push_back({{"name", name},
+                                       {"refType", type},
+                                       {"isCurrent", is_current},  // it is checked out
+                                       {"isHead", line == head}});
   }
   return refs;
 }
@@ -89,12 +92,9 @@ class LaneAllocator {
 
 }  // namespace
 
-GitGraph commit_graph(const PanelGit& git, std::uint64_t most_commits,
-                      const std::optional<std::string>& revision) {
-  GitGraph graph;
-  if (std::string branch = git.current_branch(); branch != "HEAD") {
-    graph.current_branch = std::move(branch);
-  }
+Json commit_graph(const PanelGit& git, std::uint64_t most_commits,
+                  const std::optional<std::string>& revision) {
+  const std::string branch = git.current_branch();
   const std::string head = git.head().value_or("");
   RefsByCommit refs = collect_refs(git, head);
 
@@ -106,10 +106,11 @@ GitGraph commit_graph(const PanelGit& git, std::uint64_t most_commits,
     arguments.insert(arguments.end(), {"--branches", "--remotes"});
     if (!head.empty()) arguments.push_back(head);
   }
+  std::vector<GraphNode> nodes;
   std::unordered_map<std::string, std::vector<std::string>> children;
   for (auto& fields : read_log(git, "Failed to get Git graph",
                                {"%H", "%s", "%B", "%an", "%ae", "%at", "%P"}, arguments)) {
-    GraphNode& node = graph.nodes.emplace_back();
+    GraphNode& node = nodes.emplace_back();
     node.hash = std::move(fields[0]);
     node.message = std::move(fields[1]);
     node.full_message = std::move(fields[2]);
@@ -120,12 +121,14 @@ GitGraph commit_graph(const PanelGit& git, std::uint64_t most_commits,
     node.parents = split_words(fields[6]);
     for (const std::string& parent : node.parents) children[parent].push_back(node.hash);
   }
-  for (GraphNode& node : graph.nodes) {
+  for (GraphNode& node : nodes) {
     node.children = std::move(children[node.hash]);
     node.refs = std::move(refs[node.hash]);
   }
-  graph.max_lane = allocate_lanes(graph.nodes);
-  return graph;
+  const std::int32_t lanes = allocate_lanes(nodes);
+  return {{"nodes", to_json(nodes)},
+          {"maxLane", lanes},
+          {"currentBranch", branch == "HEAD" ? Json() : Json(branch)}};
 }
 
 std::int32_t allocate_lanes(std::vector<GraphNode>& nodes) {

@@ -54,8 +54,8 @@ Json branches(const PanelGit& git, const Json& params, bool related) {
 Json graph(const PanelGit& git, const Json& params) {
   constexpr std::uint64_t kMostCommits = 500;
   const auto asked = first_natural(params, {"maxCount", "max_count"}).value_or(kMostCommits);
-  return to_json(commit_graph(git, std::min(asked, kMostCommits),
-                              filled_deciding_text(params, {"branchName", "branch_name"})));
+  return commit_graph(git, std::min(asked, kMostCommits),
+                      filled_deciding_text(params, {"branchName", "branch_name"}));
 }
 
 Json revision(const PanelGit& git, const Json& params) {
@@ -127,7 +127,7 @@ struct Look {
 constexpr Look kLooks[] = {
     {"git_is_repository", [](auto& git, auto&) { return Json(is_repository(git)); }},
     {"git_get_repository_trust", [](auto& git, auto&) { return to_json(trust_report(git)); }},
-    {"git_trust_repository", [](auto& git, auto&) { return to_json(trust_repository(git)); }},
+    {"git_trust_repository", [](auto& git, auto&) { return trust_repository(git); }},
     {"git_get_repository", [](auto& git, auto&) { return repository_summary(git, false); }},
     {"git_get_repository_basic", [](auto& git, auto&) { return repository_summary(git, true); }},
     {"git_resolve_revision", revision},

@@ -11,7 +11,6 @@
 namespace brask {
 
 template struct RecordCode<GitTrustReport>;
-template struct RecordCode<GitTrustOutcome>;
 
 namespace {
 
@@ -69,11 +68,17 @@ GitTrustReport trust_report(const PanelGit& git) {
   return report;
 }
 
-GitTrustOutcome trust_repository(const PanelGit& git) {
-  GitTrustOutcome outcome{trust_report(git)};
-  GitTrustReport& report = outcome.report;
-  outcome.already_trusted = report.state == GitTrustState::trusted;
-  if (outcome.already_trusted) return outcome;
+Json trust_repository(const PanelGit& git) {
+  GitTrustReport report = trust_report(git);
+  const bool is_trusted = report.state == GitTrustState::trusted;
+  JsonArray added;
+  const auto outcome = [&] {
+    Json all = to_json(report);
+    all.set("alreadyTrusted", is_trusted);
+    all.set("addedEntries", std::move(added));
+    return all;
+  };
+  if (is_trusted) return outcome();
   if (report.state == GitTrustState::not_a_repository) throw Failure(report.detail.value_or(""));
   if (!report.repository_path) throw Failure("Repository path cannot be empty");
 
@@ -81,7 +86,7 @@ GitTrustOutcome trust_repository(const PanelGit& git) {
   if (is_pattern(path)) {
     // It would trust more than this repository.
     report.detail = "Git reads '" + path + "' as a safe.directory pattern, not as a literal path";
-    return outcome;
+    return outcome();
   }
   std::vector<std::string> candidates = {path};
   // Some versions of git name the directory ".git", and want the one around it.
@@ -93,12 +98,12 @@ GitTrustOutcome trust_repository(const PanelGit& git) {
     if (std::ranges::find(present, entry) == present.end()) {
       settings.text("Failed to trust Git repository",
                     {"config", "--global", "--add", "safe.directory", entry}, {.changes = true});
-      outcome.added_entries.push_back(entry);
+      added.emplace_back(entry);
     }
     report = trust_report(git);
     if (report.state == GitTrustState::trusted) break;
   }
-  return outcome;
+  return outcome();
 }
 
 }  // namespace brask

@@ -5,7 +5,6 @@
 #include <array>
 #include <optional>
 #include <string>
-#include <vector>
 
 #include "base/json/record.h"
 #include "changes/git/panel_git.h"
@@ -31,25 +30,13 @@ struct GitTrustReport {
   }
 };
 
-struct GitTrustOutcome {
-  GitTrustReport report;
-  bool already_trusted = false;
-  std::vector<std::string> added_entries;
-
-  static void fields(auto& f, auto& it) {
-    GitTrustReport::fields(f, it.report);
-    f("alreadyTrusted", it.already_trusted);
-    f("addedEntries", it.added_entries);
-  }
-};
-
 // Whether the directory is in a repository, also in one that git refuses.
 bool is_repository(const PanelGit& git);
 
 GitTrustReport trust_report(const PanelGit& git);
 
 // Puts the repository on the user's list, if that is what is missing. When git still refuses
-// it, the outcome says why.
-GitTrustOutcome trust_repository(const PanelGit& git);
+// it, the answer says why.
+Json trust_repository(const PanelGit& git);
 
 }  // namespace brask

@@ -111,46 +111,45 @@ std::vector<WorktreeSummary> ManagedWorktrees::list(const std::string& root) con
   return with_looks(known(root, *registry_.get()));
 }
 
-std::vector<WorktreeProject> ManagedWorktrees::projects() const {
+std::map<std::string, std::optional<std::string>> ManagedWorktrees::projects() const {
   const auto registry = registry_.get();
-  std::map<std::string, std::optional<std::string>> ids;
+  std::map<std::string, std::optional<std::string>> projects;
   for (const auto& entry : registry->entries) {
-    ids.try_emplace(entry.project_workspace_path, entry.project_workspace_id);
+    projects.try_emplace(entry.project_workspace_path, entry.project_workspace_id);
   }
-  std::vector<WorktreeProject> projects;
-  for (const auto& [path, id] : ids) {
-    if (is_missing(path)) continue;
-    const Output look = project_git(path, {"rev-parse", "--git-dir"});
-    if (look.status.success()) projects.push_back({id, path, with_looks(known(path, *registry))});
-  }
+  std::erase_if(projects, [](const auto& it) {
+    return is_missing(it.first) ||
+           !project_git(it.first, {"rev-parse", "--git-dir"}).status.success();
+  });
   return projects;
 }
 
-WorktreeStatus ManagedWorktrees::status(const std::string& path) const {
-  WorktreeStatus status{.workspace_path = canonical_workspace_root_norm(path)};
+Json ManagedWorktrees::status(const std::string& path) const {
+  const std::string directory = canonical_workspace_root_norm(path);
+  Json status = {{"workspacePath", directory}, {"isGitRepository", false}, {"isIsolated", false}};
   std::string root;
   try {
     root = project_root(path);
   } catch (const Failure&) {
     return status;  // what it says is that this is no repository
   }
-  status.is_git_repository = true;
+  status.set("isGitRepository", true);
   const Output branch = project_git(path, {"branch", "--show-current"});
   if (!is_blank(branch.text)) {
-    status.current_branch = trim(branch.text);
+    status.set("currentBranch", trim(branch.text));
   } else if (const Output head = project_git(path, {"rev-parse", "--short", "HEAD"});
              head.status.success()) {
-    status.detached_head = trim(head.text);
+    status.set("detachedHead", trim(head.text));
   }
   const auto registry = registry_.get();
-  const auto entry =
-      std::ranges::find(registry->entries, status.workspace_path, &RegisteredWorktree::path);
-  status.is_isolated = entry != registry->entries.end();
-  if (status.is_isolated) {
+  const auto entry = std::ranges::find(registry->entries, directory, &RegisteredWorktree::path);
+  if (entry != registry->entries.end()) {
+    status.set("isIsolated", true);
     root = entry->project_workspace_path;
-    status.managed_worktree = one(root, entry->worktree_id, missing_id(entry->worktree_id));
+    status.set("managedWorktree",
+               to_json(one(root, entry->worktree_id, missing_id(entry->worktree_id))));
   }
-  status.repository_root = root;
+  status.set("repositoryRoot", root);
   return status;
 }
 

@@ -5,6 +5,7 @@
 #pragma once
 
 #include <filesystem>
+#include <map>
 #include <optional>
 #include <string>
 #include <vector>
@@ -49,9 +50,10 @@ class ManagedWorktrees {
 
   // All that git knows of the repository, ours or not, and those of ours that git has forgotten.
   std::vector<WorktreeSummary> list(const std::string& root) const;
-  // Those of all projects that have any of ours. A project that is gone is left out.
-  std::vector<WorktreeProject> projects() const;
-  WorktreeStatus status(const std::string& path) const;
+  // All projects that have any of ours and are still there, with their ids.
+  std::map<std::string, std::optional<std::string>> projects() const;
+  // What a directory is, for the application.
+  Json status(const std::string& path) const;
 
   CreatedWorktree create(const std::string& root, const NewWorktree& wish);
   WorktreeSummary create_branch(const std::string& root, const std::string& id,

@@ -44,17 +44,14 @@ std::string random_name() { return new_hex_id().substr(0, 8); }
 // The folder of workers' trees in a project. Throws where a link stands in its place.
 fs::path folder_in(const std::string& root) {
   const fs::path shared = repository_around(root).shared;
-  const auto step = [](const char* what, const auto& act) {
-    or_say(fill_in("Failed to {}", what), [&] { act(); });
-  };
-  step("create git info dir", [&] { fs::create_directories(shared / "info"); });
-  step("update git exclude file", [&] {
+  or_say("Failed to create git info dir", [&] { fs::create_directories(shared / "info"); });
+  or_say("Failed to update git exclude file", [&] {
     add_ignore_line(shared, "info/exclude", std::string(kWorkerFolder) + "/");
     // What a crash has left of a file that an agent was writing would be committed with his work.
     add_ignore_line(shared, "info/exclude", ".brask-*.tmp");
   });
-  step("create worktrees directory",
-       [&] { confined::Directory::open(root).mkdir_all(kWorkerFolder); });
+  or_say("Failed to create worktrees directory",
+         [&] { confined::Directory::open(root).mkdir_all(kWorkerFolder); });
   return fs::path(root) / kWorkerFolder;
 }
 

@@ -1,6 +1,7 @@
 #include "changes/worktrees/worktree_commands.h"
 
 #include "base/json/first_member.h"
+#include "base/json/only_filled.h"
 #include "base/log/log.h"
 #include "base/text/filled.h"
 #include "changes/worktrees/left_work.h"
@@ -125,6 +126,11 @@ void look_up_sessions(WorktreeSummary& worktree, SessionStore& store) {
   }
 }
 
+Json with_sessions(std::vector<WorktreeSummary> worktrees, SessionStore& store) {
+  for (WorktreeSummary& it : worktrees) look_up_sessions(it, store);
+  return to_json(worktrees);
+}
+
 }  // namespace
 
 void announce_worktrees(const EventBus& events, const std::string& root) {
@@ -153,21 +159,22 @@ void add_worktree_commands(Router& router, ManagedWorktrees& worktrees, SessionS
         });
   };
   add("worktree_list", [&sessions](const Call&, const std::string& root, ManagedWorktrees& all) {
-    auto worktrees = all.list(root);
-    for (WorktreeSummary& worktree : worktrees) look_up_sessions(worktree, sessions);
-    return to_json(worktrees);
+    return with_sessions(all.list(root), sessions);
   });
   router.add("worktree_list_projects", [&](Call&) {
-    auto projects = worktrees.projects();
-    for (auto& project : projects) {
-      for (WorktreeSummary& worktree : project.worktrees) look_up_sessions(worktree, sessions);
+    JsonArray projects;
+    for (const auto& [path, id] : worktrees.projects()) {
+      projects.push_back(
+          only_filled({{"projectWorkspaceId", id},
+                       {"projectWorkspacePath", path},
+                       {"worktrees", with_sessions(worktrees.list(path), sessions)}}));
     }
-    return to_json(projects);
+    return projects;
   });
   router.add("worktree_status", [&](Call& call) {
     const std::string path = needed_text(call, {"projectWorkspacePath", "project_workspace_path",
                                                 "workspacePath", "workspace_path", "path"});
-    return to_json(worktrees.status(routing.local_path("worktree_status", {{"path", path}})));
+    return worktrees.status(routing.local_path("worktree_status", {{"path", path}}));
   });
   add("worktree_create", create);
   add_change("worktree_create_branch", [](auto& call, auto& root, auto& all) {

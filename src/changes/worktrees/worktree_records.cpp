@@ -9,8 +9,6 @@ namespace brask {
 template struct RecordCode<SessionExecutionTarget>;
 template struct RecordCode<WorktreeRegistry>;
 template struct RecordCode<WorktreeSummary>;
-template struct RecordCode<WorktreeProject>;
-template struct RecordCode<WorktreeStatus>;
 
 const RegisteredWorktree* WorktreeRegistry::find(const std::string& id) const {
   const auto found = std::ranges::find(entries, id, &RegisteredWorktree::worktree_id);

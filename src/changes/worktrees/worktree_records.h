@@ -116,37 +116,4 @@ struct WorktreeSummary {
   }
 };
 
-struct WorktreeProject {
-  std::optional<std::string> project_workspace_id;
-  std::string project_workspace_path;
-  std::vector<WorktreeSummary> worktrees;
-
-  static void fields(auto& f, auto& it) {
-    f("projectWorkspaceId", it.project_workspace_id);
-    f("projectWorkspacePath", it.project_workspace_path);
-    f("worktrees", it.worktrees);
-  }
-};
-
-// What a directory is.
-struct WorktreeStatus {
-  std::string workspace_path;
-  std::optional<std::string> repository_root;
-  bool is_git_repository = false;
-  std::optional<std::string> current_branch;
-  std::optional<std::string> detached_head;
-  std::optional<WorktreeSummary> managed_worktree;
-  bool is_isolated = false;
-
-  static void fields(auto& f, auto& it) {
-    f("workspacePath", it.workspace_path);
-    f("repositoryRoot", it.repository_root);
-    f("isGitRepository", it.is_git_repository);
-    f("currentBranch", it.current_branch);
-    f("detachedHead", it.detached_head);
-    f("managedWorktree", it.managed_worktree);
-    f("isIsolated", it.is_isolated);
-  }
-};
-
 }  // namespace brask

@@ -5,15 +5,12 @@
 #include <set>
 #include <unordered_map>
 
-#include "base/json/record_code.h"
 #include "base/text/lines.h"
 #include "base/text/numbers.h"
 #include "base/text/trim.h"
 #include "changes/git/history.h"
 
 namespace brask {
-
-template struct RecordCode<GraphNode>;
 
 namespace {
 
@@ -106,27 +103,34 @@ Json commit_graph(const PanelGit& git, std::uint64_t most_commits,
     arguments.insert(arguments.end(), {"--branches", "--remotes"});
     if (!head.empty()) arguments.push_back(head);
   }
+  JsonArray shown;
   std::vector<GraphNode> nodes;
   std::unordered_map<std::string, std::vector<std::string>> children;
   for (auto& fields : read_log(git, "Failed to get Git graph",
                                {"%H", "%s", "%B", "%an", "%ae", "%at", "%P"}, arguments)) {
-    GraphNode& node = nodes.emplace_back();
-    node.hash = std::move(fields[0]);
-    node.message = std::move(fields[1]);
-    node.full_message = std::move(fields[2]);
-    node.full_message.erase(node.full_message.find_last_not_of('\n') + 1);
-    node.author_name = std::move(fields[3]);
-    node.author_email = std::move(fields[4]);
-    node.timestamp = parse_number<std::int64_t>(fields[5]).value_or(0);
-    node.parents = split_words(fields[6]);
-    for (const std::string& parent : node.parents) children[parent].push_back(node.hash);
+    const std::string_view message = fields[2];
+    shown.push_back({{"hash", fields[0]},
+                     {"message", fields[1]},
+                     {"fullMessage", message.substr(0, message.find_last_not_of('\n') + 1)},
+                     {"authorName", fields[3]},
+                     {"authorEmail", fields[4]},
+                     {"timestamp", parse_number<std::int64_t>(fields[5]).value_or(0)},
+                     {"refs", std::move(refs[fields[0]])},
+                     {"mergingLanes", JsonArray()}});  // parents get theirs after their children
+    nodes.push_back({.hash = fields[0], .parents = split_words(fields[6])});
+    for (const std::string& parent : nodes.back().parents) children[parent].push_back(fields[0]);
   }
-  for (GraphNode& node : nodes) {
-    node.children = std::move(children[node.hash]);
-    node.refs = std::move(refs[node.hash]);
-  }
+  for (GraphNode& node : nodes) node.children = std::move(children[node.hash]);
   const std::int32_t lanes = allocate_lanes(nodes);
-  return {{"nodes", to_json(nodes)},
+  const auto list = [](const auto& all) { return JsonArray(all.begin(), all.end()); };
+  for (std::size_t at = 0; at < nodes.size(); ++at) {
+    shown[at].set("parents", list(nodes[at].parents));
+    shown[at].set("children", list(nodes[at].children));
+    shown[at].set("lane", nodes[at].lane);
+    shown[at].set("forkingLanes", list(nodes[at].forking_lanes));
+    shown[at].set("passingLanes", list(nodes[at].passing_lanes));
+  }
+  return {{"nodes", std::move(shown)},
           {"maxLane", lanes},
           {"currentBranch", branch == "HEAD" ? Json() : Json(branch)}};
 }

@@ -6,6 +6,7 @@
 #include "base/files/confined.h"
 #include "base/git/ignore_line.h"
 #include "base/git/linked_tree.h"
+#include "base/or_say.h"
 
 namespace brask {
 
@@ -22,7 +23,7 @@ bool branch_exists(const PanelGit& git, const std::string& name) {
 
 // Makes the folder, which may be no link to elsewhere.
 std::filesystem::path folder_for_worktrees(const PanelGit& git) {
-  try {
+  return or_say("Invalid worktree directory", [&] {
     const auto root = std::filesystem::canonical(git.directory());
     confined::Directory::open(root).mkdir_all(kFolder);
     const auto tree = git.tree_around();
@@ -30,9 +31,7 @@ std::filesystem::path folder_for_worktrees(const PanelGit& git) {
     std::filesystem::create_directories(shared / "info");
     add_ignore_line(shared, "info/exclude", std::string(kFolder) + "/");
     return root / kFolder;
-  } catch (const std::exception& error) {
-    throw Failure(std::string("Invalid worktree directory: ") + error.what());
-  }
+  });
 }
 
 }  // namespace

@@ -16,26 +16,13 @@ namespace brask {
 
 namespace {
 
-struct DiffOptions {
-  static constexpr bool object_only = true;
-  std::optional<bool> ignore_whitespace;
-  std::optional<std::uint64_t> context_lines;
-
-  static void fields(auto& f, auto& it) {
-    f("ignoreWhitespace", it.ignore_whitespace, alias("ignore_whitespace"));
-    f("contextLines", it.context_lines, alias("context_lines"));
-  }
-};
-
-LineDiffOptions read_options(const Json& value) {
+// Whoever asks in a way that isn't known gets the usual diff.
+LineDiffOptions read_options(const Json& given) {
   LineDiffOptions options;
-  try {
-    const auto given = from_json<DiffOptions>(value);
-    options.ignore_white_space = given.ignore_whitespace.value_or(options.ignore_white_space);
-    options.context = given.context_lines.value_or(options.context);
-  } catch (const JsonError&) {
-    // Whoever asks in a way that isn't known gets the usual diff.
-  }
+  options.ignore_white_space = first_boolean(given, {"ignoreWhitespace", "ignore_whitespace"})
+                                   .value_or(options.ignore_white_space);
+  options.context =
+      first_natural(given, {"contextLines", "context_lines"}).value_or(options.context);
   return options;
 }
 

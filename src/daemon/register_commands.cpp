@@ -118,7 +118,7 @@ void register_commands(Router& router, Watched<bool>& ending, Services& services
   add_model_target_commands(router, services.pools, services.config, services.chats);
   add_checkpoint_commands(router, services.checkpoints, services.workspaces);
   add_rewind_command(router, services.rewind);
-  add_rollback_command(router, services.rollback);
+  add_rollback_command(router, services.sessions, services.rewind);
   for (const char* name : {"rewind_session_to_turn", "rollback_session_to_turn"}) {
     router.wrap(name, [&upkeep = services.memory_upkeep](Call& call, const Handler& run) {
       Json answer = run(call);

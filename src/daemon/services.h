@@ -129,7 +129,6 @@ struct Services {
   Terminals terminals{workspaces, ssh, [this](const auto& folder, auto begin_ms, auto end_ms) {
                         reviews.user_writes().add_command(folder, begin_ms, end_ms);
                       }};
-  SessionRollback rollback{sessions, turns, reviews, checkpoints, hold, rollbacks};
   ManagedWorktrees worktrees{roots.user_root / "worktrees"};
   // Keeps turns out of a session while its working tree changes. Prompts that wait may go on
   // waiting.

@@ -13,7 +13,6 @@
 #include <system_error>
 #include <tuple>
 
-#include "base/async/cancel.h"
 #include "base/async/descriptor.h"
 #include "base/async/task.h"
 #include "base/crypto/hash.h"

@@ -7,7 +7,6 @@
 
 #include "base/text/lines.h"
 #include "base/text/numbers.h"
-#include "base/text/trim.h"
 #include "changes/git/history.h"
 
 namespace brask {

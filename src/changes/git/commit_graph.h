@@ -6,6 +6,7 @@
 #include <string>
 #include <vector>
 
+#include "base/json/json.h"
 #include "changes/git/panel_git.h"
 
 namespace brask {

@@ -3,7 +3,6 @@
 #include <cerrno>
 
 #include "base/json/path_text.h"
-#include "base/json/record_code.h"
 #include "base/text/apply_patch.h"
 #include "base/text/fill_in.h"
 #include "base/text/line_diff.h"

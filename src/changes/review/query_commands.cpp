@@ -4,7 +4,6 @@
 #include <functional>
 #include <set>
 
-#include "base/async/cancel.h"
 #include "base/text/charset.h"
 #include "base/text/line_diff.h"
 #include "base/time/rfc3339.h"

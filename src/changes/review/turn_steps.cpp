@@ -3,7 +3,6 @@
 #include <fcntl.h>
 
 #include <algorithm>
-#include <functional>
 #include <system_error>
 
 #include "base/files/change_time.h"

@@ -15,7 +15,6 @@
 #include "base/async/cancel.h"
 #include "base/async/descriptor.h"
 #include "base/crypto/hash.h"
-#include "base/crypto/random.h"
 #include "base/files/copy_file.h"
 #include "base/files/fresh_file.h"
 #include "base/files/is_within.h"

@@ -463,17 +463,15 @@ class BesideOthers : public SessionHold {
     tell((is_strict ? "roll back to " : "rewind to ") + id);
     Json done;
     try {
-      if (is_strict) {
-        done = SessionRollback(sessions, stored_turns, reviews, checkpoints, *this, journals)
-                   .roll_back({.session_id = chat.id, .target_turn_id = id}, scope(), events);
-      } else {
-        done =
-            SessionRewind(checkpoints, reviews, workspaces, sessions, stored_turns, *this, journals)
-                .rewind({.session_id = chat.id,
-                         .target_turn_id = id,
-                         .workspace_scope = RewindWorkspaceScope::conversation_and_workspace},
-                        events);
-      }
+      SessionRewind engine(checkpoints, reviews, workspaces, sessions, stored_turns, *this,
+                           journals);
+      done = is_strict ? roll_back({.session_id = chat.id, .target_turn_id = id}, scope(), sessions,
+                                   engine, events)
+                       : engine.rewind(
+                             {.session_id = chat.id,
+                              .target_turn_id = id,
+                              .workspace_scope = RewindWorkspaceScope::conversation_and_workspace},
+                             events);
       tell("  " + write_json(done));
       if (const JsonArray* names = done["unrestoredFiles"].array()) {
         for (const Json& it : *names) left.emplace(*it.text());

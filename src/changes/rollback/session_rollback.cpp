@@ -8,9 +8,19 @@
 
 namespace brask {
 
-template struct RecordCode<RollbackRequest>;
-
 namespace {
+
+struct RollbackRequest : RewindSessionToTurnRequest {
+  static void fields(auto& f, auto& it) {
+    f("sessionId", it.session_id, required, alias("session_id"));
+    f("targetTurnId", it.target_turn_id, required, alias("target_turn_id"));
+    f("expectedStorageTurnIndex", it.expected_storage_turn_index,
+      alias("expected_storage_turn_index"), alias("turnIndex"), alias("turn_index"),
+      alias("storageIndex"));
+    f("expectedCatalogRevision", it.expected_catalog_revision, alias("expected_catalog_revision"),
+      alias("revision"));
+  }
+};
 
 // Adds what the catalogue knows of the workspace.
 void complete(SessionScope& scope, const WorkspaceStore& workspaces) {
@@ -58,23 +68,18 @@ void check_binding(const SessionMetadata& session, SessionScope& scope,
 
 }  // namespace
 
-Json SessionRollback::roll_back(const RollbackRequest& request, SessionScope scope,
-                                const EventBus& events) {
+Json roll_back(RewindSessionToTurnRequest request, SessionScope scope, SessionStore& sessions,
+               SessionRewind& rewind, const EventBus& events) {
   const std::string& id = request.session_id;
-  complete(scope, sessions_.workspaces());
-  const auto session = sessions_.find_metadata(id, scope);
+  complete(scope, sessions.workspaces());
+  const auto session = sessions.find_metadata(id, scope);
   if (!session) throw Failure("Session storage is not a regular directory");
-  check_binding(*session, scope, sessions_.workspaces());
-  const GoneBack done =
-      rewind_.go_back({.session_id = id,
-                       .workspace_id = scope.workspace_id,
-                       .workspace_path = scope.workspace_path,
-                       .target_turn_id = request.target_turn_id,
-                       .workspace_scope = RewindWorkspaceScope::conversation_and_workspace,
-                       .expected_storage_turn_index = request.expected_storage_turn_index,
-                       .expected_catalog_revision = request.expected_catalog_revision,
-                       .is_strict = true},
-                      events);
+  check_binding(*session, scope, sessions.workspaces());
+  request.workspace_id = scope.workspace_id;
+  request.workspace_path = scope.workspace_path;
+  request.workspace_scope = RewindWorkspaceScope::conversation_and_workspace;
+  request.is_strict = true;
+  const GoneBack done = rewind.go_back(request, events);
   const std::vector<std::string> files = done.files();
   if (done.stuck) {
     return {{"status", "recovery_required"},
@@ -98,7 +103,7 @@ Json SessionRollback::roll_back(const RollbackRequest& request, SessionScope sco
   return result;
 }
 
-void add_rollback_command(Router& router, SessionRollback& rollback) {
+void add_rollback_command(Router& router, SessionStore& sessions, SessionRewind& rewind) {
   router.add("rollback_session_to_turn", [&](Call& call) {
     const auto request = call.read<RollbackRequest>("Invalid rollback request");
     validate_session_id(request.session_id);
@@ -106,7 +111,7 @@ void add_rollback_command(Router& router, SessionRollback& rollback) {
     if (is_remote_host(call.optional_deciding_text("workspaceHostname", "workspace_hostname"))) {
       throw Failure("Rollback is unavailable for remote workspaces");
     }
-    return rollback.roll_back(request, SessionScope::of(call), call.events());
+    return roll_back(request, SessionScope::of(call), sessions, rewind, call.events());
   });
 }
 

@@ -58,12 +58,12 @@ class RollbackTest : public testing::Test, public SessionHold {
                scope(), events);
   }
   Json roll_back(const std::string& turn) {
-    return SessionRollback(sessions, turns, reviews, checkpoints, *this, journals)
-        .roll_back({.session_id = id, .target_turn_id = turn}, scope(), events);
+    return brask::roll_back({.session_id = id, .target_turn_id = turn}, scope(), sessions, engine,
+                            events);
   }
   Json rewind(const std::string& turn, RewindWorkspaceScope scope = {}) {
-    return SessionRewind(checkpoints, reviews, workspaces, sessions, turns, *this, journals)
-        .rewind({.session_id = id, .target_turn_id = turn, .workspace_scope = scope}, events);
+    return engine.rewind({.session_id = id, .target_turn_id = turn, .workspace_scope = scope},
+                         events);
   }
 
   std::unique_ptr<Held> try_hold(const std::string&) override { return std::make_unique<Held>(); }
@@ -85,6 +85,7 @@ class RollbackTest : public testing::Test, public SessionHold {
   CheckpointStore checkpoints{roots};
   ReviewStore reviews{sessions};
   const RollbackJournals journals{roots};
+  SessionRewind engine{checkpoints, reviews, workspaces, sessions, turns, *this, journals};
   std::string id;
 };
 
@@ -101,12 +102,11 @@ TEST_F(RollbackTest, KnowsWhereAChatWasCompacted) {
               "compaction");
   say(3);
   const auto window = turns.load_window(id, scope(), LastTurns());
-  const Json done = SessionRollback(sessions, turns, reviews, checkpoints, *this, journals)
-                        .roll_back({.session_id = id,
-                                    .target_turn_id = "t3",
-                                    .expected_catalog_revision =
-                                        std::string(*window->catalog["revision"].text())},
-                                   scope(), events);
+  const Json done = brask::roll_back(
+      {.session_id = id,
+       .target_turn_id = "t3",
+       .expected_catalog_revision = std::string(*window->catalog["revision"].text())},
+      scope(), sessions, engine, events);
   EXPECT_EQ(done["retiredTurnIds"], JsonArray{"t3"});
   EXPECT_EQ(rewind("t1")["retiredTurnIds"], (JsonArray{"t1", "compaction"}));
   EXPECT_EQ(roll_back("t0")["retiredTurnIds"], JsonArray{"t0"});
@@ -140,11 +140,10 @@ TEST_F(RollbackTest, GoesByTheIdsOfTurnsAndNotByTheirNumbers) {
   EXPECT_THAT(left(), testing::Pair(2, 1));
 
   edit(3, 5, "2");
-  SessionRewind(checkpoints, reviews, workspaces, sessions, turns, *this, journals)
-      .rewind({.session_id = id,
-               .target_turn_id = "t3",
-               .workspace_scope = RewindWorkspaceScope::conversation_and_workspace},
-              events);
+  engine.rewind({.session_id = id,
+                 .target_turn_id = "t3",
+                 .workspace_scope = RewindWorkspaceScope::conversation_and_workspace},
+                events);
   EXPECT_EQ(read_file(work / "part/file"), "1");
   EXPECT_THAT(left(), testing::Pair(2, 1));
 }

@@ -285,23 +285,25 @@ WorktreeSummary ManagedWorktrees::recreate(const std::string& root, const std::s
   return one(root, id, "Recreated worktree not listed");
 }
 
-PrunedWorktrees ManagedWorktrees::prune(const std::string& root) {
+Json ManagedWorktrees::prune(const std::string& root) {
   const auto turn = lock(root);
   const Output output = project_git(root, {"worktree", "prune", "--verbose"}, true);
   if (!output.status.success()) {
     throw worktree_failure("git_failed", "git worktree prune failed: " + git_complaint(output));
   }
   forget_apart_trees(root);
-  PrunedWorktrees pruned{.output = git_complaint(output)};
+  std::set<std::string> gone;
   registry_.change([&](WorktreeRegistry& registry) {
     for (const RegisteredWorktree& entry : registry.entries) {
       if (entry.project_workspace_path == root && is_missing(entry.path)) {
-        pruned.ids.push_back(entry.worktree_id);
+        gone.insert(entry.worktree_id);
       }
     }
-    registry.forget({pruned.ids.begin(), pruned.ids.end()});
+    registry.forget(gone);
   });
-  return pruned;
+  return {{"pruned", true},
+          {"removedWorktreeIds", JsonArray(gone.begin(), gone.end())},
+          {"output", git_complaint(output)}};
 }
 
 std::string ManagedWorktrees::follow_base(RegisteredWorktree& entry, const std::string& base,

@@ -32,11 +32,6 @@ struct CreatedWorktree {
   std::string notice = {};  // for the user, when it isn't on the base that was asked for
 };
 
-struct PrunedWorktrees {
-  std::vector<std::string> ids;
-  std::string output;
-};
-
 // For any number of tasks. Changes to one repository wait for each other.
 class ManagedWorktrees {
  public:
@@ -66,8 +61,8 @@ class ManagedWorktrees {
   void remove(const std::string& root, const std::string& id, SessionHold* hold);
   // Makes the directory of a worktree again when it is gone.
   WorktreeSummary recreate(const std::string& root, const std::string& id);
-  // Forgets the worktrees whose directories are gone.
-  PrunedWorktrees prune(const std::string& root);
+  // Forgets the worktrees whose directories are gone. Gives what to tell the application.
+  Json prune(const std::string& root);
 
   // Gives a session the worktree it has in this project, or a new one. Where the base has moved on
   // and the session has changed nothing yet, the worktree follows.

@@ -55,11 +55,9 @@ Json remove(const Call& call, const std::string& root, ManagedWorktrees& worktre
 }
 
 Json prune(const Call& call, const std::string& root, ManagedWorktrees& worktrees) {
-  const PrunedWorktrees pruned = worktrees.prune(root);
+  Json pruned = worktrees.prune(root);
   announce(call, root);
-  return {{"pruned", true},
-          {"removedWorktreeIds", JsonArray(pruned.ids.begin(), pruned.ids.end())},
-          {"output", pruned.output}};
+  return pruned;
 }
 
 // The session works there from its next turn on. One that nobody has stored is told by whoever

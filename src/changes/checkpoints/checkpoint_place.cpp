@@ -2,7 +2,6 @@
 
 #include <filesystem>
 
-#include "base/failure.h"
 #include "base/json/path_text.h"
 #include "base/text/filled.h"
 #include "changes/checkpoints/checkpoint_store.h"
@@ -12,11 +11,6 @@
 namespace brask {
 
 namespace {
-
-bool is_directory(const std::string& path) {
-  std::error_code error;
-  return std::filesystem::is_directory(path, error);
-}
 
 CheckpointPlace local(const WorkspaceInfoDto& workspace) {
   if (workspace.workspace_kind == "remote") throw Failure(kNoneElsewhere);
@@ -62,7 +56,10 @@ CheckpointPlace find_checkpoint_place(const WorkspaceStore& workspaces,
     const CheckpointPlace place = local(*found);
     return {place.workspace_id, path.value_or(place.root)};
   }
-  if (path && is_directory(*path)) return {id ? *id : workspace_id_of(*path), *path};
+  std::error_code error;
+  if (path && std::filesystem::is_directory(*path, error)) {
+    return {id ? *id : workspace_id_of(*path), *path};
+  }
   if (id) throw Failure("Workspace not found: " + *id);
   if (path) throw Failure("Unable to resolve local workspace for '" + *path + "'");
   throw Failure("A registered local workspace is required for turn checkpoints");

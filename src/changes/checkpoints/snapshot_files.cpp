@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <memory>
-#include <set>
 #include <system_error>
 #include <utility>
 
@@ -89,12 +88,6 @@ std::optional<FileState> file_in_snapshot(const CheckpointSnapshot& snapshot,
 FileStates states_in_snapshot(const CheckpointSnapshot& snapshot, FilePaths paths) {
   FileStates states;
   if (!snapshot.checkpoint_commit) return states;
-  for (const CheckpointOmission& it : snapshot.omissions) {
-    paths.erase(it.path);
-    const std::string below = it.path + "/";
-    auto at = paths.lower_bound(below);
-    while (at != paths.end() && at->starts_with(below)) at = paths.erase(at);
-  }
   std::vector<const CheckpointFileRecord*> captured;
   std::vector<std::string> ids;
   for (const CheckpointFileRecord& it : snapshot.files) {
@@ -105,6 +98,13 @@ FileStates states_in_snapshot(const CheckpointSnapshot& snapshot, FilePaths path
       captured.push_back(&it);
       ids.push_back(it.blob_oid.value());
     }
+  }
+  // Of a folder that was left out some files may have been taken all the same.
+  for (const CheckpointOmission& it : snapshot.omissions) {
+    paths.erase(it.path);
+    const std::string below = it.path + "/";
+    auto at = paths.lower_bound(below);
+    while (at != paths.end() && at->starts_with(below)) at = paths.erase(at);
   }
   const Blobs blobs(place_of(snapshot), ids);
   for (std::size_t at = 0; at < captured.size(); ++at) {

@@ -7,7 +7,6 @@
 
 #include "base/git/run_git.h"
 #include "base/git/status_entry.h"
-#include "base/json/record_code.h"
 #include "base/text/ascii.h"
 #include "base/text/lines.h"
 #include "base/text/numbers.h"
@@ -17,8 +16,6 @@
 #include "settings/secret_places.h"
 
 namespace brask {
-
-template struct RecordCode<StagedChange>;
 
 namespace {
 

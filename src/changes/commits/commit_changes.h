@@ -22,14 +22,6 @@ struct StagedChange {
   std::uint64_t additions = 0;  // lines
   std::uint64_t deletions = 0;
   std::string file_type;  // the extension, or "file"
-
-  static void fields(auto& f, auto& it) {
-    f("path", it.path);
-    f("changeType", it.change_type);
-    f("additions", it.additions);
-    f("deletions", it.deletions);
-    f("fileType", it.file_type);
-  }
 };
 
 // In the order of git. Throws Failure.

@@ -41,6 +41,14 @@ JsonArray texts(const std::vector<std::string>& all) { return {all.begin(), all.
 
 Json whole(const CommitMessage& message) {
   const CommitText& text = message.text;
+  JsonArray files;
+  for (const StagedChange& it : message.changes) {
+    files.push_back({{"path", it.path},
+                     {"changeType", to_word(it.change_type)},
+                     {"additions", it.additions},
+                     {"deletions", it.deletions},
+                     {"fileType", it.file_type}});
+  }
   JsonObject answer = {{"title", text.title},
                        {"fullMessage", text.full()},
                        {"commitType", type_name(text.type)},
@@ -49,7 +57,7 @@ Json whole(const CommitMessage& message) {
                         {{"totalAdditions", message.additions},
                          {"totalDeletions", message.deletions},
                          {"filesChanged", message.changes.size()},
-                         {"fileChanges", to_json(message.changes)},
+                         {"fileChanges", std::move(files)},
                          {"affectedModules", texts(message.modules)},
                          {"changePatterns", texts(message.patterns)}}}};
   if (text.body) answer.set("body", *text.body);

@@ -469,11 +469,13 @@ Texts changed_memory(const PanelGit& git) {
   return changed;
 }
 
-// What the paths behind the commit name stays. Git does both itself, since we may be gone by then.
+// What the paths behind the commit name stays. Git does all itself, since we may be gone by then.
 constexpr const char* kResetButSome = R"sh(alias.reset-but-some=!reset() {
   commit=$1
   shift
-  git restore --source="$commit" --staged --worktree -- :/ "$@" && git reset "$commit" --
+  [ -z "$(git ls-files --unmerged)" ] || git add --update -- :/ "$@" || return
+  git -c core.hooksPath=/dev/null restore --source="$commit" --staged --worktree -- :/ "$@" &&
+    git reset "$commit" --
 }
 reset)sh";
 

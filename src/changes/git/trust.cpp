@@ -42,7 +42,7 @@ bool is_repository(const PanelGit& git) {
 GitTrustReport trust_report(const PanelGit& git) {
   GitTrustReport report = {.repository_path = normalize_reported_path(git.directory())};
   if (is_missing(git.directory())) {
-    report.state = GitTrustState::not_a_repository;
+    report.state = "not_a_repository";
     report.detail = "Path does not exist";
     return report;
   }
@@ -57,11 +57,11 @@ GitTrustReport trust_report(const PanelGit& git) {
   if (bare.status.success() && trim(bare.text) == "true") return report;
   report.detail = git_complaint(top);
   if (is_ownership_refusal(*report.detail)) {
-    report.state = GitTrustState::trust_required;
+    report.state = "trust_required";
     if (auto path = reported_repository_path(*report.detail)) report.repository_path = path;
     report.manual_command = manual_trust_command(report.repository_path.value_or(git.directory()));
   } else if (is_missing_repository_message(*report.detail)) {
-    report.state = GitTrustState::not_a_repository;
+    report.state = "not_a_repository";
   } else {
     throw Failure("Failed to inspect Git repository trust: " + *report.detail);
   }
@@ -70,7 +70,7 @@ GitTrustReport trust_report(const PanelGit& git) {
 
 Json trust_repository(const PanelGit& git) {
   GitTrustReport report = trust_report(git);
-  const bool is_trusted = report.state == GitTrustState::trusted;
+  const bool is_trusted = report.state == "trusted";
   JsonArray added;
   const auto outcome = [&] {
     Json all = to_json(report);
@@ -79,7 +79,7 @@ Json trust_repository(const PanelGit& git) {
     return all;
   };
   if (is_trusted) return outcome();
-  if (report.state == GitTrustState::not_a_repository) throw Failure(report.detail.value_or(""));
+  if (report.state == "not_a_repository") throw Failure(report.detail.value_or(""));
   if (!report.repository_path) throw Failure("Repository path cannot be empty");
 
   const std::string path = *report.repository_path;
@@ -101,7 +101,7 @@ Json trust_repository(const PanelGit& git) {
       added.emplace_back(entry);
     }
     report = trust_report(git);
-    if (report.state == GitTrustState::trusted) break;
+    if (report.state == "trusted") break;
   }
   return outcome();
 }

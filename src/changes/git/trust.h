@@ -2,7 +2,6 @@
 // put its path on a list in their own settings of git.
 #pragma once
 
-#include <array>
 #include <optional>
 #include <string>
 
@@ -11,13 +10,8 @@
 
 namespace brask {
 
-enum class GitTrustState { trusted, trust_required, not_a_repository };
-constexpr auto words(GitTrustState) {
-  return std::array{"trusted", "trust_required", "not_a_repository"};
-}
-
 struct GitTrustReport {
-  GitTrustState state{};
+  std::string state = "trusted";  // or "trust_required", "not_a_repository"
   std::optional<std::string> repository_path;
   std::optional<std::string> detail;          // what git says
   std::optional<std::string> manual_command;  // does by hand what trust_repository() does

@@ -11,7 +11,6 @@
 #include "changes/review/coming_edits.h"
 #include "changes/review/file_state.h"
 #include "changes/review/moved_files.h"
-#include "changes/review/turn_steps.h"
 #include "changes/review/writing.h"
 
 namespace brask {

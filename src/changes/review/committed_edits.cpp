@@ -7,7 +7,7 @@
 
 #include "base/git/linked_tree.h"
 #include "base/git/run_git.h"
-#include "base/log/log.h"
+#include "base/log/attempt.h"
 #include "changes/review/file_state.h"
 #include "changes/review/review_decisions.h"
 
@@ -32,7 +32,7 @@ std::set<fs::path> as_committed(const std::vector<fs::path>& files) {
 void accept_committed(ReviewStore& reviews, const std::vector<fs::path>& files,
                       const EventBus& events) {
   if (files.empty()) return;
-  try {
+  attempt("changes", "What was committed stays up for review", [&] {
     const auto committed = as_committed(files);
     if (committed.empty()) return;
     const TurnSteps by_user = reviews.user_writes().since(0);
@@ -63,10 +63,7 @@ void accept_committed(ReviewStore& reviews, const std::vector<fs::path>& files,
         events.emit("file_accepted", {{"session_id", session}, {"file_path", file}});
       }
     }
-  } catch (const std::exception& failure) {
-    log_warning("changes",
-                std::string("What was committed stays up for review: ") + failure.what());
-  }
+  });
 }
 
 }  // namespace brask

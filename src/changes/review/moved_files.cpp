@@ -6,9 +6,7 @@
 #include <algorithm>
 #include <functional>
 #include <limits>
-#include <optional>
 #include <system_error>
-#include <vector>
 
 #include "base/git/ignored.h"
 #include "base/git/run_git.h"

@@ -1,12 +1,10 @@
 #include "changes/review/review_decisions.h"
 
 #include <algorithm>
-#include <filesystem>
 #include <iterator>
 #include <limits>
 #include <map>
 #include <system_error>
-#include <vector>
 
 #include "agent/tool_effects.h"
 #include "base/async/cancel.h"
@@ -14,7 +12,6 @@
 #include "base/git/files_away.h"
 #include "base/git/tree_lock.h"
 #include "base/log/attempt.h"
-#include "base/log/log.h"
 #include "base/text/fill_in.h"
 #include "base/text/os_error.h"
 #include "changes/checkpoints/on_disk.h"
@@ -249,7 +246,7 @@ class TakingBack {
     for (const File& it : files_) taken.emplace(it.place, TakenBack{it.edits, it.present});
     std::map<fs::path, std::string> staged;
     std::map<std::string, std::map<fs::path, std::string>> before;  // by turns
-    try {
+    attempt("changes", "What was staged before isn't known", [&] {
       for (const File& it : files_) {
         const fs::path top = top_of(it.place);
         if (it.is_moved && it.wanted.exists && !top.empty()) {
@@ -262,9 +259,7 @@ class TakingBack {
           staged.insert(*known);
         }
       }
-    } catch (const std::exception& failure) {
-      log_warning("changes", "What was staged before isn't known: " + std::string(failure.what()));
-    }
+    });
     for (const fs::path& it : unstage(taken, staged)) {
       remarks_.push_back(fill_in(
           "File '{}' is back, but what is staged of it may still have the changes", it.string()));

@@ -3,7 +3,6 @@
 #include <sys/stat.h>
 
 #include <algorithm>
-#include <set>
 #include <system_error>
 
 #include "base/files/change_time.h"
@@ -14,7 +13,6 @@
 #include "base/json/first_member.h"
 #include "base/json/path_text.h"
 #include "base/log/attempt.h"
-#include "base/log/log.h"
 #include "base/text/charset.h"
 #include "base/text/fill_in.h"
 #include "base/text/filled.h"
@@ -207,7 +205,7 @@ void ReviewStore::follow(const ProjectMove& move) {
 
 void ReviewStore::forget(const std::string& session_id) {
   for (const fs::path& records : all_records()) {
-    try {
+    attempt("changes", "Edits of " + session_id + " stay", [&] {
       // As in a look at all that is kept, nobody is held up by the records of other sessions. Most
       // say nothing of this one, and are long.
       const std::string index = read_json_text(records / "index.json").value_or("");
@@ -215,7 +213,7 @@ void ReviewStore::forget(const std::string& session_id) {
                             fs::exists(TurnSteps::path(records, session_id)) ||
                             !entries_in(ReviewFiles::coming_contents(records)).empty() ||
                             index.find('"' + session_id + '"') != index.npos;
-      if (!may_know) continue;
+      if (!may_know) return;
       // The index may be lost that says whose these are. Edits that are being taken back go back
       // first, with all that this needs.
       OpenReview review = open({.directory_name = records.filename()});
@@ -224,9 +222,7 @@ void ReviewStore::forget(const std::string& session_id) {
       review.forget(session_id);
       review.forget_old_baselines();
       review.save_and_clean();
-    } catch (const std::exception& failure) {
-      log_warning("changes", "Edits of " + session_id + " stay: " + failure.what());
-    }
+    });
   }
   undos_.forget(session_id);
 }
@@ -243,7 +239,8 @@ void ReviewStore::forget_unreachable() {
       for (const TurnStep& it : session.steps) earliest = std::min(earliest, it.begun_at_ms);
     };
     for (const fs::path& it : undos_.records()) {  // these may come back
-      if (it.filename() == kKeptSteps) look_at(read_json_file<TurnSteps>(it).value_or(TurnSteps()));
+      if (it.filename() != kKeptSteps) continue;
+      attempt("changes", "", [&] { look_at(read_json_file<TurnSteps>(it).value_or(TurnSteps())); });
     }
     for (const auto& [records, files] : retired) {
       const OpenReview review = open({.directory_name = records.filename()});

@@ -3,7 +3,6 @@
 #include <sys/stat.h>
 
 #include <algorithm>
-#include <vector>
 
 #include "base/git/linked_tree.h"
 #include "base/git/raw_change.h"

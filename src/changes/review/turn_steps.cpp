@@ -5,7 +5,6 @@
 #include <algorithm>
 #include <system_error>
 
-#include "base/files/change_time.h"
 #include "base/files/entries_in.h"
 #include "base/files/json_file.h"
 #include "base/json/record_code.h"

@@ -1,8 +1,6 @@
 #include "changes/review/undo.h"
 
 #include <algorithm>
-#include <map>
-#include <set>
 #include <system_error>
 
 #include "base/async/cancel.h"

@@ -114,7 +114,7 @@ OperationRecord edit_by(const ChangeRecording& recording, const TurnOfTool& by,
   }
   attempt("changes", "Can't tell where " + path.string() + " leads", [&] {
     const auto real = machine_of(recording)->real_paths({path, root});
-    if (is_below(path, real[0], root, real[1])) return edit;
+    if (is_below(path, real[0], root, real[1])) return;
     edit.file_path =
         is_within(real[0], real[1])
             ? (root / fs::path(real[0]).lexically_relative(real[1])).lexically_normal().native()
@@ -334,6 +334,12 @@ bool Writing::record(OpenReview& review, NewEdits& edits, const RemoteHost* mach
     return false;
   }
   const FileState present = look(machine, place);
+  // Kept though the tool hasn't named it, and not written since.
+  if (!machine && is_named && told.empty() && present.exists &&
+      present.changed_at_ms == found->second.state.changed_at_ms &&
+      present.changed_at_ms + kClockTick < earliest()) {
+    return false;
+  }
   const std::string digest = digest_of(present);
   const bool has_other_mode =
       found != found_.end() && found->second.state.mode != present.mode && present.exists;

@@ -116,11 +116,16 @@ std::vector<ParkedFiles> parked_by_others(const RetiredWork& work) {
   for (const std::string& entry : without_parked(parked_in(work.workspace), work.parked)) {
     ParkedFiles it{parked_time(entry)};
     if (it.time_s < work.moments.front().captured_at_ms / 1000) continue;
-    // It fails for a commit that somebody has put there by hand.
-    const Output shown = run_git(
-        work.workspace, {"stash", "show", "--include-untracked", "--raw", "-z", "--no-abbrev",
-                         "--no-renames", "--no-ext-diff", parked_commit(entry)});
-    for (const RawChange& file : raw_changes(shown.text)) {
+    const std::string id = parked_commit(entry);
+    const auto ask = [&](const std::string& before, const std::string& after) {
+      return run_git(work.workspace,
+                     {"diff-tree", "-r", "-z", "--raw", "--no-abbrev", "--no-renames",
+                      "--no-ext-diff", "--no-commit-id", before, after})
+          .text;
+    };
+    // The last of three parents has what git didn't know, if there is one.
+    const std::string changes = ask(id + "^1", id) + ask("--root", id + "^3");
+    for (const RawChange& file : raw_changes(changes)) {
       it.files.emplace(file.path,
                        MomentChange{std::string(file.before()), std::string(file.after())});
     }

@@ -188,9 +188,9 @@ class Finder {
     const auto& edits = of_file(work_.edits, path);
     return std::ranges::any_of(work_.unseen, [&](const RetiredWork::Span& it) {
       const bool is_known = it.is_watched && std::ranges::any_of(edits, [&](const TurnStep& edit) {
-        return edit.begun_at_ms <= it.begin ||
-               (edit.found_at_ms > 0 && edit.found_at_ms <= it.begin);
-      });
+                              return edit.begun_at_ms <= it.begin ||
+                                     (edit.found_at_ms > 0 && edit.found_at_ms <= it.begin);
+                            });
       return it.is_unkept && !is_known && moments_.time(at) < it.begin &&
              it.begin <= until + kClockTick;
     });
@@ -240,7 +240,7 @@ class Finder {
           work_.is_on_others_record(path, moments_.begin(at), moments_.time(next));
       if (has_others) {
         const Doing doing = done_beside(path, at, next, change);
-        if (doing == Doing::doubtful) doubtful_.emplace(path, kSavedSince);
+        if (doing == Doing::doubtful) doubtful_[path] = kSavedSince;
         if (doing != Doing::certain) continue;
         shared_.insert(path);
       } else if (work_.ran_beside(path, moments_.begin(at),
@@ -274,7 +274,7 @@ class Finder {
         unseen_[path].emplace_back(at, next);
         shared_.insert(path);
       } else if (changed && work_.ran_unseen(moments_.time(at), when.end)) {
-        doubtful_.emplace(path, kSavedSince);
+        doubtful_[path] = kSavedSince;
       }
     }
   }

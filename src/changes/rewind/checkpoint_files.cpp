@@ -3,7 +3,6 @@
 #include <sys/stat.h>
 
 #include <iterator>
-#include <map>
 #include <memory>
 
 #include "base/files/read_file.h"

@@ -56,7 +56,8 @@ std::optional<std::vector<FileMutation>> edits_of(const RetiredWork& work,
     std::vector<FileMutation> all;
     for (const auto& [old, made] : digests) {
       const auto before = find_state(work, path, old), after = find_state(work, path, made);
-      if (before && after) all.push_back({path, *before, *after});
+      if (!before || !after) break;
+      all.push_back({path, *before, *after});
     }
     if (all.size() == digests.size()) return all;
   }

@@ -143,12 +143,18 @@ class Planner {
       change.may_stay = true;
       if (change.content) give_back_permissions(path, change);
     }
-    // What makes room for others has to go: behind a link they would land elsewhere.
+    const auto has_to_change = [&](const std::string& path) {
+      if (const auto it = changes_.find(path); it != changes_.end()) it->second.may_stay = false;
+    };
+    // What makes room for others: behind a link they would land elsewhere.
     for (const auto& [path, change] : changes_) {
       for (std::size_t end = path.find('/'); end != path.npos; end = path.find('/', end + 1)) {
-        const auto above = changes_.find(path.substr(0, end));
-        if (above != changes_.end()) above->second.may_stay = false;
+        has_to_change(path.substr(0, end));
       }
+    }
+    // Where something has moved away its old place has to have it again.
+    for (const auto& [path, file] : files_) {
+      std::ranges::for_each(file.moved_from, has_to_change);
     }
     // First what goes, the inner files before the outer: others may take the place.
     for (auto it = changes_.rbegin(); it != changes_.rend(); ++it) {
@@ -400,7 +406,9 @@ class Planner {
         continue;
       }
       const bool is_back = std::ranges::any_of(file.moved_from, [&](const std::string& old) {
-        return files_.contains(old) && (changes_.contains(old) || !plan_.left.contains(old));
+        const auto known = files_.find(old);
+        return known != files_.end() && known->second.moment <= file.moment &&
+               (changes_.contains(old) || !plan_.left.contains(old));
       });
       if (!is_back) leave(path, "It was moved, and can't go back to its old place");
     }

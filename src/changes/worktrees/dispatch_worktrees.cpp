@@ -14,6 +14,7 @@
 #include "base/git/git_error.h"
 #include "base/git/worktree_list.h"
 #include "base/json/record_code.h"
+#include "base/log/attempt.h"
 #include "base/text/fill_in.h"
 #include "base/text/filled.h"
 #include "base/text/trim.h"
@@ -336,7 +337,7 @@ void DispatchWorktrees::release(const std::string& project, const std::string& i
 
 void DispatchWorktrees::remove_old(const std::string& project, std::uint64_t kept,
                                    const std::string& newest) const {
-  try {
+  attempt("changes", "Old working trees of " + project + " may have stayed", [&] {
     Registry registry = registry_of(sessions_, project);
     const auto old = old_ones(registry.get()->worktrees, kept, newest);
     if (old.empty()) return;
@@ -354,10 +355,7 @@ void DispatchWorktrees::remove_old(const std::string& project, std::uint64_t kep
         all.forget(tree.worktree_id);
       });
     }
-  } catch (const std::exception& failure) {
-    log_warning("changes",
-                "Old working trees of " + project + " may have stayed: " + failure.what());
-  }
+  });
 }
 
 }  // namespace brask

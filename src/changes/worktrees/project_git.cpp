@@ -8,7 +8,6 @@
 #include "base/git/apart_tree.h"
 #include "base/git/crash_remains.h"
 #include "base/git/git_error.h"
-#include "base/git/linked_tree.h"
 #include "base/json/json.h"
 #include "base/log/attempt.h"
 #include "base/log/log.h"

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <array>
 #include <filesystem>
-#include <vector>
 
 #include "base/files/half_written.h"
 #include "base/git/apart_tree.h"

@@ -113,7 +113,8 @@ CommitFacts facts_of(const std::string& project, const std::string& commit) {
 }
 
 std::string make_commit(const std::string& project, const CommitFacts& it, bool is_signed) {
-  std::vector<std::string> arguments = {"commit-tree", it.tree, "-F", "-"};
+  std::vector<std::string> arguments = {
+      "-c", "i18n.commitEncoding=UTF-8", "commit-tree", it.tree, "-F", "-"};
   for (const std::string& parent : it.parents) {
     arguments.insert(arguments.end(), {"-p", parent});
   }

@@ -234,12 +234,12 @@ void remove_dead_locks(const std::string& project, const fs::path& mark) {
 
 // Takes back a merge that we have begun, and that hasn't come to its end: git has refused it, or
 // somebody has died in the middle of it. What the user has changed in other files stays.
-void settle_dead_merge(const std::string& project) {
+void settle_dead_merge(const std::string& project, bool is_dead = true) {
   const fs::path head = merge_head(project);
   const std::string mark = text_of(mark_of(head));
   const auto noted = split_lines(mark);
   if (noted.empty()) return;
-  remove_dead_locks(project, mark_of(head));
+  if (is_dead) remove_dead_locks(project, mark_of(head));
   const std::string merged = text_of(head);
   if (merged == noted[0]) {
     git(project, {"merge", "--abort"}, true);
@@ -267,13 +267,17 @@ WorkerWorktree WorkerWorktrees::verify(const NotedWorktree& noted) {
   if (!project || !path || (noted.id && is_blank(*noted.id))) throw Failure(kUnverified);
   const fs::path tree = resolved(*path);
   const auto there = git_directories(tree), here = git_directories(resolved(*project));
+  const auto is_tree = [&](const fs::path& it) {
+    std::error_code error;
+    return fs::canonical(it, error) == tree;
+  };
   if (!there || !here || there->top != tree || here->top == tree ||
-      !std::ranges::count(linked_trees(here->shared), tree)) {
+      !std::ranges::any_of(linked_trees(here->shared), is_tree)) {
     throw Failure(kUnverified);
   }
   return {.id = filled(noted.id).value_or(tree.filename()),
           .path = tree,
-          .branch = there->branch().value_or(""),
+          .branch = branch_name(current_ref(tree)),
           .base_commit = {},
           .root = here->top};
 }
@@ -407,7 +411,7 @@ MergeOutcome WorkerWorktrees::merge(const NotedWorktree& noted,
   }
   auto files = conflicting_files(project);
   try {
-    settle_dead_merge(project);
+    settle_dead_merge(project, false);
   } catch (const Failure& failure) {
     return {Kind::needs_review, fill_in("Merge of {} conflicted and git merge --abort failed: {}",
                                         branch, failure.what())};

@@ -1,7 +1,6 @@
 #include "changes/worktrees/worker_worktrees.h"
 
 #include <algorithm>
-#include <filesystem>
 #include <set>
 
 #include "base/async/task.h"

@@ -54,12 +54,6 @@ Json remove(const Call& call, const std::string& root, ManagedWorktrees& worktre
   return {{"worktreeId", id}, {"removed", true}};
 }
 
-Json prune(const Call& call, const std::string& root, ManagedWorktrees& worktrees) {
-  Json pruned = worktrees.prune(root);
-  announce(call, root);
-  return pruned;
-}
-
 // The session works there from its next turn on. One that nobody has stored is told by whoever
 // speaks with it. Gives what to tell the user of the work that it leaves behind.
 std::string move_session(SessionStore& sessions, const std::string& id, const std::string& root,
@@ -188,7 +182,11 @@ void add_worktree_commands(Router& router, ManagedWorktrees& worktrees, SessionS
   add("worktree_remove", [&hold](const Call& call, const std::string& root, ManagedWorktrees& all) {
     return remove(call, root, all, hold);
   });
-  add("worktree_prune", prune);
+  add("worktree_prune", [](const Call& call, const std::string& root, ManagedWorktrees& all) {
+    Json pruned = all.prune(root);
+    announce(call, root);
+    return pruned;
+  });
   add(
       "worktree_bind_session",
       [&sessions, &hold](const Call& call, const std::string& root, ManagedWorktrees& all) {

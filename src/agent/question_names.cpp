@@ -5,8 +5,10 @@
 
 #include "base/crypto/random.h"
 #include "base/failure.h"
+#include "base/log/attempt.h"
 #include "base/log/log.h"
 #include "base/sqlite/whole_database.h"
+#include "base/sqlite/write_ahead.h"
 #include "base/text/fill_in.h"
 
 namespace brask {
@@ -24,8 +26,11 @@ QuestionName QuestionNames::give(const std::string& session, const std::string& 
         auto calls =
             file_.empty() ? std::make_unique<Database>() : std::make_unique<Database>(file_);
         // With a log the user waits for the disk once for each question, and not four times.
-        calls->run_script(
-            "PRAGMA journal_mode = WAL;"
+        if (!file_.empty()) {
+          attempt("agent", "Questions wait longer for the disk",
+                  [&] { write_ahead(*calls, "question names"); });
+        }
+        calls->run(
             "CREATE TABLE IF NOT EXISTS calls(id TEXT, session TEXT, PRIMARY KEY(id, session)) "
             "WITHOUT ROWID");
         return calls;

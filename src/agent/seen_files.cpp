@@ -8,6 +8,7 @@
 #include "base/files/is_within.h"
 #include "base/files/saved_document.h"
 #include "base/json/record_code.h"
+#include "base/log/attempt.h"
 #include "base/text/utf8.h"
 
 namespace brask {
@@ -68,11 +69,7 @@ SavedDocument<SeenFileList> list_in(const std::filesystem::path& session) {
 }
 
 void take_note(const auto& work) {
-  try {
-    work();
-  } catch (const std::exception& failure) {
-    log_warning("agent", "Can't note what a session has read: " + std::string(failure.what()));
-  }
+  attempt("agent", "Can't note what a session has read", [&] { work(); });
 }
 
 }  // namespace

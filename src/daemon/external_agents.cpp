@@ -62,8 +62,10 @@ class TurnBeginnings {
   FairGuarded<Known>::Held read(const TurnOfTool& tool) {
     auto known = known_.lock();
     if (known->turn_id != tool.turn_id) {
-      auto then = checkpoints_.before_turn(tool.session_id, tool.turn_id);
-      *known = {tool.turn_id, std::move(then).value_or(CheckpointSnapshot())};
+      *known = {.turn_id = tool.turn_id, .snapshot = {}};  // asked once, also when that fails
+      if (auto then = checkpoints_.before_turn(tool.session_id, tool.turn_id)) {
+        known->snapshot = *std::move(then);
+      }
     }
     return known;
   }

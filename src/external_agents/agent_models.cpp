@@ -4,7 +4,7 @@
 #include <map>
 
 #include "base/json/record_code.h"
-#include "base/log/log.h"
+#include "base/log/attempt.h"
 #include "base/process/run.h"
 #include "base/text/fill_in.h"
 #include "base/text/os_error.h"
@@ -108,11 +108,9 @@ void AgentModels::keep(const std::string& client_id, const std::optional<std::st
                        const std::vector<AcpSessionModelOption>& models) const {
   const std::string key = key_of(client_id, account);
   const Json list = to_json(models);
-  try {
+  attempt("acp", "", [&] {
     if ((*kept_.get())[key] != list) kept_.change([&](JsonObject& all) { all.set(key, list); });
-  } catch (const Failure& failure) {  // the agent will tell it again, so no chat fails for it
-    log_warning("acp", failure.what());
-  }
+  });  // the agent will tell it again, so no chat fails for it
 }
 
 // Our own agent works with the models of the settings.

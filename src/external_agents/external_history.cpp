@@ -1,7 +1,6 @@
 #include "external_agents/external_history.h"
 
 #include <algorithm>
-#include <optional>
 #include <utility>
 
 #include "base/log/log.h"

@@ -1,7 +1,6 @@
 #include "external_agents/external_sessions.h"
 
 #include <system_error>
-#include <utility>
 
 #include "agent/turn/turn_lock.h"
 #include "base/async/ticker.h"

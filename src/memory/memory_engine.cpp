@@ -1,8 +1,6 @@
 #include "memory/memory_engine.h"
 
 #include <algorithm>
-#include <functional>
-#include <utility>
 #include <vector>
 
 #include "base/crypto/hash.h"
@@ -98,6 +96,7 @@ bool MemoryEngine::forget_learnt(const std::function<bool(const MemoryEntry&)>& 
         memories.drop_from_history(scope, located->entry.id);
         memories.drop(located->entry.id);
         gone.push_back(WithdrawnFact::only_gone(located->entry.text, *roots.of(scope)));
+        memories.drop_from_history(scope, located->entry.id);  // somebody may have kept it again
       }
     } catch (const Failure& failure) {
       log_warning("memory",

@@ -3,10 +3,10 @@
 #include <algorithm>
 #include <array>
 #include <map>
-#include <set>
 
 #include "base/async/guarded.h"
 #include "base/json/elements.h"
+#include "base/log/attempt.h"
 #include "base/log/log.h"
 #include "base/text/ascii.h"
 #include "base/text/fill_in.h"
@@ -189,7 +189,7 @@ class MemoryExtension final : public KernelExtension {
     const std::string_view said = trim_start(turn.input);
     const std::string_view first = trim_end(said.substr(0, said.find('\n')));
     if (std::ranges::find(kNotices, first) != kNotices.end()) return;
-    try {
+    attempt("memory", "recall unavailable", [&] {
       if (tells_ == Tells::news) {
         knows_nothing_ = false;
         if (!turn.holds || !turn.holds(kHeading)) return note_time();
@@ -218,9 +218,7 @@ class MemoryExtension final : public KernelExtension {
       }
       if (!gone.empty()) reminder += std::string(kForgottenSince) + gone + "\n";
       if (!reminder.empty()) turn.extra_context.push_back(std::move(reminder));
-    } catch (const Failure& failure) {
-      log_warning("memory", "recall unavailable: " + std::string(failure.what()));
-    }
+    });
   }
 
  private:

@@ -1,6 +1,5 @@
 #include "models/engine_settings.h"
 
-#include <filesystem>
 #include <iterator>
 #include <utility>
 

@@ -1,6 +1,5 @@
 #include "models/provider_kind.h"
 
-#include <array>
 #include <cstdlib>
 #include <span>
 

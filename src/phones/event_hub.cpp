@@ -78,10 +78,11 @@ Json MobileEventHub::sync(const MobileEventsSyncParams& from) const {
   for (const KeptEvent& event : std::ranges::subrange(first, last)) {
     given.push_back(parse_json(event.envelope));
   }
-  return {{"epoch", state->epoch},
-          {"latestSeq", state->latest_seq},
-          {"truncated", is_other_epoch || is_gap || last != events.end()},
-          {"events", std::move(given)}};
+  Json answer = {{"epoch", state->epoch},
+                 {"latestSeq", state->latest_seq},
+                 {"truncated", is_other_epoch || is_gap || last != events.end()}};
+  answer.set("events", std::move(given));
+  return answer;
 }
 
 std::uint64_t MobileEventHub::publish_change(State& state, std::string_view action,

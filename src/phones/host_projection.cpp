@@ -1,6 +1,5 @@
 #include "phones/host_projection.h"
 
-#include <functional>
 #include <map>
 
 #include "base/json/elements.h"

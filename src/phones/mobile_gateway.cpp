@@ -12,7 +12,6 @@
 #include "base/log/attempt.h"
 #include "base/text/filled.h"
 #include "base/time/wall_clock.h"
-#include "phones/host_projection.h"
 #include "phones/lan_addresses.h"
 #include "phones/pairing_code.h"
 
@@ -49,7 +48,8 @@ void MobileGatewayManager::close() {
 }
 
 std::vector<std::string> MobileGatewayManager::lan_urls() const {
-  return discover_lan_urls(state_.lock()->lan_port.value_or(0));
+  const auto port = state_.lock()->lan_port;
+  return discover_lan_urls(port.value_or(0));
 }
 
 Json MobileGatewayManager::status() const {
@@ -197,8 +197,7 @@ bool MobileGatewayManager::revoke_device(const std::string& client_id) {
 void MobileGatewayManager::emit_status_changed() {
   const CancelShield shield;  // it has changed, whoever was cancelled meanwhile
   const auto turn = telling_.lock();
-  attempt("phones", "",
-          [&] { host_.events.emit("mobile-gateway://status-changed", status()); });
+  attempt("phones", "", [&] { host_.events.emit("mobile-gateway://status-changed", status()); });
 }
 
 void MobileGatewayManager::tell_phones(const HostEvent& event) {

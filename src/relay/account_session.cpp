@@ -1,7 +1,6 @@
 #include "relay/account_session.h"
 
 #include <algorithm>
-#include <set>
 
 #include "base/log/log.h"
 #include "relay/account_api.h"

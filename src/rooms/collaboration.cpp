@@ -1,6 +1,6 @@
 #include "rooms/collaboration.h"
 
-#include "base/log/log.h"
+#include "base/log/attempt.h"
 #include "rooms/members/room_life.h"
 #include "rooms/mentions/mention_prompt.h"
 #include "settings/config/global_config.h"
@@ -151,12 +151,8 @@ void Collaboration::start() {
   const auto begin = [this] {
     bridge.auto_start();
     for (const std::string& room_id : rooms.ids()) {
-      try {
-        resume(room_id);
-      } catch (const Failure& failure) {
-        log_warning("brask_collab_room::runtime",
-                    "room " + room_id + " stays unconnected: " + failure.what());
-      }
+      attempt("brask_collab_room::runtime", "room " + room_id + " stays unconnected",
+              [&] { resume(room_id); });
     }
   };
   const auto end = [this] {

@@ -5,7 +5,7 @@
 #include "base/files/drive_answers.h"
 #include "base/json/first_member.h"
 #include "base/json/path_text.h"
-#include "base/log/log.h"
+#include "base/log/attempt.h"
 #include "base/rpc/named_places.h"
 #include "base/text/trim.h"
 #include "base/time/wall_clock.h"
@@ -143,13 +143,10 @@ Json list_sessions(Call& call, SessionStore& store, TokenUsage& usage) {
   if (!sessions.empty()) {
     std::vector<SessionOfWorkspace> wanted;
     for (const auto& it : sessions) wanted.push_back({it.session_id, it.workspace_id});
-    try {
+    attempt("sessions", "Could not enrich session list with token usage", [&] {
       const auto records = usage.records_within(std::chrono::milliseconds(200));
       if (records) used = session_usage_summaries(*records, wanted);
-    } catch (const std::exception& error) {
-      log_warning("sessions",
-                  std::string("Could not enrich session list with token usage: ") + error.what());
-    }
+    });
   }
   JsonArray answer;
   for (const auto& session : sessions) {

@@ -14,6 +14,7 @@
 #include "base/files/atomic_write_json.h"
 #include "base/files/read_file.h"
 #include "base/json/record_code.h"
+#include "base/log/attempt.h"
 #include "base/log/log.h"
 #include "base/net/http_client.h"
 #include "base/text/filled.h"
@@ -66,7 +67,7 @@ std::optional<MarketMe> signed_in_user(const std::string& transaction_id) {
   const std::string service = service_url();
   if (service.empty()) return std::nullopt;
   std::optional<MarketMe> user;
-  try {
+  attempt("account", "The account service can't be asked", [&] {
     within(kServiceLimit, [&] {
       HttpReply reply = HttpClient().send(
           {.url = service + "/auth/desktop/transaction?transactionId=" + transaction_id});
@@ -74,9 +75,7 @@ std::optional<MarketMe> signed_in_user(const std::string& transaction_id) {
         user = parse_record<MarketMe>(reply.read_all(64 * 1024));
       }
     });
-  } catch (const Failure& failure) {
-    log_warning("account", std::string("The account service can't be asked: ") + failure.what());
-  }
+  });
   return user;
 }
 

@@ -5,7 +5,7 @@
 #include <vector>
 
 #include "base/files/json_file.h"
-#include "base/log/log.h"
+#include "base/log/attempt.h"
 #include "base/sqlite/database.h"
 #include "base/text/ascii.h"
 
@@ -65,7 +65,7 @@ std::optional<std::string> ProjectMove::follow(std::string_view path) const {
 bool ProjectMove::follow_in(Json& document) const { return follow_below(*this, document, false); }
 
 void ProjectMove::follow_in(const std::filesystem::path& file) const {
-  try {
+  attempt("storage", "Paths stay out of date", [&] {
     // Most of many files have nothing to do with the project.
     const std::string written = write_json(before);
     const auto names_project = [&](const std::optional<std::string>& text) {
@@ -75,9 +75,7 @@ void ProjectMove::follow_in(const std::filesystem::path& file) const {
     const auto lock = lock_json_file(file);
     auto document = read_json_file(file);
     if (document && follow_in(*document)) write_json_text(file, write_json_pretty(*document));
-  } catch (const Failure& failure) {
-    log_warning("storage", "Paths stay out of date: " + std::string(failure.what()));
-  }
+  });
 }
 
 void ProjectMove::follow_in(Database& database, const std::string& table,

@@ -4,7 +4,6 @@
 #include <cstdlib>
 #include <initializer_list>
 #include <optional>
-#include <string>
 #include <system_error>
 
 namespace brask {

@@ -3,11 +3,8 @@
 #include <unistd.h>
 
 #include <algorithm>
-#include <optional>
 #include <ranges>
-#include <string>
 #include <system_error>
-#include <vector>
 
 #include "base/crypto/hash.h"
 #include "base/failure.h"

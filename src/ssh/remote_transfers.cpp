@@ -7,7 +7,6 @@
 #include <cerrno>
 #include <exception>
 #include <filesystem>
-#include <memory>
 #include <optional>
 #include <vector>
 

@@ -7,7 +7,7 @@
 #include "base/crypto/random.h"
 #include "base/files/json_file.h"
 #include "base/json/record_code.h"
-#include "base/log/log.h"
+#include "base/log/attempt.h"
 #include "base/text/trim.h"
 
 namespace brask {
@@ -113,15 +113,13 @@ bool SavedConnections::note_machine(const SshConnectionConfig& config, const std
   if (is_moved && before["machine"] != machine) return false;
   now.set("machine", machine);
   if (before == now) return true;
-  try {
+  attempt("ssh", "", [&] {
     file_.change([&](File& file) {
       for (Json& it : file.connections) {
         if (it["id"].text() == config.id) it.set("reached", now);
       }
     });
-  } catch (const Failure& failure) {
-    log_warning("ssh", failure.what());
-  }
+  });
   return true;
 }
 
@@ -194,16 +192,12 @@ void SavedConnections::forget(const std::string& id) {
     std::erase_if(file.connections, [&](const Json& other) { return other["id"].text() == id; });
     std::erase(file.stored_password_ids, id);
   });
-  try {
-    passwords_.remove(id);
-  } catch (const Failure& failure) {
-    // Nobody can read it there, and the next password that is kept sets the file aside.
-    log_warning("ssh", failure.what());
-  }
+  // Nobody can read it there, and the next password that is kept sets the file aside.
+  attempt("ssh", "", [&] { passwords_.remove(id); });
 }
 
 void SavedConnections::note_disconnected(const std::optional<std::string>& id) {
-  try {
+  attempt("ssh", "", [&] {
     file_.change([&](File& file) {
       for (Json& record : file.connections) {
         const bool is_meant = record.object() && record["lastConnected"].natural() &&
@@ -211,9 +205,7 @@ void SavedConnections::note_disconnected(const std::optional<std::string>& id) {
         if (is_meant) record.set("disconnected", true);
       }
     });
-  } catch (const Failure& failure) {
-    log_warning("ssh", failure.what());
-  }
+  });
 }
 
 bool SavedConnections::has_password(const std::string& id) const {
@@ -249,12 +241,10 @@ void SavedConnections::keep_password(const SshConnectionConfig& config, const Se
 
 void SavedConnections::drop_password(const std::string& id) {
   if (!has_password(id)) return;
-  try {
+  attempt("ssh", "", [&] {
     file_.change([&](File& file) { std::erase(file.stored_password_ids, id); });
     passwords_.remove(id);
-  } catch (const Failure& failure) {
-    log_warning("ssh", failure.what());
-  }
+  });
 }
 
 }  // namespace brask

@@ -2,6 +2,7 @@
 
 #include "base/crypto/hash.h"
 #include "base/files/directory_tree.h"
+#include "base/log/attempt.h"
 #include "base/log/log.h"
 #include "base/text/lines.h"
 #include "base/text/shell_quote.h"
@@ -143,15 +144,13 @@ SshConnectionResult SshConnections::connect(SshConnectionConfig config, const Se
         made.target.give_up();
         throw Failure("The connection was given up meanwhile");
       }
-      try {
+      // It is connected all the same.
+      attempt("ssh", "Connection '" + config.id + "' can't be saved", [&] {
         saved_.put(config, static_cast<std::uint64_t>(unix_seconds()));
         saved_.note_machine(config, made.server.machine);
         made.way = saved_way(config.id);
         saved_.keep_password(config, secrets);
-      } catch (const Failure& failure) {
-        // It is connected all the same.
-        log_warning("ssh", "Connection '" + config.id + "' can't be saved: " + failure.what());
-      }
+      });
       const auto state = state_.lock();
       if (auto replaced = state->active.extract(config.id)) old = std::move(replaced.mapped());
       state->active.emplace(config.id, made);

@@ -1,7 +1,6 @@
 #include "agent/history/session_tree.h"
 
 #include <algorithm>
-#include <set>
 #include <system_error>
 
 #include "agent/history/convert_items.h"

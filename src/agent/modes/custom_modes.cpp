@@ -6,7 +6,7 @@
 
 #include "base/containers/add_once.h"
 #include "base/json/record_code.h"
-#include "base/log/log.h"
+#include "base/log/attempt.h"
 #include "base/text/ascii.h"
 #include "base/text/fill_in.h"
 #include "base/text/letters.h"
@@ -55,15 +55,13 @@ std::vector<CustomPresetSpec> discover_custom_presets(const std::optional<fs::pa
     for (const fs::path& path : ProjectFiles::list(root)) {
       const auto text = path.extension() == ".json" ? files.read(path) : std::nullopt;
       if (!text) continue;
-      try {
+      attempt("agent", path.string() + " is no mode", [&] {
         auto spec = parse_record<CustomPresetSpec>(*text);
         spec.id = validate_preset_id(spec.id);
         if (std::ranges::find(found, spec.id, &CustomPresetSpec::id) == found.end()) {
           found.push_back(std::move(spec));
         }
-      } catch (const Failure& failure) {
-        log_warning("agent", path.string() + " is no mode: " + failure.what());
-      }
+      });
     }
   }
   return found;

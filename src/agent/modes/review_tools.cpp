@@ -18,7 +18,7 @@
 #include "base/json/record_code.h"
 #include "base/json/schema.h"
 #include "base/json/texts_in.h"
-#include "base/log/log.h"
+#include "base/log/attempt.h"
 #include "base/text/ascii.h"
 #include "base/text/fill_in.h"
 #include "base/text/letters.h"
@@ -38,12 +38,10 @@ std::string path_of(std::string_view slug) { return fill_in("{}/{}.md", kReviews
 void keep_out_of_git(const std::filesystem::path& workspace) {
   const auto git = git_directories(workspace);
   if (!git) return;
-  try {
+  attempt("review", "Git will show the verdict", [&] {
     ignore_folder(git->top,
                   "/" + (workspace / kReviews).lexically_relative(git->top).native() + "/");
-  } catch (const std::exception& failure) {
-    log_warning("review", std::string("Git will show the verdict: ") + failure.what());
-  }
+  });
 }
 
 // An argument as the shell has to read it. Quotes around the format of a log are the model's own.

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <span>
 #include <system_error>
-#include <vector>
 
 #include "agent/permission/foreign_programs.h"
 #include "agent/permission/programs.h"

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <ranges>
-#include <set>
 
 #include "agent/permission/dangerous_command.h"
 #include "agent/permission/foreign_programs.h"

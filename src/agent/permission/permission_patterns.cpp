@@ -21,7 +21,6 @@
 #include "base/text/trim.h"
 #include "base/text/wildcard.h"
 #include "base/text/without_slashes.h"
-#include "search/files/glob.h"
 #include "settings/secret_places.h"
 
 namespace brask {

@@ -10,7 +10,6 @@
 #include <utility>
 #include <vector>
 
-#include "agent/permission/foreign_programs.h"
 #include "agent/permission/git_call.h"
 #include "agent/permission/line_walk.h"
 #include "agent/permission/programs.h"

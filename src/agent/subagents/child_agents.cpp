@@ -9,7 +9,6 @@
 #include "base/files/atomic_write_json.h"
 #include "base/text/ascii.h"
 #include "base/text/trim.h"
-#include "models/engine_settings.h"
 
 namespace brask {
 

@@ -11,7 +11,6 @@
 #include "agent/workspace/shell.h"
 #include "base/crypto/random.h"
 #include "base/git/run_git.h"
-#include "base/process/environment.h"
 #include "base/process/tools.h"
 #include "base/text/ascii.h"
 #include "base/text/shell_quote.h"

@@ -5,7 +5,6 @@
 #include <algorithm>
 #include <cerrno>
 #include <fstream>
-#include <vector>
 
 #include "agent/engine_session.h"
 #include "base/crypto/random.h"

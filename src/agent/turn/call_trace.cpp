@@ -4,7 +4,7 @@
 
 #include "base/crypto/hash.h"
 #include "base/json/elements.h"
-#include "base/log/log.h"
+#include "base/log/attempt.h"
 #include "base/time/wall_clock.h"
 
 namespace brask {
@@ -60,11 +60,7 @@ fs::path CallTrace::directory_of(const fs::path& session) {
 }
 
 void CallTrace::record(const SentRequest& request, std::uint64_t turn) {
-  try {
-    write(request, turn);
-  } catch (const std::exception& error) {
-    log_warning("agent", "Can't keep a trace in " + directory_.string() + ": " + error.what());
-  }
+  attempt("agent", "Can't keep a trace in " + directory_.string(), [&] { write(request, turn); });
 }
 
 void CallTrace::write(const SentRequest& request, std::uint64_t turn) {

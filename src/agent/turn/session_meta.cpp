@@ -11,7 +11,7 @@
 #include "base/files/atomic_write_json.h"
 #include "base/files/json_file.h"
 #include "base/json/record_code.h"
-#include "base/log/log.h"
+#include "base/log/attempt.h"
 #include "base/text/numbers.h"
 #include "base/time/wall_clock.h"
 
@@ -38,11 +38,7 @@ SessionMeta SessionMeta::load(const std::filesystem::path& session) {
   try {
     return read_json_file<SessionMeta>(path(session)).value_or(SessionMeta());
   } catch (const Failure& failure) {
-    try {
-      set_aside(path(session), failure.what());
-    } catch (const Failure& in_the_way) {
-      log_warning("agent", in_the_way.what());
-    }
+    attempt("agent", "", [&] { set_aside(path(session), failure.what()); });
     return {};
   }
 }

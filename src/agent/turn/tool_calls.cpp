@@ -15,6 +15,7 @@
 #include "base/async/wait.h"
 #include "base/crypto/hash.h"
 #include "base/json/elements.h"
+#include "base/log/attempt.h"
 #include "base/log/log.h"
 #include "base/text/ascii.h"
 #include "base/text/contains_any.h"
@@ -376,11 +377,9 @@ class ToolCall {
     SeenFiles(session_.directory, session_.ports.workspace->root()).changed(mutation);
     // The session may work on another machine, and those who are told don't know its home.
     if (mutation.path.starts_with("~/")) {
-      try {
+      attempt("agent", "Can't tell where " + mutation.path + " is", [&] {
         mutation.path = session_.ports.workspace->real_paths({mutation.path}).front();
-      } catch (const std::exception& error) {
-        log_warning("agent", "Can't tell where " + mutation.path + " is: " + error.what());
-      }
+      });
     }
     const std::string path = mutation.path;
     const auto hash = [](const FileState& state) {
@@ -391,11 +390,8 @@ class ToolCall {
       changed.versions.lock()->insert_or_assign(path, version);
     }
     if (!session_.ports.mutations) return;
-    try {
-      session_.ports.mutations->record(doer(), std::move(mutation));
-    } catch (const std::exception& error) {
-      log_warning("agent", "Can't record the change of " + path + ": " + error.what());
-    }
+    attempt("agent", "Can't record the change of " + path,
+            [&] { session_.ports.mutations->record(doer(), std::move(mutation)); });
   }
 
   ToolCtx context(WorkspacePort& workspace, ChangedFiles& changed) {

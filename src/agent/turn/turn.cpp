@@ -11,6 +11,7 @@
 #include "agent/turn/turn_lock.h"
 #include "agent/turn/written_call.h"
 #include "base/crypto/random.h"
+#include "base/log/attempt.h"
 #include "base/log/log.h"
 #include "base/text/fill_in.h"
 #include "base/text/trim.h"
@@ -499,11 +500,7 @@ void Turn::finish(const TurnOutcome& outcome, bool has_begun) {
   // checkpoint has to. A helper makes none: that of the agent whom it helps has its changes.
   if (!session_.config.is_subagent) session_.await_rests();
   if (!is_captured) return;
-  try {
-    checkpoints_.capture_end();
-  } catch (const std::exception& error) {
-    log_warning("agent", "No checkpoint at the end of " + log_.id + ": " + error.what());
-  }
+  attempt("agent", "No checkpoint at the end of " + log_.id, [&] { checkpoints_.capture_end(); });
 }
 
 }  // namespace brask

@@ -2,7 +2,6 @@
 
 #include "agent/tools/tool_arguments.h"
 #include "agent/web/web_tools.h"
-#include "base/net/http_status.h"
 #include "base/net/url.h"
 #include "base/text/trim.h"
 #include "models/engine_settings.h"

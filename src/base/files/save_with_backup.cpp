@@ -6,7 +6,6 @@
 #include <optional>
 #include <regex>
 #include <system_error>
-#include <vector>
 
 #include "base/async/fair_mutex.h"
 #include "base/failure.h"

@@ -5,7 +5,6 @@
 #include <functional>
 #include <optional>
 #include <set>
-#include <string_view>
 #include <system_error>
 
 #include "base/async/wait.h"

@@ -9,7 +9,6 @@
 #include <filesystem>
 #include <set>
 #include <system_error>
-#include <utility>
 
 #include "base/files/directory_tree.h"
 #include "base/files/read_file.h"

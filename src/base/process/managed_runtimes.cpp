@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <array>
-#include <string>
 #include <system_error>
 
 #include "base/process/tools.h"

@@ -1,7 +1,6 @@
 #include "base/process/process_group.h"
 
 #include <fcntl.h>
-#include <signal.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -16,7 +15,6 @@
 #include <functional>
 #include <optional>
 #include <set>
-#include <string>
 #include <system_error>
 
 #include "base/async/descriptor.h"

@@ -1,7 +1,6 @@
 #include "base/rpc/request_order.h"
 
 #include <algorithm>
-#include <filesystem>
 #include <utility>
 
 #include "base/failure.h"

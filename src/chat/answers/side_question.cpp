@@ -7,7 +7,6 @@
 #include "agent/history/session_tree.h"
 #include "base/log/log.h"
 #include "chat/live/import_stored_turns.h"
-#include "models/engine_settings.h"
 #include "models/wire/wire_items.h"
 
 namespace brask {

@@ -2,7 +2,6 @@
 
 #include <array>
 #include <filesystem>
-#include <optional>
 #include <span>
 
 #include "base/crypto/encoding.h"

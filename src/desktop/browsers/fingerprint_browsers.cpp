@@ -18,7 +18,6 @@
 #include "desktop/browsers/kernel_install.h"
 #include "desktop/browsers/launch_arguments.h"
 #include "desktop/browsers/launch_browser.h"
-#include "desktop/browsers/preview_targets.h"
 
 namespace brask {
 

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "base/async/task.h"
 #include "base/text/fill_in.h"
 #include "extensions/mcp/mcp_tool.h"
 

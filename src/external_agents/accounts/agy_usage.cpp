@@ -7,6 +7,7 @@
 #include "base/files/read_file.h"
 #include "base/files/replace_file.h"
 #include "base/json/record_code.h"
+#include "base/log/attempt.h"
 #include "base/log/log.h"
 #include "base/process/run.h"
 #include "base/text/contains_any.h"
@@ -207,14 +208,12 @@ std::optional<AntigravityUsageSnapshot> AgyUsage::fresh(const std::string& accou
 
 std::map<std::string, AntigravityUsageSnapshot> AgyUsage::known() const {
   std::map<std::string, AntigravityUsageSnapshot> known;
-  try {
+  attempt("acp", "", [&] {
     const auto kept = kept_.get();
     for (const auto& [account, usage] : *kept) {
       known.emplace(account, from_json<AntigravityUsageSnapshot>(usage));
     }
-  } catch (const Failure& failure) {
-    log_warning("acp", failure.what());
-  }
+  });
   for (const auto all = fresh_.lock(); const auto& [account, answer] : *all) {
     known.insert_or_assign(account, answer.usage);
   }
@@ -233,11 +232,7 @@ void AgyUsage::forget(const std::string& account) {
   std::error_code error;
   fs::remove_all(own_home(account), error);
   if (error) log_warning("acp", "A removed account's login is left: " + error.message());
-  try {
-    kept_.change([&](JsonObject& all) { all.erase(account); });
-  } catch (const Failure& failure) {
-    log_warning("acp", failure.what());
-  }
+  attempt("acp", "", [&] { kept_.change([&](JsonObject& all) { all.erase(account); }); });
 }
 
 AntigravityUsageSnapshot AgyUsage::of(const AcpClientConfig& client,
@@ -272,13 +267,11 @@ AntigravityUsageSnapshot AgyUsage::of(const AcpClientConfig& client,
   fresh_.lock()->insert_or_assign(
       *account, Answer{usage, after(usage.status == "ok" ? Duration(300s) : Duration(30s))});
   if (is_worth_keeping) {
-    try {
+    attempt("acp", "", [&] {
       AntigravityUsageSnapshot kept = usage;
       kept.cached = true;
       kept_.change([&](JsonObject& all) { all.set(*account, to_json(kept)); });
-    } catch (const Failure& failure) {
-      log_warning("acp", failure.what());
-    }
+    });
   }
   return usage;
 }

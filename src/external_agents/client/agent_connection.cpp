@@ -2,7 +2,6 @@
 
 #include <chrono>
 #include <system_error>
-#include <utility>
 #include <variant>
 
 #include "base/files/change_time.h"

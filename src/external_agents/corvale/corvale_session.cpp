@@ -28,7 +28,6 @@
 #include "external_agents/corvale/shell_approval.h"
 #include "external_agents/corvale/told_history.h"
 #include "memory/memory_extension.h"
-#include "models/engine_settings.h"
 #include "sessions/store/engine_turns.h"
 #include "settings/config/global_config.h"
 

@@ -7,6 +7,7 @@
 #include "base/files/atomic_write_json.h"
 #include "base/files/json_file.h"
 #include "base/json/record_code.h"
+#include "base/log/attempt.h"
 #include "base/log/log.h"
 #include "base/text/ascii.h"
 #include "base/text/fill_in.h"
@@ -95,11 +96,7 @@ std::optional<EngineSettings> load_session_config(const std::filesystem::path& s
   try {
     return read_json_file<EngineSettings>(file);
   } catch (const Failure& failure) {
-    try {
-      set_aside(file, failure.what());
-    } catch (const Failure& in_the_way) {
-      log_warning("corvale", in_the_way.what());
-    }
+    attempt("corvale", "", [&] { set_aside(file, failure.what()); });
     return std::nullopt;
   }
 }
@@ -109,12 +106,10 @@ void save_session_config(const std::filesystem::path& session, EngineSettings co
   config.custom_headers.clear();
   config.api_base.clear();
   config.request_url.reset();
-  try {
+  attempt("corvale", "", [&] {
     atomic_write_serialized(config_file(session), RecordCode<EngineSettings>::print(config, 1),
                             {.mode = kOwnerOnly});
-  } catch (const Failure& failure) {
-    log_warning("corvale", failure.what());
-  }
+  });
 }
 
 void note_session_chat(EngineSettings& config, const std::string& chat) {

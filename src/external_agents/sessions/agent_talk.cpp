@@ -1,6 +1,5 @@
 #include <algorithm>
 #include <chrono>
-#include <utility>
 
 #include "base/log/log.h"
 #include "base/text/fill_in.h"

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <array>
 #include <initializer_list>
-#include <string_view>
 
 #include "base/json/first_member.h"
 #include "base/text/ascii.h"

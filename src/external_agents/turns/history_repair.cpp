@@ -1,7 +1,6 @@
 #include "external_agents/turns/history_repair.h"
 
 #include <algorithm>
-#include <map>
 #include <utility>
 
 #include "base/log/log.h"

@@ -12,7 +12,6 @@
 #include "base/text/ascii.h"
 #include "base/text/trim.h"
 #include "base/time/wall_clock.h"
-#include "memory/digest/transcript.h"
 #include "memory/records/words.h"
 #include "models/engine_settings.h"
 #include "models/providers/ask_model.h"

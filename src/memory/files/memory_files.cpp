@@ -1,7 +1,6 @@
 #include "memory/files/memory_files.h"
 
 #include <algorithm>
-#include <set>
 
 #include "base/crypto/hash.h"
 #include "base/crypto/random.h"

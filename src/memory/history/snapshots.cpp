@@ -333,7 +333,9 @@ MemoryConsolidationDiff MemorySnapshots::diff(const std::string& id) const {
 void MemorySnapshots::forget(const std::string& word) const {
   if (!exists()) return;
   check_ours();
-  if (is_blank(read("git log", {"log", "-1", "--format=%H", "-S" + word}))) return;
+  // What can't be read may have the word as well.
+  const Output found = git({"log", "-1", "--format=%H", "-S" + word});
+  if (found.status.success() && is_blank(found.text)) return;
   std::error_code error;
   std::filesystem::remove_all(root_ / kRepository, error);
   if (error) throw unavailable(os_error(error));

@@ -8,7 +8,6 @@
 #include <functional>
 #include <iterator>
 #include <limits>
-#include <map>
 
 #include "base/crypto/hash.h"
 #include "base/sqlite/columns.h"

@@ -6,7 +6,7 @@
 #include "base/crypto/random.h"
 #include "base/files/atomic_write_json.h"
 #include "base/json/record_code.h"
-#include "base/log/log.h"
+#include "base/log/attempt.h"
 #include "base/text/trim.h"
 #include "models/providers/provider_access.h"
 #include "models/wire/refused_keys.h"
@@ -113,12 +113,8 @@ ModelPoolDocument ModelPools::change(const std::function<void(ModelPoolDocument&
         return written = to_json(document);
       },
       events);
-  try {
-    atomic_write_json(file_, written);
-  } catch (const Failure& failure) {
-    // The settings have them, and they are what counts.
-    log_warning("models", std::string("The pools could not be copied: ") + failure.what());
-  }
+  // The settings have them, and they are what counts.
+  attempt("models", "The pools could not be copied", [&] { atomic_write_json(file_, written); });
   return document;
 }
 

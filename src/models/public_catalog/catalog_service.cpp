@@ -2,6 +2,7 @@
 
 #include "base/crypto/hash.h"
 #include "base/json/elements.h"
+#include "base/log/attempt.h"
 #include "base/log/log.h"
 #include "base/net/http_client.h"
 #include "base/text/fill_in.h"
@@ -230,12 +231,10 @@ void PublicCatalogService::refresh_soon(const EventBus& events) {
                           const auto last_attempt = last_attempt_.try_lock();
                           if (!last_attempt) return;
                           take_new(events);
-                          try {
+                          attempt("models", "", [&] {
                             fetch(*last_attempt, false);
                             take_new(events);
-                          } catch (const Failure& failure) {
-                            log_warning("models", failure.what());
-                          }
+                          });
                         }));
 }
 

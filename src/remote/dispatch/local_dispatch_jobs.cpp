@@ -1,7 +1,6 @@
 #include "remote/dispatch/local_dispatch_jobs.h"
 
 #include <algorithm>
-#include <map>
 
 #include "base/crypto/random.h"
 #include "base/log/attempt.h"

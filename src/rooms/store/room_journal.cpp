@@ -1,7 +1,5 @@
 #include "rooms/store/room_journal.h"
 
-#include <algorithm>
-
 #include "base/crypto/encoding.h"
 #include "base/crypto/mac.h"
 #include "base/crypto/random.h"

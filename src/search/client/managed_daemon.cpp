@@ -8,8 +8,6 @@
 #include <unistd.h>
 
 #include <cerrno>
-#include <chrono>
-#include <filesystem>
 #include <ratio>
 #include <string_view>
 #include <system_error>

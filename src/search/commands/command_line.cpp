@@ -1,6 +1,5 @@
 #include "search/commands/command_line.h"
 
-#include <algorithm>
 #include <cctype>
 #include <iostream>
 

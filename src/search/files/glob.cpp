@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <iterator>
-#include <utility>
 
 #include "base/text/ascii.h"
 #include "base/text/utf8.h"

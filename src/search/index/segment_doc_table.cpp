@@ -8,7 +8,6 @@
 #include "base/files/replace_file.h"
 #include "base/text/utf8.h"
 #include "search/index/bytes.h"
-#include "search/index/segment_files.h"
 
 namespace brask::search {
 

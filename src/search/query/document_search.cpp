@@ -11,7 +11,6 @@
 #include "search/index/app_error.h"
 #include "search/query/search_file.h"
 #include "search/text/regex_parser.h"
-#include "search/text/text_search.h"
 
 namespace brask::search {
 

@@ -1,7 +1,6 @@
 #include "search/query/scan_search.h"
 
 #include <atomic>
-#include <span>
 #include <system_error>
 
 #include "base/async/parallel.h"

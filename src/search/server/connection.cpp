@@ -8,7 +8,6 @@
 #include <variant>
 
 #include "base/async/task.h"
-#include "search/index/app_error.h"
 
 namespace brask::search {
 

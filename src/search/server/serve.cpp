@@ -6,7 +6,6 @@
 #include <exception>
 #include <iostream>
 #include <memory>
-#include <optional>
 #include <system_error>
 #include <utility>
 

@@ -13,9 +13,7 @@
 #include "search/files/repository_paths.h"
 #include "search/index/app_error.h"
 #include "search/index/crc32.h"
-#include "search/workspace/commit_files.h"
 #include "search/workspace/file_clock.h"
-#include "search/workspace/git_queries.h"
 
 namespace brask::search {
 

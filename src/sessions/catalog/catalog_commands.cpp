@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "base/or_say.h"
+#include "base/text/trim.h"
 #include "base/time/wall_clock.h"
 #include "sessions/catalog/catalog_page.h"
 #include "sessions/catalog/content_search.h"
@@ -181,6 +183,7 @@ std::size_t limit_of(const Call& call, std::uint64_t usual, std::uint64_t most) 
 
 Json search_content(Call& call, SessionStore& store) {
   const std::string query = call.text("query");
+  if (is_blank(query)) return search_session_content({}, query, 0, false);
   const bool archived =
       first_boolean(call.params(), {"includeArchived", "include_archived"}).value_or(false);
   const SessionScope scope = SessionScope::of(call);

@@ -7,6 +7,7 @@
 #include "base/files/json_file.h"
 #include "base/files/read_file.h"
 #include "base/files/replace_file.h"
+#include "base/log/attempt.h"
 #include "base/log/log.h"
 #include "base/time/wall_clock.h"
 #include "sessions/records/session_files.h"
@@ -70,11 +71,9 @@ SessionMetadata recover_metadata(const fs::path& sessions, const std::string& se
     const DialogTurnData& last = turns.back();
     refresh_from_turns(session, turns, last.end_time.value_or(last.timestamp));
   }
-  try {
-    replace_damaged(sessions / session_id / "metadata.json", session, damaged);
-  } catch (const std::exception& failure) {
-    log_warning("sessions", failure.what());  // the disk may be full
-  }
+  // the disk may be full
+  attempt("sessions", "",
+          [&] { replace_damaged(sessions / session_id / "metadata.json", session, damaged); });
   return session;
 }
 

@@ -7,9 +7,8 @@
 #include "base/crypto/hash.h"
 #include "base/files/atomic_write_json.h"
 #include "base/files/canonical_text.h"
-#include "base/files/json_file.h"
 #include "base/json/first_member.h"
-#include "base/log/log.h"
+#include "base/log/attempt.h"
 #include "base/text/ascii.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
@@ -214,13 +213,11 @@ void complete_host(const ScopeRegistry& registry, SessionScope& scope) {
 
 SessionDirectories::SessionDirectories(const WorkspaceStore& workspaces)
     : roots_(workspaces.roots()), root_(roots_.user_root / "sessions"), workspaces_(workspaces) {
-  try {
+  attempt("sessions", "", [&] {
     if (auto stored = read_json_file<ScopeRegistry>(root_ / "scopes.json")) {
       known_.lock()->registry = *std::move(stored);
     }
-  } catch (const Failure& failure) {
-    log_warning("sessions", failure.what());
-  }
+  });
 }
 
 SessionScope SessionDirectories::complete(SessionScope scope) const {

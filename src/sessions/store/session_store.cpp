@@ -2,13 +2,13 @@
 
 #include <algorithm>
 #include <chrono>
-#include <map>
 #include <ranges>
 
 #include "agent/turn/session_meta.h"
 #include "agent/turn/turn_lock.h"
 #include "base/async/cancel.h"
 #include "base/json/path_text.h"
+#include "base/log/attempt.h"
 #include "base/log/log.h"
 #include "base/text/filled.h"
 #include "base/text/joined.h"
@@ -164,11 +164,9 @@ SessionCatalog SessionStore::catalog(SessionScope scope) {
 std::vector<SessionCatalog> SessionStore::catalogs() {
   std::vector<SessionCatalog> all;
   for (const fs::path& directory : stored_->directories.all()) {
-    try {
+    attempt("sessions", "", [&] {
       all.push_back(catalog_in(*stored_, directory, stored_->directories.scope_of(directory)));
-    } catch (const Failure& unreadable) {
-      log_warning("sessions", unreadable.what());
-    }
+    });
   }
   return all;
 }
@@ -285,11 +283,8 @@ std::vector<std::shared_ptr<void>> SessionStore::close(const std::string& sessio
 void SessionStore::forget(const std::vector<std::string>& session_ids) const {
   const auto try_all = [](const auto& forgetters, const auto& gone, const std::string& name) {
     for (const auto& forget : forgetters) {
-      try {
-        forget(gone);
-      } catch (const std::exception& error) {  // that brings no chat back
-        log_warning("sessions", "Not all of " + name + " is forgotten: " + error.what());
-      }
+      attempt("sessions", "Not all of " + name + " is forgotten",
+              [&] { forget(gone); });  // that brings no chat back
     }
   };
   try_all(all_forgetters_, session_ids, joined(session_ids, ", "));
@@ -420,11 +415,9 @@ void SessionStore::finish_deletions() {
     std::error_code gone;
     const auto written = fs::last_write_time(stored_->engine.of(id).history(), gone);
     if (!gone && !stored_->deletions.has(id, written)) continue;
-    try {
+    attempt("sessions", "", [&] {
       if (!has_turn(stored_->engine.of(id))) delete_engine_session(stored_->engine.of(id));
-    } catch (const std::exception& failure) {  // the next start goes on with it
-      log_warning("sessions", failure.what());
-    }
+    });  // the next start goes on with it
   }
   stored_->deletions.sweep();
   for (const fs::path& directory : stored_->directories.all()) {

@@ -1,7 +1,6 @@
 #include "sessions/store/session_turns.h"
 
 #include <algorithm>
-#include <functional>
 #include <set>
 #include <system_error>
 
@@ -9,7 +8,7 @@
 #include "base/async/cancel.h"
 #include "base/crypto/random.h"
 #include "base/files/json_file.h"
-#include "base/log/log.h"
+#include "base/log/attempt.h"
 #include "base/text/trim.h"
 #include "base/time/wall_clock.h"
 #include "sessions/records/session_id.h"
@@ -241,11 +240,8 @@ std::vector<DialogTurnData> SessionTurns::load_whole(const std::string& session_
 bool SessionTurns::end_left_turns(const SessionCatalog& listed) {
   bool any = false;
   for (const SessionRecord& it : listed.sessions) {
-    try {
-      any |= keeper_->end_left_turn(listed.directory_of(it->session_id), *it);
-    } catch (const Failure& failure) {
-      log_warning("sessions", failure.what());
-    }
+    attempt("sessions", "",
+            [&] { any |= keeper_->end_left_turn(listed.directory_of(it->session_id), *it); });
   }
   return any;
 }

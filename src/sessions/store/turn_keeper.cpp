@@ -4,6 +4,7 @@
 
 #include "agent/turn/turn_lock.h"
 #include "base/files/atomic_write_json.h"
+#include "base/log/attempt.h"
 #include "base/log/log.h"
 #include "sessions/records/external_binding.h"
 #include "sessions/records/session_id.h"
@@ -77,14 +78,12 @@ std::vector<DialogTurnData> TurnKeeper::read_whole(const fs::path& directory,
                                                    const std::string& session_id,
                                                    std::optional<std::uint64_t> limit) {
   auto stored = read_outlines(directory, session_id);
-  try {
+  attempt("sessions", "", [&] {
     if (const auto session = sessions_.metadata.read(directory, session_id)) {
       show_unsent_turn(*session, stored);
       story_of(*session)->hide_left(stored);
     }
-  } catch (const Failure& unreadable) {  // that costs no turn which is stored
-    log_warning("sessions", unreadable.what());
-  }
+  });  // that costs no turn which is stored
   const std::size_t count = std::min<std::size_t>(limit.value_or(kEveryTurn), stored.size());
   stored.erase(stored.begin(), stored.end() - static_cast<std::ptrdiff_t>(count));
   read_whole_turns(stored);
@@ -96,11 +95,9 @@ std::vector<DialogTurnData> TurnKeeper::read_whole(const fs::path& directory,
 std::vector<ViewTurn> TurnKeeper::read_outlines(const fs::path& directory,
                                                 const std::string& session_id) {
   auto turns = places_.outlines(directory, session_id);
-  try {
+  attempt("sessions", "History of " + session_id + " not repaired", [&] {
     catch_up(directory, session_id, turns, nullptr);
-  } catch (const std::exception& error) {  // where nothing can be written, they can still be read
-    log_warning("sessions", "History of " + session_id + " not repaired: " + error.what());
-  }
+  });  // where nothing can be written, they can still be read
   return turns;
 }
 

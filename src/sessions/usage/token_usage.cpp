@@ -1,5 +1,6 @@
 #include "sessions/usage/token_usage.h"
 
+#include "base/log/attempt.h"
 #include "base/log/log.h"
 
 namespace brask {
@@ -38,13 +39,10 @@ void TokenUsage::work() {
       queue->waiting.pop_front();
     }
     const std::string session = next->record.session_id;
-    try {
+    attempt("sessions", "Native token receipt could not be persisted for " + session, [&] {
       const CancelShield shield;
       record(std::move(next->record), next->events);
-    } catch (const std::exception& error) {
-      log_warning("sessions", "Native token receipt could not be persisted for " + session + ": " +
-                                  error.what());
-    }
+    });
     done_.update([](std::uint64_t& count) { ++count; });
   }
 }

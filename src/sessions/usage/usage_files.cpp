@@ -8,7 +8,6 @@
 #include "base/async/parallel.h"
 #include "base/async/wait.h"
 #include "base/files/atomic_write_json.h"
-#include "base/files/json_file.h"
 #include "base/files/read_file.h"
 #include "base/log/log.h"
 #include "base/text/fill_in.h"

@@ -1,6 +1,7 @@
 #include "sessions/usage/usage_owners.h"
 
 #include "base/json/first_member.h"
+#include "base/log/attempt.h"
 #include "base/log/log.h"
 
 namespace brask {
@@ -24,11 +25,7 @@ UsageOwners::UsageOwners(const StorageRoots& roots)
 
 bool UsageOwners::refresh() {
   std::optional<JsonFileStamp> stamp;
-  try {
-    stamp = json_file_stamp(catalogue_);
-  } catch (const Failure& failure) {
-    log_warning("sessions", failure.what());
-  }
+  attempt("sessions", "", [&] { stamp = json_file_stamp(catalogue_); });
   if (stamp == stamp_) return false;
   stamp_ = stamp;
   assistants_.clear();

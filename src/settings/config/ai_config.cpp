@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "settings/config/compaction_config.h"
 #include "settings/config/config_code.h"
 
 namespace brask {

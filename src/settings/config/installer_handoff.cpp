@@ -7,6 +7,7 @@
 #include <utility>
 
 #include "base/json/record_code.h"
+#include "base/log/attempt.h"
 #include "base/log/log.h"
 #include "settings/config/key_path.h"
 #include "settings/config/model_config.h"
@@ -83,7 +84,7 @@ void take_installer_handoff(const std::filesystem::path& directory, ConfigStore&
   const auto path = directory / "installer-config-handoff.json";
   std::error_code error;
   if (!std::filesystem::exists(path, error)) return;
-  try {
+  attempt("config", "Could not apply installer configuration handoff", [&] {
     const FileLock lock = lock_json_file(path);
     const auto handoff = read_json_file<InstallerConfigHandoff>(path);
     if (!handoff) return;
@@ -94,10 +95,7 @@ void take_installer_handoff(const std::filesystem::path& directory, ConfigStore&
                   "Applied installer configuration but could not remove handoff file: path=" +
                       path.string() + ", error=" + error.message());
     }
-  } catch (const Failure& failure) {
-    log_warning("config",
-                std::string("Could not apply installer configuration handoff: ") + failure.what());
-  }
+  });
 }
 
 }  // namespace brask

@@ -2,7 +2,6 @@
 
 #include <sys/stat.h>
 
-#include "base/async/cancel.h"
 #include "base/files/rename.h"
 #include "base/text/ascii.h"
 #include "base/text/fill_in.h"

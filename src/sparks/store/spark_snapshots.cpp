@@ -7,7 +7,7 @@
 #include "base/crypto/hash.h"
 #include "base/crypto/random.h"
 #include "base/json/record_code.h"
-#include "base/log/log.h"
+#include "base/log/attempt.h"
 #include "base/text/ascii.h"
 #include "base/text/case_fold.h"
 #include "base/text/fill_in.h"
@@ -174,11 +174,7 @@ SparkContents contents_of(const fs::path& spark, std::string entry) {
 std::vector<SparkSnapshot> list_snapshots(const fs::path& spark) {
   std::vector<SparkSnapshot> all;
   for (const std::string& name : snapshot_names(spark)) {
-    try {
-      all.push_back(read_snapshot(spark, name));
-    } catch (const Failure& failure) {
-      log_warning("sparks", failure.what());
-    }
+    attempt("sparks", "", [&] { all.push_back(read_snapshot(spark, name)); });
   }
   std::ranges::stable_sort(all, std::greater(), &SparkSnapshot::revision);
   return all;

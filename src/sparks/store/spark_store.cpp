@@ -5,6 +5,7 @@
 
 #include "base/files/json_file.h"
 #include "base/json/first_member.h"
+#include "base/log/attempt.h"
 #include "base/log/log.h"
 #include "base/text/fill_in.h"
 #include "base/text/numbers.h"
@@ -362,12 +363,7 @@ void SparkStore::follow(const ProjectMove& move) const {
   };
   for (const InstalledSpark& it : installed()) {
     if (!move.follow(it.metadata["workspace_dir"].text().value_or(""))) continue;
-    try {
-      follow(it);
-    } catch (const Failure& failure) {
-      log_warning("sparks",
-                  fill_in("Spark '{}' doesn't find its project: {}", it.id, failure.what()));
-    }
+    attempt("sparks", fill_in("Spark '{}' doesn't find its project", it.id), [&] { follow(it); });
   }
 }
 

@@ -1,13 +1,10 @@
 #include "work/workers/own_work.h"
 
 #include <algorithm>
-#include <functional>
 #include <iterator>
 #include <map>
 #include <optional>
 #include <set>
-#include <utility>
-#include <vector>
 
 #include "base/async/cancel.h"
 #include "base/files/change_time.h"

@@ -441,9 +441,8 @@ std::vector<StoredWorker> Workers::save(const StoredWorker& worker) {
   const CancelShield shield;
   std::vector<StoredWorker> gone;
   // It works all the same.
-  attempt("workers", "Not all is noted of workers", [&] {
-    gone = file_.change([&](BraskWorkersFile& file) { return file.put(worker); });
-  });
+  attempt("workers", "Not all is noted of workers",
+          [&] { gone = file_.change([&](BraskWorkersFile& file) { return file.put(worker); }); });
   return gone;
 }
 
@@ -499,10 +498,11 @@ void Workers::settle_left() const {
 
 // Whether this process runs the worker now, or has run it. Throws Failure when another one does.
 bool Workers::take_over(const std::string& id) {
-  const auto stored = file_.get();
   if (const auto all = workers_.lock(); all->contains(id)) {
-    return !was_deleted(all->at(id).it, *stored);
+    const StoredWorker& ours = all->at(id).it;
+    return !ours.view.is_over() || !was_deleted(ours, *file_.get());
   }
+  const auto stored = file_.get();
   std::optional<StoredWorker> taken;
   std::vector<StoredWorker> gone;
   if (!stored->find(id)) return false;

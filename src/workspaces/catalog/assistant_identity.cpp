@@ -6,7 +6,7 @@
 #include "base/containers/add_once.h"
 #include "base/files/read_file.h"
 #include "base/json/first_member.h"
-#include "base/log/log.h"
+#include "base/log/attempt.h"
 #include "base/text/ascii.h"
 #include "base/text/fill_in.h"
 #include "base/text/os_error.h"
@@ -84,12 +84,10 @@ void note_name_in_identity_file(WorkspaceInfoDto& record) {
   if (!record.is_assistant() || record.has_remote_identity()) return;
   if (!record.metadata || !record.metadata->object()) record.metadata = JsonObject();
   Json name;
-  try {
+  attempt("workspaces", "", [&] {
     name =
         load_identity_from_workspace_root_sync(record.root_path).identity.value_or(Json())["name"];
-  } catch (const Failure& unreadable) {
-    log_warning("workspaces", unreadable.what());
-  }
+  });
   record.metadata->set(kNameThen, std::move(name));
 }
 

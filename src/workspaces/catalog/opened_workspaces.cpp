@@ -1,7 +1,6 @@
 #include "workspaces/catalog/opened_workspaces.h"
 
 #include <algorithm>
-#include <filesystem>
 #include <utility>
 
 #include "base/async/task.h"

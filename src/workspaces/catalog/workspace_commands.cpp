@@ -2,6 +2,7 @@
 
 #include "base/files/drive_answers.h"
 #include "base/json/path_text.h"
+#include "base/log/attempt.h"
 #include "base/log/log.h"
 #include "workspaces/catalog/assistant_identity.h"
 #include "workspaces/catalog/assistants.h"
@@ -48,11 +49,8 @@ Json open_workspace(WorkspaceStore& store, Call& call, const FollowProject& foll
     follow_renamed_project(store, *id, follow);
   }
   const auto opened = path ? open_workspace_path(store, *path) : open_workspace_by_id(store, *id);
-  try {
-    prepare_runtime_layout(store.roots(), opened);
-  } catch (const Failure& failure) {
-    log_warning("workspaces", failure.what());  // whoever needs a directory makes it, too
-  }
+  // whoever needs a directory makes it, too
+  attempt("workspaces", "", [&] { prepare_runtime_layout(store.roots(), opened); });
   emit_workspace_identity_changed(call.events(), opened, {"activeWorkspace"});
   return to_json(opened);
 }

@@ -2,15 +2,14 @@
 
 #include <algorithm>
 #include <system_error>
-#include <utility>
 
 #include "base/files/canonical_text.h"
 #include "base/files/copy_file.h"
-#include "base/files/json_file.h"
 #include "base/files/read_file.h"
 #include "base/files/replace_file.h"
 #include "base/files/save_with_backup.h"
 #include "base/json/first_member.h"
+#include "base/log/attempt.h"
 #include "base/log/log.h"
 #include "base/text/ascii.h"
 #include "base/text/fill_in.h"
@@ -58,14 +57,12 @@ WorkspaceCatalog parse_catalog(const std::filesystem::path& path, const std::str
 // A backup would tell of deleted assistants, and bring them back.
 void forget_in_backups(const std::filesystem::path& path, const std::vector<std::string>& deleted) {
   for (const auto& backup : backups_of(path.parent_path(), path.stem())) {
-    try {
+    attempt("workspaces", "", [&] {
       WorkspaceCatalog catalog = parse_catalog(backup, read_catalog(backup).value_or(""));
       for (const std::string& id : deleted) catalog.forget(id);
       catalog.deleted_assistants = deleted;
       replace_file(backup, write_json_pretty(to_json(catalog)) + "\n");
-    } catch (const std::exception& failure) {
-      log_warning("workspaces", failure.what());
-    }
+    });
   }
 }
 

@@ -12,6 +12,7 @@
 #include "base/files/archives/pack.h"
 #include "base/files/archives/unpack.h"
 #include "base/files/unfinished_path.h"
+#include "base/or_say.h"
 #include "base/text/ascii.h"
 #include "base/text/fill_in.h"
 #include "base/text/os_error.h"
@@ -96,15 +97,12 @@ fs::path decompress_path(const fs::path& archive) {
     throw Failure(fill_in("Failed to create extraction directory: {}", os_error(error)));
   });
   UnfinishedPath unpacked(directory);
-  try {
+  or_say(fill_in("Failed to decompress '{}': extraction utility failed", archive.string()), [&] {
     unpack(archive, directory,
            {.links = ArchiveLinks::any,
             .cut_root = true,
             .has_chinese_names = user_language() != Language::english});
-  } catch (const std::exception& error) {
-    throw Failure(fill_in("Failed to decompress '{}': extraction utility failed: {}",
-                          archive.string(), error.what()));
-  }
+  });
   return unpacked.finish();
 }
 

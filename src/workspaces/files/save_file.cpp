@@ -7,7 +7,6 @@
 
 #include "base/crypto/encoding.h"
 #include "base/crypto/hash.h"
-#include "base/failure.h"
 #include "base/files/read_file.h"
 #include "base/files/replace_checked.h"
 #include "base/text/fill_in.h"

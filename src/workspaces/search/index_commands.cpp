@@ -4,9 +4,8 @@
 #include <string>
 
 #include "base/json/first_member.h"
-#include "base/log/log.h"
+#include "base/log/attempt.h"
 #include "workspaces/search/index_views.h"
-#include "workspaces/search/workspace_index.h"
 
 namespace brask {
 
@@ -34,11 +33,10 @@ Json repo_status(const Json& params, const Place& place) {
     const WorkspaceIndex index = place.indexes.open(place.settings, root);
     const auto status = index.status();
     Json task;
-    try {
+    // it may have ended just now
+    attempt("quarrix", "", [&] {
       if (status.active_task_id) task = view_of(index.task_status(*status.active_task_id));
-    } catch (const Failure& failure) {
-      log_warning("quarrix", failure.what());  // it may have ended just now
-    }
+    });
     return {{"repoStatus", view_of(status)},
             {"activeTask", std::move(task)},
             {"autoIndex", {{"decision", "pending"}, {"threshold", 2000}}}};

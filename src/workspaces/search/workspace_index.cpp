@@ -10,6 +10,7 @@
 #include "base/async/task.h"
 #include "base/files/own_place.h"
 #include "base/git/ignore_line.h"
+#include "base/log/attempt.h"
 #include "base/log/log.h"
 #include "base/process/find_program.h"
 #include "search/client/daemon_client.h"
@@ -67,11 +68,8 @@ fs::path index_directory(const fs::path& root) {
 search::protocol::OpenRepoParams params_for(const ConfigStore& settings, const fs::path& root) {
   search::protocol::OpenRepoParams params{.repo_path = root, .storage_root = index_directory(root)};
   params.config.max_file_size = WorkspaceConfig().max_file_size;
-  try {
-    params.config.max_file_size = settings.config()->workspace.max_file_size;
-  } catch (const Failure& failure) {
-    log_warning("quarrix", failure.what());
-  }
+  attempt("quarrix", "",
+          [&] { params.config.max_file_size = settings.config()->workspace.max_file_size; });
   return params;
 }
 
@@ -121,13 +119,10 @@ void remove_workspace_index(const fs::path& given) {
   std::error_code is_gone;
   const fs::path root = fs::canonical(given, is_gone);
   if (is_gone) return;
-  try {
+  attempt("quarrix", "Failed to remove workspace search index", [&] {
     if (!search::remove_managed_storage(index_directory(root))) return;
     log(LogLevel::info, "quarrix", "Removed workspace search index: path=" + root.string());
-  } catch (const Failure& failure) {
-    log_warning("quarrix",
-                "Failed to remove workspace search index: " + std::string(failure.what()));
-  }
+  });
 }
 
 WorkspaceIndex::WorkspaceIndex(const ConfigStore& settings, const fs::path& given)

@@ -370,7 +370,7 @@ class Capture {
         missing.push_back(id);
       }
     }
-    attempt("changes", "What is staged isn't kept", [&] {
+    attempt<Failure>("changes", "What is staged isn't kept", [&] {
       const Blobs staged(workspace_, missing, {.may_fetch = false, .output = limits_.all_files});
       for (std::size_t at = 0; at < missing.size(); ++at) {
         const auto& text = staged.texts()[at];

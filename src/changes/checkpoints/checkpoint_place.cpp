@@ -4,7 +4,6 @@
 
 #include "base/json/path_text.h"
 #include "base/text/filled.h"
-#include "changes/checkpoints/checkpoint_store.h"
 #include "settings/workspace_keys.h"
 #include "workspaces/catalog/project.h"
 

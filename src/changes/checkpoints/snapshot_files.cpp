@@ -172,7 +172,7 @@ std::map<fs::path, LastSeen> last_seen(const fs::path& workspace,
   std::map<fs::path, LastSeen> seen;
   std::map<std::string, std::shared_ptr<const FilePaths>> trees;  // most moments have the same
   for (auto then = moments.rbegin(); then != moments.rend() && !files.empty(); ++then) {
-    attempt("changes", "A checkpoint can't be read", [&] {
+    attempt<Failure>("changes", "A checkpoint can't be read", [&] {
       const std::string tree =
           (then->store ? then->head_tree : then->checkpoint_commit).value_or("");
       auto& committed = trees[tree];

@@ -20,7 +20,7 @@ namespace fs = std::filesystem;
 namespace {
 
 void delete_refs(const std::string& place, const auto& find_commands) {
-  attempt("changes", "Old checkpoints stay in " + place, [&] {
+  attempt<Failure>("changes", "Old checkpoints stay in " + place, [&] {
     std::string commands = find_commands();
     if (commands.empty()) return;
     git_in(place, {"update-ref", "--stdin"}, {.changes = true, .input = std::move(commands)});

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <map>
-#include <set>
 #include <string>
 
 #include "base/git/linked_tree.h"
@@ -17,13 +16,20 @@ namespace fs = std::filesystem;
 
 namespace {
 
-std::set<fs::path> as_committed(const std::vector<fs::path>& files) {
-  std::set<fs::path> all(files.begin(), files.end());
+// What the commit has of these files; somebody may have changed them since.
+std::map<fs::path, FileState> as_committed(const std::vector<fs::path>& files) {
+  std::map<fs::path, FileState> all;
   const auto git = git_directories(files.front().parent_path());
-  if (!git) return {};
+  if (!git) return all;
+  for (const fs::path& it : files) all.emplace(it, look(it));
   const std::string differ =
       git_bytes(git->top, {"diff", "--name-only", "--no-renames", "-z", "HEAD", "--"});
-  for (const std::string_view name : split_records(differ)) all.erase(git->top / name);
+  for (const std::string_view name : split_records(differ)) {
+    const auto known = all.find(git->top / name);
+    if (known == all.end()) continue;
+    const Output text = run_git(git->top, {"cat-file", "blob", "HEAD:" + std::string(name)});
+    known->second = {.exists = text.status.success(), .content = text.text};
+  }
   return all;
 }
 
@@ -36,15 +42,17 @@ void accept_committed(ReviewStore& reviews, const std::vector<fs::path>& files,
     const auto committed = as_committed(files);
     if (committed.empty()) return;
     const TurnSteps by_user = reviews.user_writes().since(0);
-    for (const auto& [records, scope] : reviews.scopes_around(committed)) {
+    for (const auto& [records, scope] : reviews.scopes_around({files.begin(), files.end()})) {
       OpenReview review = reviews.open(scope);
       std::map<fs::path, OperationRecord> last;  // by whichever session
+      std::map<fs::path, std::vector<FileMutation>> done;
       EditedFiles edited;
       for (const auto& [session, edits] : review.index().sessions) {
         for (const OperationRecord& it : edits.operations) {
           const fs::path place = review.place_of(it.file_path).lexically_normal();
           if (!committed.contains(place)) continue;
           edited.emplace(session, it.file_path);
+          done[place].push_back({it.file_path, review.state(it.before), review.state(it.after)});
           const auto [known, is_first] = last.try_emplace(place, it);
           if (!is_first && known->second.time() <= it.time()) known->second = it;
         }
@@ -52,7 +60,11 @@ void accept_committed(ReviewStore& reviews, const std::vector<fs::path>& files,
       std::erase_if(edited, [&](const auto& it) {
         const fs::path place = review.place_of(it.second).lexically_normal();
         const std::string left = digest_of(review.state(last.at(place).after));
-        const std::string now = digest_at(place);
+        const FileState& text = committed.at(place);
+        const std::string now = digest_of(text);
+        // The user's own lines may stand beside those of the agent.
+        const auto rest = text.exists ? without(text, done.at(place)) : std::nullopt;
+        if (rest && !has_same_content(*rest, text)) return false;
         return left != now && std::ranges::none_of(by_user.steps, [&](const TurnStep& his) {
                  return his.file_path == place && his.before == left && his.after == now;
                });

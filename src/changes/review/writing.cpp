@@ -112,7 +112,7 @@ OperationRecord edit_by(const ChangeRecording& recording, const TurnOfTool& by,
     edit.real_path = without_links(edit.file_path);
     return edit;
   }
-  attempt("changes", "Can't tell where " + path.string() + " leads", [&] {
+  attempt<Failure>("changes", "Can't tell where " + path.string() + " leads", [&] {
     const auto real = machine_of(recording)->real_paths({path, root});
     if (is_below(path, real[0], root, real[1])) return;
     edit.file_path =

@@ -445,11 +445,21 @@ TEST_F(WritingTest, AcceptsWhatTheUserCommitsAsItWasLeft) {
     agent.record({"s", "t", 1, "Write"}, {file.filename(), {}, look(file)});
   }
   write("edited", "his");
+  const std::vector<fs::path> shared = {root / "with his", root / "before his"};
+  for (const fs::path& file : shared) {
+    write(file.filename(), "1\n2\n3\n4\n");
+    const FileState before = look(file);
+    write(file.filename(), "agent\n2\n3\n4\n");
+    agent.record({"s", "t", 1, "Edit"}, {file.filename(), before, look(file)});
+  }
+  write("with his", "agent\n2\n3\nhis\n");
   save_as_user("formatted", "Agent");  // by a hook of his commit
   in_shell(
-      "git init -q; git add left formatted edited; "
+      "git init -q; git add left formatted edited with* before*; "
       "git -c user.name=A -c user.email=a@b commit -qm Some; git add open");
+  write("before his", "agent\n2\n3\nhis\n");
   accept_committed(reviews, all, events);
+  accept_committed(reviews, shared, events);
   std::set<std::string> undecided;
   for (const auto& it : reviews.open(here).index().sessions.at("s").operations) {
     undecided.insert(fs::path(it.file_path).filename());

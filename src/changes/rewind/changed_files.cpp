@@ -66,8 +66,10 @@ class Finder {
       if (file.is_others_between) file.moment = spans.back().first;
       files.emplace(path, std::move(file));
     }
-    for (const auto& [path, doubt] : doubtful_)
-      files.try_emplace(path, RetiredFile{.doubt = doubt});
+    for (const auto& [path, doubt] : doubtful_) {
+      const auto [it, is_new] = files.try_emplace(path);
+      if (is_new || doubt == kSavedSince) it->second.doubt = doubt;
+    }
     for (auto& [path, file] : files) {
       file.is_unkept = unkept_.contains(path);
       file.moved_from = of_file(moved_, path);

@@ -44,9 +44,9 @@ struct RetiredFile {
   bool is_others_since = false;
   // Whether a command has, so that not all that the turns did to it is among the edits.
   bool is_changed_unseen = false;
-  // Why it stays where somebody else has written or parked it right after a command of the turns,
-  // before a checkpoint was made: what the command had done is around that. Nothing else is known
-  // then.
+  // Why some of it stays where somebody else has written or parked it right after a command of the
+  // turns, before a checkpoint was made: what the command had done is around that. All of it stays
+  // if nothing else is known.
   const char* doubt = nullptr;
   // Whether nothing was kept right before a command has changed it: then others may have, too.
   bool is_unkept = false;

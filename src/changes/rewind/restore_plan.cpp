@@ -56,8 +56,9 @@ class Planner {
     std::map<std::size_t, FilePaths> by_moment;
     FilePaths changed_since_commit;
     std::erase_if(files_, [&](const auto& it) {
-      if (it.second.doubt) plan_.leave({it.first}, it.second.doubt);
-      return it.second.doubt != nullptr;
+      const auto& [path, file] = it;
+      if (file.doubt) plan_.leave({path}, file.doubt);
+      return file.doubt && !file.moment && !file.found;
     });
     plan_.renamed = find_renamed(work_, files_, edits_);
     done_elsewhere_ = edits_by_commands(work_, files_);
@@ -208,8 +209,13 @@ class Planner {
   // Takes the edits of the turns out of a file that others have changed as well, or have moved to
   // `now`. False when nobody can.
   bool subtract_edits(const std::string& path, const std::string& now) {
-    const auto all = path == now ? edits_.of(path) : edits_where_moved(edits_.of(path));
+    auto all = path == now ? edits_.of(path) : edits_where_moved(edits_.of(path));
     if (!all) return false;
+    if (path != now && work_.edits.contains(now)) {
+      const auto& later = edits_.of(now);
+      if (!later) return false;
+      all->insert(all->end(), later->begin(), later->end());
+    }
     // Nobody sees what commands do to files that git is to ignore.
     const bool is_seen =
         work_.unseen.empty() || work_.moments.empty() || has_file(work_.moments.back(), now);

@@ -540,8 +540,9 @@ std::vector<fs::path> RollbackJournals::apply(const RollbackPlan& plan) const {
 void RollbackJournals::switch_leaf(const RollbackJournal& journal) const {
   const EngineSession session = engine_sessions_.of(journal.session_id);
   go_on_from(*journal.leaf, session);
-  attempt("changes", "",
-          [&] { keep(session.history()); });  // the model has forgotten the turns all the same
+  attempt<Failure>("changes", "", [&] {
+    keep(session.history());
+  });  // the model has forgotten the turns all the same
 }
 
 // Whether a journal that is still pending has come to the end.
@@ -609,7 +610,7 @@ void RollbackJournals::settle(const std::string& session_id) const {
   const CancelShield shield;
   for (const fs::path& file : list()) {
     std::optional<RollbackJournal> journal;
-    attempt("changes", "", [&] { journal = read_journal(file); });
+    attempt<Failure>("changes", "", [&] { journal = read_journal(file); });
     if (!journal || journal->session_id != session_id) continue;
     try {
       settle_alone(*journal);
@@ -640,7 +641,7 @@ void RollbackJournals::recover(const fs::path& file) const {
 }
 
 void RollbackJournals::recover() const {
-  attempt("changes", "", [&] {
+  attempt<Failure>("changes", "", [&] {
     for (const fs::path& file : list()) {
       try {
         recover(file);

@@ -558,7 +558,7 @@ GoneBack SessionRewind::go_back(const RewindSessionToTurnRequest& request, const
   try {
     // What is parked comes first: the files that go back may be the only ones that still have it,
     // and on a full disk nothing goes back.
-    attempt("changes", "What was parked isn't so again", [&] {
+    attempt<Failure>("changes", "What was parked isn't so again", [&] {
       parked = park_again(workspace, files.work.unparked);
     });  // git is at work there, and the answer says what to do
     for (const auto& [entry, reason] : still_taken(workspace, files.work.unparked)) {

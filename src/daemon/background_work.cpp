@@ -89,7 +89,7 @@ void BackgroundWork::end_left_there(const std::string& connection, const std::st
     return true;
   });
   all->push_back(spawn([=, this] {
-    attempt("chat", "What '" + session + "' has left running may go on", [&] {
+    attempt<Failure>("chat", "What '" + session + "' has left running may go on", [&] {
       const CommandTarget machine = ssh.target(connection);
       end_left_running_on(machine, session, turns);
       for (const std::string& helper : helpers) end_left_running_on(machine, helper);

@@ -51,7 +51,7 @@ std::shared_ptr<void> take_pictures(Services& services, const std::string& sessi
       std::filesystem::directory_iterator()) {
     return nullptr;
   }
-  attempt("sessions", "Its pictures stay", [&] {
+  attempt<Failure>("sessions", "Its pictures stay", [&] {
     for (const DialogTurnData& turn : services.turns.load_whole(session, {})) {
       const Json said = turn.user_message.metadata.value_or(Json());
       for (const Json& image : elements(said["images"])) {
@@ -104,8 +104,8 @@ void connect_conversations(Services& services) {
                                    .remote_connection_id = config.place.connection_id});
     // An assistant may give itself another identity.
     const auto heard = [&services, events](const std::filesystem::path& file) {
-      attempt("workspaces", "",
-              [&] { sync_identity_for_file_path(services.workspaces, file, events); });
+      attempt<Failure>("workspaces", "",
+                       [&] { sync_identity_for_file_path(services.workspaces, file, events); });
     };
     std::shared_ptr<DaemonCheckpointPort> checkpoints;
     if (const auto directory = config.workdir.here()) {
@@ -276,7 +276,7 @@ void run_waiting_prompts(Lifecycle& lifecycle, Services& services,
                          std::function<void(const std::string& session)> ended) {
   lifecycle.later.push_back({"The queue of prompts", [&, ended = std::move(ended)] {
                                // All else works without them.
-                               attempt("chat", "", [&] {
+                               attempt<Failure>("chat", "", [&] {
                                  for (const auto& [machine, session] :
                                       services.turn_queue.out_of_reach()) {
                                    services.chats.wait_for_machine(machine, session);

@@ -108,7 +108,7 @@ void AgentModels::keep(const std::string& client_id, const std::optional<std::st
                        const std::vector<AcpSessionModelOption>& models) const {
   const std::string key = key_of(client_id, account);
   const Json list = to_json(models);
-  attempt("acp", "", [&] {
+  attempt<Failure>("acp", "", [&] {
     if ((*kept_.get())[key] != list) kept_.change([&](JsonObject& all) { all.set(key, list); });
   });  // the agent will tell it again, so no chat fails for it
 }

@@ -188,7 +188,7 @@ void MemoryEngine::embed_soon(std::function<void()> done) {
   *feeder = spawn([this] {
     for (int done = 0;;) {
       done = wait_for(written_.until([done](int count) { return count != done; }));
-      attempt("memory", "embedding deferred", [&] {
+      attempt<Failure>("memory", "embedding deferred", [&] {
         const auto tell = std::exchange(*when_embedded_.lock(), nullptr);
         embed_all();
         if (tell) tell();
@@ -211,7 +211,7 @@ void MemoryEngine::forget_all() {
 
 // Open chats still know it.
 void MemoryEngine::withdraw_all() {
-  attempt("memory", "open chats aren't told what is forgotten", [&] {
+  attempt<Failure>("memory", "open chats aren't told what is forgotten", [&] {
     const auto files = reader_.read(MemoryScope::global, global_);
     std::vector<WithdrawnFact> all;
     for (const auto* located : entries_of({files})) {

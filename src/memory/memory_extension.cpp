@@ -189,7 +189,7 @@ class MemoryExtension final : public KernelExtension {
     const std::string_view said = trim_start(turn.input);
     const std::string_view first = trim_end(said.substr(0, said.find('\n')));
     if (std::ranges::find(kNotices, first) != kNotices.end()) return;
-    attempt("memory", "recall unavailable", [&] {
+    attempt<Failure>("memory", "recall unavailable", [&] {
       if (tells_ == Tells::news) {
         knows_nothing_ = false;
         if (!turn.holds || !turn.holds(kHeading)) return note_time();

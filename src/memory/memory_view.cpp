@@ -48,7 +48,7 @@ MemorySnapshot MemoryView::read(const std::vector<MemoryScope>& scopes) const {
   for (const MemoryScope scope : scopes) {
     for (const auto& root : roots_.all_of(scope)) {
       if (!JointChange::unfinished(root)) continue;
-      attempt("memory", "reading a change that isn't whole", [&] {
+      attempt<Failure>("memory", "reading a change that isn't whole", [&] {
         MemoryScopeLock(scope, root);  // waits for the end of the change, or takes it back
       });
     }
@@ -95,7 +95,7 @@ MemoryEntry MemoryView::update(const std::string& id, const MemoryEntryPatch& pa
 }
 
 void MemoryView::catch_up(std::function<void()> done) const {
-  attempt("memory", "changes are noted later, since the index can't be written", [&] {
+  attempt<Failure>("memory", "changes are noted later, since the index can't be written", [&] {
     engine_.use_index(read(), [](MemoryIndex&) { return true; });
     if (engine_.embeddings.enabled()) engine_.embed_soon(std::move(done));
   });
@@ -106,7 +106,7 @@ bool MemoryView::forget(const std::string& id) const {
   const auto all = read();
   const auto* located = find_entry(all, id);
   const bool forgotten = files().forget(id);
-  attempt("memory", "what is forgotten stays in the history", [&] {
+  attempt<Failure>("memory", "what is forgotten stays in the history", [&] {
     if (forgotten && located) drop_from_history(located->entry.scope, id);
   });
   catch_up();
@@ -333,7 +333,7 @@ MemoryView::Consolidation MemoryView::consolidate(MemoryScope scope,
   if (commit) {
     const LastConsolidation last{scope, *commit, to_rfc3339_milliseconds(system_clock::now()),
                                  done.summary};
-    attempt("memory", "consolidation committed but latest-diff metadata failed", [&] {
+    attempt<Failure>("memory", "consolidation committed but latest-diff metadata failed", [&] {
       engine_.index_.use(
           [&](MemoryIndex& index) { index.set_note(kLastConsolidation, write_record(last)); });
     });
@@ -389,7 +389,7 @@ MemoryRollbackResult MemoryView::roll_back_consolidation(const std::string& comm
   const auto before = engine_.reader_.read(scope, lock.root());
   const auto result = MemorySnapshots(lock.root()).roll_back(commit);
   files.leave_alone(lock, *before);
-  attempt("memory", "rollback cleared snapshots but index metadata update failed", [&] {
+  attempt<Failure>("memory", "rollback cleared snapshots but index metadata update failed", [&] {
     engine_.index_.use([&](MemoryIndex& index) {
       if (index.note(kLastConsolidation).value_or("").find(result.commit_id) != std::string::npos) {
         index.set_note(kLastConsolidation, std::nullopt);

@@ -96,7 +96,7 @@ void MobileGatewayStore::apply(const Changes& changes, Devices& devices) {
 
 std::vector<TrustedDeviceRecord> MobileGatewayStore::trusted_devices() const {
   Devices devices;
-  attempt("phones", "", [&] { devices = *devices_.get(); });
+  attempt<Failure>("phones", "", [&] { devices = *devices_.get(); });
   apply(*unsaved_.lock(), devices);
   return devices;
 }

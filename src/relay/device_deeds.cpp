@@ -13,7 +13,7 @@ namespace brask {
 
 void DeviceDeeds::note(const std::string& device, Deed deed) {
   constexpr std::size_t kMost = 256;
-  const bool is_saved = attempt("relay", "", [&] {
+  const bool is_saved = attempt<Failure>("relay", "", [&] {
     file_.change([&](Deeds& all) {
       std::vector<Deed>& its = all[device];
       its.push_back(deed);
@@ -26,7 +26,7 @@ void DeviceDeeds::note(const std::string& device, Deed deed) {
 void DeviceDeeds::take_back(const std::string& device, const Router& router,
                             const EventBus& events) {
   std::vector<Deed> deeds = std::exchange((*unsaved_.lock())[device], {});
-  attempt("relay", "", [&] {
+  attempt<Failure>("relay", "", [&] {
     file_.change([&](Deeds& all) {
       if (const auto its = all.extract(device)) {
         deeds.insert(deeds.end(), its.mapped().begin(), its.mapped().end());

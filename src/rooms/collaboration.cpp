@@ -151,8 +151,8 @@ void Collaboration::start() {
   const auto begin = [this] {
     bridge.auto_start();
     for (const std::string& room_id : rooms.ids()) {
-      attempt("brask_collab_room::runtime", "room " + room_id + " stays unconnected",
-              [&] { resume(room_id); });
+      attempt<Failure>("brask_collab_room::runtime", "room " + room_id + " stays unconnected",
+                       [&] { resume(room_id); });
     }
   };
   const auto end = [this] {

@@ -67,7 +67,7 @@ std::optional<MarketMe> signed_in_user(const std::string& transaction_id) {
   const std::string service = service_url();
   if (service.empty()) return std::nullopt;
   std::optional<MarketMe> user;
-  attempt("account", "The account service can't be asked", [&] {
+  attempt<Failure>("account", "The account service can't be asked", [&] {
     within(kServiceLimit, [&] {
       HttpReply reply = HttpClient().send(
           {.url = service + "/auth/desktop/transaction?transactionId=" + transaction_id});

@@ -65,7 +65,7 @@ std::optional<std::string> ProjectMove::follow(std::string_view path) const {
 bool ProjectMove::follow_in(Json& document) const { return follow_below(*this, document, false); }
 
 void ProjectMove::follow_in(const std::filesystem::path& file) const {
-  attempt("storage", "Paths stay out of date", [&] {
+  attempt<Failure>("storage", "Paths stay out of date", [&] {
     // Most of many files have nothing to do with the project.
     const std::string written = write_json(before);
     const auto names_project = [&](const std::optional<std::string>& text) {

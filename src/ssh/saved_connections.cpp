@@ -113,7 +113,7 @@ bool SavedConnections::note_machine(const SshConnectionConfig& config, const std
   if (is_moved && before["machine"] != machine) return false;
   now.set("machine", machine);
   if (before == now) return true;
-  attempt("ssh", "", [&] {
+  attempt<Failure>("ssh", "", [&] {
     file_.change([&](File& file) {
       for (Json& it : file.connections) {
         if (it["id"].text() == config.id) it.set("reached", now);
@@ -193,11 +193,11 @@ void SavedConnections::forget(const std::string& id) {
     std::erase(file.stored_password_ids, id);
   });
   // Nobody can read it there, and the next password that is kept sets the file aside.
-  attempt("ssh", "", [&] { passwords_.remove(id); });
+  attempt<Failure>("ssh", "", [&] { passwords_.remove(id); });
 }
 
 void SavedConnections::note_disconnected(const std::optional<std::string>& id) {
-  attempt("ssh", "", [&] {
+  attempt<Failure>("ssh", "", [&] {
     file_.change([&](File& file) {
       for (Json& record : file.connections) {
         const bool is_meant = record.object() && record["lastConnected"].natural() &&
@@ -241,7 +241,7 @@ void SavedConnections::keep_password(const SshConnectionConfig& config, const Se
 
 void SavedConnections::drop_password(const std::string& id) {
   if (!has_password(id)) return;
-  attempt("ssh", "", [&] {
+  attempt<Failure>("ssh", "", [&] {
     file_.change([&](File& file) { std::erase(file.stored_password_ids, id); });
     passwords_.remove(id);
   });

@@ -145,7 +145,7 @@ SshConnectionResult SshConnections::connect(SshConnectionConfig config, const Se
         throw Failure("The connection was given up meanwhile");
       }
       // It is connected all the same.
-      attempt("ssh", "Connection '" + config.id + "' can't be saved", [&] {
+      attempt<Failure>("ssh", "Connection '" + config.id + "' can't be saved", [&] {
         saved_.put(config, static_cast<std::uint64_t>(unix_seconds()));
         saved_.note_machine(config, made.server.machine);
         made.way = saved_way(config.id);

@@ -55,7 +55,7 @@ std::vector<CustomPresetSpec> discover_custom_presets(const std::optional<fs::pa
     for (const fs::path& path : ProjectFiles::list(root)) {
       const auto text = path.extension() == ".json" ? files.read(path) : std::nullopt;
       if (!text) continue;
-      attempt("agent", path.string() + " is no mode", [&] {
+      attempt<Failure>("agent", path.string() + " is no mode", [&] {
         auto spec = parse_record<CustomPresetSpec>(*text);
         spec.id = validate_preset_id(spec.id);
         if (std::ranges::find(found, spec.id, &CustomPresetSpec::id) == found.end()) {

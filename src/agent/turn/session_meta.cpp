@@ -38,7 +38,7 @@ SessionMeta SessionMeta::load(const std::filesystem::path& session) {
   try {
     return read_json_file<SessionMeta>(path(session)).value_or(SessionMeta());
   } catch (const Failure& failure) {
-    attempt("agent", "", [&] { set_aside(path(session), failure.what()); });
+    attempt<Failure>("agent", "", [&] { set_aside(path(session), failure.what()); });
     return {};
   }
 }

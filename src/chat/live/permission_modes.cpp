@@ -39,7 +39,7 @@ std::optional<std::string> PermissionModes::restore(const std::string& session_i
   constexpr auto kForbids = DaemonPermissionMode::read_only;
   if (!last.word && !now.word && broker_.session_mode(session_id) == kForbids) {
     // Chosen before anybody knew where the session belongs. It has to outlive this daemon.
-    attempt("chat", "Permission mode of " + session_id + " not stored", [&] {
+    attempt<Failure>("chat", "Permission mode of " + session_id + " not stored", [&] {
       save_permission_mode(store_, session_id, scope, to_word(kForbids));
       now.file = session_state_file(store_, session_id, scope).value_or("");
       now.word = stored_permission_mode(now.file);

@@ -79,7 +79,7 @@ std::optional<std::string> SessionModes::store(const std::string& session_id,
   }
   std::string stored = session->agent_type;
   // It holds for now, stored or not.
-  attempt("chat", "Mode of " + session_id + " not stored", [&] {
+  attempt<Failure>("chat", "Mode of " + session_id + " not stored", [&] {
     store_.change_session(session_id, scope, [&](SessionMetadata& now) {
       const std::string& type = is_same ? session->agent_type : mode.id;
       const bool is_known =

@@ -229,7 +229,7 @@ void SessionModels::follow_choice(const std::string& session_id, EngineSettings&
 // one. What can't be stored holds for now.
 void SessionModels::store_wish(const std::string& session_id, const std::string& model,
                                const std::optional<std::string>& tier, Stored& stored) {
-  attempt("chat", "What a turn asks for isn't stored in " + session_id, [&] {
+  attempt<Failure>("chat", "What a turn asks for isn't stored in " + session_id, [&] {
     store_.change_native(session_id, {}, [&](SessionMetadata& session) {
       if (is_blank(session.model_name)) session.model_name = model;
       if (tier) {

@@ -374,7 +374,7 @@ bool TurnQueue::add_if(BraskTurnQueuePrompt prompt, const std::function<bool()>&
 void TurnQueue::note_accepted(const std::string& session_id, const std::string& id,
                               const SessionScope& scope, const TurnTerms& terms) {
   // The session has it all the same.
-  attempt("chat", "What was said is noted nowhere else", [&] {
+  attempt<Failure>("chat", "What was said is noted nowhere else", [&] {
     save([&](BraskTurnQueueFile& queue) {
       queue.prompts.push_back({.id = id,
                                .session_id = session_id,

@@ -104,8 +104,8 @@ void AgentCommands::ask_servers(const std::function<bool(AgentCommand&)>& has_en
     if (!active || !active->target.ssh) continue;
     asked.spawn([id = saved.id, machine = active->target] {
       std::vector<AgentCommand> running;
-      attempt("chat", "Can't tell what runs on '" + id + "'",
-              [&] { running = agent_commands_on(machine); });
+      attempt<Failure>("chat", "Can't tell what runs on '" + id + "'",
+                       [&] { running = agent_commands_on(machine); });
       return running;
     });
   }

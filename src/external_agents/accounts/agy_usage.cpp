@@ -208,7 +208,7 @@ std::optional<AntigravityUsageSnapshot> AgyUsage::fresh(const std::string& accou
 
 std::map<std::string, AntigravityUsageSnapshot> AgyUsage::known() const {
   std::map<std::string, AntigravityUsageSnapshot> known;
-  attempt("acp", "", [&] {
+  attempt<Failure>("acp", "", [&] {
     const auto kept = kept_.get();
     for (const auto& [account, usage] : *kept) {
       known.emplace(account, from_json<AntigravityUsageSnapshot>(usage));
@@ -232,7 +232,7 @@ void AgyUsage::forget(const std::string& account) {
   std::error_code error;
   fs::remove_all(own_home(account), error);
   if (error) log_warning("acp", "A removed account's login is left: " + error.message());
-  attempt("acp", "", [&] { kept_.change([&](JsonObject& all) { all.erase(account); }); });
+  attempt<Failure>("acp", "", [&] { kept_.change([&](JsonObject& all) { all.erase(account); }); });
 }
 
 AntigravityUsageSnapshot AgyUsage::of(const AcpClientConfig& client,
@@ -267,7 +267,7 @@ AntigravityUsageSnapshot AgyUsage::of(const AcpClientConfig& client,
   fresh_.lock()->insert_or_assign(
       *account, Answer{usage, after(usage.status == "ok" ? Duration(300s) : Duration(30s))});
   if (is_worth_keeping) {
-    attempt("acp", "", [&] {
+    attempt<Failure>("acp", "", [&] {
       AntigravityUsageSnapshot kept = usage;
       kept.cached = true;
       kept_.change([&](JsonObject& all) { all.set(*account, to_json(kept)); });

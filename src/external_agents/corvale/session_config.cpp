@@ -96,7 +96,7 @@ std::optional<EngineSettings> load_session_config(const std::filesystem::path& s
   try {
     return read_json_file<EngineSettings>(file);
   } catch (const Failure& failure) {
-    attempt("corvale", "", [&] { set_aside(file, failure.what()); });
+    attempt<Failure>("corvale", "", [&] { set_aside(file, failure.what()); });
     return std::nullopt;
   }
 }
@@ -106,7 +106,7 @@ void save_session_config(const std::filesystem::path& session, EngineSettings co
   config.custom_headers.clear();
   config.api_base.clear();
   config.request_url.reset();
-  attempt("corvale", "", [&] {
+  attempt<Failure>("corvale", "", [&] {
     atomic_write_serialized(config_file(session), RecordCode<EngineSettings>::print(config, 1),
                             {.mode = kOwnerOnly});
   });

@@ -285,7 +285,7 @@ void MemoryUpkeep::forget_deleted() const {
     for (const Origins::Turn& other : origin.others) chats.insert(other.session);
   }
   for (const std::string& chat : chats) {
-    attempt("memory", "Not all of " + chat + " is forgotten", [&] {
+    attempt<Failure>("memory", "Not all of " + chat + " is forgotten", [&] {
       const bool is_gone = sessions_.was_deleted(chat) && !sessions_.find_metadata(chat);
       if (is_gone) engine_.forget_session(chat);
     });
@@ -493,7 +493,7 @@ std::size_t MemoryUpkeep::consolidate_all(const std::vector<Place>& places, std:
   if (last && *last <= now && now - *last < kBetweenConsolidations) return 0;
   std::size_t changed = 0;
   for (const Place& place : places) {
-    attempt("memory", "periodic consolidation failed for " + place.path, [&] {
+    attempt<Failure>("memory", "periodic consolidation failed for " + place.path, [&] {
       for (const auto& files : place.memory.snapshot(place.scope)) {
         // Where there are only notes, rules may still be imported. A project that has no memory
         // isn't given one unasked.
@@ -561,7 +561,7 @@ void MemoryUpkeep::run_once(const EventBus& events) {
   engine_.finish_forgetting();
   const auto all = places();
   for (const Place& place : all) {
-    attempt("memory", "Can't read the memories of " + place.path, [&] {
+    attempt<Failure>("memory", "Can't read the memories of " + place.path, [&] {
       place.memory.take_out_of_project();
       place.memory.withdrawn();  // notes what people have edited since
     });

@@ -30,7 +30,7 @@ void remove_file(const std::filesystem::path& path) {
 JointChange::~JointChange() {
   if (steps_.empty()) return;
   const CancelShield whole;
-  attempt("memory", "The next writer takes a change back", [&] { take_back(root_); });
+  attempt<Failure>("memory", "The next writer takes a change back", [&] { take_back(root_); });
 }
 
 void JointChange::write(const std::map<std::string, Texts>& files) {

@@ -114,7 +114,8 @@ ModelPoolDocument ModelPools::change(const std::function<void(ModelPoolDocument&
       },
       events);
   // The settings have them, and they are what counts.
-  attempt("models", "The pools could not be copied", [&] { atomic_write_json(file_, written); });
+  attempt<Failure>("models", "The pools could not be copied",
+                   [&] { atomic_write_json(file_, written); });
   return document;
 }
 

@@ -231,7 +231,7 @@ void PublicCatalogService::refresh_soon(const EventBus& events) {
                           const auto last_attempt = last_attempt_.try_lock();
                           if (!last_attempt) return;
                           take_new(events);
-                          attempt("models", "", [&] {
+                          attempt<Failure>("models", "", [&] {
                             fetch(*last_attempt, false);
                             take_new(events);
                           });

@@ -213,7 +213,7 @@ void complete_host(const ScopeRegistry& registry, SessionScope& scope) {
 
 SessionDirectories::SessionDirectories(const WorkspaceStore& workspaces)
     : roots_(workspaces.roots()), root_(roots_.user_root / "sessions"), workspaces_(workspaces) {
-  attempt("sessions", "", [&] {
+  attempt<Failure>("sessions", "", [&] {
     if (auto stored = read_json_file<ScopeRegistry>(root_ / "scopes.json")) {
       known_.lock()->registry = *std::move(stored);
     }

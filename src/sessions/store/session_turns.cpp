@@ -240,8 +240,9 @@ std::vector<DialogTurnData> SessionTurns::load_whole(const std::string& session_
 bool SessionTurns::end_left_turns(const SessionCatalog& listed) {
   bool any = false;
   for (const SessionRecord& it : listed.sessions) {
-    attempt("sessions", "",
-            [&] { any |= keeper_->end_left_turn(listed.directory_of(it->session_id), *it); });
+    attempt<Failure>("sessions", "", [&] {
+      any |= keeper_->end_left_turn(listed.directory_of(it->session_id), *it);
+    });
   }
   return any;
 }

@@ -78,7 +78,7 @@ std::vector<DialogTurnData> TurnKeeper::read_whole(const fs::path& directory,
                                                    const std::string& session_id,
                                                    std::optional<std::uint64_t> limit) {
   auto stored = read_outlines(directory, session_id);
-  attempt("sessions", "", [&] {
+  attempt<Failure>("sessions", "", [&] {
     if (const auto session = sessions_.metadata.read(directory, session_id)) {
       show_unsent_turn(*session, stored);
       story_of(*session)->hide_left(stored);

@@ -25,7 +25,7 @@ UsageOwners::UsageOwners(const StorageRoots& roots)
 
 bool UsageOwners::refresh() {
   std::optional<JsonFileStamp> stamp;
-  attempt("sessions", "", [&] { stamp = json_file_stamp(catalogue_); });
+  attempt<Failure>("sessions", "", [&] { stamp = json_file_stamp(catalogue_); });
   if (stamp == stamp_) return false;
   stamp_ = stamp;
   assistants_.clear();

@@ -84,7 +84,7 @@ void take_installer_handoff(const std::filesystem::path& directory, ConfigStore&
   const auto path = directory / "installer-config-handoff.json";
   std::error_code error;
   if (!std::filesystem::exists(path, error)) return;
-  attempt("config", "Could not apply installer configuration handoff", [&] {
+  attempt<Failure>("config", "Could not apply installer configuration handoff", [&] {
     const FileLock lock = lock_json_file(path);
     const auto handoff = read_json_file<InstallerConfigHandoff>(path);
     if (!handoff) return;

@@ -174,7 +174,7 @@ SparkContents contents_of(const fs::path& spark, std::string entry) {
 std::vector<SparkSnapshot> list_snapshots(const fs::path& spark) {
   std::vector<SparkSnapshot> all;
   for (const std::string& name : snapshot_names(spark)) {
-    attempt("sparks", "", [&] { all.push_back(read_snapshot(spark, name)); });
+    attempt<Failure>("sparks", "", [&] { all.push_back(read_snapshot(spark, name)); });
   }
   std::ranges::stable_sort(all, std::greater(), &SparkSnapshot::revision);
   return all;

@@ -363,7 +363,8 @@ void SparkStore::follow(const ProjectMove& move) const {
   };
   for (const InstalledSpark& it : installed()) {
     if (!move.follow(it.metadata["workspace_dir"].text().value_or(""))) continue;
-    attempt("sparks", fill_in("Spark '{}' doesn't find its project", it.id), [&] { follow(it); });
+    attempt<Failure>("sparks", fill_in("Spark '{}' doesn't find its project", it.id),
+                     [&] { follow(it); });
   }
 }
 

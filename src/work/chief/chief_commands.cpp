@@ -196,7 +196,7 @@ Json set_embeddings(const ChiefDesk& desk, Call& call, const Handler& set) {
   Json answer = set(call);
   const Json* const inner = call.params().find("config");
   const auto key = trimmed_text((inner ? *inner : call.params())["apiKey"]);
-  attempt("chief", "Can't take over the key of the memories", [&] {
+  attempt<Failure>("chief", "Can't take over the key of the memories", [&] {
     if (const auto news = key ? desk.chief.memory().vectors.follow_memories(*key) : std::nullopt) {
       desk.tell(*news);
     }

@@ -85,7 +85,7 @@ std::string chief_context(const ChiefDesk& desk) {
   desk.sync_profiles();  // there may be an assistant whom nobody has looked at yet
   std::vector<std::string> parts;
   const auto add = [&](const auto& part) {
-    attempt("chief", "The Chief isn't told of all", [&] {
+    attempt<Failure>("chief", "The Chief isn't told of all", [&] {
       if (std::string text = part(); !is_blank(text)) parts.push_back(std::move(text));
     });
   };

@@ -228,7 +228,7 @@ void CronJobs::finish(const CronJob& job, const std::string& run_id, std::int64_
   const std::int64_t now = unix_milliseconds();
   const auto duration = static_cast<std::uint64_t>(std::max<std::int64_t>(now - triggered, 0));
   std::optional<CronJob> updated;  // unless somebody has deleted it
-  attempt("schedules", "How a scheduled job has ended isn't saved", [&] {
+  attempt<Failure>("schedules", "How a scheduled job has ended isn't saved", [&] {
     const auto is_it = [&](const CronJob& it) { return it.id == job.id; };
     if (std::ranges::any_of(file_.get()->jobs, is_it)) {
       updated = file_.change([&](CronJobsFile& file) -> std::optional<CronJob> {

@@ -84,7 +84,7 @@ void note_name_in_identity_file(WorkspaceInfoDto& record) {
   if (!record.is_assistant() || record.has_remote_identity()) return;
   if (!record.metadata || !record.metadata->object()) record.metadata = JsonObject();
   Json name;
-  attempt("workspaces", "", [&] {
+  attempt<Failure>("workspaces", "", [&] {
     name =
         load_identity_from_workspace_root_sync(record.root_path).identity.value_or(Json())["name"];
   });

@@ -50,7 +50,7 @@ Json open_workspace(WorkspaceStore& store, Call& call, const FollowProject& foll
   }
   const auto opened = path ? open_workspace_path(store, *path) : open_workspace_by_id(store, *id);
   // whoever needs a directory makes it, too
-  attempt("workspaces", "", [&] { prepare_runtime_layout(store.roots(), opened); });
+  attempt<Failure>("workspaces", "", [&] { prepare_runtime_layout(store.roots(), opened); });
   emit_workspace_identity_changed(call.events(), opened, {"activeWorkspace"});
   return to_json(opened);
 }

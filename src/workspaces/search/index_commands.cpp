@@ -34,7 +34,7 @@ Json repo_status(const Json& params, const Place& place) {
     const auto status = index.status();
     Json task;
     // it may have ended just now
-    attempt("quarrix", "", [&] {
+    attempt<Failure>("quarrix", "", [&] {
       if (status.active_task_id) task = view_of(index.task_status(*status.active_task_id));
     });
     return {{"repoStatus", view_of(status)},

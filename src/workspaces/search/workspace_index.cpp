@@ -68,8 +68,9 @@ fs::path index_directory(const fs::path& root) {
 search::protocol::OpenRepoParams params_for(const ConfigStore& settings, const fs::path& root) {
   search::protocol::OpenRepoParams params{.repo_path = root, .storage_root = index_directory(root)};
   params.config.max_file_size = WorkspaceConfig().max_file_size;
-  attempt("quarrix", "",
-          [&] { params.config.max_file_size = settings.config()->workspace.max_file_size; });
+  attempt<Failure>("quarrix", "", [&] {
+    params.config.max_file_size = settings.config()->workspace.max_file_size;
+  });
   return params;
 }
 
@@ -119,7 +120,7 @@ void remove_workspace_index(const fs::path& given) {
   std::error_code is_gone;
   const fs::path root = fs::canonical(given, is_gone);
   if (is_gone) return;
-  attempt("quarrix", "Failed to remove workspace search index", [&] {
+  attempt<Failure>("quarrix", "Failed to remove workspace search index", [&] {
     if (!search::remove_managed_storage(index_directory(root))) return;
     log(LogLevel::info, "quarrix", "Removed workspace search index: path=" + root.string());
   });

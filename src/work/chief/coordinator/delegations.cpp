@@ -14,13 +14,14 @@ bool ChiefCoordinator::transition(const std::string& id, DelegationStatus status
   const bool is_done = status == DelegationStatus::completed || status == DelegationStatus::failed;
   if (const auto delegation = store_.read(ledger::find_delegation, id)) {
     if (is_done) {
-      attempt("chief", fill_in("Super-Agent failed to roll delegation {} into profile", id), [&] {
-        const auto mission = store_.read(ledger::find_mission, delegation->mission_id);
-        const auto mandate = store_.read(ledger::delegation_mandate, delegation->mission_id);
-        memory_.count_delegation(*delegation, mission ? mission->workspace_path : std::nullopt,
-                                 mandate ? mandate->wish.model_id : std::nullopt,
-                                 mandate ? mandate->wish.hearers() : Hearers::as_chosen());
-      });
+      attempt<Failure>(
+          "chief", fill_in("Super-Agent failed to roll delegation {} into profile", id), [&] {
+            const auto mission = store_.read(ledger::find_mission, delegation->mission_id);
+            const auto mandate = store_.read(ledger::delegation_mandate, delegation->mission_id);
+            memory_.count_delegation(*delegation, mission ? mission->workspace_path : std::nullopt,
+                                     mandate ? mandate->wish.model_id : std::nullopt,
+                                     mandate ? mandate->wish.hearers() : Hearers::as_chosen());
+          });
     }
     if (status == DelegationStatus::failed || status == DelegationStatus::cancelled) {
       auto given_up = cancel_downstream(

@@ -90,8 +90,9 @@ class Patrol {
     }
     for (const MissionRecord& mission : scene.missions) {
       if (mission.status != MissionStatus::running || busy.contains(mission.id)) continue;
-      attempt("chief", fill_in("Super-Agent patrol skipped refresh for mission {}", mission.id),
-              [&] { store_.change(ledger::refresh_mission, mission.id); });
+      attempt<Failure>("chief",
+                       fill_in("Super-Agent patrol skipped refresh for mission {}", mission.id),
+                       [&] { store_.change(ledger::refresh_mission, mission.id); });
     }
   }
 

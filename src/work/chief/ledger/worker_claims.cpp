@@ -238,18 +238,19 @@ std::map<std::string, WriteConflict> find_write_conflicts(ChiefStore& store) {
     const auto& repository = repositories.at(writer.workspace);
     if (!repository) continue;
     auto& others = known[repository->common_directory];
-    attempt("chief", fill_in("Cannot inspect write scope for {}", writer.owner.worker_id), [&] {
-      const WorkerMandate mandate = parse_worker_mandate(writer.mandate);
-      const WriteScope scope(*repository, mandate.allowed_paths, mandate.forbidden_paths);
-      for (const auto& [other, theirs] : others) {
-        for (const std::string& path : theirs.intersections(scope)) {
-          conflicts.try_emplace(
-              fill_in("scope:{}+{}:{}", other.worker_id, writer.owner.worker_id, path),
-              WriteConflict{other, writer.owner, repository->common_directory, path});
-        }
-      }
-      others.emplace_back(writer.owner, scope);
-    });
+    attempt<Failure>(
+        "chief", fill_in("Cannot inspect write scope for {}", writer.owner.worker_id), [&] {
+          const WorkerMandate mandate = parse_worker_mandate(writer.mandate);
+          const WriteScope scope(*repository, mandate.allowed_paths, mandate.forbidden_paths);
+          for (const auto& [other, theirs] : others) {
+            for (const std::string& path : theirs.intersections(scope)) {
+              conflicts.try_emplace(
+                  fill_in("scope:{}+{}:{}", other.worker_id, writer.owner.worker_id, path),
+                  WriteConflict{other, writer.owner, repository->common_directory, path});
+            }
+          }
+          others.emplace_back(writer.owner, scope);
+        });
   }
   return conflicts;
 }

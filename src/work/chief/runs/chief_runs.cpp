@@ -324,7 +324,7 @@ void ChiefRuns::follow_item(const std::string& id) {
   const auto mission = store_.read(ledger::find_mission, id);
   if (!mission || is_closed(mission->status) || !is_cancelled(items_, mission->item_id)) return;
   // Another window was faster, or a merge has to end first.
-  attempt("chief", "Mission " + id + " goes on", [&] {
+  attempt<Failure>("chief", "Mission " + id + " goes on", [&] {
     for (const std::string& it :
          chief_.cancel_mission(id, "Its item was cancelled").cancelled_worker_ids) {
       tell(it);

@@ -553,7 +553,8 @@ class BesideOthers : public SessionHold {
 };
 
 TEST(GoingBack, LosesNothingOfOthers) {
-  const unsigned seed = std::random_device()();
+  // One day for all who build; GTEST_RANDOM_SEED names another.
+  const auto seed = static_cast<unsigned>(GTEST_FLAG_GET(random_seed));
   BesideOthers all(seed);
   all.run(80);
   EXPECT_THAT(all.faults, testing::IsEmpty()) << "The seed is " << seed << "\n" << all.story;

@@ -158,7 +158,8 @@ void BackgroundWork::leave_tree_of(const std::string& session) {
   leave_tree([&]() -> std::string {
     const auto chat = sessions.find_metadata(session);
     if (chat) return chat->remote_connection_id ? "" : directory_of(*chat);
-    // The chat of a worker isn't among those of the user.
+    // The chat of a worker isn't among those of the user. While he is at work, his files stay.
+    if (workers.has_run_in(session)) return "";
     const auto all = workers.list({});
     const auto worker =
         std::ranges::find(all, std::optional(session), &WorkerSummaryView::session_id);

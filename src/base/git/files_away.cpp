@@ -21,7 +21,7 @@
 #include "base/git/linked_tree.h"
 #include "base/git/run_git.h"
 #include "base/git/tree_lock.h"
-#include "base/log/log.h"
+#include "base/log/attempt.h"
 #include "base/text/trim.h"
 
 namespace brask {
@@ -144,11 +144,8 @@ void bring_named_back(const fs::path& inside, std::string_view command_line) {
   if (!around) return;
   for (const fs::path& tree : linked_trees(around->shared)) {
     if (command_line.find(tree.filename().native()) == std::string_view::npos) continue;
-    try {
-      bring_files_back(tree);
-    } catch (const std::exception& failure) {  // the command may be there to mend just that
-      log_warning("git", "The files of " + tree.string() + " are away: " + failure.what());
-    }
+    // The command may be there to mend just that.
+    attempt("git", "The files of " + tree.string() + " are away", [&] { bring_files_back(tree); });
   }
 }
 

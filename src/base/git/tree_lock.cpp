@@ -56,7 +56,10 @@ std::vector<FileLock> lock_to_save(const std::vector<std::filesystem::path>& pla
   std::map<std::filesystem::path, std::filesystem::path>
       trees;  // by their locks: one order for all
   for (const auto& place : places) {
-    if (const auto git = repository_around(place)) trees.emplace(lock_of_files(*git), git->top);
+    const auto git = repository_around(place);
+    if (!git) continue;
+    bring_files_back(git->top);  // may take long, so before others wait for our lock
+    trees.emplace(lock_of_files(*git), git->top);
   }
   std::vector<FileLock> locks;
   for (const auto& [file, top] : trees) {
@@ -77,6 +80,7 @@ LockedFiles lock_for_git(const std::filesystem::path& inside, bool replaces_file
     }
   };
   if (const auto git = repository_around(inside)) {
+    bring_files_back(git->top);  // may take long, so before others wait for our locks
     add(git->own,
         "Nothing was changed: git still changes this repository. Try again when it has ended.");
     if (replaces_files) {

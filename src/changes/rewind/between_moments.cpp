@@ -117,14 +117,14 @@ std::vector<ParkedFiles> parked_by_others(const RetiredWork& work) {
     ParkedFiles it{parked_time(entry)};
     if (it.time_s < work.moments.front().captured_at_ms / 1000) continue;
     const std::string id = parked_commit(entry);
-    const auto ask = [&](const std::string& before, const std::string& after) {
-      return run_git(work.workspace,
-                     {"diff-tree", "-r", "-z", "--raw", "--no-abbrev", "--no-renames",
-                      "--no-ext-diff", "--no-commit-id", before, after})
-          .text;
+    const auto question = [](const std::string& before, const std::string& after) {
+      return std::vector<std::string>{
+          "diff-tree",      "-r",   "-z", "--raw", "--no-abbrev", "--no-renames", "--no-ext-diff",
+          "--no-commit-id", before, after};
     };
     // The last of three parents has what git didn't know, if there is one.
-    const std::string changes = ask(id + "^1", id) + ask("--root", id + "^3");
+    const std::string changes = git_bytes(work.workspace, question(id + "^1", id)) +
+                                run_git(work.workspace, question("--root", id + "^3")).text;
     for (const RawChange& file : raw_changes(changes)) {
       it.files.emplace(file.path,
                        MomentChange{std::string(file.before()), std::string(file.after())});

@@ -318,7 +318,8 @@ DispatchWorktree DispatchWorktrees::create(const DispatchWorktreeWish& wish,
     });
   } catch (...) {
     const CancelShield shield;
-    remove_unfinished(project, {path});
+    attempt("changes", "The working tree " + path + " may have stayed",
+            [&] { remove_unfinished(project, {path}); });
     throw;
   }
   if (settings.auto_delete_enabled) remove_old(project, settings.auto_delete_limit, id);

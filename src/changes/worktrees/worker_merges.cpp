@@ -411,7 +411,7 @@ MergeOutcome WorkerWorktrees::merge(const NotedWorktree& noted,
   }
   auto files = conflicting_files(project);
   try {
-    settle_dead_merge(project, false);
+    settle_dead_merge(project, output.status.signal != 0);  // a killed git leaves its locks
   } catch (const Failure& failure) {
     return {Kind::needs_review, fill_in("Merge of {} conflicted and git merge --abort failed: {}",
                                         branch, failure.what())};

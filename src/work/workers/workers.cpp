@@ -498,10 +498,9 @@ void Workers::settle_left() const {
 
 // Whether this process runs the worker now, or has run it. Throws Failure when another one does.
 bool Workers::take_over(const std::string& id) {
-  if (const auto all = workers_.lock(); all->contains(id)) {
-    const StoredWorker& ours = all->at(id).it;
-    return !ours.view.is_over() || !was_deleted(ours, *file_.get());
-  }
+  std::optional<StoredWorker> ours;
+  if (const auto all = workers_.lock(); all->contains(id)) ours = all->at(id).it;
+  if (ours) return !ours->view.is_over() || !was_deleted(*ours, *file_.get());
   const auto stored = file_.get();
   std::optional<StoredWorker> taken;
   std::vector<StoredWorker> gone;
@@ -522,8 +521,8 @@ bool Workers::take_over(const std::string& id) {
     }
     gone = file.put(*taken);
   });
-  clean_up_after(gone);
   if (taken) workers_.lock()->try_emplace(id, Worker{.it = *taken});
+  clean_up_after(gone);
   return taken.has_value();
 }
 

@@ -134,7 +134,8 @@ void add_turn(const Json& turn, JsonArray& entries) {
 }
 
 JsonArray::iterator find_turn(JsonArray& entries, const std::string& id) {
-  return std::ranges::find(entries, Json(id), [](const Json& it) { return it["turnId"]; });
+  return std::ranges::find(entries, Json(id),
+                           [](const Json& it) -> const Json& { return it["turnId"]; });
 }
 
 // The agent of another program that a session was made for.

@@ -56,7 +56,7 @@ Json MobileGatewayManager::status() const {
   const MobileGatewayConfig config = host_.store.config();
   const State state = *state_.lock();
   const auto connected = host_.connected();
-  const auto urls = lan_urls();
+  const auto urls = discover_lan_urls(state.lan_port.value_or(0));
   JsonArray ids, devices;
   for (const auto& [id, transport] : connected) ids.push_back(id);
   for (const TrustedDeviceRecord& device : host_.store.trusted_devices()) {

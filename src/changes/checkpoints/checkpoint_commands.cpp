@@ -1,9 +1,9 @@
 #include "changes/checkpoints/checkpoint_commands.h"
 
-#include <set>
-
+#include "base/json/only_filled.h"
 #include "base/json/record_code.h"
 #include "changes/checkpoints/checkpoint_place.h"
+#include "changes/checkpoints/snapshot_files.h"
 #include "workspaces/catalog/project.h"
 
 namespace brask {
@@ -45,22 +45,20 @@ struct CreateTurnCheckpointRequest : TruncateTurnCheckpointsRequest {
 Json summaries(const std::vector<TurnCheckpointRecord>& records) {
   JsonArray all;
   for (const TurnCheckpointRecord& it : records) {
-    Json summary = {{"checkpointId", it.checkpoint_id},
-                    {"sessionId", it.session_id},
-                    {"turnId", it.turn_id},
-                    {"turnIndex", it.turn_index},
-                    {"boundary", to_word(it.boundary)},
-                    {"capturedAtMs", it.captured_at_ms},
-                    {"quality", to_word(it.quality)}};
     const CheckpointSnapshot& then = it.snapshot;
-    const auto head = then.git_head ? then.git_head : it.git_head;
-    const auto commit = then.checkpoint_commit ? then.checkpoint_commit : it.checkpoint_commit;
-    if (head) summary.set("gitHead", *head);
-    if (commit) summary.set("checkpointCommit", *commit);
-    std::set<std::string> omitted;
+    FilePaths omitted;
     for (const CheckpointOmission& omission : then.omissions) omitted.insert(omission.path);
-    if (!omitted.empty()) summary.set("omittedPaths", JsonArray(omitted.begin(), omitted.end()));
-    all.push_back(std::move(summary));
+    all.push_back(only_filled({{"checkpointId", it.checkpoint_id},
+                               {"sessionId", it.session_id},
+                               {"turnId", it.turn_id},
+                               {"turnIndex", it.turn_index},
+                               {"boundary", to_word(it.boundary)},
+                               {"capturedAtMs", it.captured_at_ms},
+                               {"quality", to_word(it.quality)},
+                               {"gitHead", then.git_head ? then.git_head : it.git_head},
+                               {"checkpointCommit", then.checkpoint_commit ? then.checkpoint_commit
+                                                                           : it.checkpoint_commit},
+                               {"omittedPaths", JsonArray(omitted.begin(), omitted.end())}}));
   }
   return all;
 }

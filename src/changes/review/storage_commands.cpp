@@ -3,7 +3,6 @@
 
 #include "base/json/record_code.h"
 #include "base/text/utf8.h"
-#include "base/time/wall_clock.h"
 #include "changes/review/review_commands.h"
 
 namespace brask {
@@ -33,9 +32,8 @@ struct SnapshotCandidate {
 std::uint64_t limit_of(const Call& call) {
   constexpr std::uint64_t kDay = 24 * 60 * 60 * 1000;
   const std::string period = call.optional_deciding_text("period").value_or("");
-  const auto now = static_cast<std::uint64_t>(unix_milliseconds());
-  if (period == "sevenDays" || period == "seven_days") return now - 7 * kDay;
-  if (period == "thirtyDays" || period == "thirty_days") return now - 30 * kDay;
+  if (period == "sevenDays" || period == "seven_days") return now_ms() - 7 * kDay;
+  if (period == "thirtyDays" || period == "thirty_days") return now_ms() - 30 * kDay;
   return std::numeric_limits<std::uint64_t>::max();
 }
 

@@ -301,7 +301,7 @@ Undos::BroughtBack Undos::bring_back(const std::string& session_id, const std::s
         (is_within(path, record.root) ? path.lexically_relative(record.root) : path).native());
   };
   const auto leave = [&](const fs::path& path, std::string why) {
-    done.reasons.emplace(done.left.emplace_back(name(path)), std::move(why));
+    done.reasons.emplace(name(path), std::move(why));
   };
   constexpr const char* kChanged = "Somebody has changed it since";
   const auto note_back = [&](const KeptFile& file) {

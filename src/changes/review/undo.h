@@ -76,8 +76,8 @@ class Undos {
   // Gives all files of one what they held. Those that somebody has written since stay. What that
   // replaces is kept as well.
   struct BroughtBack {
-    std::vector<std::string> restored, removed, left;  // paths below the root, or absolute
-    std::map<std::string, std::string> reasons = {};   // why these are left
+    std::vector<std::string> restored, removed;       // paths below the root, or absolute
+    std::map<std::string, std::string> reasons = {};  // why these are left
     std::string undo_id;
     std::set<std::filesystem::path> back = {};   // all that is as it was
     std::set<std::filesystem::path> names = {};  // these, and those that they had before

@@ -49,7 +49,7 @@ void add(TurnSteps& all, const std::vector<TurnStep>& steps) {
 // Never throws: what he writes goes first.
 void note(const char* what, const std::function<void()>& step) {
   const CancelShield shield;
-  attempt("changes", std::string("Can't note what the user ") + what, [&] { step(); });
+  attempt("changes", std::string("Can't note what the user ") + what, step);
 }
 
 }  // namespace

@@ -117,12 +117,12 @@ TEST_F(Rollback, ComesBackAndGoesAgain) {
 
   const Undos undos(roots);
   const auto back = undos.bring_back("s", wanted.undo_id);
-  EXPECT_TRUE(back.left.empty());
+  EXPECT_TRUE(back.reasons.empty());
   EXPECT_TRUE(fs::is_symlink(work / "was_folder"));
   fs::remove(work / "was_folder");
   EXPECT_EQ(files_of(work), before);
   fs::create_directory_symlink(directory / "elsewhere", work / "was_folder");
-  EXPECT_TRUE(undos.bring_back("s", back.undo_id).left.empty());
+  EXPECT_TRUE(undos.bring_back("s", back.undo_id).reasons.empty());
   EXPECT_EQ(files_of(work), now);
   EXPECT_EQ(read_file(directory / "elsewhere/file"), "new");
 }
@@ -211,7 +211,7 @@ TEST_F(Rollback, PassesOverWhatIsSavedMeanwhile) {
 
   // He goes on with it, and hears nothing of it when the others come back.
   std::ofstream(work / "typed", std::ios::app) << ", and another";
-  EXPECT_THAT(Undos(roots).bring_back("s", busy.undo_id).left, testing::IsEmpty());
+  EXPECT_THAT(Undos(roots).bring_back("s", busy.undo_id).reasons, testing::IsEmpty());
   EXPECT_EQ(read_file(work / "typed"), "new, and a line, and another");
 }
 

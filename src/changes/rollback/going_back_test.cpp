@@ -444,7 +444,9 @@ class BesideOthers : public SessionHold {
     const std::string id(done["undoSnapshotId"].text().value());
     const auto undone = reviews.undos().bring_back(chat.id, id);
     if (read() != before) faults.push_back("Not all has come back");
-    if (!undone.left.empty()) faults.push_back(undone.left.front() + " hasn't come back");
+    if (!undone.reasons.empty()) {
+      faults.push_back(undone.reasons.begin()->first + " hasn't come back");
+    }
     for (const auto& [path, lines] : staged_then) {
       const Files now = staged();
       if (!now.contains(path) || now.at(path) != lines) faults.push_back(path + " isn't staged");

@@ -185,8 +185,8 @@ std::map<std::string, std::size_t> SkillSwitches::count_enabled(
 Json SkillSwitches::global_settings() const {
   const Keys users = keys_in(find_at_path(*settings_.document(), kGloballyDisabled));
   const Keys projects = policy_of(project_).globally_disabled_skills;
-  return {{"globallyDisabledUserSkillKeys", JsonArray(users.begin(), users.end())},
-          {"globallyDisabledProjectSkillKeys", JsonArray(projects.begin(), projects.end())},
+  return {{"globallyDisabledUserSkillKeys", to_json(users)},
+          {"globallyDisabledProjectSkillKeys", to_json(projects)},
           {"directSkillManagementVersion", 1}};
 }
 

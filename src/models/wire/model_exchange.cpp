@@ -135,8 +135,8 @@ Guarded<std::map<std::string, std::uint64_t>>& answered() {
   static auto& routes = *new Guarded<std::map<std::string, std::uint64_t>>;
   return routes;
 }
-bool has_answered(const std::string& route) { return answered().lock()->contains(route); }
-bool has_taken(const std::string& route, std::uint64_t limit) {
+// Also when so long an answer was asked for.
+bool has_answered(const std::string& route, std::uint64_t limit = 0) {
   const auto routes = answered().lock();
   const auto known = routes->find(route);
   return known != routes->end() && known->second >= limit;
@@ -388,7 +388,7 @@ bool ModelExchange::leave_out_rejected(const AttemptError& error) {
 // are. The answer to a lower one proves that.
 bool ModelExchange::lower_guessed_limit(const AttemptError& error) {
   const std::uint64_t asked = asked_limit();
-  if (config_.max_output_tokens || error.is_context_overflow() || has_taken(route_, asked)) {
+  if (config_.max_output_tokens || error.is_context_overflow() || has_answered(route_, asked)) {
     return false;
   }
   const auto* const lower =

@@ -49,11 +49,8 @@ Json activity(const SessionMetadata& session, const ActiveTurn& active_turn) {
 template <class Record>
 std::optional<Record> optional_record(const Json& value, const char* name) {
   if (value.is_null()) return std::nullopt;
-  try {
-    return from_json<Record>(value);
-  } catch (const JsonError& error) {
-    throw Failure(std::string("Invalid '") + name + "' parameter: " + error.what());
-  }
+  return or_say(std::string("Invalid '") + name + "' parameter",
+                [&] { return from_json<Record>(value); });
 }
 
 bool wishes_refresh(const Call& call) {

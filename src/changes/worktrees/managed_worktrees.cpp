@@ -1,7 +1,6 @@
 #include "changes/worktrees/managed_worktrees.h"
 
 #include <algorithm>
-#include <atomic>
 #include <chrono>
 #include <set>
 
@@ -86,12 +85,7 @@ std::vector<std::unique_ptr<SessionHold::Held>> hold_all(const std::vector<std::
 std::vector<WorktreeSummary> with_looks(std::vector<WorktreeSummary> summaries) {
   // Git reads whole working trees.
   constexpr std::size_t kMostAtOnce = 8;
-  std::atomic<std::size_t> next = 0;
-  in_parallel(std::min(summaries.size(), kMostAtOnce), [&] {
-    for (std::size_t at; (at = next++) < summaries.size();) {
-      look_for_a_while_at(summaries[at]);
-    }
-  });
+  each_in_parallel(kMostAtOnce, summaries, look_for_a_while_at);
   return summaries;
 }
 

@@ -1,7 +1,6 @@
 #include "external_agents/agents/agent_requirements.h"
 
 #include <algorithm>
-#include <atomic>
 #include <cstdlib>
 #include <functional>
 
@@ -160,10 +159,7 @@ std::vector<AcpClientRequirementProbe> probe_all(
     const std::function<AcpClientRequirementProbe(const std::string&)>& probe) {
   constexpr std::size_t kAtOnce = 8;
   std::vector<AcpClientRequirementProbe> probes(ids.size());
-  std::atomic<std::size_t> next = 0;
-  in_parallel(std::min(kAtOnce, ids.size()), [&] {
-    for (std::size_t at; (at = next++) < ids.size();) probes[at] = probe(ids[at]);
-  });
+  each_in_parallel(kAtOnce, probes, [&](auto& it) { it = probe(ids[&it - probes.data()]); });
   return probes;
 }
 

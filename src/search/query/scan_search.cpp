@@ -1,6 +1,5 @@
 #include "search/query/scan_search.h"
 
-#include <atomic>
 #include <system_error>
 
 #include "base/async/parallel.h"
@@ -34,10 +33,8 @@ bool is_text(const RepositoryFile& file) {
 
 std::vector<RepositoryFile> text_files(std::vector<RepositoryFile> files) {
   std::vector<char> is_wanted(files.size());
-  std::atomic<std::size_t> next = 0;
-  in_parallel(processor_count(), [&] {
-    for (std::size_t file; (file = next++) < files.size();) is_wanted[file] = is_text(files[file]);
-  });
+  each_in_parallel(processor_count(), files,
+                   [&](const auto& file) { is_wanted[&file - files.data()] = is_text(file); });
   std::erase_if(files, [&](const RepositoryFile& file) { return !is_wanted[file.ordinal]; });
   return files;
 }

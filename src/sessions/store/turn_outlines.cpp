@@ -1,7 +1,6 @@
 #include "sessions/store/turn_outlines.h"
 
 #include <algorithm>
-#include <atomic>
 
 #include "base/async/cancel.h"
 #include "base/async/parallel.h"
@@ -17,21 +16,14 @@ namespace fs = std::filesystem;
 
 namespace {
 
-// Calls `action` for every item, on several threads when there are many.
-void for_each_in_parallel(auto& items, const auto& action) {
+// On several threads when there are many.
+void for_each_turn(auto& turns, const auto& action) {
   constexpr std::size_t kWorthAThread = 8;
-  std::atomic<std::size_t> next = 0;
-  in_parallel(std::min(processor_count(), 1 + items.size() / kWorthAThread), [&] {
-    try {
-      for (std::size_t at; (at = next++) < items.size();) {
-        throw_if_cancelled();
-        action(items[at]);
-      }
-    } catch (...) {
-      next = items.size();
-      throw;
-    }
-  });
+  each_in_parallel(std::min(processor_count(), 1 + turns.size() / kWorthAThread), turns,
+                   [&](auto& turn) {
+                     throw_if_cancelled();
+                     action(turn);
+                   });
 }
 
 void make_outline(DialogTurnData& turn) {
@@ -84,7 +76,7 @@ std::vector<ViewTurn> TurnOutlines::read(const fs::path& sessions, const std::st
   for (File& file : files) {
     if (!file.known.turn) changed.push_back(&file);
   }
-  for_each_in_parallel(changed, [&](File* file) {
+  for_each_turn(changed, [&](File* file) {
     auto turn = read_view_turn(directory / file->name);
     if (!turn) return;
     make_outline(turn->turn);
@@ -106,7 +98,7 @@ std::vector<ViewTurn> TurnOutlines::read(const fs::path& sessions, const std::st
 }
 
 void read_whole_turns(std::vector<ViewTurn>& outlines) {
-  for_each_in_parallel(outlines, [](ViewTurn& outline) {
+  for_each_turn(outlines, [](ViewTurn& outline) {
     if (outline.file.empty()) return;
     auto whole = read_view_turn(outline.file);
     if (!whole) return;

@@ -1,7 +1,6 @@
 #include "sessions/usage/usage_files.h"
 
 #include <algorithm>
-#include <atomic>
 #include <ranges>
 #include <set>
 
@@ -217,15 +216,12 @@ std::vector<UsageFiles::Stale> UsageFiles::look_for_changes() {
 
 void UsageFiles::read(std::vector<Stale>& stale) {
   if (stale.empty()) return;
-  std::atomic<std::size_t> next = 0;
   Guarded<std::string> fault;
-  in_parallel(std::min(processor_count(), stale.size()), [&] {
-    for (std::size_t i; (i = next++) < stale.size();) {
-      try {
-        stale[i].records = usage_block(read_records(stale[i].path), *origins_);
-      } catch (const Failure& unreadable) {
-        *fault.lock() = unreadable.what();
-      }
+  each_in_parallel(processor_count(), stale, [&](Stale& it) {
+    try {
+      it.records = usage_block(read_records(it.path), *origins_);
+    } catch (const Failure& unreadable) {
+      *fault.lock() = unreadable.what();
     }
   });
   if (fault.lock()->empty()) return;

@@ -45,6 +45,7 @@ bool write_stored(const fs::path& place, const FileState& wanted, const FileStat
   const bool is_there = wanted.stored_at == place;
   const UnfinishedPath staged(name);
   if (!is_there) copy_file_to(wanted.stored_at, name);
+  const auto alone = lock_directory(place.parent_path());
   if (!is_same(look(place), expected)) return false;
   if (!is_there && expected.exists && !expected.link) {
     take_place(name, place);
@@ -55,6 +56,7 @@ bool write_stored(const fs::path& place, const FileState& wanted, const FileStat
   return true;
 }
 
+// Others may work in the folder while this waits for the disk.
 bool write(const fs::path& place, const FileState& wanted, const FileState& expected) {
   const fs::path name = place.parent_path() / (".brask-write-" + new_hex_id() + ".tmp");
   if (!wanted.content) return write_stored(place, wanted, expected, name);
@@ -62,6 +64,7 @@ bool write(const fs::path& place, const FileState& wanted, const FileState& expe
   if (expected.exists && !expected.link) {
     const bool is_new = wanted.content != expected.content;
     auto staged = is_new ? stage(name, content) : nullptr;
+    const auto alone = lock_directory(place.parent_path());
     if (!is_same(look(place), expected)) return false;
     if (is_new) take_place(std::move(staged), place, content);
     if (wanted.mode && wanted.mode != expected.mode) check(::chmod(place.c_str(), *wanted.mode));
@@ -70,6 +73,7 @@ bool write(const fs::path& place, const FileState& wanted, const FileState& expe
   // Nobody else reads it before it has its own permissions.
   FreshFile fresh(name, content, wanted.mode ? kOwnerOnly : 0666);
   if (wanted.mode) check(::chmod(fresh.path().c_str(), *wanted.mode));
+  const auto alone = lock_directory(place.parent_path());
   if (!is_same(look(place), expected)) return false;
   if (const int error = fresh.replace(place)) {
     throw std::system_error(error, std::generic_category());
@@ -217,10 +221,10 @@ bool put(const RemoteHost* machine, const fs::path& root, const fs::path& place,
     if (!wanted.content && !wanted.link && wanted.stored_at.empty()) return false;
     if (is_folder(place) && !remove_folders(place)) return false;
     fs::create_directories(place.parent_path());
+    if (!wanted.link) return write(place, wanted, expected);
   }
   {
     const auto alone = lock_directory(place.parent_path());
-    if (wanted.exists && !wanted.link) return write(place, wanted, expected);
     if (!is_same(look(place), expected)) return false;
     if (expected.exists) check(::unlink(place.c_str()));
     if (wanted.link) fs::create_symlink(*wanted.link, place);

@@ -7,6 +7,8 @@
 #include <set>
 
 #include "base/async/cancel.h"
+#include "base/async/guarded.h"
+#include "base/async/parallel.h"
 #include "base/files/change_time.h"
 #include "base/files/is_within.h"
 #include "base/git/run_git.h"
@@ -77,6 +79,20 @@ bool put_back(const fs::path& tree, const FileChange& it) try {
   return false;
 }
 
+// Gives the names of those that are as they were before.
+std::set<std::string> put_back(const fs::path& tree, const std::vector<const FileChange*>& all) {
+  constexpr std::size_t kAtOnce = 16;  // each waits for the disk most of the time
+  Guarded<std::set<std::string>> back;
+  // What goes may take its folder along, so that comes last.
+  for (const bool is_to_go : {false, true}) {
+    each_in_parallel(kAtOnce, all, [&](const FileChange* it) {
+      if (!it->content != is_to_go || !put_back(tree, *it)) return;
+      back.lock()->insert(it->path.lexically_relative(tree));
+    });
+  }
+  return std::move(*back.lock());
+}
+
 }  // namespace
 
 // What commands of some chats have done.
@@ -142,8 +158,8 @@ struct OwnWork::Others {
   RetiredWork work = {};
   std::set<std::string> edited = {};  // that are as an edit on record has left them
   std::set<std::string> same = {};    // files that became as those of the project by these
-  std::set<std::string> back = {};    // that are as they were before
   std::set<std::string> mixed = {};   // that somebody else may have changed as well
+  std::set<std::string> back = {};    // those of them that are as they were before
 };
 
 OwnWork::Others OwnWork::others_in(const std::string& session, const fs::path& tree,
@@ -288,14 +304,17 @@ void OwnWork::take_back(Others& others) const {
   const std::set<std::string_view> unlike(names.begin(), names.end());
   const RestorePlan plan = plan_restore(work);
   others.mixed.insert(plan.left.begin(), plan.left.end());
+  std::vector<const FileChange*> sure;
   for (const FileChange& it : plan.changes) {
     const std::string path = it.path.lexically_relative(work.workspace);
     const auto file = others.files.find(path);
     if (file == others.files.end()) continue;
     const bool is_sure = !others.may_be_own(path, file->second) ||
                          (others.same.contains(path) && unlike.contains(path));
-    (is_sure && put_back(work.workspace, it) ? others.back : others.mixed).insert(path);
+    if (is_sure) sure.push_back(&it);
+    others.mixed.insert(path);
   }
+  others.back = put_back(work.workspace, sure);
 }
 
 // Commands that go through all files may also remove some.
@@ -367,6 +386,8 @@ void OwnWork::bring_back(const std::string& session, const Others& others, Doing
     const bool goes_through =
         command.goes_through ||
         std::ranges::any_of(deleted, [](const auto& it) { return it.second.is_gone_around; });
+    std::set<std::string> its;
+    std::vector<const FileChange*> sure;
     for (const auto& it : deleted) {
       const auto& [path, file] = it;
       const auto change = files.changes.find(path);
@@ -374,7 +395,12 @@ void OwnWork::bring_back(const std::string& session, const Others& others, Doing
       // To merge what the project has committed changes nothing.
       if (file.is_known && std::ranges::count(lacks, path) == 0) continue;
       const bool is_sure = !may_be_own(it) && (file.is_known ? file.is_gone_around : goes_through);
-      Doing& doing = is_sure && put_back(tree, change->second) ? back : left;
+      if (is_sure) sure.push_back(&change->second);
+      its.insert(path);
+    }
+    const std::set<std::string> are_back = put_back(tree, sure);
+    for (const std::string& path : its) {
+      Doing& doing = are_back.contains(path) ? back : left;
       doing.sessions.insert(command.session);
       doing.files.insert(path);
     }
@@ -396,14 +422,13 @@ std::string OwnWork::take_out_others(const std::string& session, const fs::path&
     Others others = others_in(session, tree, from);
     if (!others.work.unseen.empty()) take_back(others);
     for (const auto& [path, time] : others.files) {
-      const bool is_back = others.back.contains(path),
-                 is_known = is_back || others.mixed.contains(path);
+      const bool is_mixed = others.mixed.contains(path);
       for (const Others::Command& it : others.commands) {
-        if (is_known ? !it.goes_through
+        if (is_mixed ? !it.goes_through
                      : !it.may_have_changed(time) || others.may_be_own(path, time)) {
           continue;
         }
-        Doing& doing = is_back ? back : left;
+        Doing& doing = others.back.contains(path) ? back : left;
         doing.sessions.insert(it.session);
         doing.files.insert(path);
       }

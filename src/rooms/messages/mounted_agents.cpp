@@ -1,7 +1,7 @@
 #include "rooms/messages/mounted_agents.h"
 
 #include "base/files/is_within.h"
-#include "base/log/log.h"
+#include "base/log/attempt.h"
 #include "base/sqlite/columns.h"
 #include "base/text/ascii.h"
 #include "base/text/trim.h"
@@ -16,6 +16,7 @@ namespace {
 
 using enum RoomError::Kind;
 
+constexpr std::string_view kLog = "brask_collab_room::runtime";
 constexpr std::string_view kWebhook = "tavel_webhook";
 
 // The form in which the terms are stored. Throws for those that can't be granted.
@@ -103,13 +104,10 @@ std::string validated_project_root(const std::filesystem::path& rooms_root,
 
 void follow_project(Rooms& rooms, const ProjectMove& move) {
   for (const std::string& room_id : rooms.ids()) {
-    try {
+    attempt<RoomError>(kLog, "Agents in " + room_id + " don't find their project", [&] {
       rooms.in(room_id,
                [&](RoomJournal& room) { move.follow_in(room.database, "local_bindings", "root"); });
-    } catch (const RoomError& error) {
-      log_warning("brask_collab_room::runtime",
-                  "Agents in " + room_id + " don't find their project: " + error.what());
-    }
+    });
   }
 }
 
@@ -117,15 +115,12 @@ std::vector<std::pair<std::string, std::string>> agents_where(
     Rooms& rooms, const std::function<bool(const MountedAgentInfo&)>& holds) {
   std::vector<std::pair<std::string, std::string>> found;
   for (const std::string& room : rooms.ids()) {
-    try {
+    attempt<RoomError>(kLog, "Nobody knows the agents in " + room, [&] {
       for (const auto& agent :
            rooms.read(room, [](RoomJournal& journal) { return journal.local_agents(); })) {
         if (holds(agent)) found.emplace_back(room, agent.room_agent_id);
       }
-    } catch (const RoomError& error) {
-      log_warning("brask_collab_room::runtime",
-                  "Nobody knows the agents in " + room + ": " + error.what());
-    }
+    });
   }
   return found;
 }

@@ -137,17 +137,6 @@ struct MemberRow {
   }
 };
 
-// The one row of room_meta.
-struct MetaRow {
-  const RoomMetaRecord& meta;
-  int id = 1;
-
-  static void columns(auto& f, auto& it) {
-    RoomMetaRecord::columns(f, it.meta);
-    f("id", it.id);
-  }
-};
-
 struct EventRow {
   TimelineItem item;
   std::vector<std::string> prev_heads;
@@ -229,7 +218,7 @@ void RoomJournal::save(const RoomMetaRecord& meta) {
   RoomMetaRecord stored = meta;
   stored.routing_key_b64u = seal.seal(meta.routing_key_b64u);
   stored.routing_generation = std::max<std::uint64_t>(meta.routing_generation, 1);
-  insert_row(database, "room_meta", MetaRow{stored},
+  insert_row(database, "room_meta", stored,
              "ON CONFLICT(id) DO UPDATE SET " + replacing_all_but<RoomMetaRecord>({"created_at"}));
 }
 

@@ -15,18 +15,12 @@
 
 namespace brask {
 
-enum class BusCapability {
-  items_read,
-  items_write,
-  workspace_read,
-  workspace_subscribe,
-  schedule_run
+struct BusCapability {
+  std::string_view name, title;
+  SparkPermission permission;  // that it takes
 };
-constexpr auto words(BusCapability) {
-  return std::array{"items.read", "items.write", "workspace.read", "workspace.subscribe",
-                    "schedule.run"};
-}
-SparkPermission permission_for(BusCapability capability);
+// Null when there is none of that name.
+const BusCapability* find_bus_capability(std::string_view name);
 
 // For any number of tasks.
 class SparkBus {

@@ -4,8 +4,8 @@
 #include <array>
 
 #include "base/crypto/random.h"
-#include "base/json/elements.h"
 #include "base/json/first_member.h"
+#include "base/json/texts_in.h"
 #include "base/text/fill_in.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
@@ -57,18 +57,12 @@ std::optional<Json> surfaces_in(const Json& arguments) {
 }
 
 // Which texts of the source the agent names.
-constexpr std::pair<const char*, std::string SparkSource::*> kTexts[] = {
-    {"html", &SparkSource::html},
-    {"css", &SparkSource::css},
-    {"ui_js", &SparkSource::ui_js},
-    {"worker_js", &SparkSource::worker_js}};
-
 bool read_texts(const Json& arguments, SparkSource& source) {
   bool found = false;
-  for (const auto& [name, text] : kTexts) {
-    const auto given = arguments[name].text();
+  for (const SourceText& text : kSourceTexts) {
+    const auto given = arguments[text.name].text();
     if (!given) continue;
-    source.*text = *given;
+    source.*text.text = *given;
     found = true;
   }
   return found;
@@ -104,9 +98,7 @@ ToolOutput create(const Sparks& on, const Json& arguments, const ToolCtx& contex
   spark.description = arguments["description"].text().value_or("");
   spark.icon = arguments["icon"].text().value_or(kSparkIcon);
   spark.category = arguments["category"].text().value_or(kSparkCategory);
-  for (const Json& tag : elements(arguments["tags"])) {
-    if (const auto text = tag.text()) spark.tags.emplace_back(*text);
-  }
+  spark.tags = texts_in(arguments["tags"]);
   spark.permissions = permissions_in(arguments).value_or(JsonObject());
   spark.spark_surfaces = surfaces_in(arguments);
   spark.runtime_profile = "compatibility";
@@ -332,7 +324,7 @@ class SparkTool final : public KernelTool {
     }
     read_texts(arguments, source);
     std::string page;
-    for (const auto& [name, text] : kTexts) {
+    for (const auto& [name, file, old_file, text] : kSourceTexts) {
       if (source.*text == spark.source.*text || is_blank(source.*text)) continue;
       if (text == &SparkSource::worker_js) {
         intents.push_back(CustomIntent{"spark_worker", source.*text});

@@ -5,6 +5,7 @@
 #include "base/files/read_file.h"
 #include "base/json/elements.h"
 #include "base/json/first_member.h"
+#include "base/or_say.h"
 #include "base/text/fill_in.h"
 #include "base/text/os_error.h"
 #include "base/text/trim.h"
@@ -210,11 +211,7 @@ SparkRecord read_folder(const std::string& path) {
     throw Failure("Failed to read spark.json: " + os_error(error.code()));
   }
   if (stored) {
-    try {
-      spark = parse_record<SparkRecord>(*stored);
-    } catch (const JsonError& error) {
-      throw Failure("Invalid spark.json: " + std::string(error.what()));
-    }
+    spark = or_say("Invalid spark.json", [&] { return parse_record<SparkRecord>(*stored); });
   } else {
     const std::string name = (folder / "").parent_path().filename();
     spark = {.name = is_utf8(name) && !name.empty() ? name : "imported-spark", .version = 0};

@@ -75,9 +75,15 @@ void void_work(RoomJournal& room, const std::string& room_agent_id) {
   revoke_mentions(room, room_agent_id);
 }
 
-RoomSummaryView announce(RoomJournal& room, const RoomMetaRecord& meta, MemberRecord me) {
-  announce_agents(room, meta, std::move(me));
-  return room_summary(room);
+// Lets `change` alter what the agents of this device may do there, and tells the room.
+RoomSummaryView change_agents(Rooms& rooms, const std::string& room_id, const auto& change) {
+  return rooms.in(room_id, [&](RoomJournal& room) {
+    const RoomMetaRecord meta = room.meta();
+    MemberRecord me = require_active_member(room, meta);
+    change(room);
+    announce_agents(room, meta, std::move(me));
+    return room_summary(room);
+  });
 }
 
 }  // namespace
@@ -129,9 +135,7 @@ RoomSummaryView mount_agent(Rooms& rooms, const std::string& room_id, MountedAge
                             const std::optional<std::string>& project) {
   std::optional<std::string> root;
   if (project) root = validated_project_root(rooms.root, *project);
-  return rooms.in(room_id, [&](RoomJournal& room) {
-    const RoomMetaRecord meta = room.meta();
-    MemberRecord me = require_active_member(room, meta);
+  return change_agents(rooms, room_id, [&](RoomJournal& room) {
     settle(agent, room.device_id());
     save_agent(room, agent);
     void_work(room, agent.room_agent_id);
@@ -139,15 +143,12 @@ RoomSummaryView mount_agent(Rooms& rooms, const std::string& room_id, MountedAge
         "INSERT INTO local_bindings (room_agent_id, root, revision) VALUES (?, ?, 1) "
         "ON CONFLICT(room_agent_id) DO UPDATE SET revision = revision + 1, root = excluded.root",
         agent.room_agent_id, root);
-    return announce(room, meta, std::move(me));
   });
 }
 
 RoomSummaryView update_agent_tier(Rooms& rooms, const std::string& room_id,
                                   const std::string& room_agent_id, const AgentTiers& tiers) {
-  return rooms.in(room_id, [&](RoomJournal& room) {
-    const RoomMetaRecord meta = room.meta();
-    MemberRecord me = require_active_member(room, meta);
+  return change_agents(rooms, room_id, [&](RoomJournal& room) {
     auto agent = room.local_agent(room_agent_id);
     if (!agent) throw RoomError(invalid_state, "local grant not found");
     agent->access_tier = tiers.access;
@@ -161,22 +162,18 @@ RoomSummaryView update_agent_tier(Rooms& rooms, const std::string& room_id,
         "INSERT INTO local_bindings (room_agent_id, revision) VALUES (?, 1) "
         "ON CONFLICT(room_agent_id) DO UPDATE SET revision = revision + 1",
         room_agent_id);
-    return announce(room, meta, std::move(me));
   });
 }
 
 RoomSummaryView unmount_agent(Rooms& rooms, const std::string& room_id,
                               const std::string& room_agent_id) {
-  return rooms.in(room_id, [&](RoomJournal& room) {
-    const RoomMetaRecord meta = room.meta();
-    MemberRecord me = require_active_member(room, meta);
+  return change_agents(rooms, room_id, [&](RoomJournal& room) {
     if (room.database.run("DELETE FROM local_agent_grants WHERE room_agent_id = ?",
                           room_agent_id) == 0) {
       throw RoomError(invalid_state, "mounted agent '" + room_agent_id + "' not found");
     }
     room.database.run("DELETE FROM local_bindings WHERE room_agent_id = ?", room_agent_id);
     void_work(room, room_agent_id);
-    return announce(room, meta, std::move(me));
   });
 }
 

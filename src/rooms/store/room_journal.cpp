@@ -278,11 +278,11 @@ void RoomJournal::put_epoch_key(std::uint64_t epoch, const std::string& key,
 }
 
 std::vector<EpochKeyEntry> RoomJournal::epoch_keys() {
-  std::vector<EpochKeyEntry> keys;
-  for (Query row(database, "SELECT epoch, key_b64u FROM epoch_keys ORDER BY epoch"); row.next();) {
-    keys.push_back({at_least(0, row.integer(0)), seal.open(row.text(1), "epoch_keys.key_b64u")});
-  }
-  return keys;
+  Query rows(database, "SELECT epoch, key_b64u FROM epoch_keys ORDER BY epoch");
+  return all_rows(rows, [&](Query& row) {
+    return EpochKeyEntry{at_least(0, row.integer(0)),
+                         seal.open(row.text(1), "epoch_keys.key_b64u")};
+  });
 }
 
 std::optional<SignedRoomEnvelope> RoomJournal::insert_event(const SignedRoomEnvelope& envelope,

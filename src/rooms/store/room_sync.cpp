@@ -64,11 +64,9 @@ std::optional<std::uint64_t> own_seq_heard(RoomJournal& room) {
 
 SyncVector sync_vector(RoomJournal& room) {
   SyncVector vector;
-  for (Query row(room.database, "SELECT sender_device_id, sender_seq FROM events ORDER BY 1, 2");
-       row.next();) {
-    vector.observe(row.text(0), at_least(0, row.integer(1)));
-  }
-  for (Query row(room.database, "SELECT sender, seq FROM waiting_envelopes ORDER BY sender, seq");
+  for (Query row(room.database,
+                 "SELECT sender_device_id, sender_seq FROM events "
+                 "UNION ALL SELECT sender, seq FROM waiting_envelopes ORDER BY 1, 2");
        row.next();) {
     vector.observe(row.text(0), at_least(0, row.integer(1)));
   }

@@ -30,6 +30,15 @@ struct Sparks {
 
 [[noreturn]] void refuse(const std::string& why) { throw ToolError(Kind::invalid_arguments, why); }
 
+// Does the work, and tells the agent what it was when that fails.
+auto or_fail(std::string_view what, auto work, Kind kind = Kind::failed) {
+  try {
+    return work();
+  } catch (const Failure& failure) {
+    throw ToolError(kind, fill_in("{}: {}", what, failure.what()));
+  }
+}
+
 ToolOutput shown(Json value) {
   return {.text = write_json_pretty(value), .structured = std::move(value)};
 }
@@ -37,23 +46,20 @@ ToolOutput shown(Json value) {
 std::optional<Json> permissions_in(const Json& arguments) {
   const Json& given = arguments["permissions"];
   if (given.is_null()) return std::nullopt;
-  try {
-    return to_json(from_json<SparkPermissions>(given));
-  } catch (const JsonError& error) {
-    refuse(fill_in("Invalid `permissions`: {}", error.what()));
-  }
+  return or_fail(
+      "Invalid `permissions`", [&] { return to_json(from_json<SparkPermissions>(given)); },
+      Kind::invalid_arguments);
 }
 
 std::optional<Json> surfaces_in(const Json& arguments) {
   const Json& given = first_member(arguments, {"spark_surfaces", "sparkSurfaces"});
   if (given.is_null()) return std::nullopt;
-  try {
+  const auto read = [&] {
     const auto surfaces = from_json<SparkSurfaceManifest>(given);
     surfaces.validate();
     return to_json(surfaces);
-  } catch (const Failure& failure) {
-    refuse(fill_in("Invalid `spark_surfaces`: {}", failure.what()));
-  }
+  };
+  return or_fail("Invalid `spark_surfaces`", read, Kind::invalid_arguments);
 }
 
 // Which texts of the source the agent names.
@@ -105,26 +111,22 @@ ToolOutput create(const Sparks& on, const Json& arguments, const ToolCtx& contex
   read_texts(arguments, spark.source);
   begin_next_version(spark, nullptr, true);
   spark.created_at = spark.updated_at;
-  try {
+  or_fail("InitSpark failed", [&] {
     const auto turn = on.store.lock(spark.id);
     compile_and_save(on.store, spark, context);
-  } catch (const Failure& failure) {
-    throw ToolError(Kind::failed, fill_in("InitSpark failed: {}", failure.what()));
-  }
+  });
   tell_spark_changed(on.events, spark.id, "created", {"spark-created"});
   return told(on.store, context, spark, "Created",
               {{"kind", "spark_created"}, {"name", spark.name}});
 }
 
 SparkRecord load(const SparkStore& store, const std::string& id) {
-  try {
+  return or_fail("FinalizeSpark load failed", [&] {
     if (!std::filesystem::exists(store.directory(id))) {
       throw Failure("NotFound: Spark not found: " + id);
     }
     return store.load(id);
-  } catch (const Failure& failure) {
-    throw ToolError(Kind::failed, fill_in("FinalizeSpark load failed: {}", failure.what()));
-  }
+  });
 }
 
 ToolOutput change(const Sparks& on, const Json& arguments, const ToolCtx& context) {
@@ -149,13 +151,11 @@ ToolOutput change(const Sparks& on, const Json& arguments, const ToolCtx& contex
     if (auto surfaces = surfaces_in(arguments)) spark.spark_surfaces = std::move(surfaces);
     if (const auto name = arguments["name"].text()) spark.name = *name;
     if (const auto text = arguments["description"].text()) spark.description = *text;
-    try {
+    or_fail("FinalizeSpark update failed", [&] {
       if (has_code || permissions) spark.refuse_if_isolated();
       begin_next_version(spark, before);
       compile_and_save(on.store, spark, context);
-    } catch (const Failure& failure) {
-      throw ToolError(Kind::failed, fill_in("FinalizeSpark update failed: {}", failure.what()));
-    }
+    });
   }
   tell_spark_changed(on.events, *id, "updated", {"spark-updated"});
   return told(on.store, context, spark, "Finalized",
@@ -202,7 +202,7 @@ ToolOutput use_tool(const Sparks& on, const Json& arguments, const ToolCtx& cont
   if (!tool) refuse("InvokeSparkTool requires `tool_name`");
   const Json* params = arguments.find("params");
   if (params && !params->object()) refuse("InvokeSparkTool `params` must be a JSON object");
-  try {
+  return or_fail("InvokeSparkTool failed", [&] {
     Json answer = on.surfaces.invoke_agent_tool(
         {.spark = *spark,
          .tool = *tool,
@@ -214,9 +214,7 @@ ToolOutput use_tool(const Sparks& on, const Json& arguments, const ToolCtx& cont
           Json({{"kind", "spark_tool_invoked"}, {"sparkId", *spark}, {"toolName", *tool}}));
     }
     return shown(std::move(answer));
-  } catch (const Failure& failure) {
-    throw ToolError(Kind::failed, fill_in("InvokeSparkTool failed: {}", failure.what()));
-  }
+  });
 }
 
 struct Definition {

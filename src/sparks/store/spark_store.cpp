@@ -98,15 +98,19 @@ void set_aside_damaged_record(const fs::path& directory) {
   }
 }
 
+// Null when there is none, or it can't be read.
+Json readable_entry(const fs::path& directory, std::string_view name) {
+  try {
+    return read_json_entry(directory, name).value_or(Json());
+  } catch (const Failure&) {
+    return {};
+  }
+}
+
 // What says the least of a Spark and is whole. Nothing when none of it is.
 std::optional<Json> metadata_in(const fs::path& directory) {
   for (const auto name : {"meta.json", "spark.json", "manifest.json"}) {
-    try {
-      auto metadata = read_json_entry(directory, name);
-      if (metadata && metadata->object()) return metadata;
-    } catch (const Failure&) {
-      // The next one says enough.
-    }
+    if (Json metadata = readable_entry(directory, name); metadata.object()) return metadata;
   }
   return std::nullopt;
 }
@@ -231,13 +235,8 @@ SparkRecord SparkStore::load_from(const fs::path& directory, const std::string& 
       if (!record) throw DamagedSpark(fill_in("Spark '{}' not found", id));
       sources_are_newer = true;
     } else {
-      std::optional<Json> metadata;
-      try {
-        metadata = read_json_entry(directory, "meta.json");
-      } catch (const Failure&) {
-        // The record is whole without it.
-      }
-      sources_are_newer = metadata && is_newer(*metadata, *record);
+      Json metadata = readable_entry(directory, "meta.json");  // the record is whole without it
+      sources_are_newer = is_newer(metadata, *record);
       if (sources_are_newer) record = std::move(metadata);
     }
     spark = from_json<SparkRecord>(*record);

@@ -4,7 +4,7 @@
 #include "base/failure_of.h"
 #include "base/files/temporary_directory.h"
 #include "base/net/test_server.h"
-#include "rooms/assistants/assistant_tools.h"
+#include "rooms/assistants/mcp_server.h"
 #include "rooms/assistants/role_templates.h"
 #include "rooms/assistants/webhook.h"
 #include "rooms/messages/mounted_agents.h"

@@ -1,5 +1,3 @@
-#include "rooms/assistants/subscriptions.h"
-
 #include <algorithm>
 
 #include "base/crypto/mac.h"
@@ -10,6 +8,7 @@
 #include "base/text/numbers.h"
 #include "base/time/rfc3339.h"
 #include "base/time/wall_clock.h"
+#include "rooms/assistants/mcp_server.h"
 #include "rooms/assistants/webhook.h"
 
 namespace brask {

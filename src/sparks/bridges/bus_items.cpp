@@ -1,5 +1,3 @@
-#include "sparks/bridges/bus_items.h"
-
 #include <algorithm>
 
 #include "base/json/first_member.h"
@@ -8,6 +6,7 @@
 #include "base/text/camel_case.h"
 #include "base/text/fill_in.h"
 #include "base/text/trim.h"
+#include "sparks/bridges/spark_bus.h"
 
 namespace brask {
 

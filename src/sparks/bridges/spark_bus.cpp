@@ -7,7 +7,6 @@
 #include "base/text/fill_in.h"
 #include "base/text/trim.h"
 #include "base/time/wall_clock.h"
-#include "sparks/bridges/bus_items.h"
 
 namespace brask {
 

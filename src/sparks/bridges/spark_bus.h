@@ -56,6 +56,11 @@ class SparkBus {
   Task<> task_;
 };
 
+// "bus.items.*": the list of what is to be done, to which a Spark speaks as itself, and never as
+// the user. Throws Failure.
+Json call_items(const ItemLedger& items, const EventBus& events, const std::string& spark,
+                std::string_view operation, const Json& params);
+
 // Pauses, resumes, cancels or triggers a scheduled job.
 Json change_schedules(SparkSchedules& schedules, const std::string& spark,
                       std::string_view operation, const Json& params);

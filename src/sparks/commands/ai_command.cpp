@@ -5,7 +5,7 @@
 #include "base/or_say.h"
 #include "base/text/fill_in.h"
 #include "sparks/bridges/spark_changes.h"
-#include "sparks/commands/bridge_commands.h"
+#include "sparks/commands/spark_commands.h"
 
 namespace brask {
 

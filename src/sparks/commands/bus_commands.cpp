@@ -2,7 +2,7 @@
 
 #include "base/text/fill_in.h"
 #include "sparks/bridges/spark_changes.h"
-#include "sparks/commands/bridge_commands.h"
+#include "sparks/commands/spark_commands.h"
 
 namespace brask {
 

@@ -7,7 +7,7 @@
 #include "base/text/os_error.h"
 #include "base/text/trim.h"
 #include "sparks/bridges/spark_changes.h"
-#include "sparks/host_calls/shell_calls.h"
+#include "sparks/host_calls/host_call.h"
 #include "sparks/page/compile_page.h"
 #include "sparks/records/surfaces.h"
 #include "sparks/store/customization.h"

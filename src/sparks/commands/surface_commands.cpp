@@ -1,7 +1,7 @@
 #include "base/json/certain_boolean.h"
 #include "base/json/text_of.h"
 #include "sparks/bridges/spark_changes.h"
-#include "sparks/commands/bridge_commands.h"
+#include "sparks/commands/spark_commands.h"
 
 namespace brask {
 

@@ -1,5 +1,3 @@
-#include "sparks/host_calls/file_calls.h"
-
 #include <fcntl.h>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -18,6 +16,7 @@
 #include "base/text/os_error.h"
 #include "base/text/utf8.h"
 #include "settings/secret_places.h"
+#include "sparks/host_calls/host_call.h"
 
 namespace brask {
 

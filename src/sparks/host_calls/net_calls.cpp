@@ -1,5 +1,3 @@
-#include "sparks/host_calls/net_calls.h"
-
 #include <algorithm>
 
 #include "base/crypto/encoding.h"
@@ -11,6 +9,7 @@
 #include "base/text/ascii.h"
 #include "base/text/fill_in.h"
 #include "base/text/utf8.h"
+#include "sparks/host_calls/host_call.h"
 
 namespace brask {
 

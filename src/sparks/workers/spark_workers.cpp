@@ -10,7 +10,6 @@
 #include "base/text/os_error.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
-#include "sparks/host_calls/shell_calls.h"
 #include "sparks/store/app_storage.h"
 #include "sparks/store/customization.h"
 #include "sparks/store/spark_drafts.h"

@@ -6,9 +6,9 @@
 #include "base/crypto/encoding.h"
 #include "base/crypto/hash.h"
 #include "base/crypto/random.h"
-#include "base/files/entries_in.h"
 #include "base/files/rename.h"
 #include "base/files/replace_file.h"
+#include "base/files/unfinished_path.h"
 #include "base/json/json_or_null.h"
 #include "base/text/fill_in.h"
 #include "base/text/os_error.h"
@@ -234,14 +234,8 @@ void SparkBundles::replace(const SparkRecord& former, const ReviewedBundle& bund
 }
 
 void SparkBundles::tidy() const {
-  for (const fs::path& left : entries_in(store_.root())) {
-    const std::string name = left.filename();
-    if (!name.starts_with(kStaging) && !name.starts_with(kDeletedSpark)) continue;
-    std::error_code ignored;
-    // Another daemon may be at it.
-    const auto age = fs::file_time_type::clock::now() - fs::last_write_time(left, ignored);
-    if (!ignored && age > std::chrono::hours(1)) fs::remove_all(left, ignored);
-  }
+  remove_leftovers(store_.root(), kStaging);
+  remove_leftovers(store_.root(), kDeletedSpark);
 }
 
 }  // namespace brask

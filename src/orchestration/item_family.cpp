@@ -1,4 +1,3 @@
-#include "base/json/only_filled.h"
 #include "base/text/ascii.h"
 #include "base/text/fill_in.h"
 #include "base/text/filled.h"
@@ -20,7 +19,11 @@ ItemKey key_of(const Json& arguments) {
 // Agents see all but what only the application needs.
 Json without(Json record, std::initializer_list<const char*> members) {
   for (const char* name : members) record.object()->erase(name);
-  return only_filled(std::move(*record.object()));
+  Json view{JsonObject()};
+  for (auto& [name, value] : *record.object()) {
+    if (!value.is_null()) view.set(name, std::move(value));
+  }
+  return view;
 }
 Json shown(const BraskItem& item) {
   return without(to_json(item), {"questions", "links", "createdAt", "owner", "madeBy", "origin",

@@ -290,6 +290,7 @@ RoomSummaryView remove_member(Rooms& rooms, const std::string& room_id,
                                   .routing_key_b64u = meta.routing_key_b64u,
                                   .routing_generation = rotation.seq,
                                   .members_snapshot = member_snapshot(room)});
+    target->x25519_pub.clear();
     target->mounted_agents.clear();
     const SignedRoomEnvelope event =
         tell_of_member(room, MemberUpdateAction::removed, *target, epoch, epoch);

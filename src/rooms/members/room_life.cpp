@@ -6,6 +6,7 @@
 #include "base/crypto/device_keys.h"
 #include "base/crypto/encoding.h"
 #include "base/text/ascii.h"
+#include "base/text/filled.h"
 #include "base/text/trim.h"
 #include "base/time/wall_clock.h"
 #include "rooms/protocol/relay_access.h"
@@ -39,7 +40,7 @@ SignedRoomEnvelope tell_of_member(RoomJournal& room, MemberUpdateAction action,
       epoch, RoomEventPayload::of(MemberUpdatePayload{.action = action,
                                                       .device_id = member.device_id,
                                                       .principal_id = member.principal_id,
-                                                      .x25519_pub = member.x25519_pub,
+                                                      .x25519_pub = filled(member.x25519_pub),
                                                       .display_name = member.display_name,
                                                       .role = member.role,
                                                       .new_epoch = new_epoch,
@@ -173,6 +174,7 @@ RoomSummaryView leave_room(Rooms& rooms, const std::string& room_id) {
     auto me = room.member(room.device_id());
     if (meta.status == RoomLifecycleStatus::active && me && me->active &&
         room.find_epoch_key(meta.current_epoch)) {
+      me->x25519_pub.clear();
       me->mounted_agents.clear();
       tell_of_member(room, MemberUpdateAction::updated, *me, meta.current_epoch);
     }

@@ -1,20 +1,42 @@
-#include "base/json/certain_boolean.h"
-#include "base/json/text_of.h"
+#include "base/json/first_member.h"
+#include "base/json/record_code.h"
 #include "sparks/bridges/spark_changes.h"
 #include "sparks/commands/spark_commands.h"
 
 namespace brask {
 
+namespace {
+
+struct SurfaceReady {
+  bool ready = false;
+
+  static void fields(auto& f, auto& it) { f("ready", it.ready); }
+};
+
+struct SurfaceReport {
+  std::string request_id;
+  bool success = false;
+  Json result;
+  std::optional<std::string> error;
+
+  static void fields(auto& f, auto& it) {
+    f("requestId", it.request_id, alias("request_id"));
+    f("success", it.success);
+    f("result", it.result);
+    f("error", it.error);
+  }
+};
+
+}  // namespace
+
 void add_spark_surface_commands(Router& router, SurfaceBridge& surfaces) {
   router.add("brask_spark_surface_mark_ready", [&](Call& call) {
-    surfaces.mark_ready(certain_boolean(call.params(), "ready").value_or(false));
+    surfaces.mark_ready(call.read<SurfaceReady>().ready);
     return Json();
   });
   router.add("brask_spark_surface_report_result", urgent(), [&](Call& call) {
-    const Json& params = call.params();
-    surfaces.report(deciding_text(params, {"requestId", "request_id"}).value_or(""),
-                    certain_boolean(params, "success").value_or(false), params["result"],
-                    text_of(params["error"]));
+    const auto report = call.read<SurfaceReport>();
+    surfaces.report(report.request_id, report.success, report.result, report.error);
     return Json();
   });
   router.add("brask_spark_agent_tools_list", [&](Call& call) {

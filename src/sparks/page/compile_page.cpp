@@ -1,6 +1,5 @@
 #include "sparks/page/compile_page.h"
 
-#include "base/or_say.h"
 #include "base/text/ascii.h"
 #include "base/text/fill_in.h"
 #include "base/text/lines.h"
@@ -182,15 +181,19 @@ std::string compile_page(const SparkSource& source, const SparkPermissions& perm
 }
 
 std::string compile_spark_page(const SparkRecord& spark, const std::filesystem::path& directory) {
-  if (spark.is_isolated() && !spark.permissions.is_null()) {
-    or_say("Invalid reviewed permissions", [&] { from_json<SparkPermissions>(spark.permissions); });
+  SparkPermissions permissions;
+  try {
+    if (!spark.permissions.is_null()) permissions = from_json<SparkPermissions>(spark.permissions);
+  } catch (const JsonError& error) {
+    if (spark.is_isolated()) {
+      throw Failure("Invalid reviewed permissions: " + std::string(error.what()));
+    }
   }
   const PageSettings settings = {.app_id = spark.id,
                                  .app_data_dir = to_utf8(directory.string()),
                                  .workspace_dir = spark.workspace_dir.value_or("")};
   try {
-    return compile_page(spark.source, read_permissions(spark.permissions), settings,
-                        spark.is_isolated());
+    return compile_page(spark.source, permissions, settings, spark.is_isolated());
   } catch (const JsonError& error) {
     throw Failure("Invalid Spark source: " + std::string(error.what()));
   }

@@ -6,7 +6,6 @@
 
 #include "base/crypto/random.h"
 #include "base/text/ascii.h"
-#include "base/text/device_name.h"
 #include "base/text/letters.h"
 #include "base/text/lines.h"
 #include "base/text/sanitize_identifier.h"
@@ -34,6 +33,14 @@ constexpr auto kSecretEndings = std::to_array<std::string_view>({"pem", "key", "
 
 bool is_in(const auto& names, std::string_view name) {
   return std::ranges::find(names, name) != names.end();
+}
+
+bool is_reserved_device_name(std::string_view name) {
+  if (name.ends_with(' ') || name.ends_with('.')) return true;
+  const std::string stem = to_lower(name.substr(0, name.find('.')));
+  if (stem == "con" || stem == "prn" || stem == "aux" || stem == "nul") return true;
+  return stem.size() == 4 && (stem.starts_with("com") || stem.starts_with("lpt")) &&
+         stem[3] >= '1' && stem[3] <= '9';
 }
 
 std::vector<std::string_view> segments_of(std::string_view path) {
@@ -72,8 +79,7 @@ bool is_safe_spark_relative_path(std::string_view path) {
   constexpr std::string_view kNever = "\\:\"*<>?|";
   if (path.find_first_of(kNever) != path.npos || has_control_character(path)) return false;
   return std::ranges::all_of(segments_of(path), [](std::string_view segment) {
-    return !segment.empty() && segment.size() <= 255 && !segment.ends_with(' ') &&
-           !segment.ends_with('.') && !is_device_name(segment);
+    return !segment.empty() && segment.size() <= 255 && !is_reserved_device_name(segment);
   });
 }
 

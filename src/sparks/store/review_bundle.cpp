@@ -204,7 +204,17 @@ void check_manifest(SparkManifest& manifest) {
 }  // namespace
 
 bool is_safe_bundle_path(std::string_view path) {
-  return is_safe_spark_relative_path(path) && path.find('~') == path.npos;
+  if (!is_safe_spark_relative_path(path) || path.find('~') != path.npos) return false;
+  const fs::path names(path);
+  return std::ranges::none_of(names, [](const fs::path& name) {
+    const std::string text = name.string();
+    const std::string stem = to_lower(trim_end(std::string_view(text).substr(0, text.find('.'))));
+    constexpr auto kDevices = std::to_array<std::string_view>(
+        {"con", "prn", "aux", "nul", "conin$", "conout$", "clock$"});
+    const bool is_port = stem.size() == 4 && (stem.starts_with("com") || stem.starts_with("lpt")) &&
+                         stem[3] >= '0' && stem[3] <= '9';
+    return is_port || std::ranges::find(kDevices, stem) != kDevices.end();
+  });
 }
 
 SparkRecord spark_from(const ReviewedBundle& bundle, const fs::path& directory) {

@@ -2,9 +2,8 @@
 
 #include "base/json/first_member.h"
 #include "base/log/log.h"
-#include "rooms/assistant_commands.h"
+#include "rooms/commands.h"
 #include "rooms/messages/mounted_agents.h"
-#include "rooms/room_commands.h"
 
 namespace brask {
 

@@ -8,7 +8,6 @@
 #include "settings/workspace_directories.h"
 #include "sparks/bridges/spark_tools.h"
 #include "sparks/built_ins/built_ins.h"
-#include "sparks/commands/bridge_commands.h"
 #include "sparks/commands/slide_page.h"
 #include "sparks/commands/spark_commands.h"
 

@@ -126,25 +126,6 @@ std::optional<MemoryDurability> durability_of(const Json& arguments) {
   return durability;
 }
 
-MemorySearchRequest search_request(const Json& arguments) {
-  constexpr std::uint64_t kMost = 50;
-  MemorySearchRequest request{.query = required_text(arguments, "query"),
-                              .scope = scope_of(arguments)};
-  if (const Json& limit = arguments["limit"]; !limit.is_null()) {
-    if (limit.kind() != Json::Kind::natural) {
-      throw invalid_memory("argument limit must be an integer");
-    }
-    request.limit = limit.natural();
-    if (*request.limit < 1 || *request.limit > kMost) {
-      throw invalid_memory("argument limit must be between 1 and 50");
-    }
-  }
-  request.include_superseded = optional_flag(arguments, "include_superseded");
-  request.durability = durability_of(arguments);
-  request.track_access = true;
-  return request;
-}
-
 MemoryRememberRequest remember_request(const Json& arguments) {
   MemoryRememberRequest request{.text = required_text(arguments, "text")};
   request.scope = scope_of(arguments);
@@ -261,12 +242,33 @@ std::vector<PermissionIntent> memory_intents(const MemoryView& memory, std::stri
           CustomIntent{"remember", std::move(text)}};
 }
 
+MemorySearchRequest read_memory_search(Json arguments) {
+  constexpr std::uint64_t kMost = 50;
+  complete_memory_arguments(kSearch, arguments);
+  check_names(arguments, kSpecs.front());
+  MemorySearchRequest request{.query = required_text(arguments, "query"),
+                              .scope = scope_of(arguments)};
+  if (const Json& limit = std::as_const(arguments)["limit"]; !limit.is_null()) {
+    if (limit.kind() != Json::Kind::natural) {
+      throw invalid_memory("argument limit must be an integer");
+    }
+    request.limit = limit.natural();
+    if (*request.limit < 1 || *request.limit > kMost) {
+      throw invalid_memory("argument limit must be between 1 and 50");
+    }
+  }
+  request.include_superseded = optional_flag(arguments, "include_superseded");
+  request.durability = durability_of(arguments);
+  request.track_access = true;
+  return request;
+}
+
 Json call_memory_tool(const MemoryView& memory, std::string_view tool, Json arguments) {
+  if (tool == kSearch) return to_json(memory.search(read_memory_search(std::move(arguments))));
   const auto spec = std::ranges::find(kSpecs, tool, &Spec::name);
   if (spec == kSpecs.end()) throw invalid_memory("unknown memory tool: " + std::string(tool));
   complete_memory_arguments(tool, arguments);
   check_names(arguments, *spec);
-  if (tool == kSearch) return to_json(memory.search(search_request(arguments)));
   if (tool == kForget) {
     return {{"ok", true}, {"forgotten", memory.forget(required_text(arguments, "id"))}};
   }

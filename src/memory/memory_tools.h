@@ -17,6 +17,9 @@ void complete_memory_arguments(std::string_view tool, Json& arguments);
 std::vector<PermissionIntent> memory_intents(const MemoryView& memory, std::string_view tool,
                                              Json arguments);
 
+// What a call of "memory_search" asks for, however that is written. Throws Failure.
+MemorySearchRequest read_memory_search(Json arguments);
+
 // Runs one of them: "memory_search", "memory_remember" or "memory_forget", however the arguments
 // are written. Throws Failure.
 Json call_memory_tool(const MemoryView& memory, std::string_view tool, Json arguments);

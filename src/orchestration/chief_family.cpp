@@ -23,16 +23,6 @@ namespace brask {
 
 namespace {
 
-// `what` the arguments are for: "dispatch".
-template <class Request>
-Request read(const Json& arguments, const char* what) {
-  try {
-    return from_json<Request>(arguments.is_null() ? Json(JsonObject()) : arguments);
-  } catch (const JsonError& error) {
-    refuse_arguments(fill_in("Invalid {} arguments: {}", what, error.what()));
-  }
-}
-
 // The Chief's conversation, which is to hear of the result.
 std::optional<ChiefDeliveryTarget> delivery_for(const ChiefDesk& desk, const ToolCaller& caller) {
   if (!caller.session) return std::nullopt;
@@ -86,8 +76,8 @@ Json inspect(const ChiefDesk& desk, const ToolCaller& caller, const Json& argume
 
 Json overview(const ChiefDesk& desk, const ToolCaller& caller, const Json& arguments) {
   const bool sees_local = caller.hearers().are_here_only();
-  ChiefOverview all = desk.chief.overview(read<OverviewRequest>(arguments, "overview").mission_id,
-                                          {.local = sees_local});
+  ChiefOverview all = desk.chief.overview(
+      read_arguments<OverviewRequest>(arguments, "overview").mission_id, {.local = sees_local});
   if (sees_local) return to_json(all);
   std::map<std::string, bool> is_local;  // by mission, many of which have several records
   const auto leave_out = [&](auto& records, auto mission) {
@@ -111,7 +101,7 @@ Json overview(const ChiefDesk& desk, const ToolCaller& caller, const Json& argum
 }
 
 Json dispatch(const ChiefDesk& desk, const ToolCaller& caller, const Json& arguments) {
-  auto request = read<DispatchMissionRequest>(arguments, "dispatch");
+  auto request = read_arguments<DispatchMissionRequest>(arguments, "dispatch");
   request.part_of = desk.runs.work_in(caller.session);
   request.wish.local_model = caller.model;
   // Whoever works on such a mission gives it to nobody else.
@@ -124,7 +114,7 @@ Json dispatch(const ChiefDesk& desk, const ToolCaller& caller, const Json& argum
 }
 
 Json reinforce(const ChiefDesk& desk, const ToolCaller& caller, const Json& arguments) {
-  auto request = read<ReinforceSquadRequest>(arguments, "reinforce");
+  auto request = read_arguments<ReinforceSquadRequest>(arguments, "reinforce");
   request.local_model = caller.model;
   if (run_of(caller)) validate_delegation_edge(AgentTier::worker, AgentTier::worker);
   return desk.tell(desk.chief.reinforce(request));
@@ -143,7 +133,7 @@ bool may_hand_off(const ChiefDesk& desk, const ToolCaller& caller, const std::st
 }
 
 Json hand_off(const ChiefDesk& desk, const ToolCaller& caller, const Json& arguments) {
-  auto handoff = read<WorkerHandoff>(arguments, "handoff");
+  auto handoff = read_arguments<WorkerHandoff>(arguments, "handoff");
   const auto own = run_of(caller);
   if (own.value_or(handoff.worker_id) != handoff.worker_id) {
     throw ChiefFailure(ChiefFault::forbidden, "A worker can hand off its own run only");
@@ -156,7 +146,7 @@ Json hand_off(const ChiefDesk& desk, const ToolCaller& caller, const Json& argum
 }
 
 Json propose_workflow(const ChiefDesk& desk, const ToolCaller& caller, const Json& arguments) {
-  auto request = read<UpsertWorkflowDraftRequest>(arguments, "workflow draft");
+  auto request = read_arguments<UpsertWorkflowDraftRequest>(arguments, "workflow draft");
   request.source = "chief";
   for (WorkflowDraftStep& step : request.steps) step.wish.local_model = caller.model;
   return desk.tell(desk.chief.upsert_draft(request, delivery_for(desk, caller)));
@@ -164,12 +154,12 @@ Json propose_workflow(const ChiefDesk& desk, const ToolCaller& caller, const Jso
 
 Json distill(const ChiefDesk& desk, const ToolCaller& caller, const Json& arguments) {
   const auto result = desk.chief.memory().distill(
-      read<DistillCooldownRequest>(arguments, "distill"), caller.hearers());
+      read_arguments<DistillCooldownRequest>(arguments, "distill"), caller.hearers());
   return result.skipped_noop ? to_json(result) : desk.tell(result);
 }
 
 Json search(const ChiefDesk& desk, const ToolCaller& caller, const Json& arguments) {
-  const auto request = read<ChiefMemorySearchRequest>(arguments, "search");
+  const auto request = read_arguments<ChiefMemorySearchRequest>(arguments, "search");
   return to_json(desk.search(request, caller.hearers(), caller.hearers().are_here_only()));
 }
 
@@ -185,7 +175,7 @@ Json patrol(const ChiefDesk& desk, const ToolCaller& caller, const Json&) {
 
 Json dismiss(const ChiefDesk& desk, const ToolCaller&, const Json& arguments) {
   constexpr std::int64_t kShortest = 60;
-  const auto request = read<DismissAlertRequest>(arguments, "dismiss alert");
+  const auto request = read_arguments<DismissAlertRequest>(arguments, "dismiss alert");
   ChiefStore& store = desk.chief.store();
   if (request.alert_id) {
     if (is_blank(*request.alert_id)) refuse_arguments("alertId must not be empty");
@@ -213,7 +203,7 @@ Json dismiss(const ChiefDesk& desk, const ToolCaller&, const Json& arguments) {
 }
 
 Json cancel(const ChiefDesk& desk, const ToolCaller&, const Json& arguments) {
-  const auto request = read<CancelMissionRequest>(arguments, "cancel mission");
+  const auto request = read_arguments<CancelMissionRequest>(arguments, "cancel mission");
   ChiefStore& store = desk.chief.store();
   const auto id = filled(request.mission_id);
   if (request.mission_id) {
@@ -344,8 +334,8 @@ ToolFamily chief_family(const ChiefDesk& desk) {
                 {"includeArchived", kYesOrNo}},
                {"assistantId"}),
        call([](const ChiefDesk& desk, const ToolCaller&, const Json& arguments) {
-         return list_assistant_sessions(
-             desk.sessions, read<ListAssistantSessionsRequest>(arguments, "list sessions"));
+         return list_assistant_sessions(desk.sessions, read_arguments<ListAssistantSessionsRequest>(
+                                                           arguments, "list sessions"));
        })},
       {"super_agent_dispatch",
        "Dispatch a Solo or Squad mission, or delegate a task to another Brask assistant. Pass "

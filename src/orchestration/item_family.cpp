@@ -1,7 +1,6 @@
 #include "base/text/ascii.h"
 #include "base/text/fill_in.h"
 #include "base/text/filled.h"
-#include "orchestration/item_arguments.h"
 #include "orchestration/tool_families.h"
 #include "work/items/item_commands.h"
 
@@ -12,20 +11,11 @@ namespace {
 constexpr const char* kAgent = "agent";
 
 ItemKey key_of(const Json& arguments) {
-  const auto given = read_arguments<ItemKeyArguments>(arguments);
-  if (filled(given.id)) return *given.id;
-  if (given.number) return *given.number;
+  if (const auto id = arguments["id"].text(); id && !is_blank(*id)) return std::string(*id);
+  if (const auto number = arguments["number"].integer()) return *number;
   refuse_arguments("Provide either id (UUID) or number");
 }
 
-Json only(const Json& record, std::initializer_list<const char*> members) {
-  Json view{JsonObject()};
-  for (const char* name : members) {
-    const Json* member = record.find(name);
-    if (member && !member->is_null()) view.set(name, *member);
-  }
-  return view;
-}
 // Agents see all but what only the application needs.
 Json without(Json record, std::initializer_list<const char*> members) {
   for (const char* name : members) record.object()->erase(name);
@@ -87,13 +77,18 @@ Json show(const ItemLedger& items, const EventBus&, const Json& arguments) {
 }
 
 Json list(const ItemLedger& items, const EventBus&, const Json& arguments) {
-  const auto wanted = read_arguments<ListItemsArguments>(arguments);
+  const auto status = arguments["status"].text();
+  const std::uint64_t limit = arguments["limit"].natural().value_or(-1);
   JsonArray found;
-  for (const BraskItem& item : items.list(wanted.all)) {
-    if (found.size() >= wanted.limit.value_or(-1)) break;
-    if (wanted.status && to_word(item.status) != *wanted.status) continue;
-    found.push_back(
-        only(to_json(item), {"id", "number", "version", "title", "status", "updatedAt"}));
+  for (const BraskItem& item : items.list(arguments["all"].boolean().value_or(false))) {
+    if (found.size() >= limit) break;
+    if (status && to_word(item.status) != *status) continue;
+    found.push_back({{"id", item.id},
+                     {"number", item.number},
+                     {"version", item.version},
+                     {"title", item.title},
+                     {"status", to_word(item.status)},
+                     {"updatedAt", item.updated_at}});
   }
   return {{"items", std::move(found)}};
 }

@@ -1,9 +1,8 @@
-#include "orchestration/orchestration_commands.h"
-
 #include "base/json/record_code.h"
 #include "base/text/fill_in.h"
 #include "base/text/numbers.h"
 #include "orchestration/agent_injection.h"
+#include "orchestration/tool_server.h"
 
 namespace brask {
 

@@ -79,13 +79,13 @@ struct ToolCode {
   throw JsonRpcError(JsonRpcError::kInvalidParams, text);
 }
 
-// What a tool's arguments say, as a record.
+// What a tool's arguments say, as a record. `what` they are for stands in messages: "dispatch".
 template <class Record>
-Record read_arguments(const Json& arguments) {
+Record read_arguments(const Json& arguments, const std::string& what = "") {
   try {
     return from_json<Record>(arguments);
   } catch (const JsonError& error) {
-    refuse_arguments(std::string("Invalid arguments: ") + error.what());
+    refuse_arguments("Invalid " + what + (what.empty() ? "" : " ") + "arguments: " + error.what());
   }
 }
 

@@ -4,7 +4,7 @@
 
 #include "base/async/task.h"
 #include "base/async/wait.h"
-#include "base/log/log.h"
+#include "base/log/attempt.h"
 #include "base/text/utf8.h"
 #include "orchestration/mcp_messages.h"
 
@@ -28,19 +28,17 @@ std::string_view bearer_token(const HttpCall& call) {
 }  // namespace
 
 void ToolServer::start() {
-  try {
+  constexpr const char* kComplaint =
+      "Brask Daemon Orchestration MCP loopback server failed to start: Brask Orchestration MCP "
+      "loopback bind failed";
+  attempt<std::system_error>("brask_daemon_rpc", kComplaint, [&] {
     server_ =
         std::make_unique<HttpServer>([this](const HttpCall& call) { return answer(call); },
                                      HttpServerSettings{.knows = [this](const HttpCall& head) {
                                        return access_.caller(bearer_token(head)).has_value();
                                      }});
     *url_.lock() = server_->url() + "/mcp";
-  } catch (const std::system_error& error) {
-    log_warning("brask_daemon_rpc",
-                std::string("Brask Daemon Orchestration MCP loopback server failed to start: Brask "
-                            "Orchestration MCP loopback bind failed: ") +
-                    error.what());
-  }
+  });
 }
 
 void ToolServer::stop() {

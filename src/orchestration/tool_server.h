@@ -8,6 +8,7 @@
 
 #include "base/async/guarded.h"
 #include "base/net/http_server.h"
+#include "base/rpc/router.h"
 #include "orchestration/loopback_access.h"
 #include "orchestration/tool_host.h"
 
@@ -60,5 +61,9 @@ class ToolServer {
   std::unique_ptr<HttpServer> server_;
   Guarded<std::optional<std::string>> url_;
 };
+
+// The commands with which the application shows the server, and tells other agents of it. It has to
+// outlive the router.
+void add_orchestration_commands(Router& router, const ToolServer& server);
 
 }  // namespace brask

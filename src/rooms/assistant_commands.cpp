@@ -1,35 +1,26 @@
-#include "rooms/assistant_commands.h"
-
 #include "base/json/record_code.h"
 #include "base/text/ascii.h"
 #include "base/text/filled.h"
 #include "base/time/wall_clock.h"
 #include "rooms/assistants/role_templates.h"
+#include "rooms/commands.h"
 
 namespace brask {
 
 namespace {
 
-struct ControlRequest {
-  std::string action;
+// What requests about assistants say. Each command reads what it needs of that.
+struct BridgeRequest {
+  std::string action, endpoint_slug, room_id;
   std::optional<std::uint16_t> port;
   std::optional<bool> auto_start;
-  std::optional<std::string> public_base_url;
+  std::optional<std::string> public_base_url, thread_key;
   static void fields(auto& f, auto& it) {
     f("action", it.action);
     f("port", it.port);
     f("autoStart", it.auto_start);
     f("publicBaseUrl", it.public_base_url);
-  }
-};
-struct EndpointRequest {
-  std::string endpoint_slug;
-  static void fields(auto& f, auto& it) { f("endpointSlug", it.endpoint_slug); }
-};
-struct ThreadRequest {
-  std::string room_id;
-  std::optional<std::string> thread_key;
-  static void fields(auto& f, auto& it) {
+    f("endpointSlug", it.endpoint_slug);
     f("roomId", it.room_id);
     f("threadKey", it.thread_key);
   }
@@ -47,7 +38,7 @@ Json endpoint_view(TavelBridge& bridge, const TavelEndpointRecord& endpoint) {
   return view;
 }
 
-Json control(TavelBridge& bridge, const ControlRequest& it) {
+Json control(TavelBridge& bridge, const BridgeRequest& it) {
   TavelBridgeConfig config = bridge.store.config();
   if (it.port.value_or(0) != 0) config.bind_port = *it.port;
   if (it.auto_start) config.auto_start = *it.auto_start;
@@ -87,10 +78,8 @@ void add_assistant_commands(const RoomCommands& commands) {
                });
   commands.add(
       "collab_get_tavel_prompt_templates", RoomCommands::anybody, {},
-      [](Collaboration&, Call& call) {
-        return Json(build_tavel_prompt_templates(call.read_leniently<TavelPromptTemplateQuery>()));
-      });
-  commands.add<ControlRequest>(
+      [](Collaboration&, Call& call) { return Json(build_tavel_prompt_templates(call.params())); });
+  commands.add<BridgeRequest>(
       "collab_tavel_bridge_control", RoomCommands::by_owner, kSaves,
       [](Collaboration& all, const auto& it) { return control(all.bridge, it); });
   commands.add<UpsertTavelEndpointInput>(
@@ -101,16 +90,15 @@ void add_assistant_commands(const RoomCommands& commands) {
         all.bridge.tell_change({{"endpointSlug", endpoint.endpoint_slug}});
         return view;
       });
-  commands.add<EndpointRequest>("collab_delete_tavel_endpoint", RoomCommands::by_owner, kSaves,
-                                [](Collaboration& all, const auto& it) {
-                                  const std::string slug(trim(it.endpoint_slug));
-                                  const Json done{
-                                      {"deleted", all.bridge.store.delete_endpoint(slug)},
-                                      {"endpointSlug", slug}};
-                                  all.bridge.tell_change(done);
-                                  return done;
-                                });
-  commands.add<ThreadRequest>(
+  commands.add<BridgeRequest>("collab_delete_tavel_endpoint", RoomCommands::by_owner, kSaves,
+                              [](Collaboration& all, const auto& it) {
+                                const std::string slug(trim(it.endpoint_slug));
+                                const Json done{{"deleted", all.bridge.store.delete_endpoint(slug)},
+                                                {"endpointSlug", slug}};
+                                all.bridge.tell_change(done);
+                                return done;
+                              });
+  commands.add<BridgeRequest>(
       "collab_reset_thread_hops", RoomCommands::by_owner, {},
       [](Collaboration& all, const auto& it) {
         const std::string thread = filled(it.thread_key).value_or(std::string(kMainThread));

@@ -70,6 +70,7 @@ void Collaboration::speak_for_others(const std::string& room_id) {
 }
 
 void Collaboration::keep_connected(const std::string& room_id) {
+  if (room_id.empty()) return;
   try {
     links.keep(room_id);
   } catch (const RoomError&) {

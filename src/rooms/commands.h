@@ -1,10 +1,11 @@
-// RoomCommands: how the commands about rooms are added.
+// The commands about rooms, "collab_…", and RoomCommands: how they are added.
 #pragma once
 
 #include <string>
 
 #include "base/rpc/router.h"
 #include "rooms/collaboration.h"
+#include "workspaces/catalog/workspace_store.h"
 
 namespace brask {
 
@@ -41,5 +42,10 @@ class RoomCommands {
   Collaboration* const all_;
   const std::string why_;
 };
+
+// The workspaces have to outlive the router.
+void add_room_commands(const RoomCommands& commands, const WorkspaceStore& workspaces);
+// Those about the cloud assistants that take part in rooms.
+void add_assistant_commands(const RoomCommands& commands);
 
 }  // namespace brask

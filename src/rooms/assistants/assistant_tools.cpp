@@ -1,5 +1,3 @@
-#include "rooms/assistants/assistant_tools.h"
-
 #include <algorithm>
 #include <array>
 #include <map>
@@ -10,6 +8,7 @@
 #include "base/text/ascii.h"
 #include "base/text/fill_in.h"
 #include "base/text/utf8.h"
+#include "rooms/assistants/mcp_server.h"
 #include "rooms/mentions/mention_prompt.h"
 #include "rooms/store/room_view.h"
 

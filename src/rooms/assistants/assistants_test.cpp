@@ -4,7 +4,7 @@
 #include "base/failure_of.h"
 #include "base/files/temporary_directory.h"
 #include "base/net/test_server.h"
-#include "rooms/assistants/assistant_tools.h"
+#include "rooms/assistants/mcp_server.h"
 #include "rooms/assistants/role_templates.h"
 #include "rooms/assistants/webhook.h"
 #include "rooms/messages/mounted_agents.h"
@@ -67,7 +67,7 @@ TEST_F(BridgeStoreTest, MendsAssistantsWhoseKeysCannotBeRead) {
   const TemporaryDirectory elsewhere;
   const ColumnSeal other(elsewhere.path());
   TavelBridgeStore again(files / "bridge.sqlite3", other);
-  EXPECT_EQ(again.endpoint_count(), 1U);
+  EXPECT_EQ(again.endpoints().size(), 1U);
   EXPECT_EQ(again.subscriptions().at(0).liveness_at(0), SubscriptionLiveness::error);
   EXPECT_FALSE(again.endpoints().at(0).enabled);
   // The old ones hold again when their key comes back.
@@ -125,8 +125,7 @@ TEST(AssistantTools, ReadWhatTheAskerMayKnow) {
                                                 .room_id = room,
                                                 .thread_key = "main",
                                                 .event_id = question.item.event_id,
-                                                .room_agent_id = "rose"},
-                                               question.item.sender_device_id, "", "human", "");
+                                                .room_agent_id = "rose"});
     return write_json(call_assistant_tool(bridge, endpoint, "collab_read_thread",
                                           {{"task_id", task.value().task_id}}));
   };
@@ -179,17 +178,17 @@ TEST(Webhooks, AreDeliveredOnceTheAssistantSaysSo) {
 TEST(RoleTemplates, AddressTheAssistant) {
   const auto titles = [](const char* role) {
     std::string all;
-    for (const auto& it : build_tavel_prompt_templates({.role_preset = role})) {
+    for (const auto& it : build_tavel_prompt_templates({{"rolePreset", role}})) {
       all.append(*it["rolePreset"].text()).append(" ");
     }
     return all;
   };
   EXPECT_EQ(titles(" Reviewer "), "reviewer ");
   EXPECT_EQ(titles("architect"), "builder reviewer general ");
-  const TavelPromptTemplateQuery query{.endpoint_slug = "{}",
-                                       .display_name = " ",
-                                       .workspace_hint = "`the shed`",
-                                       .branch_hint = "the branch"};
+  const Json query{{"endpointSlug", "{}"},
+                   {"displayName", " "},
+                   {"workspaceHint", "`the shed`"},
+                   {"branchHint", "the branch"}};
   for (const auto& it : build_tavel_prompt_templates(query)) {
     const std::string_view text = *it["instructionsMarkdown"].text();
     const std::string role(*it["rolePreset"].text());

@@ -82,46 +82,10 @@ constexpr LaterColumn kLaterColumns[] = {
     {"tavel_thread_hops", "last_counted_event_id", "TEXT"},
     {"tavel_thread_hops", "updated_at", "INTEGER NOT NULL DEFAULT 0"}};
 
-struct BridgeConfigRow {
-  TavelBridgeConfig config;
-  std::int64_t updated_at = 0;
-  int id = 1;  // there is only one
-
-  static void columns(auto& f, auto& it) {
-    TavelBridgeConfig::columns(f, it.config);
-    f("updated_at", it.updated_at);
-    f("id", it.id);
-  }
-};
-
-struct SubscriptionRow {
-  TavelSubscriptionRecord subscription;
-  std::string protocol_mode = "legacy";  // or "mcp2"
-
-  static void columns(auto& f, auto& it) {
-    TavelSubscriptionRecord::columns(f, it.subscription);
-    f("protocol_mode", it.protocol_mode);
-  }
-};
-
-struct NewTavelTask {
-  const TavelTaskRecord& task;
-  std::string sender_device_id, sender_name, sender_role, body;
-
-  static void columns(auto& f, auto& it) {
-    TavelTaskRecord::columns(f, it.task);
-    f("trigger_sender_device_id", it.sender_device_id);
-    f("trigger_sender_name", it.sender_name);
-    f("trigger_sender_role", it.sender_role);
-    f("trigger_body_markdown", it.body);
-    f("updated_at", it.task.created_at);
-  }
-};
-
 const std::string kEndpoints =
     "SELECT " + columns_of<TavelEndpointRecord>() + " FROM tavel_endpoints ";
 const std::string kSubscriptions =
-    "SELECT " + columns_of<SubscriptionRow>() + " FROM tavel_subscriptions ";
+    "SELECT " + columns_of<TavelSubscriptionRecord>() + " FROM tavel_subscriptions ";
 const std::string kTasks = "SELECT " + columns_of<TavelTaskRecord>() + " FROM tavel_tasks ";
 
 std::string slug_in(const std::string& text) { return to_lower(trim(text)); }
@@ -148,8 +112,7 @@ TavelEndpointRecord endpoint_in(Query& row, const ColumnSeal& seal) {
 }
 
 TavelSubscriptionRecord subscription_in(Query& row, const ColumnSeal& seal) {
-  auto [it, protocol_mode] = read_row<SubscriptionRow>(row);
-  it.is_mcp2 = protocol_mode == "mcp2";
+  auto it = read_row<TavelSubscriptionRecord>(row);
   if (it.signing_secret) {
     it.signing_secret = secret_in(*it.signing_secret, seal, "tavel_subscriptions.signing_secret");
     if (!it.signing_secret) {
@@ -244,13 +207,11 @@ TavelBridgeConfig TavelBridgeStore::config() {
   });
 }
 
-void TavelBridgeStore::save(const TavelBridgeConfig& config) {
-  auto url = filled(config.public_base_url);
-  if (url) url = std::string(without_slashes_at_end(*url));
-  if (url && url->empty()) url.reset();
-  BridgeConfigRow row{config, unix_seconds()};
-  row.config.public_base_url = url;
-  in([&](Database& database) { put_row(database, "tavel_bridge_config", row, {"id"}); });
+void TavelBridgeStore::save(TavelBridgeConfig config) {
+  const std::string url(without_slashes_at_end(trim(config.public_base_url.value_or(""))));
+  config.public_base_url = filled(url);
+  config.updated_at = unix_seconds();
+  in([&](Database& database) { put_row(database, "tavel_bridge_config", config, {"id"}); });
 }
 
 std::optional<TavelEndpointRecord> TavelBridgeStore::endpoint(const std::string& slug) {
@@ -261,13 +222,6 @@ std::vector<TavelEndpointRecord> TavelBridgeStore::endpoints() {
   return read([&](Database& database) {
     Query rows(database, kEndpoints + "ORDER BY endpoint_slug");
     return all_rows(rows, [&](Query& row) { return endpoint_in(row, seal_); });
-  });
-}
-
-std::size_t TavelBridgeStore::endpoint_count() {
-  return read([](Database& database) {
-    return static_cast<std::size_t>(
-        database.number("SELECT COUNT(*) FROM tavel_endpoints").value_or(0));
   });
 }
 
@@ -353,16 +307,14 @@ std::vector<TavelSubscriptionRecord> TavelBridgeStore::subscriptions() {
   });
 }
 
-void TavelBridgeStore::save(const TavelSubscriptionRecord& subscription) {
-  SubscriptionRow row{subscription, subscription.is_mcp2 ? "mcp2" : "legacy"};
-  TavelSubscriptionRecord& it = row.subscription;
+void TavelBridgeStore::save(TavelSubscriptionRecord it) {
   it.endpoint_slug = slug_in(it.endpoint_slug);
   it.updated_at = unix_seconds();
   it.signing_secret = filled(it.signing_secret);
   if (it.signing_secret) it.signing_secret = seal_.seal(*it.signing_secret);
   it.room_filter = filled(it.room_filter);
   in([&](Database& database) {
-    put_row(database, "tavel_subscriptions", row, {"endpoint_slug", "event_type"});
+    put_row(database, "tavel_subscriptions", it, {"endpoint_slug", "event_type"});
   });
 }
 
@@ -380,30 +332,20 @@ bool TavelBridgeStore::delete_subscription(const std::string& slug, const std::s
                                            const std::optional<std::string>& id,
                                            const std::optional<std::string>& callback_url) {
   return in([&](Database& database) {
-    if (id) {
-      return database.run(
-                 "DELETE FROM tavel_subscriptions WHERE endpoint_slug = ? AND subscription_id = ?",
-                 slug_in(slug), *id) > 0;
-    }
     return database.run(
-               "DELETE FROM tavel_subscriptions WHERE endpoint_slug = ?1 AND event_type = ?2 "
-               "AND (?3 IS NULL OR callback_url = ?3)",
-               slug_in(slug), event_type, callback_url) > 0;
+               "DELETE FROM tavel_subscriptions WHERE endpoint_slug = ?1 AND CASE "
+               "WHEN ?2 IS NOT NULL THEN subscription_id = ?2 "
+               "ELSE event_type = ?3 AND (?4 IS NULL OR callback_url = ?4) END",
+               slug_in(slug), id, event_type, callback_url) > 0;
   });
 }
 
-std::optional<TavelTaskRecord> TavelBridgeStore::create_task(TavelTaskRecord task,
-                                                             std::string_view sender_device_id,
-                                                             std::string_view sender_name,
-                                                             std::string_view sender_role,
-                                                             std::string_view body) {
+std::optional<TavelTaskRecord> TavelBridgeStore::create_task(TavelTaskRecord task) {
   task.task_id = "taveltask_" + new_hex_id();
   task.endpoint_slug = slug_in(task.endpoint_slug);
-  task.created_at = unix_seconds();
+  task.created_at = task.updated_at = unix_seconds();
   const bool is_new = in([&](Database& database) {
-    const NewTavelTask row{task, std::string(sender_device_id), std::string(sender_name),
-                           std::string(sender_role), std::string(body)};
-    return insert_row(database, "tavel_tasks", row, "ON CONFLICT DO NOTHING") > 0;
+    return insert_row(database, "tavel_tasks", task, "ON CONFLICT DO NOTHING") > 0;
   });
   return is_new ? std::optional(std::move(task)) : std::nullopt;
 }

@@ -11,6 +11,7 @@
 #include "base/async/fair_guarded.h"
 #include "base/json/record.h"
 #include "base/sqlite/database.h"
+#include "rooms/protocol/event_payloads.h"
 #include "rooms/store/column_seal.h"
 
 namespace brask {
@@ -22,11 +23,15 @@ struct TavelBridgeConfig {
   std::uint16_t bind_port = 18793;
   bool auto_start = false;
   std::optional<std::string> public_base_url;
+  std::int64_t updated_at = 0;
+  int id = 1;  // there is only one
 
   static void columns(auto& f, auto& it) {
     f("bind_port", it.bind_port);
     f("auto_start", it.auto_start);
     f("public_base_url", it.public_base_url);
+    f("updated_at", it.updated_at);
+    f("id", it.id);
   }
 };
 
@@ -90,6 +95,10 @@ constexpr auto words(SubscriptionLiveness) {
   return std::array{"missing", "active", "expiring_soon", "expired", "unsubscribed", "error"};
 }
 
+// In which form an assistant gets its messages.
+enum class SubscriptionProtocol { legacy, mcp2 };
+constexpr auto words(SubscriptionProtocol) { return std::array{"legacy", "mcp2"}; }
+
 // Where an assistant wants to be woken.
 struct TavelSubscriptionRecord {
   std::string endpoint_slug;
@@ -101,7 +110,7 @@ struct TavelSubscriptionRecord {
   std::optional<std::string> last_error;
   std::int64_t updated_at = 0;
   std::optional<std::string> signing_secret;  // in place of the endpoint's
-  bool is_mcp2 = false;                       // else the older form of the messages
+  SubscriptionProtocol protocol{};
   std::optional<std::string> room_filter;
 
   SubscriptionLiveness liveness_at(std::int64_t now) const;
@@ -118,6 +127,7 @@ struct TavelSubscriptionRecord {
     f("last_error", it.last_error);
     f("updated_at", it.updated_at);
     f("signing_secret", it.signing_secret);
+    f("protocol_mode", it.protocol);
     f("room_filter", it.room_filter);
   }
 };
@@ -130,7 +140,10 @@ struct TavelTaskRecord {
   std::string event_id;
   std::string room_agent_id;
   std::string status = "pending";
-  std::int64_t created_at = 0;
+  std::string sender_device_id, sender_name;  // who has asked
+  SenderRole sender_role{};
+  std::string body;  // what he has said
+  std::int64_t created_at = 0, updated_at = 0;
 
   static void columns(auto& f, auto& it) {
     f("task_id", it.task_id);
@@ -140,7 +153,12 @@ struct TavelTaskRecord {
     f("event_id", it.event_id);
     f("room_agent_id", it.room_agent_id);
     f("status", it.status);
+    f("trigger_sender_device_id", it.sender_device_id);
+    f("trigger_sender_name", it.sender_name);
+    f("trigger_sender_role", it.sender_role);
+    f("trigger_body_markdown", it.body);
     f("created_at", it.created_at);
+    f("updated_at", it.updated_at);
   }
 };
 
@@ -175,11 +193,10 @@ class TavelBridgeStore {
       : path_(std::move(path)), seal_(seal) {}
 
   TavelBridgeConfig config();
-  void save(const TavelBridgeConfig& config);
+  void save(TavelBridgeConfig config);
 
   std::optional<TavelEndpointRecord> endpoint(const std::string& slug);
   std::vector<TavelEndpointRecord> endpoints();
-  std::size_t endpoint_count();
   // What isn't given stays as it is; keys are made when there are none.
   TavelEndpointRecord upsert_endpoint(const UpsertTavelEndpointInput& input);
   // With its subscriptions.
@@ -187,7 +204,7 @@ class TavelBridgeStore {
 
   std::optional<TavelSubscriptionRecord> subscription(const std::string& slug);
   std::vector<TavelSubscriptionRecord> subscriptions();
-  void save(const TavelSubscriptionRecord& subscription);
+  void save(TavelSubscriptionRecord subscription);
   void set_subscription_status(const std::string& slug, const std::string& status,
                                const std::optional<std::string>& error);
   // By its id, else by its URL, else the one for that event.
@@ -196,10 +213,7 @@ class TavelBridgeStore {
                            const std::optional<std::string>& callback_url);
 
   // Nothing when the assistant was asked about that event before.
-  std::optional<TavelTaskRecord> create_task(TavelTaskRecord task,
-                                             std::string_view sender_device_id,
-                                             std::string_view sender_name,
-                                             std::string_view sender_role, std::string_view body);
+  std::optional<TavelTaskRecord> create_task(TavelTaskRecord task);
   std::optional<TavelTaskRecord> task(const std::string& task_id);
   std::optional<TavelTaskRecord> task_of(const std::string& slug, const std::string& event_id);
   void set_task(const std::string& task_id, const std::string& status, const std::string& summary);

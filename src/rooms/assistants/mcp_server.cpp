@@ -10,9 +10,7 @@
 #include "base/text/lines.h"
 #include "base/text/percent_decoded.h"
 #include "base/text/trim.h"
-#include "rooms/assistants/assistant_tools.h"
 #include "rooms/assistants/mcp_catalogue.json.h"
-#include "rooms/assistants/subscriptions.h"
 
 namespace brask {
 

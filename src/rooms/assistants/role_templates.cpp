@@ -1,7 +1,7 @@
 #include "rooms/assistants/role_templates.h"
 
+#include "base/json/first_member.h"
 #include "base/text/fill_in.h"
-#include "base/text/filled.h"
 #include "rooms/assistants/builder.md.h"
 #include "rooms/assistants/builder_en.md.h"
 #include "rooms/assistants/general.md.h"
@@ -80,7 +80,7 @@ const Role kRoles[] = {
 
 }  // namespace
 
-JsonArray build_tavel_prompt_templates(const TavelPromptTemplateQuery& query) {
+JsonArray build_tavel_prompt_templates(const Json& query) {
   constexpr Wording
       kWorkspace = {"<the workspaceHint that collab_read_thread gives>",
                     "<按 collab_read_thread 返回的 workspaceHint 执行>",
@@ -88,17 +88,18 @@ JsonArray build_tavel_prompt_templates(const TavelPromptTemplateQuery& query) {
       kBranch = {"<the branchHint that collab_read_thread gives, or the branch of a worktree>",
                  "<按 collab_read_thread 返回的 branchHint / 独立 worktree 分支执行>",
                  "<按 collab_read_thread 回傳的 branchHint / 獨立 worktree 分支執行>"};
-  const std::string name = filled(query.display_name).value_or("Tavel-Assistant");
-  const std::string slug = filled(query.endpoint_slug).value_or("tavel1");
-  const std::string workspace = filled(query.workspace_hint).value_or(kWorkspace.in());
-  const std::string branch = filled(query.branch_hint).value_or(kBranch.in());
+  const std::string name = trimmed_text(query["displayName"]).value_or("Tavel-Assistant");
+  const std::string slug = trimmed_text(query["endpointSlug"]).value_or("tavel1");
+  const std::string workspace = trimmed_text(query["workspaceHint"]).value_or(kWorkspace.in());
+  const std::string branch = trimmed_text(query["branchHint"]).value_or(kBranch.in());
   // Without the line break at the end of the file.
   const auto instructions = [&](std::string_view text) {
     return fill_in(trim(text), name, slug, workspace, branch);
   };
 
   const bool is_english = user_language() == Language::english;
-  const auto wanted = MountedAgentInfo::normalize_role_preset(query.role_preset.value_or(""));
+  const auto wanted =
+      MountedAgentInfo::normalize_role_preset(query["rolePreset"].text().value_or(""));
   JsonArray all;
   for (const Role& role : kRoles) {
     if (wanted && role.preset != *wanted) continue;

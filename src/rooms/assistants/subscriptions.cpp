@@ -1,5 +1,3 @@
-#include "rooms/assistants/subscriptions.h"
-
 #include <algorithm>
 
 #include "base/crypto/mac.h"
@@ -10,6 +8,7 @@
 #include "base/text/numbers.h"
 #include "base/time/rfc3339.h"
 #include "base/time/wall_clock.h"
+#include "rooms/assistants/mcp_server.h"
 #include "rooms/assistants/webhook.h"
 
 namespace brask {
@@ -111,7 +110,7 @@ TavelSubscriptionRecord wanted_subscription(const std::string& slug, const Json&
           .subscription_id = subscription_id(params).value_or("sub_" + new_hex_id()),
           .refresh_before = refresh_before(params, now),
           .signing_secret = secret ? secret : first_text(params, {"secret"}),
-          .is_mcp2 = is_mcp2(params),
+          .protocol = is_mcp2(params) ? SubscriptionProtocol::mcp2 : SubscriptionProtocol::legacy,
           .room_filter = first_text(params["arguments"], {"roomId", "room_id"})};
 }
 
@@ -123,6 +122,7 @@ Json subscribe_assistant(TavelBridge& bridge, const TavelEndpointRecord& endpoin
   const std::int64_t now = unix_seconds();
   TavelSubscriptionRecord wanted = wanted_subscription(slug, params, now);
   const std::string& event = wanted.event_type;
+  const bool is_new_form = wanted.protocol == SubscriptionProtocol::mcp2;
   const std::string word = first_text(params, {"challenge"}).value_or("ch_" + new_hex_id());
   try {
     challenge({.url = wanted.callback_url,
@@ -131,14 +131,14 @@ Json subscribe_assistant(TavelBridge& bridge, const TavelEndpointRecord& endpoin
                .subscription_id = wanted.subscription_id,
                .event = "events/challenge",
                .timestamp = now,
-               .body = wanted.is_mcp2 ? Json{{"challenge", word}, {"type", "verification"}}
-                                      : Json{{"challenge", word},
-                                             {"endpointSlug", slug},
-                                             {"event", "events/challenge"},
-                                             {"eventType", event},
-                                             {"subscriptionId", wanted.subscription_id},
-                                             {"timestamp", now},
-                                             {"type", "challenge"}}},
+               .body = is_new_form ? Json{{"challenge", word}, {"type", "verification"}}
+                                   : Json{{"challenge", word},
+                                          {"endpointSlug", slug},
+                                          {"event", "events/challenge"},
+                                          {"eventType", event},
+                                          {"subscriptionId", wanted.subscription_id},
+                                          {"timestamp", now},
+                                          {"type", "challenge"}}},
               word);
   } catch (const Failure& failure) {
     // One that works goes on until it runs out: this may have been the attempt to renew it.
@@ -163,7 +163,7 @@ Json subscribe_assistant(TavelBridge& bridge, const TavelEndpointRecord& endpoin
     until = to_rfc3339_seconds(std::chrono::sys_seconds(std::chrono::seconds(*end)));
   }
   const std::string& id = wanted.subscription_id;
-  if (wanted.is_mcp2) {
+  if (is_new_form) {
     return {{"cursor", nullptr}, {"id", id}, {"refreshBefore", until}, {"truncated", false}};
   }
   return {{"challenge", word},

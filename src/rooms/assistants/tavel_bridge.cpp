@@ -45,7 +45,6 @@ std::uint16_t TavelBridge::port() {
 
 Json TavelBridge::status() {
   const TavelBridgeConfig config = store.config();
-  const std::size_t endpoints = store.endpoint_count();
   std::size_t active = 0, soon = 0, expired = 0;
   const std::int64_t now = unix_seconds();
   const auto subscriptions = store.subscriptions();
@@ -65,7 +64,7 @@ Json TavelBridge::status() {
           {"autoStart", config.auto_start},
           {"publicBaseUrl", config.public_base_url},
           {"localBaseUrl", "http://127.0.0.1:" + std::to_string(port)},
-          {"endpointsCount", endpoints},
+          {"endpointsCount", store.endpoints().size()},
           {"activeSubscriptionsCount", active},
           {"expiringSoonCount", soon},
           {"expiredSubscriptionsCount", expired},
@@ -128,7 +127,7 @@ Json TavelBridge::stop() {
 void TavelBridge::auto_start() {
   if (!store.exists()) return;
   tasks_.start([this] {
-    try {
+    attempt<Failure>(kLog, "collab_tavel_bridge: auto-start failed", [&] {
       const auto port = parse_number<std::uint16_t>(read_file(running()).value_or(""));
       if (port && *takes_over_.lock()) {
         listen(*port);
@@ -138,9 +137,7 @@ void TavelBridge::auto_start() {
         note([&] { std::filesystem::remove(running()); });  // of a daemon that has died
       }
       if (store.config().auto_start) start({});
-    } catch (const Failure& failure) {
-      log_warning(kLog, std::string("collab_tavel_bridge: auto-start failed: ") + failure.what());
-    }
+    });
   });
 }
 
@@ -240,25 +237,26 @@ Json described(const TavelTaskRecord& task, const MentionInvocation& invocation,
 void wake(TavelBridge& bridge, const Listener& listener, const TavelTaskRecord& task, Json data) {
   const auto& [endpoint, subscription] = listener;
   const std::int64_t now = unix_seconds();
-  const auto answer = send_webhook(
-      {.url = subscription.callback_url,
-       .key = subscription.signing_secret.value_or(endpoint.signing_secret),
-       .message_id = "msg_" + task.task_id,
-       .subscription_id = subscription.subscription_id,
-       .event = std::string(kMentionedEvent),
-       .delivery_id = task.task_id,
-       .timestamp = now,
-       .body = subscription.is_mcp2 ? Json{{"cursor", nullptr},
-                                           {"data", std::move(data)},
-                                           {"eventId", task.task_id},
-                                           {"name", kMentionedEvent},
-                                           {"timestamp", now}}
-                                    : Json{{"data", std::move(data)},
-                                           {"deliveryId", task.task_id},
-                                           {"eventType", kMentionedEvent},
-                                           {"subscriptionId", subscription.subscription_id},
-                                           {"timestamp", now},
-                                           {"type", "event"}}});
+  const auto answer =
+      send_webhook({.url = subscription.callback_url,
+                    .key = subscription.signing_secret.value_or(endpoint.signing_secret),
+                    .message_id = "msg_" + task.task_id,
+                    .subscription_id = subscription.subscription_id,
+                    .event = std::string(kMentionedEvent),
+                    .delivery_id = task.task_id,
+                    .timestamp = now,
+                    .body = subscription.protocol == SubscriptionProtocol::mcp2
+                                ? Json{{"cursor", nullptr},
+                                       {"data", std::move(data)},
+                                       {"eventId", task.task_id},
+                                       {"name", kMentionedEvent},
+                                       {"timestamp", now}}
+                                : Json{{"data", std::move(data)},
+                                       {"deliveryId", task.task_id},
+                                       {"eventType", kMentionedEvent},
+                                       {"subscriptionId", subscription.subscription_id},
+                                       {"timestamp", now},
+                                       {"type", "event"}}});
   const bool has_arrived = answer && answer->status / 100 == 2;
   const std::string status = answer ? std::to_string(answer->status) : "";
   const std::string fault =
@@ -297,9 +295,11 @@ void TavelBridge::dispatch_mention(const MentionInvocation& invocation) {
                               .thread_key = mention.thread_key(),
                               .event_id = mention.event_id,
                               .room_agent_id = invocation.agent.room_agent_id,
-                              .status = status},
-                             mention.sender_device_id, mention.sender_display_name,
-                             to_word(mention.sender_role), mention.body_markdown);
+                              .status = status,
+                              .sender_device_id = mention.sender_device_id,
+                              .sender_name = mention.sender_display_name,
+                              .sender_role = mention.sender_role,
+                              .body = mention.body_markdown});
   };
   const TavelThreadHopsRecord hops = count_hops(store, mention, endpoint, create_task);
   auto task = create_task("pending");

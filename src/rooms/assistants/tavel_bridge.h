@@ -10,7 +10,7 @@
 
 #include "base/async/background_tasks.h"
 #include "base/async/fair_guarded.h"
-#include "base/log/log.h"
+#include "base/log/attempt.h"
 #include "base/net/http_server.h"
 #include "base/rpc/event_bus.h"
 #include "rooms/assistants/bridge_store.h"
@@ -67,13 +67,7 @@ class TavelBridge {
   }
 
   // Runs what only notes how something went that has happened already: it isn't worth a failure.
-  static void note(auto work) {
-    try {
-      work();
-    } catch (const std::exception& error) {
-      log_warning(kLog, std::string("collab_tavel_bridge: something isn't noted: ") + error.what());
-    }
-  }
+  static void note(auto work) { attempt(kLog, "collab_tavel_bridge: something isn't noted", work); }
 
   // Wakes the assistant that is mentioned, who answers later. Throws Failure.
   void dispatch_mention(const MentionInvocation& invocation);

@@ -262,12 +262,12 @@ void admit(Rooms& rooms, const std::string& room_id, const JoinRequest& request)
       keys = {{meta.current_epoch, to_base64url(key)}};
     }
     const std::uint64_t epoch = meta.current_epoch;
-    const std::string name = free_name(room, joiner, request.display_name);
-    room.save({.device_id = joiner,
-               .principal_id = joiner,
-               .x25519_pub = request.joiner_x25519,
-               .display_name = name,
-               .joined_epoch = epoch});
+    const MemberRecord member{.device_id = joiner,
+                              .principal_id = joiner,
+                              .x25519_pub = request.joiner_x25519,
+                              .display_name = free_name(room, joiner, request.display_name),
+                              .joined_epoch = epoch};
+    room.save(member);
     WrappedRoomKeys wrapped{.room_id = room_id,
                             .current_epoch = epoch,
                             .keys = std::move(keys),
@@ -276,13 +276,8 @@ void admit(Rooms& rooms, const std::string& room_id, const JoinRequest& request)
     if (!invite.share_history) deliver_keys_to_others(room, wrapped, joiner);
     wrapped.routing_key_b64u = meta.routing_key_b64u;
     deliver_keys(room, joiner, request.joiner_x25519, wrapped);
-    const SignedRoomEnvelope event = room.author(
-        epoch, RoomEventPayload::of(MemberUpdatePayload{.action = MemberUpdateAction::joined,
-                                                        .device_id = joiner,
-                                                        .principal_id = joiner,
-                                                        .x25519_pub = request.joiner_x25519,
-                                                        .display_name = name,
-                                                        .new_epoch = epoch}));
+    const SignedRoomEnvelope event =
+        tell_of_member(room, MemberUpdateAction::joined, member, epoch, epoch);
     room.database.run(
         "UPDATE pending_invites SET consumed_by = ?1, consumed_at = ?2, admission_epoch = ?3, "
         "admission_event_json = ?4, admission_key_envelope_json = (SELECT key_envelope_json FROM "

@@ -263,7 +263,7 @@ RoomSummaryView remove_member(Rooms& rooms, const std::string& room_id,
       throw RoomError(invalid_state,
                       "owner cannot remove self via remove_member_and_rekey; use leave_room");
     }
-    const auto target = room.member(device_id);
+    auto target = room.member(device_id);
     if (!target) throw RoomError(invalid_state, "member '" + device_id + "' not found");
     if (me->role == MemberRole::admin && target->role == MemberRole::owner) {
       throw RoomError(denied, "admin cannot remove room owner");
@@ -290,13 +290,10 @@ RoomSummaryView remove_member(Rooms& rooms, const std::string& room_id,
                                   .routing_key_b64u = meta.routing_key_b64u,
                                   .routing_generation = rotation.seq,
                                   .members_snapshot = member_snapshot(room)});
-    const SignedRoomEnvelope event = room.author(
-        epoch, RoomEventPayload::of(MemberUpdatePayload{.action = MemberUpdateAction::removed,
-                                                        .device_id = device_id,
-                                                        .principal_id = target->principal_id,
-                                                        .display_name = target->display_name,
-                                                        .role = target->role,
-                                                        .new_epoch = epoch}));
+    target->x25519_pub.clear();
+    target->mounted_agents.clear();
+    const SignedRoomEnvelope event =
+        tell_of_member(room, MemberUpdateAction::removed, *target, epoch, epoch);
     insert_row(room.database, "local_rotations", PendingRotation{rotation, event},
                "ON CONFLICT DO NOTHING");
     return room_summary(room);
@@ -333,12 +330,8 @@ std::optional<KeyEnvelope> missing_keys(Rooms& rooms, const std::string& room_id
 }
 
 std::vector<std::uint64_t> owned_epochs(RoomJournal& room) {
-  std::vector<std::uint64_t> epochs;
-  for (Query row(room.database, "SELECT epoch FROM epoch_keys WHERE epoch >= 0 ORDER BY epoch");
-       row.next();) {
-    epochs.push_back(static_cast<std::uint64_t>(row.integer(0)));
-  }
-  return epochs;
+  Query rows(room.database, "SELECT epoch FROM epoch_keys WHERE epoch >= 0 ORDER BY epoch");
+  return all_rows(rows, [](Query& row) { return static_cast<std::uint64_t>(row.integer(0)); });
 }
 
 void acknowledge_keys(Rooms& rooms, const std::string& room_id, const std::string& device_id,
@@ -353,7 +346,9 @@ void acknowledge_keys(Rooms& rooms, const std::string& room_id, const std::strin
     throw RoomError(denied, "delivery-bound KeyEnvelopeAck requires Ed25519 signature");
   }
   rooms.in(room_id, [&](RoomJournal& room) {
-    verify_key_envelope_ack(device_id, room_id, ack.epoch, digest, ack.acked_epochs, signature);
+    verify_ed25519_strict(device_id,
+                          key_ack_bytes(device_id, room_id, ack.epoch, digest, ack.acked_epochs),
+                          signature, "key_envelope_ack");
     const std::int64_t now = unix_seconds();
     // Those without a digest were made before there were any.
     room.database.run(
@@ -384,10 +379,9 @@ std::vector<KeyEnvelope> pending_key_deliveries(RoomJournal& room) {
                  "SELECT key_envelope_json FROM pending_key_deliveries WHERE acked_at IS NULL "
                  "ORDER BY epoch, id");
        row.next();) {
-    try {
-      pending.push_back(parse_record<KeyEnvelope>(row.text(0)));
-    } catch (const JsonError&) {
-      // It can't be sent; its recipient asks for what he lacks.
+    // One that is damaged can't be sent; its recipient asks for what he lacks.
+    if (auto keys = column_as<std::optional<KeyEnvelope>>(row, 0)) {
+      pending.push_back(*std::move(keys));
     }
   }
   return pending;

@@ -6,6 +6,7 @@
 #include "base/crypto/device_keys.h"
 #include "base/crypto/encoding.h"
 #include "base/text/ascii.h"
+#include "base/text/filled.h"
 #include "base/text/trim.h"
 #include "base/time/wall_clock.h"
 #include "rooms/protocol/relay_access.h"
@@ -32,17 +33,24 @@ void announce_meta(RoomJournal& room, const RoomMetaRecord& meta) {
                                                    meta.git_collab}));
 }
 
+SignedRoomEnvelope tell_of_member(RoomJournal& room, MemberUpdateAction action,
+                                  const MemberRecord& member, std::uint64_t epoch,
+                                  std::optional<std::uint64_t> new_epoch) {
+  return room.author(
+      epoch, RoomEventPayload::of(MemberUpdatePayload{.action = action,
+                                                      .device_id = member.device_id,
+                                                      .principal_id = member.principal_id,
+                                                      .x25519_pub = filled(member.x25519_pub),
+                                                      .display_name = member.display_name,
+                                                      .role = member.role,
+                                                      .new_epoch = new_epoch,
+                                                      .mounted_agents = member.mounted_agents}));
+}
+
 void announce_agents(RoomJournal& room, const RoomMetaRecord& meta, MemberRecord me) {
   me.mounted_agents = room.local_agents();
   room.save(me);
-  room.author(meta.current_epoch,
-              RoomEventPayload::of(MemberUpdatePayload{.action = MemberUpdateAction::updated,
-                                                       .device_id = me.device_id,
-                                                       .principal_id = me.principal_id,
-                                                       .x25519_pub = me.x25519_pub,
-                                                       .display_name = me.display_name,
-                                                       .role = me.role,
-                                                       .mounted_agents = me.mounted_agents}));
+  tell_of_member(room, MemberUpdateAction::updated, me, meta.current_epoch);
 }
 
 MemberRecord require_active_member(RoomJournal& room, const RoomMetaRecord& meta) {
@@ -132,13 +140,7 @@ RoomSummaryView create_room(Rooms& rooms, const CreateRoomInput& input) {
                           .role = MemberRole::owner};
     room.save(me);
     announce_meta(room, meta);
-    room.author(1, RoomEventPayload::of(MemberUpdatePayload{.action = MemberUpdateAction::joined,
-                                                            .device_id = device,
-                                                            .principal_id = device,
-                                                            .x25519_pub = me.x25519_pub,
-                                                            .display_name = me.display_name,
-                                                            .role = me.role,
-                                                            .new_epoch = 1}));
+    tell_of_member(room, MemberUpdateAction::joined, me, 1, 1);
     // Nobody else is there yet: who joins asks for them.
     room.database.run("DELETE FROM pending_broadcasts");
     return room_summary(room);
@@ -169,15 +171,12 @@ RoomSummaryView rename_room(Rooms& rooms, const std::string& room_id, const std:
 RoomSummaryView leave_room(Rooms& rooms, const std::string& room_id) {
   return rooms.in(room_id, [&](RoomJournal& room) {
     RoomMetaRecord meta = room.meta();
-    const auto me = room.member(room.device_id());
+    auto me = room.member(room.device_id());
     if (meta.status == RoomLifecycleStatus::active && me && me->active &&
         room.find_epoch_key(meta.current_epoch)) {
-      room.author(meta.current_epoch,
-                  RoomEventPayload::of(MemberUpdatePayload{.action = MemberUpdateAction::updated,
-                                                           .device_id = me->device_id,
-                                                           .principal_id = me->principal_id,
-                                                           .display_name = me->display_name,
-                                                           .role = me->role}));
+      me->x25519_pub.clear();
+      me->mounted_agents.clear();
+      tell_of_member(room, MemberUpdateAction::updated, *me, meta.current_epoch);
     }
     const std::int64_t now = unix_seconds();
     meta.status = RoomLifecycleStatus::left;

@@ -42,6 +42,10 @@ MemberRecord require_hearing(RoomJournal& room, const RoomMetaRecord& meta);
 // That name for a member, with a number behind it when another one bears it already.
 std::string free_name(RoomJournal& room, const std::string& device_id, std::string_view wanted);
 
+// Tells the members in that epoch what has become of one of them, who may have changed the epoch.
+SignedRoomEnvelope tell_of_member(RoomJournal& room, MemberUpdateAction action,
+                                  const MemberRecord& member, std::uint64_t epoch,
+                                  std::optional<std::uint64_t> new_epoch = {});
 // Tells the members what the room is about.
 void announce_meta(RoomJournal& room, const RoomMetaRecord& meta);
 // Tells the members which agents of this device are there now.

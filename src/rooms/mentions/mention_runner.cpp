@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "base/log/log.h"
+#include "base/log/attempt.h"
 #include "base/text/trim.h"
 #include "base/time/wall_clock.h"
 #include "rooms/mentions/mention_prompt.h"
@@ -31,7 +31,7 @@ void MentionRunner::dispatch(const std::string& room_id) {
   const auto is_full = [&] {
     return std::ranges::count(runs_.get(), room_id, &Run::room_id) >= kMost;
   };
-  try {
+  attempt<RoomError>(kLog, "collab_runtime: mentions in " + room_id + " have to wait", [&] {
     for (;;) {
       if (is_full()) {
         held_back_.lock()->insert(room_id);
@@ -42,9 +42,7 @@ void MentionRunner::dispatch(const std::string& room_id) {
       start(*std::move(lease));
     }
     look_again_later(room_id);
-  } catch (const RoomError& error) {
-    log_warning(kLog, "collab_runtime: mentions in " + room_id + " have to wait: " + error.what());
-  }
+  });
 }
 
 // Who has died keeps his lease until it ends.
@@ -61,13 +59,10 @@ void MentionRunner::look_again_later(const std::string& room_id) {
 std::size_t MentionRunner::cancel(const std::string& room_id,
                                   const std::optional<std::string>& room_agent_id) {
   std::size_t owed = 0;
-  try {
+  attempt<RoomError>(kLog, "collab_runtime: nobody in " + room_id + " hears of the end", [&] {
     owed = host_.rooms.in(room_id,
                           [&](RoomJournal& room) { return revoke_mentions(room, room_agent_id); });
-  } catch (const RoomError& error) {
-    log_warning(kLog,
-                "collab_runtime: nobody in " + room_id + " hears of the end: " + error.what());
-  }
+  });
   for (const Run& run : runs_.get()) {
     if (run.room_id == room_id && (!room_agent_id || run.room_agent_id == *room_agent_id)) {
       run.token.cancel();
@@ -196,12 +191,10 @@ void MentionRunner::fail(const MentionLease& lease, const MountedAgentInfo& agen
   log_warning(kLog, "collab_runtime: mounted agent '" + agent.room_agent_id +
                         "' invocation failed: " + why);
   if (lease.mention.sender_device_id != host_.rooms.identity.device_id()) {
-    try {
+    attempt<RoomError>(kLog, "collab_runtime: nobody hears of that", [&] {
       host_.posted(commit_mention_reply(host_.rooms, lease, "I can't answer right now.",
                                         agent.display_name, "failed"));
-    } catch (const RoomError& error) {
-      log_warning(kLog, std::string("collab_runtime: nobody hears of that: ") + error.what());
-    }
+    });
   }
   end(host_.rooms, lease, "failed");
   tell(lease, "error", for_owner);

@@ -5,6 +5,8 @@
 #include "agent/turn/kernel_session.h"
 #include "base/crypto/random.h"
 #include "base/files/atomic_write_json.h"
+#include "base/files/entries_in.h"
+#include "base/files/readable_json.h"
 #include "base/json/elements.h"
 #include "base/json/first_member.h"
 #include "base/text/ascii.h"
@@ -229,17 +231,9 @@ std::string ReadonlyTurns::run(const ReadonlyTurn& turn) const {
 }
 
 void ReadonlyTurns::forget(const std::string& room_id) const {
-  if (!std::filesystem::exists(sessions)) return;
-  std::vector<std::filesystem::path> of_room;
-  for (const auto& session : std::filesystem::directory_iterator(sessions)) {
-    try {
-      const auto domain = read_json_file<Json>(session.path() / kDomainFile);
-      if (domain && (*domain)["roomId"] == Json(room_id)) of_room.push_back(session);
-    } catch (const Failure&) {
-      // Nobody can tell whose it is.
-    }
+  for (const std::filesystem::path& session : entries_in(sessions)) {
+    if (readable_json(session / kDomainFile)["roomId"] == Json(room_id)) remove_session(session);
   }
-  for (const auto& session : of_room) remove_session(session);
 }
 
 std::optional<ModelSelection> collab_agent_model(const Json& settings,

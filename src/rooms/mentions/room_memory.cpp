@@ -4,8 +4,8 @@
 #include <chrono>
 
 #include "base/files/is_within.h"
-#include "base/json/record_code.h"
 #include "base/text/ascii.h"
+#include "base/text/utf8.h"
 #include "memory/files/scope_files.h"
 #include "memory/index/part_search.h"
 #include "memory/memory_engine.h"
@@ -17,24 +17,6 @@
 namespace brask {
 
 namespace {
-
-struct ReadOnlyQuery {
-  static constexpr bool closed = true;
-
-  std::string query;
-  std::optional<MemoryScope> scope;
-  std::optional<std::uint64_t> limit;
-  std::optional<bool> include_superseded;
-  std::optional<MemoryDurability> durability;
-
-  static void fields(auto& f, auto& it) {
-    f("query", it.query, required);
-    f("scope", it.scope);
-    f("limit", it.limit);
-    f("include_superseded", it.include_superseded);
-    f("durability", it.durability);
-  }
-};
 
 bool is_private(const LocatedEntry& it) {
   return std::ranges::any_of(it.entry.tags, [](const std::string& tag) {
@@ -77,7 +59,7 @@ class RoomMemory {
     return all;
   }
 
-  MemorySearchResponse search(const ReadOnlyQuery& query) const {
+  MemorySearchResponse search(const MemorySearchRequest& query) const {
     constexpr std::uint64_t kUsual = 8, kMost = 50;
     MemorySearchResponse response{.query = std::string(trim(query.query))};
     if (response.query.empty()) throw Failure("memory_search requires a non-empty query");
@@ -120,10 +102,8 @@ class RoomMemorySearch final : public KernelTool {
   bool concurrency_safe(const Json&, const EngineSettings&) const override { return true; }
   ToolOutput execute(const Json& arguments, const ToolCtx&) const override {
     try {
-      Json answer = to_json(memory_->search(from_json<ReadOnlyQuery>(arguments)));
+      Json answer = to_json(memory_->search(read_memory_search(arguments)));
       return {.text = write_json(answer), .structured = std::move(answer)};
-    } catch (const JsonError& error) {
-      throw ToolError(ToolError::Kind::invalid_arguments, error.what());
     } catch (const Failure& failure) {
       throw ToolError(ToolError::Kind::failed, failure.what());
     }

@@ -4,6 +4,7 @@
 
 #include "base/crypto/random.h"
 #include "base/json/record_code.h"
+#include "base/sqlite/columns.h"
 #include "base/time/wall_clock.h"
 #include "rooms/members/room_life.h"
 #include "rooms/messages/mounted_agents.h"
@@ -158,28 +159,17 @@ std::optional<MentionLease> claim_mention(Rooms& rooms, const std::string& room_
   if (!rooms.read(room_id, has_some)) return std::nullopt;
   return rooms.in(room_id, [&](RoomJournal& room) -> std::optional<MentionLease> {
     const std::int64_t now = unix_seconds();
-    struct Job {
-      std::int64_t row;
-      std::string payload;
-    };
-    std::vector<Job> jobs;
     for (Query row(
              room.database,
              "SELECT rowid, payload_json " + std::string(kOpen) + "ORDER BY created_at, rowid",
              now);
          row.next();) {
-      jobs.push_back({row.integer(0), row.text(1)});
-    }
-    for (const Job& job : jobs) {
-      MentionLease lease{.claim = new_uuid(), .owner_online = owner_online};
-      try {
-        lease.mention = parse_record<TriggeredMention>(job.payload);
-      } catch (const JsonError&) {
-      }
+      const std::int64_t job = row.integer(0);
+      const MentionLease lease{column_as<TriggeredMention>(row, 1), new_uuid(), owner_online};
       if (lease.mention.room_id != room_id) {
         room.database.run(
             "UPDATE mention_jobs SET status = 'failed', completed_at = ? WHERE rowid = ?", now,
-            job.row);
+            job);
         continue;
       }
       const auto agent = room.local_agent(lease.mention.agent.room_agent_id);
@@ -187,7 +177,7 @@ std::optional<MentionLease> claim_mention(Rooms& rooms, const std::string& room_
       room.database.run(
           "UPDATE mention_jobs SET claim = ?, lease_until = ?, status = 'running', "
           "completed_at = NULL WHERE rowid = ?",
-          lease.claim, now + kLease, job.row);
+          lease.claim, now + kLease, job);
       return lease;
     }
     return std::nullopt;
@@ -195,28 +185,20 @@ std::optional<MentionLease> claim_mention(Rooms& rooms, const std::string& room_
 }
 
 std::size_t revoke_mentions(RoomJournal& room, const std::optional<std::string>& room_agent_id) {
-  std::vector<std::string> jobs;
-  for (Query row(room.database,
-                 "UPDATE mention_jobs SET status = 'revoked', completed_at = ?1 "
-                 "WHERE status IN ('pending', 'running') AND (?2 IS NULL OR room_agent_id = ?2) "
-                 "RETURNING payload_json",
-                 unix_seconds(), room_agent_id);
-       row.next();) {
-    jobs.push_back(row.text(0));
-  }
-  for (const std::string& job : jobs) {
-    TriggeredMention mention;
-    try {
-      mention = parse_record<TriggeredMention>(job);
-    } catch (const JsonError&) {
-      continue;
-    }
+  Query rows(room.database,
+             "UPDATE mention_jobs SET status = 'revoked', completed_at = ?1 "
+             "WHERE status IN ('pending', 'running') AND (?2 IS NULL OR room_agent_id = ?2) "
+             "RETURNING payload_json",
+             unix_seconds(), room_agent_id);
+  const auto mentions =
+      all_rows(rows, [](Query& row) { return column_as<TriggeredMention>(row, 0); });
+  for (const TriggeredMention& mention : mentions) {
     if (mention.sender_device_id != room.device_id() &&
         was_member(room.member(mention.sender_device_id), mention.epoch)) {
       say_answer(room, mention, "My owner has stopped this answer.", mention.agent.display_name);
     }
   }
-  return jobs.size();
+  return mentions.size();
 }
 
 std::optional<std::int64_t> next_lease_end(RoomJournal& room) {

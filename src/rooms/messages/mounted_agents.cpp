@@ -1,7 +1,7 @@
 #include "rooms/messages/mounted_agents.h"
 
 #include "base/files/is_within.h"
-#include "base/log/log.h"
+#include "base/log/attempt.h"
 #include "base/sqlite/columns.h"
 #include "base/text/ascii.h"
 #include "base/text/trim.h"
@@ -16,6 +16,7 @@ namespace {
 
 using enum RoomError::Kind;
 
+constexpr std::string_view kLog = "brask_collab_room::runtime";
 constexpr std::string_view kWebhook = "tavel_webhook";
 
 // The form in which the terms are stored. Throws for those that can't be granted.
@@ -74,9 +75,15 @@ void void_work(RoomJournal& room, const std::string& room_agent_id) {
   revoke_mentions(room, room_agent_id);
 }
 
-RoomSummaryView announce(RoomJournal& room, const RoomMetaRecord& meta, MemberRecord me) {
-  announce_agents(room, meta, std::move(me));
-  return room_summary(room);
+// Lets `change` alter what the agents of this device may do there, and tells the room.
+RoomSummaryView change_agents(Rooms& rooms, const std::string& room_id, const auto& change) {
+  return rooms.in(room_id, [&](RoomJournal& room) {
+    const RoomMetaRecord meta = room.meta();
+    MemberRecord me = require_active_member(room, meta);
+    change(room);
+    announce_agents(room, meta, std::move(me));
+    return room_summary(room);
+  });
 }
 
 }  // namespace
@@ -103,13 +110,10 @@ std::string validated_project_root(const std::filesystem::path& rooms_root,
 
 void follow_project(Rooms& rooms, const ProjectMove& move) {
   for (const std::string& room_id : rooms.ids()) {
-    try {
+    attempt<RoomError>(kLog, "Agents in " + room_id + " don't find their project", [&] {
       rooms.in(room_id,
                [&](RoomJournal& room) { move.follow_in(room.database, "local_bindings", "root"); });
-    } catch (const RoomError& error) {
-      log_warning("brask_collab_room::runtime",
-                  "Agents in " + room_id + " don't find their project: " + error.what());
-    }
+    });
   }
 }
 
@@ -117,15 +121,12 @@ std::vector<std::pair<std::string, std::string>> agents_where(
     Rooms& rooms, const std::function<bool(const MountedAgentInfo&)>& holds) {
   std::vector<std::pair<std::string, std::string>> found;
   for (const std::string& room : rooms.ids()) {
-    try {
+    attempt<RoomError>(kLog, "Nobody knows the agents in " + room, [&] {
       for (const auto& agent :
            rooms.read(room, [](RoomJournal& journal) { return journal.local_agents(); })) {
         if (holds(agent)) found.emplace_back(room, agent.room_agent_id);
       }
-    } catch (const RoomError& error) {
-      log_warning("brask_collab_room::runtime",
-                  "Nobody knows the agents in " + room + ": " + error.what());
-    }
+    });
   }
   return found;
 }
@@ -134,9 +135,7 @@ RoomSummaryView mount_agent(Rooms& rooms, const std::string& room_id, MountedAge
                             const std::optional<std::string>& project) {
   std::optional<std::string> root;
   if (project) root = validated_project_root(rooms.root, *project);
-  return rooms.in(room_id, [&](RoomJournal& room) {
-    const RoomMetaRecord meta = room.meta();
-    MemberRecord me = require_active_member(room, meta);
+  return change_agents(rooms, room_id, [&](RoomJournal& room) {
     settle(agent, room.device_id());
     save_agent(room, agent);
     void_work(room, agent.room_agent_id);
@@ -144,15 +143,12 @@ RoomSummaryView mount_agent(Rooms& rooms, const std::string& room_id, MountedAge
         "INSERT INTO local_bindings (room_agent_id, root, revision) VALUES (?, ?, 1) "
         "ON CONFLICT(room_agent_id) DO UPDATE SET revision = revision + 1, root = excluded.root",
         agent.room_agent_id, root);
-    return announce(room, meta, std::move(me));
   });
 }
 
 RoomSummaryView update_agent_tier(Rooms& rooms, const std::string& room_id,
                                   const std::string& room_agent_id, const AgentTiers& tiers) {
-  return rooms.in(room_id, [&](RoomJournal& room) {
-    const RoomMetaRecord meta = room.meta();
-    MemberRecord me = require_active_member(room, meta);
+  return change_agents(rooms, room_id, [&](RoomJournal& room) {
     auto agent = room.local_agent(room_agent_id);
     if (!agent) throw RoomError(invalid_state, "local grant not found");
     agent->access_tier = tiers.access;
@@ -166,22 +162,18 @@ RoomSummaryView update_agent_tier(Rooms& rooms, const std::string& room_id,
         "INSERT INTO local_bindings (room_agent_id, revision) VALUES (?, 1) "
         "ON CONFLICT(room_agent_id) DO UPDATE SET revision = revision + 1",
         room_agent_id);
-    return announce(room, meta, std::move(me));
   });
 }
 
 RoomSummaryView unmount_agent(Rooms& rooms, const std::string& room_id,
                               const std::string& room_agent_id) {
-  return rooms.in(room_id, [&](RoomJournal& room) {
-    const RoomMetaRecord meta = room.meta();
-    MemberRecord me = require_active_member(room, meta);
+  return change_agents(rooms, room_id, [&](RoomJournal& room) {
     if (room.database.run("DELETE FROM local_agent_grants WHERE room_agent_id = ?",
                           room_agent_id) == 0) {
       throw RoomError(invalid_state, "mounted agent '" + room_agent_id + "' not found");
     }
     room.database.run("DELETE FROM local_bindings WHERE room_agent_id = ?", room_agent_id);
     void_work(room, room_agent_id);
-    return announce(room, meta, std::move(me));
   });
 }
 

@@ -108,12 +108,8 @@ CollabInviteToken CollabInviteToken::decode_uri(std::string_view text) {
   if (!text.starts_with('{') && !text.starts_with(kUri)) {
     refuse_invite("expected 'brask-collab:v1:' prefix or JSON object");
   }
-  try {
-    if (text.starts_with('{')) return parse_record<CollabInviteToken>(text);
-    return parse_record<CollabInviteToken>(b64u_decode(text.substr(kUri.size())));
-  } catch (const JsonError& error) {
-    throw CollabProtocolError(std::string("Serialization error: ") + error.what());
-  }
+  if (text.starts_with('{')) return parse_sent<CollabInviteToken>(text);
+  return parse_sent<CollabInviteToken>(b64u_decode(text.substr(kUri.size())));
 }
 
 JoinRequest JoinRequest::create_signed(const IdentityKeyPair& joiner,

@@ -5,7 +5,6 @@
 #include "base/crypto/mac.h"
 #include "base/crypto/seal.h"
 #include "base/json/record_code.h"
-#include "rooms/protocol/canonical_bytes.h"
 #include "rooms/protocol/room_ids.h"
 
 namespace brask {
@@ -35,16 +34,6 @@ CanonicalBytes context(const KeyEnvelope& it) {
       .number(it.epoch)
       .text(it.sender_device_id)
       .text(it.recipient_device_id);
-}
-
-CanonicalBytes ack_bytes(std::string_view device_id, std::string_view room_id, std::uint64_t epoch,
-                         std::string_view digest, const std::vector<std::uint64_t>& epochs) {
-  return CanonicalBytes("brask-collab-key-ack-v2")
-      .text(room_id)
-      .text(device_id)
-      .number(epoch)
-      .text(digest)
-      .numbers(epochs);
 }
 
 // The key that only these two devices can make, another one for each envelope.
@@ -89,12 +78,7 @@ WrappedRoomKeys open_key_envelope(const IdentityKeyPair& recipient, const KeyEnv
   const Secret key = wrap_key(recipient, envelope.sender_x25519, envelope, nonce);
   const auto plain = unseal_with_nonce(key, nonce, sealed, context(envelope));
   if (!plain) throw CollabProtocolError(std::string(kUnreadable));
-  WrappedRoomKeys keys;
-  try {
-    keys = parse_record<WrappedRoomKeys>(*plain);
-  } catch (const JsonError& error) {
-    throw CollabProtocolError(std::string("Serialization error: ") + error.what());
-  }
+  auto keys = parse_sent<WrappedRoomKeys>(*plain);
   if (keys.room_id != envelope.room_id) {
     throw CollabProtocolError("Room mismatch: expected '" + envelope.room_id + "', got '" +
                               keys.room_id + "'");
@@ -113,17 +97,15 @@ std::string key_envelope_digest(const KeyEnvelope& envelope) {
   return to_base64url(sha256(bytes + envelope.sig));
 }
 
-std::string sign_key_envelope_ack(const IdentityKeyPair& identity, std::string_view room_id,
-                                  std::uint64_t epoch, std::string_view digest,
-                                  const std::vector<std::uint64_t>& epochs) {
-  return identity.sign_b64u(ack_bytes(identity.device_id(), room_id, epoch, digest, epochs));
-}
-
-void verify_key_envelope_ack(std::string_view device_id, std::string_view room_id,
+CanonicalBytes key_ack_bytes(std::string_view device_id, std::string_view room_id,
                              std::uint64_t epoch, std::string_view digest,
-                             const std::vector<std::uint64_t>& epochs, std::string_view signature) {
-  verify_ed25519_strict(device_id, ack_bytes(device_id, room_id, epoch, digest, epochs), signature,
-                        "key_envelope_ack");
+                             const std::vector<std::uint64_t>& epochs) {
+  return CanonicalBytes("brask-collab-key-ack-v2")
+      .text(room_id)
+      .text(device_id)
+      .number(epoch)
+      .text(digest)
+      .numbers(epochs);
 }
 
 }  // namespace brask

@@ -8,6 +8,7 @@
 
 #include "base/devices/device_identity.h"
 #include "base/json/record.h"
+#include "rooms/protocol/canonical_bytes.h"
 #include "rooms/protocol/event_payloads.h"
 
 namespace brask {
@@ -96,12 +97,9 @@ WrappedRoomKeys open_key_envelope(const IdentityKeyPair& recipient, const KeyEnv
 // A digest that tells the envelope from all others.
 std::string key_envelope_digest(const KeyEnvelope& envelope);
 
-// A member has the keys of an envelope, and of these epochs by now.
-std::string sign_key_envelope_ack(const IdentityKeyPair& identity, std::string_view room_id,
-                                  std::uint64_t epoch, std::string_view digest,
-                                  const std::vector<std::uint64_t>& epochs);
-void verify_key_envelope_ack(std::string_view device_id, std::string_view room_id,
+// What a member signs who has the keys of an envelope, and of these epochs by now.
+CanonicalBytes key_ack_bytes(std::string_view device_id, std::string_view room_id,
                              std::uint64_t epoch, std::string_view digest,
-                             const std::vector<std::uint64_t>& epochs, std::string_view signature);
+                             const std::vector<std::uint64_t>& epochs);
 
 }  // namespace brask

@@ -1,5 +1,5 @@
-// RoomRelayFrame: what a device and the relay of a room say to each other, and DirectSignalKind:
-// what one member says to another through it.
+// RoomRelayFrame: what a device and the relay of a room say to each other, as far as a device reads
+// it, and DirectSignalKind: what one member says to another through it.
 #pragma once
 
 #include <cstdint>
@@ -150,18 +150,8 @@ struct Auth {
 };
 struct Ready {
   static constexpr std::string_view tag = "ready";
-  std::string device_id;
   std::string relay_generation;
-  bool spool_enabled = false;
-  std::uint64_t spool_max_bytes_per_room = 0;
-  std::uint64_t spool_ttl_secs = 0;
-  static void fields(auto& f, auto& it) {
-    f("deviceId", it.device_id, required);
-    f("relayGeneration", it.relay_generation);
-    f("spoolEnabled", it.spool_enabled, required);
-    f("spoolMaxBytesPerRoom", it.spool_max_bytes_per_room, required);
-    f("spoolTtlSecs", it.spool_ttl_secs, required);
-  }
+  static void fields(auto& f, auto& it) { f("relayGeneration", it.relay_generation); }
 };
 struct Subscribe {
   static constexpr std::string_view tag = "subscribe";
@@ -178,15 +168,11 @@ struct Subscribe {
 };
 struct Subscribed {
   static constexpr std::string_view tag = "subscribed";
-  std::string room_id;
   std::string relay_generation;
   std::vector<PeerPresence> online_peers;
-  std::uint64_t latest_spool_seq = 0;
   static void fields(auto& f, auto& it) {
-    f("roomId", it.room_id, required);
     f("relayGeneration", it.relay_generation);
     f("onlinePeers", it.online_peers, required);
-    f("latestSpoolSeq", it.latest_spool_seq, required);
   }
 };
 struct RotateRoomAuthTag {
@@ -217,16 +203,11 @@ struct RoomAuthRotated {
     f("rotationSeq", it.rotation_seq);
   }
 };
-struct Unsubscribe {
-  static constexpr std::string_view tag = "unsubscribe";
-  std::string room_id;
-  static void fields(auto& f, auto& it) { f("roomId", it.room_id, required); }
-};
 struct RoomEvent {
   static constexpr std::string_view tag = "room_event";
   std::string room_id;
   std::optional<std::uint64_t> spool_seq;
-  Json envelope;
+  SignedRoomEnvelope envelope;
   static void fields(auto& f, auto& it) {
     f("roomId", it.room_id, required);
     f("spoolSeq", it.spool_seq);
@@ -238,7 +219,7 @@ struct DirectSignal {
   std::string room_id;
   std::optional<std::string> target_device_id;
   std::optional<std::string> from_device_id;
-  Json payload;
+  DirectSignalKind payload;
   static void fields(auto& f, auto& it) {
     f("roomId", it.room_id, required);
     f("targetDeviceId", it.target_device_id);
@@ -261,12 +242,7 @@ struct Presence {
 };
 struct ResyncRequired {
   static constexpr std::string_view tag = "resync_required";
-  std::string room_id;
-  std::string reason;
-  static void fields(auto& f, auto& it) {
-    f("roomId", it.room_id, required);
-    f("reason", it.reason, required);
-  }
+  static void fields(auto&, auto&) {}
 };
 struct Error {
   static constexpr std::string_view tag = "error";
@@ -277,23 +253,14 @@ struct Error {
     f("message", it.message, required);
   }
 };
-struct Ping {
-  static constexpr std::string_view tag = "ping";
-  static void fields(auto&, auto&) {}
-};
-struct Pong {
-  static constexpr std::string_view tag = "pong";
-  static void fields(auto&, auto&) {}
-};
 
 }  // namespace room_frame
 
 struct RoomRelayFrame
     : Tagged<"t", room_frame::Challenge, room_frame::Auth, room_frame::Ready, room_frame::Subscribe,
              room_frame::Subscribed, room_frame::RotateRoomAuthTag, room_frame::RoomAuthRotated,
-             room_frame::Unsubscribe, room_frame::RoomEvent, room_frame::DirectSignal,
-             room_frame::Presence, room_frame::ResyncRequired, room_frame::Error, room_frame::Ping,
-             room_frame::Pong> {
+             room_frame::RoomEvent, room_frame::DirectSignal, room_frame::Presence,
+             room_frame::ResyncRequired, room_frame::Error> {
   using Tagged::Tagged;
 };
 

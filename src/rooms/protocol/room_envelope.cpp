@@ -91,11 +91,7 @@ RoomEventPayload open_room_event(std::string_view epoch_key, const SignedRoomEnv
     throw CollabProtocolError(
         "AEAD decryption failed (wrong epoch key or tampered ciphertext/AAD)");
   }
-  try {
-    return parse_record<RoomEventPayload>(*plain);
-  } catch (const JsonError& error) {
-    throw CollabProtocolError(std::string("Serialization error: ") + error.what());
-  }
+  return parse_sent<RoomEventPayload>(*plain);
 }
 
 }  // namespace brask

@@ -6,6 +6,7 @@
 #include <string_view>
 
 #include "base/failure.h"
+#include "base/json/record.h"
 
 namespace brask {
 
@@ -14,6 +15,14 @@ struct CollabProtocolError : Failure {
   using Failure::Failure;
 };
 [[noreturn]] void fail_signature(std::string_view of);
+
+// What another device has written, as a record.
+template <class Record>
+Record parse_sent(std::string_view text) try {
+  return parse_record<Record>(text);
+} catch (const JsonError& error) {
+  throw CollabProtocolError(std::string("Serialization error: ") + error.what());
+}
 
 // Letters and digits of ASCII, "-" and "_", and as many as that.
 bool is_id(std::string_view text, std::size_t least, std::size_t most);

@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "base/crypto/random.h"
-#include "base/log/log.h"
+#include "base/log/attempt.h"
 #include "base/text/utf8.h"
 #include "rooms/members/invites.h"
 #include "rooms/members/relay_route.h"
@@ -33,8 +33,7 @@ struct WhenReceived {
 RoomRelayFrame next_frame(const WebSocket& socket, const std::string& missing) {
   std::optional<WebSocket::Message> message;
   try {
-    const bool in_time = within(10s, [&] { message = wait_for(socket.incoming()); });
-    if (!in_time) message.reset();
+    within(10s, [&] { message = wait_for(socket.incoming()); });
   } catch (const WebSocketError&) {
   }
   if (!message || message->kind != WebSocket::Kind::text) {
@@ -43,19 +42,7 @@ RoomRelayFrame next_frame(const WebSocket& socket, const std::string& missing) {
   try {
     return parse_record<RoomRelayFrame>(message->data);
   } catch (const JsonError&) {
-    return room_frame::Ping();  // which isn't what anybody expects
-  }
-}
-
-// What another device has sent may be refused: that is worth a line, and no more.
-template <class Work>
-bool attempt(const std::string& what, Work work, LogLevel level = LogLevel::warning) {
-  try {
-    work();
-    return true;
-  } catch (const RoomError& error) {
-    log(level, kLog, "collab_runtime: " + what + ": " + error.what());
-    return false;
+    return room_frame::ResyncRequired();  // which isn't what anybody expects
   }
 }
 
@@ -103,8 +90,7 @@ RoomSession::RoomSession(const RoomPeers& peers, const std::string& room_id, Web
 void RoomSession::put(const RoomRelayFrame& frame) { socket_.put(write_record(frame)); }
 
 void RoomSession::put_signal(const DirectSignalKind& signal, const std::optional<std::string>& to) {
-  put(room_frame::DirectSignal{
-      .room_id = room_id_, .target_device_id = to, .payload = to_json(signal)});
+  put(room_frame::DirectSignal{.room_id = room_id_, .target_device_id = to, .payload = signal});
 }
 
 void RoomSession::put_rotation(const AuthRotation& rotation) {
@@ -206,7 +192,7 @@ void RoomSession::flush() {
   }
   for (const SignedRoomEnvelope& event : waiting.events) {
     if (!sent_.insert(event.sig).second) continue;
-    put(room_frame::RoomEvent{.room_id = room_id_, .envelope = to_json(event)});
+    put(room_frame::RoomEvent{.room_id = room_id_, .envelope = event});
     unconfirmed_.push_back({event.event_id, event.sig});
   }
   if (!received_ && !unconfirmed_.empty()) {
@@ -340,8 +326,9 @@ void RoomSession::tell_change() const {
   peers_.events.emit("collab://room-updated", {{"roomId", room_id_}});
 }
 
+// What another device has sent may be refused: that is worth a line, and no more.
 RoomSession::Ingested RoomSession::ingest(const SignedRoomEnvelope& envelope,
-                                          std::optional<std::uint64_t> spool_seq) {
+                                          std::optional<std::uint64_t> spool_seq) try {
   const bool online = peers_.is_owner_online();
   const IngestOutcome outcome = ingest_envelope(rooms_, room_id_, envelope, online, spool_seq);
   if (spool_seq) {
@@ -353,23 +340,19 @@ RoomSession::Ingested RoomSession::ingest(const SignedRoomEnvelope& envelope,
     tell_news(peers_, room_id_, replay_deferred(rooms_, room_id_, online));
   }
   return {.is_new = outcome.news.has_value(), .lacks_key = outcome.lacks_key};
+} catch (const RoomError& error) {
+  log_debug(kLog, [&] {
+    return "collab_runtime: rejected envelope for " + room_id_ + ": " + error.what();
+  });
+  return {.is_refused = true};
 }
 
 void RoomSession::on(const room_frame::RoomEvent& frame) {
-  SignedRoomEnvelope envelope;
-  try {
-    envelope = from_json<SignedRoomEnvelope>(frame.envelope);
-  } catch (const JsonError&) {
-    return;
-  }
-  Ingested event;
-  attempt(
-      "rejected envelope for " + room_id_, [&] { event = ingest(envelope, frame.spool_seq); },
-      LogLevel::debug);
+  const Ingested event = ingest(frame.envelope, frame.spool_seq);
   if (event.is_new) tell_change();
   if (event.lacks_key) ask_for_missed_keys();
   // What had the same number goes out again, when it is known which are free.
-  if (event.is_new && envelope.sender_device_id == rooms_.identity.device_id()) {
+  if (event.is_new && frame.envelope.sender_device_id == rooms_.identity.device_id()) {
     again_ = after(kFirstRest);
   }
 }
@@ -422,20 +405,16 @@ std::optional<RoomSession::End> RoomSession::on(const room_frame::Error& frame) 
 }
 
 std::optional<RoomSession::End> RoomSession::on(const room_frame::DirectSignal& frame) {
-  DirectSignalKind signal;
-  try {
-    signal = from_json<DirectSignalKind>(frame.payload);
-  } catch (const JsonError&) {
-    return std::nullopt;
-  }
+  const DirectSignalKind& signal = frame.payload;
   const auto& from = frame.from_device_id;
   if (const auto* it = signal.as<room_signal::AskToJoin>()) {
     let_in(it->request);
   } else if (const auto* it = signal.as<room_signal::Keys>()) {
     return take_keys(it->envelope, from);
   } else if (const auto* it = signal.as<room_signal::KeysArrived>(); it && from) {
-    attempt("rejected KeyEnvelopeAck from " + *from + " on " + room_id_,
-            [&] { acknowledge_keys(rooms_, room_id_, *from, *it); });
+    attempt<RoomError>(kLog,
+                       "collab_runtime: rejected KeyEnvelopeAck from " + *from + " on " + room_id_,
+                       [&] { acknowledge_keys(rooms_, room_id_, *from, *it); });
   } else if (const auto* it = signal.as<room_signal::AskForKeys>(); it && from) {
     if (const auto keys = missing_keys(rooms_, room_id_, *from, *it)) {
       put_signal(room_signal::Keys{*keys}, from);
@@ -470,8 +449,8 @@ void RoomSession::let_in(const JoinRequest& request) {
 std::optional<RoomSession::End> RoomSession::take_keys(const KeyEnvelope& envelope,
                                                        const std::optional<std::string>& from) {
   bool rerouted = false;
-  if (!attempt("rejected KeyEnvelope for " + room_id_,
-               [&] { rerouted = apply_key_envelope(rooms_, room_id_, envelope); })) {
+  if (!attempt<RoomError>(kLog, "collab_runtime: rejected KeyEnvelope for " + room_id_,
+                          [&] { rerouted = apply_key_envelope(rooms_, room_id_, envelope); })) {
     return std::nullopt;
   }
   keys_due_ = join_due_ = kNever;
@@ -481,9 +460,9 @@ std::optional<RoomSession::End> RoomSession::take_keys(const KeyEnvelope& envelo
   }
   const auto epochs = rooms_.read(room_id_, owned_epochs);
   const std::string digest = key_envelope_digest(envelope);
-  put_signal(room_signal::KeysArrived{envelope.epoch, digest, epochs,
-                                      sign_key_envelope_ack(rooms_.identity, room_id_,
-                                                            envelope.epoch, digest, epochs)},
+  const std::string sig = rooms_.identity.sign_b64u(
+      key_ack_bytes(rooms_.identity.device_id(), room_id_, envelope.epoch, digest, epochs));
+  put_signal(room_signal::KeysArrived{envelope.epoch, digest, epochs, sig},
              envelope.sender_device_id);
   tell_news(peers_, room_id_, replay_deferred(rooms_, room_id_, peers_.is_owner_online()));
   tell_change();
@@ -520,15 +499,11 @@ void RoomSession::answer(const room_signal::AskForEvents& request,
 void RoomSession::take(const room_signal::Events& batch, const std::optional<std::string>& from) {
   bool has_news = false;
   for (const SignedRoomEnvelope& envelope : batch.envelopes) {
-    attempt(
-        "rejected envelope for " + room_id_,
-        [&] {
-          has_news = ingest(envelope, {}).is_new || has_news;
-          if (envelope.sender_device_id == rooms_.identity.device_id()) {
-            own_seq_heard_ = std::max(own_seq_heard_, envelope.sender_seq);
-          }
-        },
-        LogLevel::debug);
+    const Ingested event = ingest(envelope, {});
+    has_news = has_news || event.is_new;
+    if (!event.is_refused && envelope.sender_device_id == rooms_.identity.device_id()) {
+      own_seq_heard_ = std::max(own_seq_heard_, envelope.sender_seq);
+    }
   }
   // Once for all: the application reads the whole room then.
   if (has_news) tell_change();

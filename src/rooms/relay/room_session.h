@@ -81,6 +81,7 @@ class RoomSession {
   struct Ingested {
     bool is_new = false;
     bool lacks_key = false;  // so it can't be read yet
+    bool is_refused = false;
   };
   Ingested ingest(const SignedRoomEnvelope& envelope, std::optional<std::uint64_t> spool_seq);
 

@@ -12,25 +12,23 @@ namespace brask {
 
 namespace {
 
-std::string beginning(RoomError::Kind kind) {
-  constexpr std::array<std::string_view, 11> kBeginnings{"Collab protocol error: ",
-                                                         "SQLite journal error: ",
-                                                         "I/O error: ",
-                                                         "JSON serialization error: ",
-                                                         "Room not found: ",
-                                                         "Missing epoch key for room ",
-                                                         "Sender ",
-                                                         "Permission denied: ",
-                                                         "Invalid invite: ",
-                                                         "Invalid path: ",
-                                                         "Invalid room state: "};
-  return std::string(kBeginnings[static_cast<std::size_t>(kind)]);
-}
+// Of the texts, by their kinds.
+constexpr std::array<const char*, 11> kBeginnings{"Collab protocol error: ",
+                                                  "SQLite journal error: ",
+                                                  "I/O error: ",
+                                                  "JSON serialization error: ",
+                                                  "Room not found: ",
+                                                  "Missing epoch key for room ",
+                                                  "Sender ",
+                                                  "Permission denied: ",
+                                                  "Invalid invite: ",
+                                                  "Invalid path: ",
+                                                  "Invalid room state: "};
 
 }  // namespace
 
 RoomError::RoomError(Kind kind, const std::string& detail)
-    : Failure(beginning(kind) + detail), kind(kind), detail(detail) {}
+    : Failure(kBeginnings[static_cast<std::size_t>(kind)] + detail), kind(kind), detail(detail) {}
 
 RoomError missing_epoch_key(const std::string& room_id, std::uint64_t epoch) {
   return {RoomError::Kind::missing_key, "'" + room_id + "' epoch " + std::to_string(epoch)};

@@ -137,17 +137,6 @@ struct MemberRow {
   }
 };
 
-// The one row of room_meta.
-struct MetaRow {
-  const RoomMetaRecord& meta;
-  int id = 1;
-
-  static void columns(auto& f, auto& it) {
-    RoomMetaRecord::columns(f, it.meta);
-    f("id", it.id);
-  }
-};
-
 struct EventRow {
   TimelineItem item;
   std::vector<std::string> prev_heads;
@@ -229,7 +218,7 @@ void RoomJournal::save(const RoomMetaRecord& meta) {
   RoomMetaRecord stored = meta;
   stored.routing_key_b64u = seal.seal(meta.routing_key_b64u);
   stored.routing_generation = std::max<std::uint64_t>(meta.routing_generation, 1);
-  insert_row(database, "room_meta", MetaRow{stored},
+  insert_row(database, "room_meta", stored,
              "ON CONFLICT(id) DO UPDATE SET " + replacing_all_but<RoomMetaRecord>({"created_at"}));
 }
 
@@ -289,11 +278,11 @@ void RoomJournal::put_epoch_key(std::uint64_t epoch, const std::string& key,
 }
 
 std::vector<EpochKeyEntry> RoomJournal::epoch_keys() {
-  std::vector<EpochKeyEntry> keys;
-  for (Query row(database, "SELECT epoch, key_b64u FROM epoch_keys ORDER BY epoch"); row.next();) {
-    keys.push_back({at_least(0, row.integer(0)), seal.open(row.text(1), "epoch_keys.key_b64u")});
-  }
-  return keys;
+  Query rows(database, "SELECT epoch, key_b64u FROM epoch_keys ORDER BY epoch");
+  return all_rows(rows, [&](Query& row) {
+    return EpochKeyEntry{at_least(0, row.integer(0)),
+                         seal.open(row.text(1), "epoch_keys.key_b64u")};
+  });
 }
 
 std::optional<SignedRoomEnvelope> RoomJournal::insert_event(const SignedRoomEnvelope& envelope,

@@ -36,8 +36,10 @@ struct RoomMetaRecord {
   bool is_refused = false;  // by the relay, which doesn't let this device in
   std::int64_t created_at = 0;
   std::int64_t updated_at = 0;
+  int id = 1;  // of the only row
 
   static void columns(auto& f, auto& it) {
+    f("id", it.id);
     f("room_id", it.room_id);
     f("name", it.name);
     f("description", it.description);

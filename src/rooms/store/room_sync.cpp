@@ -4,6 +4,7 @@
 
 #include "base/crypto/encoding.h"
 #include "base/crypto/hash.h"
+#include "base/sqlite/columns.h"
 #include "base/text/trim.h"
 #include "base/time/wall_clock.h"
 
@@ -11,13 +12,9 @@ namespace brask {
 
 namespace {
 
-// The event in a text from the database; nothing when that is damaged.
-std::optional<SignedRoomEnvelope> envelope_in(const std::string& text) {
-  try {
-    return parse_record<SignedRoomEnvelope>(text);
-  } catch (const JsonError&) {
-    return std::nullopt;
-  }
+// Nothing when the event is damaged.
+std::optional<SignedRoomEnvelope> envelope_in(Query& row, int column) {
+  return column_as<std::optional<SignedRoomEnvelope>>(row, column);
 }
 
 // Where an event stands in the room's order.
@@ -67,11 +64,9 @@ std::optional<std::uint64_t> own_seq_heard(RoomJournal& room) {
 
 SyncVector sync_vector(RoomJournal& room) {
   SyncVector vector;
-  for (Query row(room.database, "SELECT sender_device_id, sender_seq FROM events ORDER BY 1, 2");
-       row.next();) {
-    vector.observe(row.text(0), at_least(0, row.integer(1)));
-  }
-  for (Query row(room.database, "SELECT sender, seq FROM waiting_envelopes ORDER BY sender, seq");
+  for (Query row(room.database,
+                 "SELECT sender_device_id, sender_seq FROM events "
+                 "UNION ALL SELECT sender, seq FROM waiting_envelopes ORDER BY 1, 2");
        row.next();) {
     vector.observe(row.text(0), at_least(0, row.integer(1)));
   }
@@ -114,14 +109,13 @@ MissingEnvelopes missing_envelopes(RoomJournal& room, const SyncVector& theirs, 
   const auto add = [&](const Place& place) {
     Query text(room.database, "SELECT raw_envelope_json FROM events WHERE rowid = ?", place.row);
     if (!text.next()) return true;
-    const std::string raw = text.text(0);
-    const std::size_t cost = raw.size() + kBetween;
-    if (raw.size() > kMost - kFrame - kBetween) return true;  // it would never fit
+    const std::size_t cost = text.text(0).size() + kBetween;
+    if (cost > kMost - kFrame) return true;  // it would never fit
     if (used + cost > budget && !page.envelopes.empty()) {
       page.has_more = true;
       return false;
     }
-    auto envelope = envelope_in(raw);
+    auto envelope = envelope_in(text, 0);
     if (!envelope) return true;
     page.next_cursor = place.hlc + "|" + place.event_id;
     page.envelopes.push_back(*std::move(envelope));
@@ -189,7 +183,7 @@ std::vector<DeferredEnvelope> deferred_envelopes(RoomJournal& room) {
                  "SELECT event_id, raw_envelope_json FROM waiting_envelopes "
                  "WHERE epoch IN (SELECT epoch FROM epoch_keys) ORDER BY epoch, hlc");
        row.next();) {
-    if (auto envelope = envelope_in(row.text(1))) {
+    if (auto envelope = envelope_in(row, 1)) {
       all.push_back({row.text(0), *std::move(envelope)});
     }
   }
@@ -205,7 +199,7 @@ std::vector<SignedRoomEnvelope> pending_broadcasts(RoomJournal& room) {
   std::vector<SignedRoomEnvelope> pending;
   for (Query row(room.database, "SELECT envelope FROM pending_broadcasts ORDER BY rowid");
        row.next();) {
-    if (auto envelope = envelope_in(row.text(0))) pending.push_back(*std::move(envelope));
+    if (auto envelope = envelope_in(row, 0)) pending.push_back(*std::move(envelope));
   }
   return pending;
 }

@@ -16,22 +16,19 @@ template struct RecordCode<MemberRecord>;
 
 namespace {
 
-std::vector<TopicSummary> list_topics(RoomJournal& room) {
-  std::vector<TopicSummary> topics;
-  for (Query row(room.database,
-                 "SELECT COALESCE(thread_id, 'main') AS tid, COUNT(*), MAX(hlc) AS latest "
-                 "FROM events WHERE kind = 'chat.message' GROUP BY tid ORDER BY latest DESC");
-       row.next();) {
-    topics.push_back({row.text(0), at_least(0, row.integer(1)), row.text(2), ""});
-  }
-  for (TopicSummary& topic : topics) {
-    Query row(room.database,
-              "SELECT event_id FROM events WHERE hlc = ?2 AND COALESCE(thread_id, 'main') = ?1 "
-              "ORDER BY event_id DESC LIMIT 1",
-              topic.thread_id, topic.latest_hlc);
-    if (row.next()) topic.latest_event_id = row.text(0);
-  }
-  return topics;
+JsonArray list_topics(RoomJournal& room) {
+  Query rows(room.database,
+             "SELECT thread, count, latest, (SELECT event_id FROM events WHERE hlc = latest "
+             "AND COALESCE(thread_id, 'main') = thread ORDER BY event_id DESC LIMIT 1) "
+             "FROM (SELECT COALESCE(thread_id, 'main') AS thread, COUNT(*) AS count, "
+             "MAX(hlc) AS latest FROM events WHERE kind = 'chat.message' GROUP BY thread) "
+             "ORDER BY latest DESC");
+  return all_rows(rows, [](Query& row) {
+    return Json{{"threadId", row.text(0)},
+                {"messageCount", at_least(0, row.integer(1))},
+                {"latestHlc", row.text(2)},
+                {"latestEventId", row.text(3)}};
+  });
 }
 
 }  // namespace

@@ -71,24 +71,10 @@ struct TimelineItem {
 // Messages that belong to no thread are in this one.
 inline constexpr std::string_view kMainThread = "main";
 
-struct TopicSummary {
-  std::string thread_id;
-  std::uint64_t message_count = 0;
-  std::string latest_hlc;
-  std::string latest_event_id;
-
-  static void fields(auto& f, auto& it) {
-    f("threadId", it.thread_id);
-    f("messageCount", it.message_count);
-    f("latestHlc", it.latest_hlc);
-    f("latestEventId", it.latest_event_id);
-  }
-};
-
 struct RoomDetailView {
   RoomSummaryView summary;
   std::vector<MemberRecord> members;
-  std::vector<TopicSummary> topics;
+  Json topics;  // each with how many messages it has, and its latest event
   std::vector<TimelineItem> timeline;
   SyncVector sync_vector;
 

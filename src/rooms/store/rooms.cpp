@@ -11,9 +11,9 @@ namespace brask {
 namespace {
 
 IdentityKeyPair read_identity(const std::filesystem::path& directory) {
-  const auto fail = [](const std::string& what, const std::exception& error) {
-    throw RoomError(RoomError::Kind::invalid_state,
-                    what + " (refusing to overwrite): " + error.what());
+  const auto damaged = [](const std::string& what, const std::exception& error) {
+    return RoomError(RoomError::Kind::invalid_state,
+                     what + " (refusing to overwrite): " + error.what());
   };
   const std::string text = read_or_make(
       directory, "identity.json",
@@ -22,11 +22,10 @@ IdentityKeyPair read_identity(const std::filesystem::path& directory) {
   try {
     return IdentityKeyPair::from_seed_hex(parse_record<IdentityKeySeeds>(text));
   } catch (const JsonError& error) {
-    fail("corrupted collab host identity file", error);
+    throw damaged("corrupted collab host identity file", error);
   } catch (const ProtocolError& error) {
-    fail("invalid collab host identity keys", error);
+    throw damaged("invalid collab host identity keys", error);
   }
-  throw std::logic_error("unreachable");
 }
 
 // What is known of a file or directory of ours, if it is there. Links lead elsewhere, so they are

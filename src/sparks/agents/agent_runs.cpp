@@ -15,7 +15,7 @@
 #include "models/engine_settings.h"
 #include "sessions/store/engine_turns.h"
 #include "settings/config/global_config.h"
-#include "sparks/agents/context_tools.h"
+#include "sparks/agents/run_inputs.h"
 
 namespace brask {
 

@@ -5,7 +5,7 @@
 #include "base/files/confined.h"
 #include "base/files/json_file.h"
 #include "base/json/first_member.h"
-#include "base/text/fill_in.h"
+#include "base/or_say.h"
 #include "base/text/is_uuid.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
@@ -56,12 +56,10 @@ fs::path own_workspace(const fs::path& spark, std::string_view name) {
     }
     relative /= part;
   }
-  try {
+  or_say("Cannot open app-owned workspace", [&] {
     // So that the Spark's own directory is no link either.
     confined::Directory::open(spark.parent_path()).mkdir_all(spark.filename() / relative);
-  } catch (const std::exception& error) {
-    throw Failure(fill_in("Cannot open app-owned workspace: {}", error.what()));
-  }
+  });
   return spark / relative;
 }
 

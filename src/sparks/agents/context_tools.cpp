@@ -1,9 +1,8 @@
-#include "sparks/agents/context_tools.h"
-
 #include "agent/tool.h"
 #include "base/text/fill_in.h"
 #include "base/text/first_bytes.h"
 #include "base/text/lines.h"
+#include "sparks/agents/run_inputs.h"
 
 namespace brask {
 

@@ -2,10 +2,11 @@
 #pragma once
 
 #include <map>
+#include <memory>
 #include <string>
 #include <vector>
 
-#include "base/json/json.h"
+#include "agent/turn/tool_set.h"
 
 namespace brask {
 
@@ -18,5 +19,8 @@ struct RunInputs {
 
 // Throws Failure with the first thing that is wrong.
 RunInputs read_run_inputs(const Json& params);
+
+// The tools "Read" and "Grep" for these texts, and for nothing else.
+std::vector<ToolSet::Tool> context_tools(std::shared_ptr<const ContextFiles> files);
 
 }  // namespace brask

@@ -1,12 +1,12 @@
-#include "sparks/bridges/bus_items.h"
-
 #include <algorithm>
 
 #include "base/json/first_member.h"
 #include "base/json/text_of.h"
+#include "base/or_say.h"
 #include "base/text/camel_case.h"
 #include "base/text/fill_in.h"
 #include "base/text/trim.h"
+#include "sparks/bridges/spark_bus.h"
 
 namespace brask {
 
@@ -32,15 +32,6 @@ std::optional<std::int64_t> expected_version(const Json& params) {
   return first_member(params, {"expectedVersion", "expected_version"}).integer();
 }
 
-// Runs what the ledger does, and says what it was when that fails.
-auto with_ledger(std::string_view complaint, auto work) {
-  try {
-    return work();
-  } catch (const Failure& failure) {
-    throw Failure(fill_in(complaint, failure.what()));
-  }
-}
-
 struct Caller {
   const ItemLedger& items;
   const EventBus& events;
@@ -57,8 +48,8 @@ struct Caller {
 };
 
 Json list(const Caller& on, const Json& params) {
-  auto found = with_ledger("Failed to list Brask items: {}",
-                           [&] { return on.items.list(params["all"].boolean() == true); });
+  auto found = or_say("Failed to list Brask items",
+                      [&] { return on.items.list(params["all"].boolean() == true); });
   if (const auto name = trimmed_text(params["status"])) {
     const ItemStatus status = status_of(*name, "Invalid item status filter '{}': {}");
     std::erase_if(found, [&](const BraskItem& item) { return item.status != status; });
@@ -87,9 +78,9 @@ Json create(const Caller& on, const Json& params) {
                         .made_by = Json({{"kind", "spark"}, {"sparkId", on.spark}}),
                         .origin = Json({{"kind", "spark_bus"}, {"sparkId", on.spark}})};
   read_texts(params, request);
-  return on.tell(with_ledger("Failed to create Brask item: {}",
-                             [&] { return on.items.create(request, on.actor()); }),
-                 "created");
+  return on.tell(
+      or_say("Failed to create Brask item", [&] { return on.items.create(request, on.actor()); }),
+      "created");
 }
 
 Json update(const Caller& on, const Json& params) {
@@ -101,8 +92,8 @@ Json update(const Caller& on, const Json& params) {
   if (const auto name = params["status"].text()) {
     patch.status = status_of(*name, "Invalid item status '{}': {}");
   }
-  return on.tell(with_ledger("Failed to update Brask item: {}",
-                             [&] { return on.items.update(key, patch, on.actor()); }),
+  return on.tell(or_say("Failed to update Brask item",
+                        [&] { return on.items.update(key, patch, on.actor()); }),
                  "updated");
 }
 
@@ -112,8 +103,8 @@ Json close(const Caller& on, const Json& params) {
                              .note = text_of(params, {"reason"}),
                              .status = status_of(params["status"].text().value_or("done"),
                                                  "Invalid close status '{}': {}")};
-  return on.tell(with_ledger("Failed to close Brask item: {}",
-                             [&] { return on.items.close(key, request, on.actor()); }),
+  return on.tell(or_say("Failed to close Brask item",
+                        [&] { return on.items.close(key, request, on.actor()); }),
                  "closed");
 }
 
@@ -123,8 +114,8 @@ Json comment(const Caller& on, const Json& params) {
   if (!text) throw Failure("Missing non-empty 'text' parameter");
   const ItemComment comment = {.text = *std::move(text),
                                .request_id = text_of(params, {"requestId", "request_id"})};
-  const ItemEvent event = with_ledger("Failed to comment on Brask item: {}",
-                                      [&] { return on.items.comment(key, comment, on.actor()); });
+  const ItemEvent event = or_say("Failed to comment on Brask item",
+                                 [&] { return on.items.comment(key, comment, on.actor()); });
   on.events.emit("brask://item-updated",
                  {{"id", event.item_id}, {"action", "commented"}, {"source", on.actor()}});
   return to_json(event);
@@ -137,7 +128,7 @@ Json call_items(const ItemLedger& items, const EventBus& events, const std::stri
   const Caller on = {items, events, spark};
   if (operation == "get") {
     const ItemKey key = key_of(params);
-    return to_json(with_ledger("Failed to get Brask item: {}", [&] { return items.get(key); }));
+    return to_json(or_say("Failed to get Brask item", [&] { return items.get(key); }));
   }
   if (operation == "create" || operation == "write") return create(on, params);
   if (operation == "update") return update(on, params);

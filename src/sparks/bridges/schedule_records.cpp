@@ -6,6 +6,7 @@
 #include "base/crypto/random.h"
 #include "base/json/first_member.h"
 #include "base/json/readable_items_code.h"
+#include "base/or_say.h"
 #include "base/text/fill_in.h"
 #include "base/text/filled.h"
 #include "base/text/letters.h"
@@ -27,11 +28,8 @@ constexpr std::uint64_t kShortestInterval = 10;  // seconds
 CronExpression read_cron(std::string_view expression) {
   const std::string_view text = trim(expression);
   if (text.empty()) throw Failure("Cron expression must not be empty");
-  try {
-    return CronExpression(normalize_cron_expression(text));
-  } catch (const Failure& failure) {
-    throw Failure(fill_in("Invalid cron expression '{}': {}", text, failure.what()));
-  }
+  return or_say(fill_in("Invalid cron expression '{}'", text),
+                [&] { return CronExpression(normalize_cron_expression(text)); });
 }
 
 TimeZone zone_of(const SparkCronTrigger& trigger) {
@@ -68,11 +66,8 @@ SparkScheduleTrigger trigger_of(const Json& params) {
   if (!trigger) {
     throw Failure("Missing schedule trigger: provide 'everySecs', 'cron', or 'trigger'");
   }
-  try {
-    return from_json<SparkScheduleTrigger>(*trigger);
-  } catch (const JsonError& error) {
-    throw Failure(fill_in("Invalid schedule trigger: {}", error.what()));
-  }
+  return or_say("Invalid schedule trigger",
+                [&] { return from_json<SparkScheduleTrigger>(*trigger); });
 }
 
 // Letters and digits, and what else may stand in such a name.

@@ -4,6 +4,7 @@
 
 #include "base/json/elements.h"
 #include "base/json/first_member.h"
+#include "base/json/json_or_null.h"
 #include "base/json/record_code.h"
 #include "base/text/ascii.h"
 #include "base/text/fill_in.h"
@@ -62,16 +63,13 @@ void refuse_refusal(const ModelReply& reply) {
 
 // The service's own words, when it has broken off a reply that began well.
 std::string reported(const std::string& event) {
-  try {
-    const Json said = parse_json(event);
-    for (const Json* text : {&said["error"]["message"], &said["error"], &said["message"],
-                             &said["response"]["error"]["message"]}) {
-      if (text->text()) return std::string(*text->text());
-    }
-    return "Upstream AI provider stream error";
-  } catch (const JsonError&) {
-    return event;
+  const Json said = json_or_null(event);
+  if (said.is_null()) return event;
+  for (const Json* text : {&said["error"]["message"], &said["error"], &said["message"],
+                           &said["response"]["error"]["message"]}) {
+    if (text->text()) return std::string(*text->text());
   }
+  return "Upstream AI provider stream error";
 }
 
 std::string describe(const ModelError& error) {

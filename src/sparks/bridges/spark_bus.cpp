@@ -7,7 +7,6 @@
 #include "base/text/fill_in.h"
 #include "base/text/trim.h"
 #include "base/time/wall_clock.h"
-#include "sparks/bridges/bus_items.h"
 
 namespace brask {
 
@@ -15,31 +14,35 @@ namespace {
 
 constexpr std::string_view kIdentityEvent = "workspace-identity-changed";
 
-struct Method {
-  std::string_view name;
-  BusCapability capability;
+constexpr BusCapability kCapabilities[] = {
+    {"items.read", "ItemsRead", SparkPermission::brask_items},
+    {"items.write", "ItemsWrite", SparkPermission::brask_items},
+    {"workspace.read", "WorkspaceRead", SparkPermission::brask_workspace},
+    {"workspace.subscribe", "WorkspaceSubscribe", SparkPermission::brask_workspace},
+    {"schedule.run", "ScheduleRun", SparkPermission::schedule},
 };
-using enum BusCapability;
-constexpr Method kMethods[] = {
-    {"bus.items.get", items_read},
-    {"bus.items.list", items_read},
-    {"bus.items.read", items_read},
-    {"bus.items.create", items_write},
-    {"bus.items.write", items_write},
-    {"bus.items.update", items_write},
-    {"bus.items.close", items_write},
-    {"bus.items.comment", items_write},
-    {"bus.workspace.read", workspace_read},
-    {"bus.workspace.active", workspace_read},
-    {"bus.workspace.list", workspace_read},
-    {"bus.workspace.subscribe", workspace_subscribe},
-    {"bus.workspace.unsubscribe", workspace_subscribe},
-    {"bus.schedule.register", schedule_run},
-    {"bus.schedule.list", schedule_run},
-    {"bus.schedule.pause", schedule_run},
-    {"bus.schedule.resume", schedule_run},
-    {"bus.schedule.cancel", schedule_run},
-    {"bus.schedule.trigger", schedule_run},
+
+// With the capability that each takes.
+constexpr std::pair<std::string_view, std::string_view> kMethods[] = {
+    {"bus.items.get", "items.read"},
+    {"bus.items.list", "items.read"},
+    {"bus.items.read", "items.read"},
+    {"bus.items.create", "items.write"},
+    {"bus.items.write", "items.write"},
+    {"bus.items.update", "items.write"},
+    {"bus.items.close", "items.write"},
+    {"bus.items.comment", "items.write"},
+    {"bus.workspace.read", "workspace.read"},
+    {"bus.workspace.active", "workspace.read"},
+    {"bus.workspace.list", "workspace.read"},
+    {"bus.workspace.subscribe", "workspace.subscribe"},
+    {"bus.workspace.unsubscribe", "workspace.subscribe"},
+    {"bus.schedule.register", "schedule.run"},
+    {"bus.schedule.list", "schedule.run"},
+    {"bus.schedule.pause", "schedule.run"},
+    {"bus.schedule.resume", "schedule.run"},
+    {"bus.schedule.cancel", "schedule.run"},
+    {"bus.schedule.trigger", "schedule.run"},
 };
 
 [[noreturn]] void deny(const std::string& spark, const std::string& reason) {
@@ -64,18 +67,9 @@ Json call_schedules(SparkSchedules& schedules, const std::string& spark, std::st
 
 }  // namespace
 
-SparkPermission permission_for(BusCapability capability) {
-  switch (capability) {
-    case items_read:
-    case items_write:
-      return SparkPermission::brask_items;
-    case workspace_read:
-    case workspace_subscribe:
-      return SparkPermission::brask_workspace;
-    case schedule_run:
-      return SparkPermission::schedule;
-  }
-  return SparkPermission::schedule;
+const BusCapability* find_bus_capability(std::string_view name) {
+  const auto found = std::ranges::find(kCapabilities, name, &BusCapability::name);
+  return found == std::end(kCapabilities) ? nullptr : found;
 }
 
 Json change_schedules(SparkSchedules& schedules, const std::string& spark,
@@ -94,15 +88,15 @@ Json change_schedules(SparkSchedules& schedules, const std::string& spark,
 
 Json SparkBus::call(const std::string& spark, std::string_view method, const Json& params) {
   const std::string_view name = trim(method);
-  const auto known = std::ranges::find(kMethods, name, &Method::name);
+  const auto known = std::ranges::find(kMethods, name, [](const auto& it) { return it.first; });
   if (known == std::end(kMethods)) {
     deny(spark, fill_in("unknown brask bus method: {}", name));
   }
-  const SparkPermission needed = permission_for(known->capability);
+  const SparkPermission needed = find_bus_capability(known->second)->permission;
   store_.require(spark, needed,
                  fill_in("Brask Bus access denied for spark '{}': brask bus capability {} requires "
                          "permission {}",
-                         spark, to_word(known->capability), to_word(needed)));
+                         spark, known->second, to_word(needed)));
   const std::string_view operation = name.substr(name.rfind('.') + 1);
   switch (needed) {
     case SparkPermission::brask_items:
@@ -148,7 +142,7 @@ void SparkBus::start() {
 // Since it has asked, the user may have taken its permission back.
 bool SparkBus::may_hear(const std::string& spark) const {
   try {
-    store_.require(spark, permission_for(workspace_subscribe), "It may not");
+    store_.require(spark, SparkPermission::brask_workspace, "It may not");
     return true;
   } catch (const Failure&) {
     return false;

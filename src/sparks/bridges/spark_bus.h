@@ -15,18 +15,12 @@
 
 namespace brask {
 
-enum class BusCapability {
-  items_read,
-  items_write,
-  workspace_read,
-  workspace_subscribe,
-  schedule_run
+struct BusCapability {
+  std::string_view name, title;
+  SparkPermission permission;  // that it takes
 };
-constexpr auto words(BusCapability) {
-  return std::array{"items.read", "items.write", "workspace.read", "workspace.subscribe",
-                    "schedule.run"};
-}
-SparkPermission permission_for(BusCapability capability);
+// Null when there is none of that name.
+const BusCapability* find_bus_capability(std::string_view name);
 
 // For any number of tasks.
 class SparkBus {
@@ -61,6 +55,11 @@ class SparkBus {
   Guarded<std::map<std::string, std::vector<std::string>>> subscriptions_;
   Task<> task_;
 };
+
+// "bus.items.*": the list of what is to be done, to which a Spark speaks as itself, and never as
+// the user. Throws Failure.
+Json call_items(const ItemLedger& items, const EventBus& events, const std::string& spark,
+                std::string_view operation, const Json& params);
 
 // Pauses, resumes, cancels or triggers a scheduled job.
 Json change_schedules(SparkSchedules& schedules, const std::string& spark,

@@ -3,8 +3,9 @@
 #include <algorithm>
 #include <limits>
 
+#include "base/files/entries_in.h"
 #include "base/files/saved_document.h"
-#include "base/log/log.h"
+#include "base/log/attempt.h"
 #include "base/text/fill_in.h"
 #include "base/text/shortened.h"
 #include "base/text/trim.h"
@@ -23,8 +24,6 @@ constexpr auto kLongestPause = std::chrono::seconds(30);
 constexpr auto kShortestPause = std::chrono::milliseconds(100);
 constexpr auto kFirstRetry = std::chrono::seconds(10);
 constexpr auto kLastRetry = std::chrono::minutes(30);
-
-using Document = SavedDocument<SparkScheduleFile>;
 
 auto find_job(auto& file, const std::string& id) {
   return std::ranges::find(file.jobs, id, &SparkScheduleJob::id);
@@ -61,15 +60,9 @@ fs::path SparkSchedules::file(const std::string& spark) const {
 auto SparkSchedules::change(const std::string& spark, auto change) {
   store_.existing_directory(spark);
   read(spark);  // jobs that nobody can read would be gone
-  Document document(file(spark));
-  if constexpr (std::is_void_v<std::invoke_result_t<decltype(change), SparkScheduleFile&>>) {
-    document.change(change);
-    changes_.update([](std::uint64_t& count) { ++count; });
-  } else {
-    auto result = document.change(change);
-    changes_.update([](std::uint64_t& count) { ++count; });
-    return result;
-  }
+  auto result = SavedDocument<SparkScheduleFile>(file(spark)).change(change);
+  changes_.set(true);
+  return result;
 }
 
 SparkScheduleFile SparkSchedules::read(const std::string& spark) const {
@@ -153,23 +146,17 @@ void SparkSchedules::keep_time() {
   auto changes = changes_.changes();
   for (TaskGroup<> runs;;) {
     Duration pause = kLongestPause;
-    try {
+    attempt("sparks", "Schedules of Sparks can't be read", [&] {
       const Due due = find_due();
       for (const SparkScheduleJob& job : due.jobs) {
         runs.spawn([this, job] {
-          try {
-            run(job);
-          } catch (const std::exception& error) {
-            log_warning("sparks", fill_in("Spark scheduled job execution error: {}", error.what()));
-          }
+          attempt("sparks", "Spark scheduled job execution error", [&] { run(job); });
         });
       }
       const std::int64_t left = due.next - unix_milliseconds();
       pause = std::clamp<Duration>(std::chrono::milliseconds(std::min<std::int64_t>(left, 30'000)),
                                    kShortestPause, kLongestPause);
-    } catch (const std::exception& error) {
-      log_warning("sparks", fill_in("Schedules of Sparks can't be read: {}", error.what()));
-    }
+    });
     const Deadline next = after(pause);
     while (wait_any(changes, at(next), runs.next()).index() == 2) {
     }
@@ -204,13 +191,13 @@ SparkSchedules::Due SparkSchedules::find_due() {
   // Those that have ended since then are noted in the files, which are read later.
   const std::set<Key> running = *running_.lock();
   Due due = {{}, std::numeric_limits<std::int64_t>::max()};
-  std::error_code error;
-  for (fs::directory_iterator at(store_.root(), error), end; !error && at != end;
-       at.increment(error)) {
-    const std::string spark = at->path().filename();
+  for (const fs::path& directory : entries_in(store_.root())) {
+    const std::string spark = directory.filename();
     std::error_code ignored;
     if (!is_valid_spark_id(spark) || !fs::is_regular_file(file(spark), ignored)) continue;
-    try {
+    const std::string unreadable =
+        fill_in("Skipping unreadable spark schedule file {}", file(spark).string());
+    attempt("sparks", unreadable, [&] {
       for (SparkScheduleJob& job : list_complete(spark, now)) {
         if (job.status == SparkScheduleStatus::paused) continue;
         job.spark_id = spark;
@@ -231,10 +218,7 @@ SparkSchedules::Due SparkSchedules::find_due() {
           due.next = std::min(due.next, when);
         }
       }
-    } catch (const std::exception& fault) {
-      log_warning("sparks", fill_in("Skipping unreadable spark schedule file {}: {}",
-                                    file(spark).string(), fault.what()));
-    }
+    });
   }
   return due;
 }
@@ -260,7 +244,7 @@ Json SparkSchedules::run(const SparkScheduleJob& job) {
     ~Ending() {
       all.running_.lock()->erase(key);
       // Whoever has looked since its end was noted took it for a job that still runs.
-      if (has_run) all.changes_.update([](std::uint64_t& count) { ++count; });
+      if (has_run) all.changes_.set(true);
     }
   };
   Ending ending{*this, key};
@@ -273,7 +257,7 @@ Json SparkSchedules::run(const SparkScheduleJob& job) {
 Json SparkSchedules::run_alone(const SparkScheduleJob& job) {
   const std::int64_t now = unix_milliseconds();
   const auto next = next_or_none(job, now);
-  const Json shown_next = next;
+  JsonObject outcome = {{"jobId", job.id}, {"ranAt", now}, {"nextRunAt", next}};
   bool is_allowed = false;
   try {
     const SparkRecord spark = allowed_spark(job);
@@ -282,24 +266,16 @@ Json SparkSchedules::run_alone(const SparkScheduleJob& job) {
     tell_projections(job, result);
     const CancelShield shield;  // or it would run again
     record(job, now, next, std::nullopt, result);
-    tell(job, {{"type", "schedule.tick"},
-               {"ok", true},
-               {"result", result},
-               {"ranAt", now},
-               {"nextRunAt", shown_next}});
-    return {{"ok", true},
-            {"jobId", job.id},
-            {"ranAt", now},
-            {"nextRunAt", shown_next},
-            {"result", result}};
+    outcome.set("ok", true);
+    outcome.set("result", result);
+    tell(job, "schedule.tick", outcome);
+    return outcome;
   } catch (const std::exception& failure) {
     record(job, now, next, failure.what(), {});
     if (is_allowed) {
-      tell(job, {{"type", "schedule.error"},
-                 {"ok", false},
-                 {"error", failure.what()},
-                 {"ranAt", now},
-                 {"nextRunAt", shown_next}});
+      outcome.set("ok", false);
+      outcome.set("error", failure.what());
+      tell(job, "schedule.error", outcome);
     }
     throw;
   }
@@ -335,11 +311,12 @@ void SparkSchedules::record(const SparkScheduleJob& job, std::int64_t ran_at,
                             std::optional<std::int64_t> next,
                             const std::optional<std::string>& error, const Json& result) {
   const Key key = {job.spark_id, job.id};
-  try {
+  const std::string lost = fill_in("Failed to record run for schedule '{}'", job.id);
+  const bool is_recorded = attempt("sparks", lost, [&] {
     if (fs::exists(file(job.spark_id))) {
       change(job.spark_id, [&](SparkScheduleFile& file) {
         const auto stored = find_job(file, job.id);
-        if (stored == file.jobs.end()) return;
+        if (stored == file.jobs.end()) return false;
         stored->last_run_at = stored->updated_at = ran_at;
         ++stored->run_count;
         stored->consecutive_failures = error ? stored->consecutive_failures + 1 : 0;
@@ -347,21 +324,21 @@ void SparkSchedules::record(const SparkScheduleJob& job, std::int64_t ran_at,
         if (!error)
           stored->last_result_summary = is_too_long_for_schedule(result) ? Json() : result;
         stored->next_run_at = stored->status == SparkScheduleStatus::active ? next : std::nullopt;
+        return true;
       });
     }
     unrecorded_.lock()->erase(key);
-  } catch (const std::exception& fault) {
-    log_warning("sparks",
-                fill_in("Failed to record run for schedule '{}': {}", job.id, fault.what()));
-    const auto unrecorded = unrecorded_.lock();
-    Retry& retry = unrecorded->try_emplace(key, Retry{{}, kFirstRetry / 2}).first->second;
-    retry.pause = std::min<Duration>(retry.pause * 2, kLastRetry);
-    retry.at = after(retry.pause);
-  }
+  });
+  if (is_recorded) return;
+  const auto unrecorded = unrecorded_.lock();
+  Retry& retry = unrecorded->try_emplace(key, Retry{{}, kFirstRetry / 2}).first->second;
+  retry.pause = std::min<Duration>(retry.pause * 2, kLastRetry);
+  retry.at = after(retry.pause);
 }
 
-void SparkSchedules::tell(const SparkScheduleJob& job, Json payload) const {
-  payload.set("jobId", job.id);
+void SparkSchedules::tell(const SparkScheduleJob& job, std::string_view type,
+                          JsonObject payload) const {
+  payload.set("type", type);
   payload.set("name", job.name);
   events_.emit("spark://bus-event:" + job.spark_id, std::move(payload));
 }

@@ -71,7 +71,7 @@ class SparkSchedules {
   Json call(const SparkScheduleJob& job, const SparkRecord& spark, std::int64_t now);
   void record(const SparkScheduleJob& job, std::int64_t ran_at, std::optional<std::int64_t> next,
               const std::optional<std::string>& error, const Json& result);
-  void tell(const SparkScheduleJob& job, Json payload) const;
+  void tell(const SparkScheduleJob& job, std::string_view type, JsonObject payload) const;
   void tell_projections(const SparkScheduleJob& job, const Json& result) const;
 
   const SparkStore& store_;
@@ -81,7 +81,7 @@ class SparkSchedules {
   Guarded<std::set<Key>> running_;
   // Runs that couldn't be noted leave their jobs due. These wait, each time longer.
   Guarded<std::map<Key, Retry>> unrecorded_;
-  Watched<std::uint64_t> changes_;
+  Watched<bool> changes_;  // whenever it is set, something has changed
   Role role_;
 };
 

@@ -4,8 +4,8 @@
 #include <array>
 
 #include "base/crypto/random.h"
-#include "base/json/elements.h"
 #include "base/json/first_member.h"
+#include "base/json/texts_in.h"
 #include "base/text/fill_in.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
@@ -30,6 +30,15 @@ struct Sparks {
 
 [[noreturn]] void refuse(const std::string& why) { throw ToolError(Kind::invalid_arguments, why); }
 
+// Does the work, and tells the agent what it was when that fails.
+auto or_fail(std::string_view what, auto work, Kind kind = Kind::failed) {
+  try {
+    return work();
+  } catch (const Failure& failure) {
+    throw ToolError(kind, fill_in("{}: {}", what, failure.what()));
+  }
+}
+
 ToolOutput shown(Json value) {
   return {.text = write_json_pretty(value), .structured = std::move(value)};
 }
@@ -37,38 +46,29 @@ ToolOutput shown(Json value) {
 std::optional<Json> permissions_in(const Json& arguments) {
   const Json& given = arguments["permissions"];
   if (given.is_null()) return std::nullopt;
-  try {
-    return to_json(from_json<SparkPermissions>(given));
-  } catch (const JsonError& error) {
-    refuse(fill_in("Invalid `permissions`: {}", error.what()));
-  }
+  return or_fail(
+      "Invalid `permissions`", [&] { return to_json(from_json<SparkPermissions>(given)); },
+      Kind::invalid_arguments);
 }
 
 std::optional<Json> surfaces_in(const Json& arguments) {
   const Json& given = first_member(arguments, {"spark_surfaces", "sparkSurfaces"});
   if (given.is_null()) return std::nullopt;
-  try {
+  const auto read = [&] {
     const auto surfaces = from_json<SparkSurfaceManifest>(given);
     surfaces.validate();
     return to_json(surfaces);
-  } catch (const Failure& failure) {
-    refuse(fill_in("Invalid `spark_surfaces`: {}", failure.what()));
-  }
+  };
+  return or_fail("Invalid `spark_surfaces`", read, Kind::invalid_arguments);
 }
 
 // Which texts of the source the agent names.
-constexpr std::pair<const char*, std::string SparkSource::*> kTexts[] = {
-    {"html", &SparkSource::html},
-    {"css", &SparkSource::css},
-    {"ui_js", &SparkSource::ui_js},
-    {"worker_js", &SparkSource::worker_js}};
-
 bool read_texts(const Json& arguments, SparkSource& source) {
   bool found = false;
-  for (const auto& [name, text] : kTexts) {
-    const auto given = arguments[name].text();
+  for (const SourceText& text : kSourceTexts) {
+    const auto given = arguments[text.name].text();
     if (!given) continue;
-    source.*text = *given;
+    source.*text.text = *given;
     found = true;
   }
   return found;
@@ -104,35 +104,29 @@ ToolOutput create(const Sparks& on, const Json& arguments, const ToolCtx& contex
   spark.description = arguments["description"].text().value_or("");
   spark.icon = arguments["icon"].text().value_or(kSparkIcon);
   spark.category = arguments["category"].text().value_or(kSparkCategory);
-  for (const Json& tag : elements(arguments["tags"])) {
-    if (const auto text = tag.text()) spark.tags.emplace_back(*text);
-  }
+  spark.tags = texts_in(arguments["tags"]);
   spark.permissions = permissions_in(arguments).value_or(JsonObject());
   spark.spark_surfaces = surfaces_in(arguments);
   spark.runtime_profile = "compatibility";
   read_texts(arguments, spark.source);
   begin_next_version(spark, nullptr, true);
   spark.created_at = spark.updated_at;
-  try {
+  or_fail("InitSpark failed", [&] {
     const auto turn = on.store.lock(spark.id);
     compile_and_save(on.store, spark, context);
-  } catch (const Failure& failure) {
-    throw ToolError(Kind::failed, fill_in("InitSpark failed: {}", failure.what()));
-  }
+  });
   tell_spark_changed(on.events, spark.id, "created", {"spark-created"});
   return told(on.store, context, spark, "Created",
               {{"kind", "spark_created"}, {"name", spark.name}});
 }
 
 SparkRecord load(const SparkStore& store, const std::string& id) {
-  try {
+  return or_fail("FinalizeSpark load failed", [&] {
     if (!std::filesystem::exists(store.directory(id))) {
       throw Failure("NotFound: Spark not found: " + id);
     }
     return store.load(id);
-  } catch (const Failure& failure) {
-    throw ToolError(Kind::failed, fill_in("FinalizeSpark load failed: {}", failure.what()));
-  }
+  });
 }
 
 ToolOutput change(const Sparks& on, const Json& arguments, const ToolCtx& context) {
@@ -157,13 +151,11 @@ ToolOutput change(const Sparks& on, const Json& arguments, const ToolCtx& contex
     if (auto surfaces = surfaces_in(arguments)) spark.spark_surfaces = std::move(surfaces);
     if (const auto name = arguments["name"].text()) spark.name = *name;
     if (const auto text = arguments["description"].text()) spark.description = *text;
-    try {
+    or_fail("FinalizeSpark update failed", [&] {
       if (has_code || permissions) spark.refuse_if_isolated();
       begin_next_version(spark, before);
       compile_and_save(on.store, spark, context);
-    } catch (const Failure& failure) {
-      throw ToolError(Kind::failed, fill_in("FinalizeSpark update failed: {}", failure.what()));
-    }
+    });
   }
   tell_spark_changed(on.events, *id, "updated", {"spark-updated"});
   return told(on.store, context, spark, "Finalized",
@@ -210,7 +202,7 @@ ToolOutput use_tool(const Sparks& on, const Json& arguments, const ToolCtx& cont
   if (!tool) refuse("InvokeSparkTool requires `tool_name`");
   const Json* params = arguments.find("params");
   if (params && !params->object()) refuse("InvokeSparkTool `params` must be a JSON object");
-  try {
+  return or_fail("InvokeSparkTool failed", [&] {
     Json answer = on.surfaces.invoke_agent_tool(
         {.spark = *spark,
          .tool = *tool,
@@ -222,9 +214,7 @@ ToolOutput use_tool(const Sparks& on, const Json& arguments, const ToolCtx& cont
           Json({{"kind", "spark_tool_invoked"}, {"sparkId", *spark}, {"toolName", *tool}}));
     }
     return shown(std::move(answer));
-  } catch (const Failure& failure) {
-    throw ToolError(Kind::failed, fill_in("InvokeSparkTool failed: {}", failure.what()));
-  }
+  });
 }
 
 struct Definition {
@@ -332,7 +322,7 @@ class SparkTool final : public KernelTool {
     }
     read_texts(arguments, source);
     std::string page;
-    for (const auto& [name, text] : kTexts) {
+    for (const auto& [name, file, old_file, text] : kSourceTexts) {
       if (source.*text == spark.source.*text || is_blank(source.*text)) continue;
       if (text == &SparkSource::worker_js) {
         intents.push_back(CustomIntent{"spark_worker", source.*text});

@@ -64,7 +64,7 @@ TEST_F(BuiltInsTest, WhatTheUserHasChangedIsHis) {
   SparkCustomization state = *load_customization(directory);
   ASSERT_TRUE(state.available_builtin_update);
 
-  const std::string hash = state.available_builtin_update->source_hash;
+  const std::string hash(*(*state.available_builtin_update)["source_hash"].text());
   state.declined_builtin_updates.push_back({.source_hash = hash});
   save_customization(directory, state);
   std::filesystem::remove(directory / ".builtin-manifest.json");

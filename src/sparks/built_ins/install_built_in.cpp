@@ -91,7 +91,9 @@ void offer_update(const SparkStore& store, const BuiltInSpark& built_in, const s
   state.available_builtin_update.reset();
   if (!is_declined) {
     state.updated_at = unix_milliseconds();
-    state.available_builtin_update = {built_in.version, hash, state.updated_at};
+    state.available_builtin_update = {{"builtin_version", built_in.version},
+                                      {"source_hash", hash},
+                                      {"detected_at", state.updated_at}};
   }
   save_customization(store.directory(built_in.id), state);
 }

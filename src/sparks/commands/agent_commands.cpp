@@ -1,6 +1,6 @@
 // Agents that work for Sparks.
 
-#include "sparks/commands/bridge_commands.h"
+#include "sparks/commands/spark_commands.h"
 
 namespace brask {
 

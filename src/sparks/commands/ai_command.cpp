@@ -2,9 +2,10 @@
 
 #include "base/json/first_member.h"
 #include "base/json/text_of.h"
+#include "base/or_say.h"
 #include "base/text/fill_in.h"
 #include "sparks/bridges/spark_changes.h"
-#include "sparks/commands/bridge_commands.h"
+#include "sparks/commands/spark_commands.h"
 
 namespace brask {
 
@@ -24,16 +25,14 @@ SparkAiRequest request_of(const std::string& spark, const Json& params) {
 std::vector<SparkAiMessage> messages_of(const Json& params) {
   const Json* given = params.find("messages");
   if (!given) throw Failure("Missing 'messages' parameter");
-  try {
+  return or_say("Invalid 'messages' array", [&] {
     if (!given->array()) throw JsonError("invalid type, expected a sequence");
     std::vector<SparkAiMessage> messages;
     for (const Json& message : *given->array()) {
       messages.push_back(from_json<SparkAiMessage>(message));
     }
     return messages;
-  } catch (const JsonError& error) {
-    throw Failure(fill_in("Invalid 'messages' array: {}", error.what()));
-  }
+  });
 }
 
 }  // namespace

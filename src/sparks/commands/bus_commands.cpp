@@ -2,20 +2,17 @@
 
 #include "base/text/fill_in.h"
 #include "sparks/bridges/spark_changes.h"
-#include "sparks/commands/bridge_commands.h"
+#include "sparks/commands/spark_commands.h"
 
 namespace brask {
 
 namespace {
 
-constexpr std::string_view kCapabilityTitles[] = {"ItemsRead", "ItemsWrite", "WorkspaceRead",
-                                                  "WorkspaceSubscribe", "ScheduleRun"};
-
 Json authorize(const SparkStore& store, const Call& call) {
   const std::string id = spark_id_of(call);
   const Json* asked = call.params().find("capability");
   if (!asked) throw Failure("Missing 'capability' parameter");
-  const auto capability = from_word<BusCapability>(asked->text().value_or(""));
+  const BusCapability* capability = find_bus_capability(asked->text().value_or(""));
   if (!capability) {
     throw Failure(
         fill_in("Invalid Brask Bus capability: unknown variant `{}`, expected one of "
@@ -23,11 +20,10 @@ Json authorize(const SparkStore& store, const Call& call) {
                 "`schedule.run`",
                 asked->text().value_or("")));
   }
-  const SparkPermission needed = permission_for(*capability);
-  store.require(id, needed,
+  store.require(id, capability->permission,
                 fill_in("spark {} does not declare required permission for capability {}", id,
-                        kCapabilityTitles[static_cast<std::size_t>(*capability)]));
-  return {{"capability", to_word(*capability)}, {"permission", to_word(needed)}};
+                        capability->title));
+  return {{"capability", capability->name}, {"permission", to_word(capability->permission)}};
 }
 
 }  // namespace

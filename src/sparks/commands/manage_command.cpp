@@ -5,6 +5,7 @@
 #include "base/files/read_file.h"
 #include "base/json/elements.h"
 #include "base/json/first_member.h"
+#include "base/or_say.h"
 #include "base/text/fill_in.h"
 #include "base/text/os_error.h"
 #include "base/text/trim.h"
@@ -169,21 +170,15 @@ Json decline_update(const Manager& on, const Call& call) {
   const std::int64_t now = unix_milliseconds();
   const auto version = static_cast<std::uint32_t>(std::min<std::uint64_t>(
       first_natural(call.params(), {"builtinVersion", "builtin_version"}).value_or(1), UINT32_MAX));
-  DeclinedBuiltinUpdate declined = {
-      .builtin_version = version,
-      .source_hash =
-          std::string(deciding_text(call.params(), {"sourceHash", "source_hash"}).value_or("")),
-      .declined_at = now};
+  const std::string hash(deciding_text(call.params(), {"sourceHash", "source_hash"}).value_or(""));
   const auto turn = on.store.lock(id);
   const fs::path directory = on.store.existing_directory(id);
   auto state = take_customization(directory);
   if (!state) state = customized_built_in(id, version);
   // It stays declined as long as the Spark is what it is now.
   const SparkRecord spark = on.store.load(id);
-  declined.local_app_version = spark.version;
-  declined.local_app_updated_at = spark.updated_at;
-  declined.last_applied_draft_id = state->last_applied_draft_id;
-  state->declined_builtin_updates.push_back(std::move(declined));
+  state->declined_builtin_updates.push_back(
+      {version, hash, now, spark.version, spark.updated_at, state->last_applied_draft_id});
   state->updated_at = now;
   save_customization(directory, *state);
   return to_json(*state);
@@ -210,11 +205,7 @@ SparkRecord read_folder(const std::string& path) {
     throw Failure("Failed to read spark.json: " + os_error(error.code()));
   }
   if (stored) {
-    try {
-      spark = parse_record<SparkRecord>(*stored);
-    } catch (const JsonError& error) {
-      throw Failure("Invalid spark.json: " + std::string(error.what()));
-    }
+    spark = or_say("Invalid spark.json", [&] { return parse_record<SparkRecord>(*stored); });
   } else {
     const std::string name = (folder / "").parent_path().filename();
     spark = {.name = is_utf8(name) && !name.empty() ? name : "imported-spark", .version = 0};

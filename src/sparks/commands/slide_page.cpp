@@ -10,7 +10,6 @@
 #include "base/text/numbers.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
-#include "sparks/commands/slide_xml.h"
 
 namespace brask {
 

@@ -3,7 +3,6 @@
 #include <gmock/gmock.h>
 
 #include "base/failure_of.h"
-#include "sparks/commands/slide_xml.h"
 
 namespace brask {
 namespace {

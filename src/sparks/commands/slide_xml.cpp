@@ -1,5 +1,3 @@
-#include "sparks/commands/slide_xml.h"
-
 #include <algorithm>
 #include <array>
 #include <vector>
@@ -10,6 +8,7 @@
 #include "base/text/fill_in.h"
 #include "base/text/letters.h"
 #include "base/text/utf8.h"
+#include "sparks/commands/slide_page.h"
 
 namespace brask {
 

@@ -1,12 +1,13 @@
 #include "sparks/commands/spark_commands.h"
 
 #include "base/crypto/random.h"
-#include "base/json/elements.h"
+#include "base/json/texts_in.h"
+#include "base/or_say.h"
 #include "base/text/fill_in.h"
 #include "base/text/os_error.h"
 #include "base/text/trim.h"
 #include "sparks/bridges/spark_changes.h"
-#include "sparks/host_calls/shell_calls.h"
+#include "sparks/host_calls/host_call.h"
 #include "sparks/page/compile_page.h"
 #include "sparks/records/surfaces.h"
 #include "sparks/store/customization.h"
@@ -18,19 +19,7 @@ namespace fs = std::filesystem;
 namespace {
 
 SparkSource read_source(const Json& value) {
-  try {
-    return from_json<SparkSource>(value);
-  } catch (const JsonError& error) {
-    throw Failure("Invalid spark source: " + std::string(error.what()));
-  }
-}
-
-std::vector<std::string> texts_in(const Json& list) {
-  std::vector<std::string> texts;
-  for (const Json& entry : elements(list)) {
-    if (const auto text = entry.text()) texts.emplace_back(*text);
-  }
-  return texts;
+  return or_say("Invalid spark source", [&] { return from_json<SparkSource>(value); });
 }
 
 // The member by its name or its camelCase one, if it is there at all.
@@ -41,13 +30,10 @@ const Json* member_of(const Json& params, std::string_view name, std::string_vie
 
 std::optional<Json> read_surfaces(const Json& value) {
   if (value.is_null()) return std::nullopt;
-  try {
-    const auto surfaces = from_json<SparkSurfaceManifest>(value);
-    surfaces.validate();
-    return to_json(surfaces);
-  } catch (const JsonError& error) {
-    throw Failure("Invalid spark_surfaces: " + std::string(error.what()));
-  }
+  const auto surfaces =
+      or_say("Invalid spark_surfaces", [&] { return from_json<SparkSurfaceManifest>(value); });
+  surfaces.validate();
+  return to_json(surfaces);
 }
 
 void set_text(const Json& params, std::string_view name, std::string& text) {

@@ -1,5 +1,6 @@
 // What Sparks keep for themselves: values by keys, and tables.
 
+#include "base/or_say.h"
 #include "base/text/fill_in.h"
 #include "sparks/bridges/spark_changes.h"
 #include "sparks/commands/spark_commands.h"
@@ -25,11 +26,7 @@ Json use_storage(const SparkStore& store, const Call& call) {
   fs::path directory = store.directory(id);
   if (is_draft) directory = draft_directory(directory, call.deciding_text("draftId", "draft_id"));
   const auto turn = store.lock(id);
-  if (reads) {
-    const JsonObject stored = load_app_storage(directory);
-    const Json* value = stored.find(key);
-    return value ? *value : Json();
-  }
+  if (reads) return load_app_storage(directory)[key];
   fs::create_directories(directory);
   const Json& value = call.value("value");
   save_app_storage(directory, key, value.is_null() ? std::nullopt : std::optional(value));
@@ -46,7 +43,7 @@ Statement statement_of(const Call& call) {
   Statement statement = {spark_id_of(call), call.deciding_text("sql"), {}};
   const Json* params = call.params().find("params");
   if (!params) return statement;
-  try {
+  or_say("Invalid SQL params", [&] {
     if (!params->array()) throw JsonError("invalid type, expected a sequence");
     statement.values = *params->array();
     for (Json& value : statement.values) {
@@ -55,9 +52,7 @@ Statement statement_of(const Call& call) {
       if (pair && pair->size() == 2) value = {{"type", pair->front()}, {"value", pair->back()}};
       check_sql_value(value);
     }
-  } catch (const JsonError& error) {
-    throw Failure("Invalid SQL params: " + std::string(error.what()));
-  }
+  });
   return statement;
 }
 

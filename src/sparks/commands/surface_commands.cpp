@@ -1,7 +1,7 @@
 #include "base/json/first_member.h"
 #include "base/json/record_code.h"
 #include "sparks/bridges/spark_changes.h"
-#include "sparks/commands/bridge_commands.h"
+#include "sparks/commands/spark_commands.h"
 
 namespace brask {
 

@@ -40,13 +40,9 @@ using Operation = Json (*)(const Workers& on, const Call& call);
 constexpr std::pair<std::string_view, Operation> kOperations[] = {
     {"stop",
      [](const Workers& on, const Call& call) {
-       const std::string id = spark_id_of(call);
-       const std::string_view reason = call.params()["reason"].text().value_or("manual-stop");
-       if (call.params()["mayFinish"] == true) {
-         on.all.finish(id, reason);
-       } else {
-         on.all.stop(id, reason);
-       }
+       const Json& params = call.params();
+       on.all.stop(spark_id_of(call), params["reason"].text().value_or("manual-stop"),
+                   params["mayFinish"] == true);
        return Json();
      }},
     {"call",
@@ -82,7 +78,7 @@ constexpr std::pair<std::string_view, Operation> kOperations[] = {
        const SparkWorkerSpec spec = draft_spec_of(on.store, call);
        if (spec.host.is_isolated) throw Failure("Isolated Sparks cannot start a draft worker.");
        const Asked asked = asked_of(call);
-       return on.all.call_draft(spec, asked.method, asked.params);
+       return on.all.call(spec, asked.method, asked.params);
      }},
     {"draftStop",
      [](const Workers& on, const Call& call) {

@@ -1,5 +1,3 @@
-#include "sparks/host_calls/file_calls.h"
-
 #include <fcntl.h>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -18,6 +16,7 @@
 #include "base/text/os_error.h"
 #include "base/text/utf8.h"
 #include "settings/secret_places.h"
+#include "sparks/host_calls/host_call.h"
 
 namespace brask {
 
@@ -54,6 +53,14 @@ std::string path_param(const Json& params) {
 
 bool flag(const Json& params, std::string_view name) { return params[name].boolean() == true; }
 
+std::string data_in(const Json& params) {
+  const std::string_view data = params["data"].text().value_or("");
+  if (params["encoding"].text() != "base64") return std::string(data);
+  auto bytes = from_base64(data);
+  if (!bytes) throw Failure("The data isn't base64");
+  return *std::move(bytes);
+}
+
 class FileCalls {
  public:
   FileCalls(const HostCaller& caller, const HostPolicy& policy)
@@ -62,26 +69,33 @@ class FileCalls {
         home_(fs::weakly_canonical(caller.directory)),
         sparks_(fs::weakly_canonical(caller.sparks_root)) {}
 
-  Json read(const std::string& path, bool as_base64) const {
-    const std::string bytes = read_all(entry(path).open_regular_file(O_RDONLY));
-    return as_base64 ? to_base64(bytes) : to_utf8(bytes);
+  // Each takes what the Spark has sent with its call.
+
+  Json read(const Json& params) const {
+    const std::string bytes = read_all(entry(path_param(params)).open_regular_file(O_RDONLY));
+    return params["encoding"].text() == "base64" ? to_base64(bytes) : to_utf8(bytes);
   }
 
-  void write(const std::string& path, std::string_view bytes) const {
+  Json write(const Json& params) const {
+    const std::string path = path_param(params), bytes = data_in(params);
     const Descriptor file = changed_entry(path).open_regular_file(O_RDWR | O_CREAT);
     const auto turn = wait_for_turn(file);
     make_room(file, bytes.size());
     write_all(file.get(), bytes);
     cut(file, bytes.size());
+    return {};
   }
 
-  void append(const std::string& path, std::string_view bytes) const {
+  Json append(const Json& params) const {
+    const std::string path = path_param(params), bytes = data_in(params);
     const Descriptor file = changed_entry(path).open_regular_file(O_WRONLY | O_CREAT | O_APPEND);
     const auto turn = wait_for_turn(file);
     write_all(file.get(), bytes);
+    return {};
   }
 
-  Json list(const std::string& path) const {
+  Json list(const Json& params) const {
+    const std::string path = path_param(params);
     JsonArray found;
     for (const auto& [name, is_directory] : entry(path).list()) {
       found.push_back({{"name", name},
@@ -91,20 +105,26 @@ class FileCalls {
     return found;
   }
 
-  Json describe(const std::string& path) const {
-    const struct stat found = entry(path).metadata();
+  Json describe(const Json& params) const {
+    const struct stat found = entry(path_param(params)).metadata();
     return {{"size", found.st_size},
             {"isDirectory", bool(S_ISDIR(found.st_mode))},
             {"isFile", bool(S_ISREG(found.st_mode))}};
   }
 
-  void make_directory(const std::string& path, bool recursive) const {
-    const auto [scope, place] = place_of(path, Access::write);
+  Json access(const Json& params) const {
+    describe(params);
+    return {};
+  }
+
+  Json make_directory(const Json& params) const {
+    const bool recursive = flag(params, "recursive");
+    const auto [scope, place] = place_of(path_param(params), Access::write);
     // Many make sure of their own directory before they write there.
     if (place != home_) refuse_if_kept(place);
     if (recursive && place != scope) {
       confined::Directory::open(scope).mkdir_all(place.lexically_relative(scope));
-      return;
+      return {};
     }
     const auto entry = confined::Entry::authorized(scope, place);
     try {
@@ -113,20 +133,24 @@ class FileCalls {
       if (error.code() != std::errc::file_exists || !recursive) throw;
       if (!S_ISDIR(entry.metadata().st_mode)) throw;
     }
+    return {};
   }
 
-  void remove(const std::string& path, bool recursive, bool force) const {
+  Json remove(const Json& params) const {
     try {
-      changed_entry(path).remove(recursive);
+      changed_entry(path_param(params)).remove(flag(params, "recursive"));
     } catch (const std::system_error& error) {
-      if (!force || error.code() != std::errc::no_such_file_or_directory) throw;
+      const bool is_gone = error.code() == std::errc::no_such_file_or_directory;
+      if (!is_gone || !flag(params, "force")) throw;
     }
+    return {};
   }
 
-  void copy(const std::string& from, const std::string& to) const {
+  Json copy(const Json& params) const {
+    const std::string from = text_param(params, "src"), to = text_param(params, "dst");
     const Descriptor source = entry(from).open_regular_file(O_RDONLY);
     const Descriptor target = changed_entry(to).open_regular_file(O_RDWR | O_CREAT);
-    if (is_same_file(source, target)) return;
+    if (is_same_file(source, target)) return {};
     const auto turn = wait_for_turn(target);
     make_room(target, size_of(source));
     std::array<char, 64 * 1024> piece;
@@ -136,11 +160,14 @@ class FileCalls {
       copied += length;
     }
     cut(target, copied);
+    return {};
   }
 
-  void rename(const std::string& from, const std::string& to) const {
+  Json rename(const Json& params) const {
+    const std::string from = text_param(params, "oldPath"), to = text_param(params, "newPath");
     const auto source = changed_entry(from);
     source.rename(changed_entry(to));
+    return {};
   }
 
  private:
@@ -259,73 +286,22 @@ class FileCalls {
   const fs::path sparks_;
 };
 
-std::string data_in(const Json& params) {
-  const std::string_view data = params["data"].text().value_or("");
-  if (params["encoding"].text() != "base64") return std::string(data);
-  auto bytes = from_base64(data);
-  if (!bytes) throw Failure("The data isn't base64");
-  return *std::move(bytes);
-}
-
-using FileMethod = Json (*)(const FileCalls&, const Json& params);
-
-constexpr std::pair<std::string_view, FileMethod> kMethods[] = {
-    {"readFile",
-     [](const FileCalls& files, const Json& params) {
-       return files.read(path_param(params), params["encoding"].text() == "base64");
-     }},
-    {"writeFile",
-     [](const FileCalls& files, const Json& params) {
-       files.write(path_param(params), data_in(params));
-       return Json();
-     }},
-    {"appendFile",
-     [](const FileCalls& files, const Json& params) {
-       files.append(path_param(params), data_in(params));
-       return Json();
-     }},
-    {"readdir",
-     [](const FileCalls& files, const Json& params) { return files.list(path_param(params)); }},
-    {"stat",
-     [](const FileCalls& files, const Json& params) { return files.describe(path_param(params)); }},
-    {"access",
-     [](const FileCalls& files, const Json& params) {
-       files.describe(path_param(params));
-       return Json();
-     }},
-    {"mkdir",
-     [](const FileCalls& files, const Json& params) {
-       files.make_directory(path_param(params), flag(params, "recursive"));
-       return Json();
-     }},
-    {"rm",
-     [](const FileCalls& files, const Json& params) {
-       files.remove(path_param(params), flag(params, "recursive"), flag(params, "force"));
-       return Json();
-     }},
-    {"copyFile",
-     [](const FileCalls& files, const Json& params) {
-       const std::string from = text_param(params, "src");
-       files.copy(from, text_param(params, "dst"));
-       return Json();
-     }},
-    {"rename",
-     [](const FileCalls& files, const Json& params) {
-       const std::string from = text_param(params, "oldPath");
-       files.rename(from, text_param(params, "newPath"));
-       return Json();
-     }},
-};
+constexpr std::pair<std::string_view, Json (FileCalls::*)(const Json& params) const> kMethods[] = {
+    {"readFile", &FileCalls::read},        {"writeFile", &FileCalls::write},
+    {"appendFile", &FileCalls::append},    {"readdir", &FileCalls::list},
+    {"stat", &FileCalls::describe},        {"access", &FileCalls::access},
+    {"mkdir", &FileCalls::make_directory}, {"rm", &FileCalls::remove},
+    {"copyFile", &FileCalls::copy},        {"rename", &FileCalls::rename}};
 
 }  // namespace
 
 Json call_files(const HostCaller& caller, const HostPolicy& policy, std::string_view operation,
                 const Json& params) {
   const auto method =
-      std::ranges::find(kMethods, operation, &std::pair<std::string_view, FileMethod>::first);
+      std::ranges::find(kMethods, operation, [](const auto& it) { return it.first; });
   if (method == std::end(kMethods)) throw Failure(fill_in("unknown fs method: {}", operation));
   try {
-    return method->second(FileCalls(caller, policy), params);
+    return (FileCalls(caller, policy).*method->second)(params);
   } catch (const std::system_error& error) {
     throw Failure("Filesystem operation failed: " + os_error(error.code()));
   } catch (const confined::Forbidden& error) {

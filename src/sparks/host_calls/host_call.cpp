@@ -11,9 +11,6 @@
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
 #include "base/text/without_slashes.h"
-#include "sparks/host_calls/file_calls.h"
-#include "sparks/host_calls/net_calls.h"
-#include "sparks/host_calls/shell_calls.h"
 
 namespace brask {
 

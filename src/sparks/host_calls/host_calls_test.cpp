@@ -14,7 +14,6 @@
 #include "base/process/process_group.h"
 #include "base/text/fill_in.h"
 #include "sparks/host_calls/host_call.h"
-#include "sparks/host_calls/shell_calls.h"
 #include "sparks/host_calls/shell_words.h"
 
 namespace brask {

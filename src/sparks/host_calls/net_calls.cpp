@@ -1,5 +1,3 @@
-#include "sparks/host_calls/net_calls.h"
-
 #include <algorithm>
 
 #include "base/crypto/encoding.h"
@@ -7,9 +5,11 @@
 #include "base/net/sockets/host_addresses.h"
 #include "base/net/url.h"
 #include "base/net/web_url.h"
+#include "base/or_say.h"
 #include "base/text/ascii.h"
 #include "base/text/fill_in.h"
 #include "base/text/utf8.h"
+#include "sparks/host_calls/host_call.h"
 
 namespace brask {
 
@@ -70,12 +70,7 @@ std::string address_of(const WebUrl& url, const std::vector<std::string>& allowe
   while (host.ends_with('.')) host.pop_back();
   if (!is_allowed(host, allowed)) throw Failure(fill_in("Domain not in allowlist: {}", host));
   if (host.starts_with('[')) host = host.substr(1, host.size() - 2);
-  std::vector<std::string> addresses;
-  try {
-    addresses = look_up(host);
-  } catch (const std::system_error& error) {
-    throw Failure(fill_in("net.fetch DNS lookup: {}", error.what()));
-  }
+  const auto addresses = or_say("net.fetch DNS lookup", [&] { return look_up(host); });
   for (const std::string& address : addresses) {
     if (is_private_address(address)) {
       throw Failure(fill_in("Network target resolves to a private or local address: {}", address));

@@ -1,5 +1,3 @@
-#include "sparks/host_calls/shell_calls.h"
-
 #include <algorithm>
 
 #include "agent/workspace/shell.h"
@@ -13,6 +11,7 @@
 #include "base/text/os_error.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
+#include "sparks/host_calls/host_call.h"
 #include "sparks/host_calls/shell_words.h"
 
 namespace brask {

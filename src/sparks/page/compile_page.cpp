@@ -18,6 +18,7 @@ namespace brask {
 namespace {
 
 constexpr std::string_view kDoctype = "<!DOCTYPE html>";
+constexpr std::string_view kAppearance = " data-marivex-appearance-mode=\"dark\"";
 
 std::string without_white_space(std::string_view text) {
   std::string words = one_line(text);
@@ -57,11 +58,10 @@ std::string build_import_map(const std::vector<Json>& dependencies) {
 
 std::string bridge_of(const PageSettings& settings) {
   return fill_in(
-      "(() => {\nconst host = {appId: {}, appDataDir: {}, workspaceDir: {}, appearanceMode: {}, "
-      "platform: {}};\n{}})();",
+      "(() => {\nconst host = {appId: {}, appDataDir: {}, workspaceDir: {}, "
+      "appearanceMode: \"dark\", platform: \"darwin\"};\n{}})();",
       script_literal(settings.app_id), script_literal(settings.app_data_dir),
-      script_literal(settings.workspace_dir), script_literal(settings.appearance_mode),
-      script_literal("darwin"), bridge_js);
+      script_literal(settings.workspace_dir), bridge_js);
 }
 
 std::string policy_element(std::string_view policy) {
@@ -129,18 +129,17 @@ bool is_plain_beginning(std::string_view text) {
          is_blank(text);
 }
 
-std::string assemble(const std::string& html, const std::string& appearance,
-                     const std::string& head, const std::string& module) {
+std::string assemble(const std::string& html, const std::string& head, const std::string& module) {
   if (is_blank(html)) {
     return fill_in("{}\n<html{}>\n<head>{}</head>\n<body>\n{}\n</body>\n</html>", kDoctype,
-                   appearance, head, module);
+                   kAppearance, head, module);
   }
   std::string page = html;
   const std::size_t html_tag = page.find("<html");
   if (html_tag != page.npos) {
     const std::size_t end = end_of_tag(page, html_tag, "html");
     const std::string_view tag = std::string_view(page).substr(html_tag, end - html_tag);
-    if (tag.find("data-marivex-appearance-mode=") == tag.npos) page.insert(end, appearance);
+    if (tag.find("data-marivex-appearance-mode=") == tag.npos) page.insert(end, kAppearance);
   }
   if (const std::size_t head_tag = find_head(page); head_tag != page.npos) {
     page.insert(end_of_tag(page, head_tag, "head") + 1, head);
@@ -164,14 +163,12 @@ std::string compile_page(const SparkSource& source, const SparkPermissions& perm
   if (is_reviewed) check_reviewed(source, permissions);
   const std::string policy =
       policy_element(is_reviewed ? std::string(kClosedPolicy) : build_csp_content(permissions));
-  const std::string appearance =
-      fill_in(" data-marivex-appearance-mode=\"{}\"", escape_attribute(settings.appearance_mode));
   const std::string module =
       source.ui_js.empty()
           ? ""
           : fill_in("<script type=\"module\">\n{}\n</script>", escape_script_body(source.ui_js));
   const std::string head = head_of(source, settings, is_reviewed ? "" : policy);
-  const std::string page = assemble(source.html, appearance, head, module);
+  const std::string page = assemble(source.html, head, module);
   // Nothing that the Spark brings along may stand before the policy.
   const bool is_closed =
       !is_reviewed && is_plain_beginning(std::string_view(page).substr(0, page.find(head)));
@@ -191,7 +188,6 @@ std::string compile_spark_page(const SparkRecord& spark, const std::filesystem::
     if (spark.is_isolated()) {
       throw Failure("Invalid reviewed permissions: " + std::string(error.what()));
     }
-    permissions = {};
   }
   const PageSettings settings = {.app_id = spark.id,
                                  .app_data_dir = to_utf8(directory.string()),

@@ -12,7 +12,6 @@ struct PageSettings {
   std::string app_id;
   std::string app_data_dir;
   std::string workspace_dir;  // empty when there is none
-  std::string appearance_mode = "dark";
 };
 
 // Throws Failure when the source makes no page. A reviewed Spark has no worker and no modules, and

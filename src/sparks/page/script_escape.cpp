@@ -134,11 +134,6 @@ std::string escape_script_body(std::string_view script) {
   return out;
 }
 
-std::string escape_attribute(std::string_view text) {
-  return replace_each(std::string(text),
-                      {{"&", "&amp;"}, {"\"", "&quot;"}, {"<", "&lt;"}, {">", "&gt;"}});
-}
-
 std::string escape_json(std::string json) {
   return replace_each(
       std::move(json),

@@ -12,9 +12,6 @@ std::string escape_style_body(std::string_view css);
 // For a script element. Strings, templates and comments keep their meaning.
 std::string escape_script_body(std::string_view script);
 
-// For the value of an attribute in double quotes.
-std::string escape_attribute(std::string_view text);
-
 // For JSON in a script element.
 std::string escape_json(std::string json);
 

@@ -9,14 +9,6 @@
 #include "base/json/record_code.h"
 #include "base/text/without_slashes.h"
 
-template struct brask::RecordCode<brask::FsPermissions>;
-template struct brask::RecordCode<brask::ShellPermissions>;
-template struct brask::RecordCode<brask::NetPermissions>;
-template struct brask::RecordCode<brask::NodePermissions>;
-template struct brask::RecordCode<brask::AiPermissions>;
-template struct brask::RecordCode<brask::AgentPermissions>;
-template struct brask::RecordCode<brask::NotificationPermissions>;
-template struct brask::RecordCode<brask::HostPermissions>;
 template struct brask::RecordCode<brask::SparkPermissions>;
 
 namespace brask {
@@ -135,16 +127,6 @@ bool has_withdrawn(const Entries& withdrawn, const Entries& now, const Entries& 
   });
 }
 
-template <class Group>
-void read_group(const Json& permissions, std::string_view name, std::optional<Group>& into) {
-  try {
-    const Json* group = permissions.find(name);
-    if (group && group->object()) into = from_json<Group>(*group);
-  } catch (const JsonError&) {
-    into.reset();
-  }
-}
-
 std::optional<SparkPermission> listed_kind(const Json& entry) {
   std::string_view name = entry.text().value_or("");
   if (const JsonObject* one = entry.object(); one && one->size() == 1) {
@@ -256,14 +238,16 @@ SparkPermissions read_permissions(const Json& permissions) {
   try {
     return from_json<SparkPermissions>(permissions);
   } catch (const JsonError&) {
-    read_group(permissions, "fs", read.fs);
-    read_group(permissions, "shell", read.shell);
-    read_group(permissions, "net", read.net);
-    read_group(permissions, "node", read.node);
-    read_group(permissions, "ai", read.ai);
-    read_group(permissions, "agent", read.agent);
-    read_group(permissions, "notifications", read.notifications);
-    read_group(permissions, "host", read.host);
+    const auto read_group = [&]<class Group>(auto name, std::optional<Group>& into, auto...) {
+      if constexpr (std::is_class_v<Group>) {
+        try {
+          if (permissions[name].object()) into = from_json<Group>(permissions[name]);
+        } catch (const JsonError&) {
+          into.reset();
+        }
+      }
+    };
+    SparkPermissions::fields(read_group, read);
     if (!read.node && !permissions["node"].is_null()) read.node = NodePermissions{.enabled = false};
     return read;
   }

@@ -42,17 +42,12 @@ struct FsPermissions {
   }
 };
 
-struct ShellPermissions {
-  std::optional<std::vector<std::string>> allow;  // names of programs
-
-  static void fields(auto& f, auto& it) { f("allow", it.allow); }
-};
-
 struct NetPermissions {
   std::optional<std::vector<std::string>> allow;  // hosts, with all below them; "*" is any
 
   static void fields(auto& f, auto& it) { f("allow", it.allow); }
 };
+using ShellPermissions = NetPermissions;  // names of programs
 
 struct NodePermissions {
   bool enabled = true;

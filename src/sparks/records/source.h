@@ -52,15 +52,16 @@ struct SparkSource {
 
 // The four texts of a source with their files, for all who go through them.
 struct SourceText {
+  std::string_view name;      // of the member
   std::string_view file;      // in the directory "source"
   std::string_view old_file;  // what older versions called it
   std::string SparkSource::*text;
 };
 inline constexpr SourceText kSourceTexts[] = {
-    {"index.html", "index.html", &SparkSource::html},
-    {"styles.css", "style.css", &SparkSource::css},
-    {"ui.js", "ui.js", &SparkSource::ui_js},
-    {"worker.js", "worker.js", &SparkSource::worker_js},
+    {"html", "index.html", "index.html", &SparkSource::html},
+    {"css", "styles.css", "style.css", &SparkSource::css},
+    {"ui_js", "ui.js", "ui.js", &SparkSource::ui_js},
+    {"worker_js", "worker.js", "worker.js", &SparkSource::worker_js},
 };
 
 // The packages that can be read as such.

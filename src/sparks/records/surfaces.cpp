@@ -8,8 +8,6 @@
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
 
-template struct brask::RecordCode<brask::SparkCommandSpec>;
-template struct brask::RecordCode<brask::SparkAgentToolSpec>;
 template struct brask::RecordCode<brask::SparkSurfaceManifest>;
 
 namespace brask {

@@ -62,9 +62,7 @@ Json call_app_storage(const std::filesystem::path& directory, std::string_view m
     save_app_storage(directory, *key, params["value"]);
     return {};
   }
-  const JsonObject stored = load_app_storage(directory);
-  const Json* value = stored.find(*key);
-  return value ? *value : Json();
+  return load_app_storage(directory)[*key];
 }
 
 }  // namespace brask

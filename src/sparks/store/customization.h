@@ -28,19 +28,6 @@ struct SparkOrigin {
   }
 };
 
-struct AvailableBuiltinUpdate {
-  std::uint32_t builtin_version = 0;
-  std::string source_hash;
-  std::int64_t detected_at = 0;
-
-  bool operator==(const AvailableBuiltinUpdate&) const = default;
-  static void fields(auto& f, auto& it) {
-    f("builtin_version", it.builtin_version, required);
-    f("source_hash", it.source_hash);
-    f("detected_at", it.detected_at, required);
-  }
-};
-
 struct DeclinedBuiltinUpdate {
   std::uint32_t builtin_version = 0;
   std::string source_hash;
@@ -64,7 +51,7 @@ struct SparkCustomization {
   SparkOrigin origin;
   bool local_override = false;  // no newer version may be installed over it
   std::optional<std::string> last_applied_draft_id;
-  std::optional<AvailableBuiltinUpdate> available_builtin_update;
+  std::optional<Json> available_builtin_update;  // its version, its hash, and since when
   std::vector<DeclinedBuiltinUpdate> declined_builtin_updates;
   std::int64_t updated_at = 0;
   JsonObject extra;

@@ -3,11 +3,14 @@
 #include <algorithm>
 #include <array>
 
+#include "base/containers/add_once.h"
 #include "base/crypto/encoding.h"
 #include "base/crypto/hash.h"
 #include "base/files/read_file.h"
 #include "base/json/elements.h"
+#include "base/json/json_or_null.h"
 #include "base/json/record_code.h"
+#include "base/or_say.h"
 #include "base/text/ascii.h"
 #include "base/text/fill_in.h"
 #include "base/text/joined.h"
@@ -133,12 +136,7 @@ std::string text_in(const ReviewedBundle& bundle, const std::string& path) {
 // The Spark as its maker's store has it. Null when nobody can tell.
 Json record_in(const std::map<std::string, std::string>& contents) {
   const auto record = contents.find("spark.json");
-  if (record == contents.end()) return {};
-  try {
-    return parse_json(record->second);
-  } catch (const JsonError&) {
-    return {};
-  }
+  return record == contents.end() ? Json() : json_or_null(record->second);
 }
 
 // The hosts that it may reach there. What can't be shown as one line is none.
@@ -199,11 +197,7 @@ void check_manifest(SparkManifest& manifest) {
     throw Failure("Spark manifest exceeds byte limit");
   }
   std::vector<SparkPermission> permissions;
-  for (const SparkPermission permission : manifest.permissions) {
-    if (std::ranges::find(permissions, permission) == permissions.end()) {
-      permissions.push_back(permission);
-    }
-  }
+  for (const SparkPermission permission : manifest.permissions) add_once(permissions, permission);
   manifest.permissions = std::move(permissions);
 }
 
@@ -238,11 +232,8 @@ SparkRecord spark_from(const ReviewedBundle& bundle, const fs::path& directory) 
                   .css = text_in(bundle, "source/styles.css"),
                   .ui_js = text_in(bundle, "source/ui.js"),
                   .worker_js = text_in(bundle, "source/worker.js")};
-  try {
-    spark.compiled_html = compile_spark_page(spark, directory);
-  } catch (const Failure& failure) {
-    throw Failure(fill_in("Spark failed strict marketplace compilation: {}", failure.what()));
-  }
+  spark.compiled_html = or_say("Spark failed strict marketplace compilation",
+                               [&] { return compile_spark_page(spark, directory); });
   return spark;
 }
 
@@ -280,12 +271,8 @@ JsonArray faults_of_bundle(const SparkBundle& bundle, const std::string& archive
 
 ReviewedBundle review_bundle(const std::string& archive) {
   const std::string text = read_archive(archive);
-  SparkBundle bundle;
-  try {
-    bundle = parse_record<SparkBundle>(text);
-  } catch (const JsonError& error) {
-    throw Failure(fill_in("Invalid Spark bundle archive: {}", error.what()));
-  }
+  SparkBundle bundle =
+      or_say("Invalid Spark bundle archive", [&] { return parse_record<SparkBundle>(text); });
   if (bundle.format_version != 1 || bundle.manifest.format_version != 1 ||
       bundle.manifest.kind != "spark") {
     throw Failure("Unsupported Spark bundle format");

@@ -8,6 +8,8 @@
 #include "base/crypto/random.h"
 #include "base/files/rename.h"
 #include "base/files/replace_file.h"
+#include "base/files/unfinished_path.h"
+#include "base/json/json_or_null.h"
 #include "base/text/fill_in.h"
 #include "base/text/os_error.h"
 #include "base/text/utf8.h"
@@ -63,17 +65,11 @@ constexpr std::string_view kEntered[] = {"data", "spark.db", "storage.json"};
 // The record without what only holds on the maker's machine. Whoever gets the bundle is told by it
 // what won't work there.
 std::string record_for_others(const std::string& record) {
-  try {
-    Json spark = parse_json(record);
-    if (!spark.object()) return "{}";
-    for (const auto name : {"workspace_dir", "compiled_html"}) spark.object()->erase(name);
-    if (std::as_const(spark)["permissions"].object()) {
-      spark.member("permissions").object()->erase("fs");
-    }
-    return write_json_pretty(spark);
-  } catch (const JsonError&) {
-    return "{}";
-  }
+  Json spark = json_or_null(record);
+  if (!spark.object()) return "{}";
+  for (const auto name : {"workspace_dir", "compiled_html"}) spark.object()->erase(name);
+  if (JsonObject* permissions = spark.object("permissions")) permissions->erase("fs");
+  return write_json_pretty(spark);
 }
 
 }  // namespace
@@ -238,16 +234,8 @@ void SparkBundles::replace(const SparkRecord& former, const ReviewedBundle& bund
 }
 
 void SparkBundles::tidy() const {
-  std::error_code error;
-  for (fs::directory_iterator at(store_.root(), error), end; !error && at != end;
-       at.increment(error)) {
-    const std::string name = at->path().filename();
-    if (!name.starts_with(kStaging) && !name.starts_with(kDeletedSpark)) continue;
-    std::error_code ignored;
-    // Another daemon may be at it.
-    const auto age = fs::file_time_type::clock::now() - at->last_write_time(ignored);
-    if (!ignored && age > std::chrono::hours(1)) fs::remove_all(at->path(), ignored);
-  }
+  remove_leftovers(store_.root(), kStaging);
+  remove_leftovers(store_.root(), kDeletedSpark);
 }
 
 }  // namespace brask

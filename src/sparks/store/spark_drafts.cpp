@@ -2,6 +2,7 @@
 
 #include "base/crypto/random.h"
 #include "base/json/record_code.h"
+#include "base/or_say.h"
 #include "base/text/fill_in.h"
 #include "base/text/utf8.h"
 #include "base/time/wall_clock.h"
@@ -50,11 +51,8 @@ SparkDraftRecord load_draft(const fs::path& spark, const std::string& draft) {
     throw Failure(
         fill_in("Draft '{}' not found: {}", draft, "No such file or directory (os error 2)"));
   }
-  try {
-    return parse_record<SparkDraftRecord>(*text);
-  } catch (const JsonError& error) {
-    throw Failure(fill_in("Corrupt draft '{}': {}", draft, error.what()));
-  }
+  return or_say(fill_in("Corrupt draft '{}'", draft),
+                [&] { return parse_record<SparkDraftRecord>(*text); });
 }
 
 void save_draft(const fs::path& spark, SparkDraftRecord& draft) {

@@ -8,6 +8,7 @@
 #include "base/crypto/random.h"
 #include "base/json/record_code.h"
 #include "base/log/attempt.h"
+#include "base/or_say.h"
 #include "base/text/ascii.h"
 #include "base/text/case_fold.h"
 #include "base/text/fill_in.h"
@@ -29,8 +30,6 @@ namespace {
 
 constexpr std::uint32_t kFileMode = 0644;
 
-std::string digest_of(std::string_view bytes) { return to_hex(sha256(bytes)); }
-
 // The number in "v12-0c3e9a7f".
 std::uint32_t revision_of(std::string_view name) {
   if (!name.starts_with('v')) return 0;
@@ -46,15 +45,12 @@ SparkSnapshot read_snapshot(const fs::path& spark, const std::string& version_id
     throw Failure(fill_in("Missing snapshot directory '{}'",
                           to_utf8((spark / "snapshots" / version_id).string())));
   }
-  try {
-    auto snapshot = parse_record<SparkSnapshot>(*text);
-    if (snapshot.spark_id == spark.filename() && snapshot.version_id == version_id) {
-      return snapshot;
-    }
-  } catch (const JsonError& error) {
-    throw Failure(fill_in("Corrupt Spark snapshot '{}': {}", version_id, error.what()));
+  auto snapshot = or_say(fill_in("Corrupt Spark snapshot '{}'", version_id),
+                         [&] { return parse_record<SparkSnapshot>(*text); });
+  if (snapshot.spark_id != spark.filename() || snapshot.version_id != version_id) {
+    throw Failure(fill_in("Snapshot '{}' identity does not match its directory", version_id));
   }
-  throw Failure(fill_in("Snapshot '{}' identity does not match its directory", version_id));
+  return snapshot;
 }
 
 std::vector<std::string> snapshot_names(const fs::path& spark) {
@@ -103,7 +99,7 @@ Contents checked_contents(const fs::path& spark, const SparkSnapshot& snapshot) 
     if (!is_part_of_spark(file.path, entry)) continue;
     if (!is_safe_spark_relative_path(file.path)) throw UnsafeSparkPath(file.path);
     auto bytes = read_spark_file(files, file.path);
-    if (!bytes || bytes->size() != file.bytes || digest_of(*bytes) != file.sha256) {
+    if (!bytes || bytes->size() != file.bytes || sha256_hex(*bytes) != file.sha256) {
       throw Failure(fill_in("Snapshot content mismatch for '{}'", file.path));
     }
     contents[file.path] = *std::move(bytes);
@@ -203,7 +199,7 @@ SparkSnapshot take_snapshot(const fs::path& spark, const std::string& reason) {
     const auto bytes = read_spark_file(spark, path);
     if (!bytes) continue;  // gone meanwhile
     write_spark_file(spark, fill_in("snapshots/{}/files/{}", snapshot.version_id, path), *bytes);
-    snapshot.files.push_back({path, digest_of(*bytes), bytes->size(), kFileMode});
+    snapshot.files.push_back({path, sha256_hex(*bytes), bytes->size(), kFileMode});
     snapshot.total_bytes += bytes->size();
     all.add(fill_in("{}:{}\n", path, snapshot.files.back().sha256));
   }

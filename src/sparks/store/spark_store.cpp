@@ -3,10 +3,12 @@
 #include <algorithm>
 #include <map>
 
+#include "base/files/entries_in.h"
 #include "base/files/json_file.h"
 #include "base/json/first_member.h"
+#include "base/json/json_or_null.h"
 #include "base/log/attempt.h"
-#include "base/log/log.h"
+#include "base/or_say.h"
 #include "base/text/fill_in.h"
 #include "base/text/numbers.h"
 #include "base/text/os_error.h"
@@ -78,13 +80,8 @@ void mark_as_customized(const fs::path& directory, const std::string& id) {
   auto state = take_customization(directory);
   if (state && state->local_override) return;
   if (!state) {
-    std::uint64_t version = 1;
-    try {
-      version = parse_json(*marker)["version"].natural().value_or(version);
-    } catch (const JsonError&) {
-      // Which one it was matters to nobody.
-    }
-    state = customized_built_in(id, static_cast<std::uint32_t>(version));
+    const Json version = json_or_null(*marker)["version"];
+    state = customized_built_in(id, static_cast<std::uint32_t>(version.natural().value_or(1)));
   }
   state->local_override = true;
   state->updated_at = unix_milliseconds();
@@ -101,15 +98,19 @@ void set_aside_damaged_record(const fs::path& directory) {
   }
 }
 
+// Null when there is none, or it can't be read.
+Json readable_entry(const fs::path& directory, std::string_view name) {
+  try {
+    return read_json_entry(directory, name).value_or(Json());
+  } catch (const Failure&) {
+    return {};
+  }
+}
+
 // What says the least of a Spark and is whole. Nothing when none of it is.
 std::optional<Json> metadata_in(const fs::path& directory) {
   for (const auto name : {"meta.json", "spark.json", "manifest.json"}) {
-    try {
-      auto metadata = read_json_entry(directory, name);
-      if (metadata && metadata->object()) return metadata;
-    } catch (const Failure&) {
-      // The next one says enough.
-    }
+    if (Json metadata = readable_entry(directory, name); metadata.object()) return metadata;
   }
   return std::nullopt;
 }
@@ -186,20 +187,19 @@ fs::path SparkStore::existing_directory(std::string_view id) const {
 
 std::vector<InstalledSpark> SparkStore::installed() const {
   std::vector<InstalledSpark> found;
-  std::error_code error;
-  for (fs::directory_iterator at(root_, error), end; !error && at != end; at.increment(error)) {
-    const std::string id = at->path().filename();
+  for (const fs::path& directory : entries_in(root_)) {
+    const std::string id = directory.filename();
     std::error_code ignored;
     // Names with a dot are for what isn't finished, or for all Sparks.
-    if (id.starts_with('.') || !is_utf8(id) || !at->is_directory(ignored)) continue;
-    auto metadata = metadata_in(at->path());
+    if (id.starts_with('.') || !is_utf8(id) || !fs::is_directory(directory, ignored)) continue;
+    auto metadata = metadata_in(directory);
     // One that is damaged can still be put back.
     if (!metadata) {
-      for (const fs::path& copy : snapshots_of(at->path())) {
+      for (const fs::path& copy : snapshots_of(directory)) {
         if ((metadata = metadata_in(copy))) break;
       }
     }
-    if (metadata) found.push_back({id, at->path(), *std::move(metadata)});
+    if (metadata) found.push_back({id, directory, *std::move(metadata)});
   }
   std::ranges::sort(found, {}, &InstalledSpark::id);
   return found;
@@ -235,13 +235,8 @@ SparkRecord SparkStore::load_from(const fs::path& directory, const std::string& 
       if (!record) throw DamagedSpark(fill_in("Spark '{}' not found", id));
       sources_are_newer = true;
     } else {
-      std::optional<Json> metadata;
-      try {
-        metadata = read_json_entry(directory, "meta.json");
-      } catch (const Failure&) {
-        // The record is whole without it.
-      }
-      sources_are_newer = metadata && is_newer(*metadata, *record);
+      Json metadata = readable_entry(directory, "meta.json");  // the record is whole without it
+      sources_are_newer = is_newer(metadata, *record);
       if (sources_are_newer) record = std::move(metadata);
     }
     spark = from_json<SparkRecord>(*record);
@@ -291,19 +286,17 @@ std::optional<SparkRecord> SparkStore::keep_former(const SparkRecord& spark) con
       inspect_spark_entry(directory, "meta.json") == SparkEntry::missing) {
     return std::nullopt;
   }
-  try {
+  std::optional<SparkRecord> kept;
+  attempt<Failure>("sparks", fill_in("What was there of Spark '{}' can't be kept", spark.id), [&] {
     SparkRecord former = load(spark.id);
     if (former.version != spark.version &&
         !std::ranges::binary_search(versions(spark.id), former.version)) {
       write_spark_file(directory, version_file(std::to_string(former.version)),
                        pretty(to_json(former)));
     }
-    return former;
-  } catch (const Failure& failure) {
-    log_warning("sparks", fill_in("What was there of Spark '{}' can't be kept: {}", spark.id,
-                                  failure.what()));
-    return std::nullopt;
-  }
+    kept = std::move(former);
+  });
+  return kept;
 }
 
 void SparkStore::save(const SparkRecord& spark, bool customizes) const {
@@ -371,11 +364,8 @@ void SparkStore::follow(const ProjectMove& move) const {
 std::vector<SparkPermission> SparkStore::granted(const std::string& id) const {
   const auto manifest = read_spark_file(existing_directory(id), "manifest.json");
   if (!manifest) return permission_kinds(load(id).permissions);
-  try {
-    return parse_record<SparkManifest>(*manifest).permissions;
-  } catch (const JsonError& error) {
-    throw Failure(fill_in("Invalid spark manifest for '{}': {}", id, error.what()));
-  }
+  return or_say(fill_in("Invalid spark manifest for '{}'", id),
+                [&] { return parse_record<SparkManifest>(*manifest).permissions; });
 }
 
 void SparkStore::restore_manifest(const std::string& id, const fs::path& copy) const {
@@ -397,10 +387,8 @@ void SparkStore::require(const std::string& id, SparkPermission permission,
 
 std::vector<std::uint32_t> SparkStore::versions(const std::string& id) const {
   std::vector<std::uint32_t> numbers;
-  std::error_code error;
-  for (fs::directory_iterator at(directory(id) / "versions", error), end; !error && at != end;
-       at.increment(error)) {
-    if (const auto number = version_of(at->path())) numbers.push_back(*number);
+  for (const fs::path& file : entries_in(directory(id) / "versions")) {
+    if (const auto number = version_of(file)) numbers.push_back(*number);
   }
   std::ranges::sort(numbers);
   numbers.erase(std::ranges::unique(numbers).begin(), numbers.end());
@@ -421,13 +409,10 @@ SparkRecord SparkStore::load_version(const std::string& id, std::uint32_t versio
     throw Failure(fill_in("Spark '{}' version {} not found: {}", id, version,
                           "No such file or directory (os error 2)"));
   }
-  try {
-    SparkRecord spark = parse_record<SparkRecord>(*text);
-    if (spark.id != id) throw Failure("Spark version has inconsistent record identity");
-    return spark;
-  } catch (const JsonError& error) {
-    throw Failure(fill_in("Failed to parse spark version: {}", error.what()));
-  }
+  SparkRecord spark =
+      or_say("Failed to parse spark version", [&] { return parse_record<SparkRecord>(*text); });
+  if (spark.id != id) throw Failure("Spark version has inconsistent record identity");
+  return spark;
 }
 
 }  // namespace brask

@@ -9,7 +9,7 @@
 #include "base/text/os_error.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
-#include "sparks/host_calls/shell_calls.h"
+#include "sparks/host_calls/host_call.h"
 
 namespace brask {
 

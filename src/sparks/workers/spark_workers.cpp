@@ -4,13 +4,12 @@
 
 #include "base/files/read_file.h"
 #include "base/files/replace_file.h"
-#include "base/log/log.h"
+#include "base/log/attempt.h"
 #include "base/rpc/make_room.h"
 #include "base/text/fill_in.h"
 #include "base/text/os_error.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
-#include "sparks/host_calls/shell_calls.h"
 #include "sparks/store/app_storage.h"
 #include "sparks/store/customization.h"
 #include "sparks/store/spark_drafts.h"
@@ -183,6 +182,10 @@ Json SparkWorkers::call(const SparkWorkerSpec& spec, const std::string& method,
                         const Json& params) {
   if (auto answer = call_without_worker(spec, method, params)) return *std::move(answer);
   const Running running = runtime();
+  if (spec.key != spec.id) {  // a draft has a worker in each window
+    bool is_new = false;
+    return ask(*running, spec, method, params, is_new);
+  }
   const Json request = {
       {"op", "callForWindow"},
       {"sparkId", spec.id},
@@ -255,13 +258,6 @@ Json SparkWorkers::call_here(Runtime& runtime, const SparkWorkerSpec& spec,
     forget_changes(spec);
   }
   return answer;
-}
-
-Json SparkWorkers::call_draft(const SparkWorkerSpec& spec, const std::string& method,
-                              const Json& params) {
-  if (auto answer = call_without_worker(spec, method, params)) return *std::move(answer);
-  bool is_new = false;
-  return ask(*runtime(), spec, method, params, is_new);
 }
 
 Json SparkWorkers::ask(Runtime& runtime, const SparkWorkerSpec& spec, const std::string& method,
@@ -363,7 +359,8 @@ PackageInstall SparkWorkers::install(const SparkWorkerSpec& spec) {
 }
 
 void SparkWorkers::forget_changes(const SparkWorkerSpec& spec) {
-  try {
+  // The call has its answer all the same; the next one asks for a restart again.
+  attempt<Failure>("sparks", "", [&] {
     const auto turn = store_.lock(spec.id);
     SparkRecord spark = store_.load(spec.id);
     if (!spark.runtime || spark.version != spec.version) return;  // it has changed again
@@ -371,31 +368,18 @@ void SparkWorkers::forget_changes(const SparkWorkerSpec& spec) {
     spark.runtime->deps_dirty = false;
     spark.runtime->worker_restart_required = false;
     store_.save(spark, false);
-  } catch (const Failure& failure) {
-    // The call has its answer all the same; the next one asks for a restart again.
-    log_warning("sparks", failure.what());
+  });
+}
+
+void SparkWorkers::stop(const std::string& id, std::string_view reason, bool may_finish) {
+  // Another window's daemon that has the worker tells the application itself.
+  const Json request = {
+      {"op", "stop"}, {"sparkId", id}, {"reason", reason}, {"mayFinish", may_finish}};
+  if (elsewhere_ && !claim(id) && elsewhere_(request)) return;
+  if (const Running running = known_runtime()) {
+    may_finish ? running->pool.finish(id, SparkWorker::kLastWords) : running->pool.stop(id);
   }
-}
-
-// Whether another window's daemon had the worker. It tells the application.
-bool SparkWorkers::end_elsewhere(const std::string& id, std::string_view reason,
-                                 bool may_finish) const {
-  if (!elsewhere_ || claim(id)) return false;
-  return elsewhere_(
-             {{"op", "stop"}, {"sparkId", id}, {"reason", reason}, {"mayFinish", may_finish}})
-      .has_value();
-}
-
-void SparkWorkers::stop(const std::string& id, std::string_view reason) {
-  if (end_elsewhere(id, reason, false)) return;
-  if (const Running running = known_runtime()) running->pool.stop(id);
-  end_shell_calls(store_.directory(id));
-  tell_stopped(id, reason);
-}
-
-void SparkWorkers::finish(const std::string& id, std::string_view reason) {
-  if (end_elsewhere(id, reason, true)) return;
-  if (const Running running = known_runtime()) running->pool.finish(id, SparkWorker::kLastWords);
+  if (!may_finish) end_shell_calls(store_.directory(id));
   tell_stopped(id, reason);
 }
 
@@ -405,7 +389,7 @@ void SparkWorkers::follow(const SparkRecord& before, const SparkRecord& now) {
   if (takes_rights(before.permissions, now.permissions)) {
     stop_with_drafts(now.id, "pending-restart");
   } else {
-    finish(now.id, "pending-restart");
+    stop(now.id, "pending-restart", true);
   }
 }
 
@@ -419,12 +403,9 @@ Json SparkWorkers::restart(const SparkWorkerSpec& spec) {
   if (elsewhere_ && !claim(spec.id)) {
     if (auto told = elsewhere_({{"op", "restart"}, {"sparkId", spec.id}})) return *std::move(told);
   }
-  finish(spec.id, "manual-restart");
-  try {
-    take(*runtime(), spec);
-  } catch (const Failure& failure) {
-    log_warning("sparks", failure.what());  // the next call tries again, and tells its caller
-  }
+  stop(spec.id, "manual-restart", true);
+  // The next call tries again, and tells its caller.
+  attempt<Failure>("sparks", "", [&] { take(*runtime(), spec); });
   return tell_restarted(spec, "manual-restart");
 }
 
@@ -435,11 +416,10 @@ void SparkWorkers::stop_draft(const std::string& id, const std::string& draft) {
   // are left: nobody waits for the last of those.
   const Json request = {{"op", "draftStopHere"}, {"sparkId", id}, {"draftId", draft}};
   for (int windows = 0; windows < kMostWindows; ++windows) {
-    try {
-      if (!elsewhere_(request)) return;
-    } catch (const Failure& failure) {
-      log_warning("sparks", failure.what());  // that window has closed, and its workers with it
-    }
+    bool is_last = false;
+    // One that fails has closed, and its workers with it.
+    attempt<Failure>("sparks", "", [&] { is_last = !elsewhere_(request); });
+    if (is_last) return;
   }
 }
 

@@ -62,15 +62,13 @@ class SparkWorkers {
   // does itself needs no worker. One that somebody kills meanwhile is asked again, once. Throws
   // Failure.
   Json call(const SparkWorkerSpec& spec, const std::string& method, const Json& params);
-  Json call_draft(const SparkWorkerSpec& spec, const std::string& method, const Json& params);
   // The same for another window, which has asked for it with "callForWindow".
   Json call_for_window(const SparkWorkerSpec& spec, const std::string& method, const Json& params);
 
-  // The first four tell the application, also when nothing ran.
-  void stop(const std::string& id, std::string_view reason);
+  // The first three tell the application, also when nothing ran. A worker that `may_finish` ends
+  // what it does first.
+  void stop(const std::string& id, std::string_view reason, bool may_finish = false);
   void stop_with_drafts(const std::string& id, std::string_view reason);
-  // Lets the worker end what it does first.
-  void finish(const std::string& id, std::string_view reason);
   Json restart(const SparkWorkerSpec& spec);
   // In all windows; all drafts of the Spark when none is named.
   void stop_draft(const std::string& id, const std::string& draft);
@@ -111,7 +109,6 @@ class SparkWorkers {
   // Null when another daemon has it.
   using Claim = std::shared_ptr<const FileLock>;
   Claim claim(const std::string& id) const;
-  bool end_elsewhere(const std::string& id, std::string_view reason, bool may_finish) const;
   Json ask_elsewhere(const std::string& id, const Json& request) const;
   Json call_here(Runtime& runtime, const SparkWorkerSpec& spec, const std::string& method,
                  const Json& params);

@@ -112,22 +112,18 @@ void WorkerPool::end_unused() {
   for (const auto& [worker, turn] : ended) worker->stop();
 }
 
-bool WorkerPool::stop(const std::string& key) {
+void WorkerPool::stop(const std::string& key) {
   const Worker worker = find(key);
-  if (!worker) return false;
-  const bool was_running = worker->is_running();
+  if (!worker) return;
   remove(key, worker);
   worker->stop();
-  return was_running;
 }
 
-bool WorkerPool::finish(const std::string& key, Duration patience) {
+void WorkerPool::finish(const std::string& key, Duration patience) {
   const Worker worker = find(key);
-  if (!worker) return false;
-  const bool was_running = worker->is_running();
+  if (!worker) return;
   worker->finish(patience);
   remove(key, worker);  // until then it can be stopped
-  return was_running;
 }
 
 std::vector<std::string> WorkerPool::finish_all(Duration patience) {

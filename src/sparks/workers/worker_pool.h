@@ -35,11 +35,11 @@ class WorkerPool {
   // The worker of that key, if it runs and was started for that revision.
   Worker running(const std::string& key, std::string_view revision) const;
 
-  // Ends the worker of that key; the call that it is doing fails. Gives whether one ran.
-  bool stop(const std::string& key);
+  // Ends the worker of that key, if there is one; the call that it is doing fails.
+  void stop(const std::string& key);
   // The same, but what they have begun may go on for a while. The next one of that key starts
   // afterwards.
-  bool finish(const std::string& key, Duration patience);
+  void finish(const std::string& key, Duration patience);
   std::vector<std::string> finish_all(Duration patience);
 
   std::vector<std::string> running() const;

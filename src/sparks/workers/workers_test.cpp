@@ -180,7 +180,7 @@ TEST_F(Workers, SaveWhatTheyHaveAnswered) {
   add("1", "");
   EXPECT_EQ(workers.call(spec("a", code + "//"), "saved", {}), Json("1"));
   const SparkWorkerSpec it = add("2", "//");
-  workers.finish("a", "pending-restart");
+  workers.stop("a", "pending-restart", true);
   EXPECT_EQ(workers.call(it, "saved", {}), Json("12"));
   add("3", "//");
   workers.stop("a", "forbidden");
@@ -326,7 +326,7 @@ TEST_F(Workers, AreThereOnceForAllWindows) {
     draft = create_draft(store.directory("a"), store.load("a")).draft_id;
   }
   const SparkWorkerSpec of_draft = draft_worker_spec(store, "a", draft, std::nullopt);
-  const auto call_draft = [&] { return workers.call_draft(of_draft, "count", {}); };
+  const auto call_draft = [&] { return workers.call(of_draft, "count", {}); };
   EXPECT_EQ(call_draft(), Json(1));
   others.stop_draft("a", "another");
   EXPECT_EQ(call_draft(), Json(2));

@@ -39,19 +39,11 @@ Json client_info(const std::string& id, const AcpClientConfig& config, std::int6
 struct ClientRequest {
   std::string id;
   std::optional<std::string> connection;  // to another machine
-
-  static void fields(auto& f, auto& it) {
-    f("clientId", it.id, required, alias("client_id"));
-    f("remoteConnectionId", it.connection, alias("remote_connection_id"));
-  }
-};
-
-struct StartRequest {
-  std::string id;
   std::optional<std::string> session;
 
   static void fields(auto& f, auto& it) {
     f("clientId", it.id, required, alias("client_id"));
+    f("remoteConnectionId", it.connection, alias("remote_connection_id"));
     f("sessionId", it.session, alias("session_id"));
   }
 };
@@ -130,7 +122,7 @@ std::string settings_text(const Call& call) {
 }
 
 void start_client(const AgentCatalog& agents, const Call& call) {
-  const auto wish = call.read<StartRequest>();
+  const auto wish = call.read<ClientRequest>();
   const std::string& client = wish.id;
   const auto named = filled(wish.session);
   const std::string session = named ? *named : "acp-manual-" + new_hex_id();
@@ -141,10 +133,10 @@ void start_client(const AgentCatalog& agents, const Call& call) {
 
 Json probe(const AgentCatalog& agents, const std::optional<std::string>& connection, bool anew) {
   if (!connection) return to_json(probe_agents(agents.clients.configured()));
-  if (!anew) return to_json(agents.requirements.of(*connection));
-  auto probes = probe_agents(agents.clients.configured(), agents.ssh.target(*connection));
+  if (!anew) return agents.requirements.of(*connection);
+  Json probes = to_json(probe_agents(agents.clients.configured(), agents.ssh.target(*connection)));
   agents.requirements.keep(*connection, probes);
-  return to_json(probes);
+  return probes;
 }
 
 }  // namespace

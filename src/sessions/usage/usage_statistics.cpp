@@ -34,6 +34,9 @@ struct UsageCounters {
   std::uint32_t cache_uncomparable_requests = 0;
   std::uint64_t tokens = 0;
   std::uint32_t requests = 0;
+  std::uint32_t unknown_usage = 0;
+  std::uint32_t failed = 0;
+  std::uint64_t fresh_input = 0;
   std::optional<double> cache_hit_rate = {};  // of the comparable input: from 0 to 1
 
   static void fields(auto& f, auto& it) {
@@ -48,6 +51,8 @@ struct UsageCounters {
     f("cacheUncomparableRequests", it.cache_uncomparable_requests);
     f("tokens", it.tokens);
     f("requests", it.requests);
+    f("unknownUsageRequests", it.unknown_usage);
+    f("cacheHitRate", it.cache_hit_rate, null_when_absent);
   }
 
   void add(const UsageCounters& other) {
@@ -62,6 +67,9 @@ struct UsageCounters {
     add_up(cache_uncomparable_requests, other.cache_uncomparable_requests);
     add_up(tokens, other.tokens);
     add_up(requests, other.requests);
+    add_up(unknown_usage, other.unknown_usage);
+    add_up(failed, other.failed);
+    add_up(fresh_input, other.fresh_input);
     if (cache_comparable_input_tokens == 0) return;
     cache_hit_rate = std::min(1.0, static_cast<double>(cache_comparable_read_tokens) /
                                        static_cast<double>(cache_comparable_input_tokens));
@@ -74,7 +82,6 @@ struct UsageGroup {
   std::string name;
   std::optional<std::string> provider_name;
   std::string attribution_status;
-  std::uint32_t unknown_usage_requests = 0;
   UsageCounters counters;
   std::optional<std::string> authentication;
   std::optional<double> reference_cost_usd;
@@ -85,9 +92,7 @@ struct UsageGroup {
     f("name", it.name);
     f("providerName", it.provider_name, null_when_absent);
     f("attributionStatus", it.attribution_status);
-    f("unknownUsageRequests", it.unknown_usage_requests);
     UsageCounters::fields(f, it.counters);
-    f("cacheHitRate", it.counters.cache_hit_rate, null_when_absent);
     f("authentication", it.authentication);
     f("referenceCostUsd", it.reference_cost_usd);
     f("sessions", it.sessions);
@@ -187,14 +192,7 @@ bool is_wanted(const Facts& facts, const UsageQuery& query) {
 
 std::uint64_t less(std::uint64_t a, std::uint64_t b) { return a > b ? a - b : 0; }
 
-// One record, as counters and with what else is counted of it.
-struct Counted {
-  explicit Counted(const UsageEntry& entry);
-  UsageCounters counters;
-  std::uint64_t fresh_input = 0;
-};
-
-Counted::Counted(const UsageEntry& entry) {
+UsageCounters counters_of(const UsageEntry& entry) {
   using enum CacheInputSemantics;
   const std::uint64_t cached = entry.cached_tokens;
   const std::uint64_t written = entry.cache_write_tokens;
@@ -208,25 +206,28 @@ Counted::Counted(const UsageEntry& entry) {
   }
   const std::uint64_t input =
       reported.value_or(entry.cached_tokens_available ? entry.input_tokens : 0);
-  fresh_input = semantics == exclusive ? input : less(less(input, cached), written);
-
-  counters = {.input_tokens = entry.input_tokens,
-              .output_tokens = entry.output_tokens,
-              .cached_tokens = cached,
-              .cache_write_tokens = written,
-              .cache_reported_input_tokens = input,
-              .cache_uncomparable_requests = 1,
-              .tokens = entry.total_tokens,
-              .requests = 1};
-  if (!entry.cached_tokens_available && !reported) return;
+  UsageCounters counters{
+      .input_tokens = entry.input_tokens,
+      .output_tokens = entry.output_tokens,
+      .cached_tokens = cached,
+      .cache_write_tokens = written,
+      .cache_reported_input_tokens = input,
+      .cache_uncomparable_requests = 1,
+      .tokens = entry.total_tokens,
+      .requests = 1,
+      .unknown_usage = entry.unknown_usage,
+      .failed = entry.failed,
+      .fresh_input = semantics == exclusive ? input : less(less(input, cached), written)};
+  if (!entry.cached_tokens_available && !reported) return counters;
   const std::uint64_t comparable =
       semantics == exclusive ? saturating_sum(saturating_sum(input, cached), written) : input;
-  if (comparable == 0 || cached > comparable) return;
+  if (comparable == 0 || cached > comparable) return counters;
   counters.cache_comparable_read_tokens = cached;
   counters.cache_comparable_input_tokens = comparable;
   counters.cache_comparable_raw_input_tokens =
       std::min(reported.value_or(entry.input_tokens), entry.input_tokens);
   counters.cache_uncomparable_requests = 0;
+  return counters;
 }
 
 // Everything of one origin, apart for requests of which the usage is known and is not. All
@@ -235,16 +236,10 @@ struct Tally {
   const Facts* facts;
   bool is_known;
   UsageCounters counters = {};
-  std::uint32_t unknown_usage = 0;
-  std::uint32_t failed = 0;
-  std::uint64_t fresh_input = 0;
   std::optional<double> cost = {};
 
-  void add(const UsageEntry& entry, const Counted& counted) {
-    counters.add(counted.counters);
-    add_up(fresh_input, counted.fresh_input);
-    add_up(unknown_usage, std::uint32_t(entry.unknown_usage));
-    add_up(failed, std::uint32_t(entry.failed));
+  void add(const UsageEntry& entry, const UsageCounters& counted) {
+    counters.add(counted);
     if (!is_known || !facts->pricing) return;
     const ReplyUsage usage{.input_tokens = entry.input_tokens,
                            .cached_tokens = entry.cached_tokens,
@@ -267,7 +262,6 @@ class Groups {
       group.provider_name = provider;
       group.attribution_status = tally.facts->attribution;
     }
-    add_up(group.unknown_usage_requests, tally.unknown_usage);
     group.counters.add(tally.counters);
     return group;
   }
@@ -390,18 +384,12 @@ Json grouped(const std::deque<Tally>& tallies) {
   std::set<std::string_view> sessions;
   std::map<std::string, std::set<std::string_view>> sessions_of;
   UsageCounters total;
-  std::uint64_t fresh_input = 0;
   std::uint64_t of_main_agents = 0;
-  std::uint32_t unknown_usage = 0;
-  std::uint32_t failed = 0;
 
   for (const Tally& tally : tallies) {
     const Facts& facts = *tally.facts;
     const UsageOrigin& origin = *facts.origin;
     total.add(tally.counters);
-    add_up(fresh_input, tally.fresh_input);
-    add_up(unknown_usage, tally.unknown_usage);
-    add_up(failed, tally.failed);
     if (!origin.is_subagent) add_up(of_main_agents, tally.counters.tokens);
     if (!origin.session_id.empty()) sessions.insert(origin.session_id);
 
@@ -451,14 +439,14 @@ Json grouped(const std::deque<Tally>& tallies) {
     }
   }
   return {{"totalRequests", total.requests},
-          {"unknownUsageRequests", unknown_usage},
-          {"failedRequests", failed},
+          {"unknownUsageRequests", total.unknown_usage},
+          {"failedRequests", total.failed},
           {"byChannel", std::move(by_channel)},
           {"byAssistant", to_json(by_assistant)},
           {"byAssistantChannel", std::move(by_assistant_channel)},
           {"unroutedModels", to_json(std::move(unrouted).ranked())},
           {"mainTokens", of_main_agents},
-          {"freshInputTokens", fresh_input},
+          {"freshInputTokens", total.fresh_input},
           {"totalSessions", sessions.size()},
           {"cacheHitRate", total.cache_hit_rate},
           {"totalTokens", total.tokens},
@@ -509,9 +497,9 @@ Json usage_statistics(const UsageRecords& records, const Json& params,
       }
     }
     if (!slot->facts) continue;
-    const Counted counted(*entry);
+    const UsageCounters counted = counters_of(*entry);
     tallies.of(*slot, *entry).add(*entry, counted);
-    calendar.add(*entry, counted.counters);
+    calendar.add(*entry, counted);
   }
   Json statistics = grouped(tallies.all);
   statistics.set("hourOfDay", calendar.hours());

@@ -36,6 +36,7 @@ constexpr auto kForInstallation = 600s;
 constexpr auto kForDownload = 120s;
 constexpr std::size_t kLongestSummary = 240;
 constexpr const char* kNoNpx = "npx is not available on remote PATH";
+constexpr const char* kTimedOut = "Timed out while checking command";
 
 using Machine = std::optional<CommandTarget>;  // nothing for this one
 
@@ -84,6 +85,23 @@ Output run_program(const Machine& machine, const std::string& program,
   }
 }
 
+Output require_success(Output output) {
+  if (!output.status.success()) throw Failure(summary(output));
+  return output;
+}
+
+// Why `work` has failed, if it has.
+std::optional<std::string> fault_of(const std::string& when_late, const auto& work) {
+  try {
+    work();
+    return std::nullopt;
+  } catch (const TimedOut&) {
+    return when_late;
+  } catch (const Failure& failure) {
+    return failure.what();
+  }
+}
+
 // The file of a program, or nothing. Throws Failure when nobody can tell.
 std::optional<std::string> file_of(const Machine& machine, const std::string& program,
                                    const AcpClientConfig& config) {
@@ -97,24 +115,17 @@ std::optional<std::string> file_of(const Machine& machine, const std::string& pr
 
 AcpRequirementProbeItem probe_tool(const Needs& needs, const Machine& machine) {
   AcpRequirementProbeItem item{.name = needs.tool};
-  try {
+  const std::string late =
+      fill_in("Timed out after {}s while checking {}", patience(machine).count(), item.name);
+  item.error = fault_of(late, [&] {
     item.path = file_of(machine, needs.tool, needs.settings);
     item.installed = item.path.has_value();
-    if (!item.installed) return item;
-    const Output output =
-        run_program(machine, needs.tool, {"--version"}, needs.settings, patience(machine));
-    if (!output.status.success()) {
-      item.error = summary(output);
-      return item;
-    }
+    if (!item.installed) return;
+    const Output output = require_success(
+        run_program(machine, needs.tool, {"--version"}, needs.settings, patience(machine)));
     item.version = first_line(output.text);
     if (!item.version) item.version = first_line(output.errors);
-  } catch (const TimedOut&) {
-    item.error =
-        fill_in("Timed out after {}s while checking {}", patience(machine).count(), item.name);
-  } catch (const Failure& failure) {
-    item.error = failure.what();
-  }
+  });
   return item;
 }
 
@@ -130,17 +141,12 @@ AcpRequirementProbeItem probe_adapter_here(const Needs& needs) {
     item.error = "npm and npx are not available on PATH";
     return item;
   }
-  const auto ask_npm = [&](const std::vector<std::string>& arguments) -> std::optional<Output> {
-    try {
-      Output output = run_program({}, "npm", arguments, {}, patience({}));
-      if (output.status.success()) return output;
-      item.error = summary(output);
-    } catch (const TimedOut&) {
-      item.error = "Timed out while checking command";
-    } catch (const Failure& failure) {
-      item.error = failure.what();
-    }
-    return std::nullopt;
+  const auto ask_npm = [&](const std::vector<std::string>& arguments) {
+    std::optional<Output> output;
+    item.error = fault_of(kTimedOut, [&] {
+      output = require_success(run_program({}, "npm", arguments, {}, patience({})));
+    });
+    return output;
   };
   if (const auto listed = ask_npm({"ls", "-g", "--json", "--depth=0", needs.adapter})) {
     const Json list = json_or_null(listed->text);
@@ -157,13 +163,11 @@ AcpRequirementProbeItem probe_adapter_here(const Needs& needs) {
 
 AcpRequirementProbeItem probe_adapter_there(const Needs& needs, const Machine& machine) {
   AcpRequirementProbeItem item{.name = needs.adapter};
-  try {
+  item.error = fault_of("The other machine took too long", [&] {
     item.path = file_of(machine, "npx", needs.settings);
     item.installed = item.path.has_value();
-    if (!item.installed) item.error = kNoNpx;
-  } catch (const Failure& failure) {
-    item.error = failure.what();
-  }
+    if (!item.installed) throw Failure(kNoNpx);
+  });
   return item;
 }
 
@@ -230,20 +234,12 @@ std::map<std::string, std::string> impatient() {
 
 void run_npm(const std::vector<std::string>& arguments, const Machine& machine, Duration limit,
              const std::function<std::string(const std::string&)>& complaint) {
-  const auto fail = [&](const std::string& why) {
-    throw AgentFailure(AgentFault::service, complaint(why));
-  };
-  Output output;
-  try {
+  const auto why = fault_of(machine ? "command timed out" : kTimedOut, [&] {
     AcpClientConfig config;
     if (!machine) config.env = impatient();
-    output = run_program(machine, "npm", arguments, config, limit);
-  } catch (const TimedOut&) {
-    fail(machine ? "command timed out" : "Timed out while checking command");
-  } catch (const Failure& failure) {
-    fail(failure.what());
-  }
-  if (!output.status.success()) fail(summary(output));
+    require_success(run_program(machine, "npm", arguments, config, limit));
+  });
+  if (why) throw AgentFailure(AgentFault::service, complaint(*why));
 }
 
 // With the directories that installers of agents use, and not every login shell knows. They may

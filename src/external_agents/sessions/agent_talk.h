@@ -111,6 +111,7 @@ class AgentTalk {
     std::optional<std::string> thought = {};
     std::optional<AcpSessionOptions> offer = {};  // among which that was chosen
   };
+
   void learn_wishes(const AgentPlace& place);
   void follow_account(const AgentPlace& place);
   AgentTransport launch(const AgentLaunch& wanted);

@@ -83,13 +83,13 @@ void add_usage_commands(Router& router, TokenUsage& usage, const DaemonModelCata
         first_boolean(call.params(), {"includeSubagent", "include_subagent"}).value_or(true);
     const Json found = statistics(
         {{"timeRange", "all"}, {"sessionId", session}, {"includeSubagent", with_subagents}});
-    Json usage = {{"sessionId", session}};
+    Json answer = {{"sessionId", session}};
     for (const char* name :
          {"totalRequests", "totalInputTokens", "totalOutputTokens", "totalCachedTokens",
           "totalCacheWriteTokens", "totalTokens", "cacheHitRate", "byModel"}) {
-      usage.set(name, found[name]);
+      answer.set(name, found[name]);
     }
-    return usage;
+    return answer;
   });
   router.add("reset_token_usage", [&](Call& call) -> Json {
     const auto session = call.optional_deciding_text("sessionId", "session_id");

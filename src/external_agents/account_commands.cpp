@@ -181,15 +181,13 @@ void end_idle_agents(const AgyServices& agy) {
   }
 }
 
-void end_idle_agents_of(const AgyServices& agy, const SavedAccount& account) {
+// Ends the agents that work with the account. False when some are busy.
+bool end_agents_of(const AgyServices& agy, const SavedAccount& account) {
+  const auto uses = [&](const auto& agent) { return agent->account() == account.id; };
   for (const auto& agent : agy.sessions.agents()) {
-    if (agent->account() == account.id) agent->stop_if_idle(agent->last_used());
+    if (uses(agent)) agent->stop_if_idle(agent->last_used());
   }
-}
-
-bool is_used(const AgyServices& agy, const SavedAccount& account) {
-  return std::ranges::any_of(agy.sessions.agents(),
-                             [&](const auto& agent) { return agent->account() == account.id; });
+  return std::ranges::none_of(agy.sessions.agents(), uses);  // some may have begun meanwhile
 }
 
 Json sign_in(const AgyServices& agy, const Call& call) {
@@ -225,10 +223,8 @@ void add_account_commands(Router& router, const AgyServices& agy) {
   router.add("brask_agy_auth_remove_account", kSavesAccount, [=](Call& call) {
     const std::string id = call.read<AccountRequest>().id;
     const AcpClientConfig client = client_here(agy);
-    agy.accounts.remove(client, id, [&](const SavedAccount& it) {
-      end_idle_agents_of(agy, it);
-      return is_used(agy, it);
-    });
+    agy.accounts.remove(client, id,
+                        [&](const SavedAccount& it) { return !end_agents_of(agy, it); });
     agy.usage.forget(id);
     return list_accounts(agy, client);
   });

@@ -1,10 +1,12 @@
 #include "external_agents/agent_models.h"
 
-#include <algorithm>
 #include <map>
 
+#include "base/containers/add_once.h"
+#include "base/json/elements.h"
 #include "base/json/record_code.h"
 #include "base/log/attempt.h"
+#include "base/or_say.h"
 #include "base/process/run.h"
 #include "base/text/fill_in.h"
 #include "base/text/os_error.h"
@@ -53,19 +55,13 @@ std::vector<AcpSessionModelOption> ask_omp(const AcpClientConfig& omp) {
   if (!output.status.success()) {
     throw Failure(fill_in("OMP model discovery failed: {}", output.status.describe()));
   }
-  OmpCatalog catalog;
-  try {
-    catalog = parse_record<OmpCatalog>(output.text);
-  } catch (const JsonError& error) {
-    throw Failure(fill_in("Invalid OMP model catalog: {}", error.what()));
-  }
+  const auto catalog =
+      or_say("Invalid OMP model catalog", [&] { return parse_record<OmpCatalog>(output.text); });
   std::vector<AcpSessionModelOption> options;
   for (const OmpModel& model : catalog.models) {
     std::vector<std::string> levels;
     for (const std::string& level : model.thinking.value_or(std::vector<std::string>())) {
-      if (!is_blank(level) && std::ranges::find(levels, level) == levels.end()) {
-        levels.push_back(level);
-      }
+      if (!is_blank(level)) add_once(levels, level);
     }
     AcpSessionModelOption option{
         .id = model.selector, .name = model.name, .provider_name = model.provider};
@@ -94,9 +90,8 @@ std::vector<AcpSessionModelOption> AgentModels::of(const std::string& client_id)
     return now;
   }
   const auto kept = kept_.get();
-  const JsonArray* const list = (*kept)[key_of(client_id, account)].array();
   try {
-    for (const Json& each : list ? *list : JsonArray()) {
+    for (const Json& each : elements((*kept)[key_of(client_id, account)])) {
       now.push_back(from_json<AcpSessionModelOption>(each));
     }
   } catch (const JsonError&) {  // of another version

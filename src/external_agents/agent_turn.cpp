@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "base/log/attempt.h"
 #include "base/log/log.h"
 #include "base/text/ascii.h"
 #include "base/text/fill_in.h"
@@ -116,10 +117,9 @@ void AgentTurn::mend_history(const ReplayedUpdates& told) try {
                             session_.id, error.what()));
 }
 
-void AgentTurn::save_progress() try {
-  parts_.turns.save_external(stream_.turn(), place_.scope);
-} catch (const std::exception& failure) {
-  log_warning(kLog, fill_in("Turn of {} not stored: {}", session_.id, failure.what()));
+void AgentTurn::save_progress() {
+  attempt(kLog, fill_in("Turn of {} not stored", session_.id),
+          [&] { parts_.turns.save_external(stream_.turn(), place_.scope); });
 }
 
 // A turn that has become long is stored less often.
@@ -150,16 +150,15 @@ std::vector<std::string> AgentTurn::context() {
 
 void AgentTurn::note_sent() {
   if (!carries_seed_ && !begun_.is_first) return;
-  try {
-    change_custom(parts_.store, session_.id, place_.scope, [](JsonObject& custom) {
-      custom.erase(kSeedPending);
-      custom.erase(kNothingSent);
-    });
-  } catch (const Failure& failure) {  // the agent is at work all the same
-    log_warning(kLog, fill_in("Failed to clear pending ACP history seed flag during prompt: "
-                              "session_id={} error={}",
-                              session_.id, failure.what()));
-  }
+  attempt<Failure>(
+      kLog,
+      "Failed to clear pending ACP history seed flag during prompt: session_id=" + session_.id,
+      [&] {
+        change_custom(parts_.store, session_.id, place_.scope, [](JsonObject& custom) {
+          custom.erase(kSeedPending);
+          custom.erase(kNothingSent);
+        });
+      });  // the agent is at work all the same
 }
 
 void AgentTurn::record_usage(bool failed) try {
@@ -295,13 +294,9 @@ void AgentTurn::take_compaction(AgentTalk& agent) {
 // The agent may still be at it, or have done it: its session is the only one that knows.
 void AgentTurn::lose(AgentTalk& agent, const std::string& why) {
   running_->settle();
-  try {
-    agent.require_restore(place_.scope);
-  } catch (const Failure& failure) {
-    log_warning(kLog, fill_in("Failed to persist required ACP session restore: session_id={} "
-                              "error={}",
-                              session_.id, failure.what()));
-  }
+  attempt<Failure>(kLog,
+                   "Failed to persist required ACP session restore: session_id=" + session_.id,
+                   [&] { agent.require_restore(place_.scope); });
   throw AgentFailure(AgentFault::unknown_outcome, why);
 }
 
@@ -394,11 +389,9 @@ void AgentTurn::keep_news(AgentTalk& agent, const acp::Update& update) {
 }
 
 // The turn has been answered, whether or not they can be stored.
-void AgentTurn::save_options(AgentTalk& agent) try {
-  agent.save_options(place_.scope, agent.publish(), false);
-} catch (const Failure& failure) {
-  log_warning(kLog, fill_in("Failed to persist final ACP session options: session_id={}, error={}",
-                            session_.id, failure.what()));
+void AgentTurn::save_options(AgentTalk& agent) {
+  attempt<Failure>(kLog, "Failed to persist final ACP session options: session_id=" + session_.id,
+                   [&] { agent.save_options(place_.scope, agent.publish(), false); });
 }
 
 // Such a session won't get one any more.

@@ -141,10 +141,10 @@ void start_client(const AgentCatalog& agents, const Call& call) {
 
 Json probe(const AgentCatalog& agents, const std::optional<std::string>& connection, bool anew) {
   if (!connection) return to_json(probe_agents(agents.clients.configured()));
-  if (!anew) return to_json(agents.requirements.of(*connection));
-  auto probes = probe_agents(agents.clients.configured(), agents.ssh.target(*connection));
+  if (!anew) return agents.requirements.of(*connection);
+  Json probes = to_json(probe_agents(agents.clients.configured(), agents.ssh.target(*connection)));
   agents.requirements.keep(*connection, probes);
-  return to_json(probes);
+  return probes;
 }
 
 }  // namespace

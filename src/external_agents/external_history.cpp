@@ -1,6 +1,5 @@
 #include "external_agents/external_history.h"
 
-#include <algorithm>
 #include <utility>
 
 #include "base/log/log.h"

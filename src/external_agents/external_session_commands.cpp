@@ -243,7 +243,7 @@ AcpSessionOptions known_options(const AgentSession& agent, SessionStore& store,
   }
   if (agent.client_id == "omp") tidy_omp_options(known.config_options);
   known.agent_disconnected = true;
-  if (!known.available_commands) known.available_commands.emplace();
+  if (!known.available_commands) known.available_commands = JsonArray();
   return known;
 }
 
@@ -299,8 +299,7 @@ void add_external_session_commands(Router& router, ExternalSessions& sessions, S
              [&](Call& call) { return to_json(options(sessions, store, call)); });
   for (const char* name : {"get_acp_session_commands", "get_acp_available_commands"}) {
     router.add(name, [&](Call& call) {
-      return to_json(options(sessions, store, call)
-                         .available_commands.value_or(std::vector<AcpAvailableCommand>()));
+      return options(sessions, store, call).available_commands.value_or(JsonArray());
     });
   }
   router.add("set_acp_session_model", kTellsAgent, [&](Call& call) {

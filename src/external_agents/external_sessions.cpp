@@ -27,6 +27,11 @@ constexpr const char* kLog = "acp";
                      "ACP session engine changed before applying session options");
 }
 
+// Unless the session is the client's, or nobody's yet.
+void check_client(const std::optional<SessionMetadata>& session, const std::string& client_id) {
+  if (session && AgentFields(*session).client_id() != client_id) throw_other_client();
+}
+
 // Side by side, so that it takes no longer for many.
 void stop_all(const std::vector<std::shared_ptr<AgentSession>>& agents, std::string_view reason) {
   TaskGroup<> stopping;
@@ -91,11 +96,6 @@ std::shared_ptr<ExternalSessions::Chat> ExternalSessions::find(
   const auto chats = chats_.lock();
   const auto found = chats->find(session_id);
   return found == chats->end() ? nullptr : found->second;
-}
-
-void ExternalSessions::check_client(const std::optional<SessionMetadata>& session,
-                                    const std::string& client_id) const {
-  if (session && AgentFields(*session).client_id() != client_id) throw_other_client();
 }
 
 std::shared_ptr<ExternalSessions::Chat> ExternalSessions::chat(const std::string& session_id,

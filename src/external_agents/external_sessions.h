@@ -8,7 +8,6 @@
 #include <memory>
 #include <optional>
 #include <string>
-#include <utility>
 #include <vector>
 
 #include "agent/permission/judge.h"
@@ -202,9 +201,6 @@ class ExternalSessions {
 
   SessionMetadata create(NewAgentSession wanted, const EventBus& events);
   std::shared_ptr<Chat> find(const std::string& session_id) const;
-  // Throws AgentFailure unless the session is the client's, or nobody's yet.
-  void check_client(const std::optional<SessionMetadata>& session,
-                    const std::string& client_id) const;
   // For a client that was checked.
   std::shared_ptr<Chat> chat(const std::string& session_id, const std::string& client_id);
   // Nothing while another process runs a turn there.

@@ -286,7 +286,7 @@ TEST_F(ExternalSessionsTest, KnowsCommandsThatAnAgentTellsEarly) {
   options = {"--early"};
   EXPECT_EQ(ask("say one"), "completed: one");
   const auto known = AgentFields(metadata()).options();
-  EXPECT_EQ(known->available_commands->size(), 1u);
+  EXPECT_EQ(known->available_commands->array()->size(), 1u);
 }
 
 TEST_F(ExternalSessionsTest, LetsTheUserChooseHowTheAgentWorks) {

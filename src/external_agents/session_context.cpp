@@ -3,7 +3,7 @@
 #include <chrono>
 #include <vector>
 
-#include "base/log/log.h"
+#include "base/log/attempt.h"
 #include "base/text/fill_in.h"
 #include "base/text/joined.h"
 #include "base/text/trim.h"
@@ -48,37 +48,31 @@ std::optional<std::string> session_context(const WorkspaceStore& workspaces, Mem
   const AssistantContext assistant =
       assistant_context(workspaces, {.id = prompt.assistant}, place.at);
   if (!assistant.works_there) remembered.workspace = place.at.project.root;
-  try {
-    if (assistant.root) {
-      remembered.assistant = *assistant.root;
-      if (const auto persona =
-              persona_prompt(*assistant.root, assistant.works_there && !prompt.terms.permission)) {
-        parts.push_back(fill_in(kPersona, *persona, *assistant.root));
-      }
-      if (!session.is_subagent()) {
-        if (auto text = duties(assistant)) parts.push_back(*std::move(text));
-      }
-    }
-  } catch (const Failure& failure) {
-    log_warning("acp", fill_in("Failed to build ACP assistant persona prompt: path={} error={}",
-                               here->native(), failure.what()));
-  }
+  attempt<Failure>("acp", "Failed to build ACP assistant persona prompt: path=" + here->native(),
+                   [&] {
+                     if (!assistant.root) return;
+                     remembered.assistant = *assistant.root;
+                     if (const auto persona = persona_prompt(
+                             *assistant.root, assistant.works_there && !prompt.terms.permission)) {
+                       parts.push_back(fill_in(kPersona, *persona, *assistant.root));
+                     }
+                     if (session.is_subagent()) return;
+                     if (auto text = duties(assistant)) parts.push_back(*std::move(text));
+                   });
   parts.push_back(fill_in(kJobs, session.session_id, session.session_id));
-  try {
-    const MemoryView view = memory.view(memory.roots_for(remembered), text);
-    // Others may be in the middle of a change.
-    const auto snapshot = within(std::chrono::seconds(1), [&] { return view.snapshot(); });
-    auto known = snapshot ? introduce_memories(
-                                view, *snapshot, prompt.text,
-                                {.hears_of_tools = true,
-                                 .knows_project_rules = trim(session.agent_type) == "acp:corvale"})
-                          : MemoryIntroduction();
-    if (!known.text.empty()) parts.push_back(std::move(known.text));
-  } catch (const Failure& failure) {
-    log_warning("acp",
-                fill_in("Failed to build ACP Memory 2.0 prompt context: session_id={} error={}",
-                        session.session_id, failure.what()));
-  }
+  attempt<Failure>(
+      "acp", "Failed to build ACP Memory 2.0 prompt context: session_id=" + session.session_id,
+      [&] {
+        const MemoryView view = memory.view(memory.roots_for(remembered), text);
+        // Others may be in the middle of a change.
+        const auto snapshot = within(std::chrono::seconds(1), [&] { return view.snapshot(); });
+        auto known = snapshot ? introduce_memories(view, *snapshot, prompt.text,
+                                                   {.hears_of_tools = true,
+                                                    .knows_project_rules =
+                                                        trim(session.agent_type) == "acp:corvale"})
+                              : MemoryIntroduction();
+        if (!known.text.empty()) parts.push_back(std::move(known.text));
+      });
   return fill_in(kEnvelope, joined(parts, "\n\n"));
 }
 

@@ -2,7 +2,8 @@
 
 #include <filesystem>
 
-#include "base/text/trim.h"
+#include "base/or_say.h"
+#include "external_agents/sessions/custom_fields.h"
 #include "sessions/records/execution_target.h"
 #include "workspaces/catalog/chat_agent.h"
 #include "workspaces/catalog/project.h"
@@ -11,22 +12,11 @@ namespace brask {
 
 namespace {
 
-std::optional<std::string> named_client(const std::string& agent_type) {
-  constexpr std::string_view kPrefix = "acp:";
-  if (!agent_type.starts_with(kPrefix)) return std::nullopt;
-  const std::string_view client = trim(std::string_view(agent_type).substr(kPrefix.size()));
-  return client.empty() ? std::nullopt : std::optional<std::string>(client);
-}
-
 // Where the session is to work, if not in the workspace itself.
 std::optional<SessionExecutionTarget> execution_target(const Json& value) {
   if (value.is_null()) return std::nullopt;
-  SessionExecutionTarget target;
-  try {
-    target = from_json<SessionExecutionTarget>(value);
-  } catch (const JsonError& error) {
-    throw Failure(std::string("Invalid executionTarget for ACP session: ") + error.what());
-  }
+  const auto target = or_say("Invalid executionTarget for ACP session",
+                             [&] { return from_json<SessionExecutionTarget>(value); });
   std::error_code ignored;
   if (!std::filesystem::is_directory(target.root_path, ignored)) {
     throw Failure("Execution target directory does not exist: '" + target.root_path + "'");
@@ -41,7 +31,7 @@ std::optional<Json> create(const Call& call, ExternalSessions& sessions,
   if (call.value("sessionKind", "session_kind").text() != "subagent") {
     agent = chat_agent_type(workspaces, scope.workspace_id, scope.workspace_path, agent);
   }
-  const auto client = named_client(agent);
+  const auto client = client_of(agent);
   if (!client) return std::nullopt;
   if (!scope.names_workspace()) throw Failure("workspace_id is required for ACP session commands");
 

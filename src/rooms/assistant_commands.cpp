@@ -9,18 +9,26 @@ namespace brask {
 
 namespace {
 
-// What requests about assistants say. Each command reads what it needs of that.
-struct BridgeRequest {
-  std::string action, endpoint_slug, room_id;
+struct ControlRequest {
+  std::string action;
   std::optional<std::uint16_t> port;
   std::optional<bool> auto_start;
-  std::optional<std::string> public_base_url, thread_key;
+  std::optional<std::string> public_base_url;
   static void fields(auto& f, auto& it) {
     f("action", it.action);
     f("port", it.port);
     f("autoStart", it.auto_start);
     f("publicBaseUrl", it.public_base_url);
-    f("endpointSlug", it.endpoint_slug);
+  }
+};
+struct EndpointRequest {
+  std::string endpoint_slug;
+  static void fields(auto& f, auto& it) { f("endpointSlug", it.endpoint_slug); }
+};
+struct ThreadRequest {
+  std::string room_id;
+  std::optional<std::string> thread_key;
+  static void fields(auto& f, auto& it) {
     f("roomId", it.room_id);
     f("threadKey", it.thread_key);
   }
@@ -38,7 +46,7 @@ Json endpoint_view(TavelBridge& bridge, const TavelEndpointRecord& endpoint) {
   return view;
 }
 
-Json control(TavelBridge& bridge, const BridgeRequest& it) {
+Json control(TavelBridge& bridge, const ControlRequest& it) {
   TavelBridgeConfig config = bridge.store.config();
   if (it.port.value_or(0) != 0) config.bind_port = *it.port;
   if (it.auto_start) config.auto_start = *it.auto_start;
@@ -79,7 +87,7 @@ void add_assistant_commands(const RoomCommands& commands) {
   commands.add(
       "collab_get_tavel_prompt_templates", RoomCommands::anybody, {},
       [](Collaboration&, Call& call) { return Json(build_tavel_prompt_templates(call.params())); });
-  commands.add<BridgeRequest>(
+  commands.add<ControlRequest>(
       "collab_tavel_bridge_control", RoomCommands::by_owner, kSaves,
       [](Collaboration& all, const auto& it) { return control(all.bridge, it); });
   commands.add<UpsertTavelEndpointInput>(
@@ -90,15 +98,16 @@ void add_assistant_commands(const RoomCommands& commands) {
         all.bridge.tell_change({{"endpointSlug", endpoint.endpoint_slug}});
         return view;
       });
-  commands.add<BridgeRequest>("collab_delete_tavel_endpoint", RoomCommands::by_owner, kSaves,
-                              [](Collaboration& all, const auto& it) {
-                                const std::string slug(trim(it.endpoint_slug));
-                                const Json done{{"deleted", all.bridge.store.delete_endpoint(slug)},
-                                                {"endpointSlug", slug}};
-                                all.bridge.tell_change(done);
-                                return done;
-                              });
-  commands.add<BridgeRequest>(
+  commands.add<EndpointRequest>("collab_delete_tavel_endpoint", RoomCommands::by_owner, kSaves,
+                                [](Collaboration& all, const auto& it) {
+                                  const std::string slug(trim(it.endpoint_slug));
+                                  const Json done{
+                                      {"deleted", all.bridge.store.delete_endpoint(slug)},
+                                      {"endpointSlug", slug}};
+                                  all.bridge.tell_change(done);
+                                  return done;
+                                });
+  commands.add<ThreadRequest>(
       "collab_reset_thread_hops", RoomCommands::by_owner, {},
       [](Collaboration& all, const auto& it) {
         const std::string thread = filled(it.thread_key).value_or(std::string(kMainThread));

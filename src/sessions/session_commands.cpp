@@ -4,8 +4,10 @@
 
 #include "base/files/drive_answers.h"
 #include "base/json/first_member.h"
+#include "base/json/only_filled.h"
 #include "base/json/path_text.h"
 #include "base/log/attempt.h"
+#include "base/or_say.h"
 #include "base/rpc/named_places.h"
 #include "base/text/trim.h"
 #include "base/time/wall_clock.h"
@@ -23,11 +25,7 @@ namespace {
 // A parameter that is a record.
 template <class Record>
 Record read_parameter(const Json& value, const std::string& name) {
-  try {
-    return from_json<Record>(value);
-  } catch (const JsonError& error) {
-    throw Failure("Invalid '" + name + "' parameter: " + error.what());
-  }
+  return or_say("Invalid '" + name + "' parameter", [&] { return from_json<Record>(value); });
 }
 
 // The first of the names that is there at all.
@@ -109,17 +107,13 @@ Json create_session(Call& call, SessionStore& store, const DaemonModelCatalog& m
   check_worktree(call.value("executionTarget"));
 
   const SessionMetadata session = store.create_session(scope, std::move(wanted), call.events());
-  JsonObject answer = {{"sessionId", session.session_id},
-                       {"sessionName", session.session_name},
-                       {"agentType", session.agent_type}};
-  const auto add = [&](const char* name, const std::optional<std::string>& text) {
-    if (text) answer.set(name, *text);
-  };
-  if (!is_blank(session.model_name)) add("modelId", session.model_name);
-  add("workspacePath", session.workspace_path);
-  add("workspaceId", session.workspace_id);
-  add("projectWorkspacePath", session.project_workspace_path);
-  return answer;
+  return only_filled({{"sessionId", session.session_id},
+                      {"sessionName", session.session_name},
+                      {"agentType", session.agent_type},
+                      {"modelId", is_blank(session.model_name) ? Json() : Json(session.model_name)},
+                      {"workspacePath", session.workspace_path},
+                      {"workspaceId", session.workspace_id},
+                      {"projectWorkspacePath", session.project_workspace_path}});
 }
 
 Json restore_session(Call& call, SessionStore& store) {
@@ -127,13 +121,6 @@ Json restore_session(Call& call, SessionStore& store) {
   const auto session = store.find_metadata(id, SessionScope::of(call));
   if (!session) throw Failure("Session not found: '" + id + "'");
   return session_view_header(*session);
-}
-
-Json restore_session_with_turns(Call& call, SessionStore& store, SessionTurns& turns) {
-  const std::string id = call.deciding_text("sessionId", "session_id");
-  // First, since this may settle what the summary shows.
-  const auto stored = turns.load(id, SessionScope::of(call));
-  return {{"session", restore_session(call, store)}, {"turns", to_json(stored)}};
 }
 
 // With what each has used up, if that is known in time.
@@ -159,25 +146,11 @@ Json list_sessions(Call& call, SessionStore& store, TokenUsage& usage) {
   return answer;
 }
 
-Json delete_session(Call& call, SessionStore& store) {
-  store.delete_session(call.deciding_text("sessionId", "session_id"), SessionScope::of(call),
-                       call.events());
-  return {};
-}
-
 void tell_title(const Call& call, const std::string& id, const std::string& title, bool by_model) {
   call.events().emit("session_title_generated", {{"sessionId", id},
                                                  {"title", title},
                                                  {"method", by_model ? "ai" : "fallback"},
                                                  {"timestamp", unix_milliseconds()}});
-}
-
-Json update_session_title(Call& call, SessionStore& store) {
-  const std::string id = call.deciding_text("sessionId", "session_id");
-  std::string title = store.rename_session(id, call.text("title", "sessionName", "session_name"),
-                                           SessionScope::of(call));
-  tell_title(call, id, title, false);
-  return title;
 }
 
 // The session gets a title that tells what it is about, unless the user has given it one.
@@ -211,23 +184,6 @@ Json generate_session_title(Call& call, SessionStore& store, const ConfigStore& 
   return title.text;
 }
 
-Json save_session_turn(Call& call, SessionTurns& turns) {
-  const Json& data = required_value(call, "turn_data", "turnData");
-  turns.save(read_parameter<DialogTurnData>(data, "turn_data"), SessionScope::of(call),
-             call.events());
-  return {};
-}
-
-Json load_session_turns(Call& call, SessionTurns& turns) {
-  return to_json(turns.load(call.deciding_text("session_id", "sessionId"), SessionScope::of(call),
-                            call.value("limit").natural()));
-}
-
-Json load_persisted_session_metadata(Call& call, SessionStore& store) {
-  const std::string id = call.deciding_text("session_id", "sessionId");
-  return to_json(store.find_metadata(id, SessionScope::of(call)));
-}
-
 Json save_session_metadata(Call& call, SessionStore& store) {
   auto session = read_parameter<SessionMetadata>(required_value(call, "metadata"), "metadata");
   std::optional<UiSessionMetadataFields> fields;
@@ -235,34 +191,6 @@ Json save_session_metadata(Call& call, SessionStore& store) {
     fields = read_parameter<UiSessionMetadataFields>(given, "fields");
   }
   store.save_metadata(std::move(session), fields, SessionScope::of(call), call.events());
-  return {};
-}
-
-Json list_persisted_sessions(Call& call, SessionStore& store, SessionTurns& turns) {
-  const SessionScope scope = SessionScope::of(call);
-  turns.end_left_turns(store.catalog(scope));
-  return to_json(store.list_sessions(scope));
-}
-
-Json list_archived_sessions(Call& call, SessionStore& store) {
-  auto sessions = store.list_sessions(SessionScope::of(call));
-  std::erase_if(sessions, [](const auto& it) { return it.status != SessionStatus::archived; });
-  return to_json(sessions);
-}
-
-Json delete_persisted_session(Call& call, SessionStore& store) {
-  store.delete_session(call.deciding_text("session_id", "sessionId"), SessionScope::of(call),
-                       call.events());
-  return {};
-}
-
-Json touch_session_activity(Call& call, SessionStore& store) {
-  store.change_session(call.deciding_text("session_id", "sessionId"), SessionScope::of(call),
-                       [](SessionMetadata& session) {
-                         session.last_active_at =
-                             std::max<std::uint64_t>(session.last_active_at, unix_milliseconds());
-                         return true;
-                       });
   return {};
 }
 
@@ -276,27 +204,6 @@ Json branch(Call& call, SessionStore& store, SessionTurns& turns,
           {"agentType", session.agent_type}};
 }
 
-Json fork_session(Call& call, SessionStore& store, SessionTurns& turns) {
-  call.deciding_text("source_session_id", "sourceSessionId");  // is missed first
-  return branch(call, store, turns, call.deciding_text("source_turn_id", "sourceTurnId"));
-}
-
-template <bool archived>
-Json set_archived(Call& call, SessionStore& store) {
-  const std::string id(call.deciding_text("session_id", "sessionId"));
-  store.set_archived(id, SessionScope::of(call), archived);
-  emit_session_changed(call.events(), id);
-  return {};
-}
-
-Json archive_all_sessions(Call& call, SessionStore& store) {
-  return store.archive_all(SessionScope::of(call), call.events());
-}
-
-Json delete_all_archived_sessions(Call& call, SessionStore& store) {
-  return store.delete_archived(SessionScope::of(call), call.events());
-}
-
 }  // namespace
 
 constexpr Taking kSaves = saves("session", {"session_id", "sessionId"});
@@ -308,40 +215,88 @@ void add_session_commands(Router& router, SessionStore& store, SessionTurns& tur
                           const ConfigStore& settings, const DaemonModelCatalog& models,
                           TokenUsage& usage, const FileRouting& files) {
   router.add("list_sessions", [&](Call& call) { return list_sessions(call, store, usage); });
-  const struct {
-    const char* name;
-    Json (*run)(Call&, SessionStore&);
-    Taking taking = {};
-  } commands[] = {
-      {"restore_session", restore_session},
-      {"delete_session", delete_session, kSaves},
-      {"update_session_title", update_session_title, kSaves},
-      {"load_persisted_session_metadata", load_persisted_session_metadata},
-      {"save_session_metadata", save_session_metadata, kSavesMetadata},
-      {"delete_persisted_session", delete_persisted_session, kSaves},
-      {"touch_session_activity", touch_session_activity},
-      {"archive_session", set_archived<true>, kSaves},
-      {"unarchive_session", set_archived<false>, kSaves},
-      {"archive_all_sessions", archive_all_sessions},
-      {"list_archived_sessions", list_archived_sessions},
-      {"delete_all_archived_sessions", delete_all_archived_sessions},
-  };
-  for (const auto& it : commands) {
-    router.add(it.name, it.taking, [run = it.run, &store](Call& call) { return run(call, store); });
-  }
-  router.add("list_persisted_sessions",
-             [&](Call& call) { return list_persisted_sessions(call, store, turns); });
-  router.add("restore_session_with_turns",
-             [&](Call& call) { return restore_session_with_turns(call, store, turns); });
-  router.add("save_session_turn", kSavesTurn,
-             [&](Call& call) { return save_session_turn(call, turns); });
-  router.add("load_session_turns", [&](Call& call) { return load_session_turns(call, turns); });
-  router.add("fork_session", [&](Call& call) { return fork_session(call, store, turns); });
-  router.add("copy_session", [&](Call& call) { return branch(call, store, turns, std::nullopt); });
-  router.add("generate_session_title",
-             [&](Call& call) { return generate_session_title(call, store, settings, models); });
+  router.add("list_persisted_sessions", [&](Call& call) {
+    const SessionScope scope = SessionScope::of(call);
+    turns.end_left_turns(store.catalog(scope));
+    return to_json(store.list_sessions(scope));
+  });
+  router.add("list_archived_sessions", [&](Call& call) {
+    auto sessions = store.list_sessions(SessionScope::of(call));
+    std::erase_if(sessions, [](const auto& it) { return it.status != SessionStatus::archived; });
+    return to_json(sessions);
+  });
+  router.add("restore_session", [&](Call& call) { return restore_session(call, store); });
+  router.add("restore_session_with_turns", [&](Call& call) -> Json {
+    const std::string id = call.deciding_text("sessionId", "session_id");
+    // First, since this may settle what the summary shows.
+    const auto stored = turns.load(id, SessionScope::of(call));
+    return {{"session", restore_session(call, store)}, {"turns", to_json(stored)}};
+  });
   router.add("create_session",
              [&](Call& call) { return create_session(call, store, models, files); });
+  router.add("delete_session", kSaves, [&](Call& call) {
+    store.delete_session(call.deciding_text("sessionId", "session_id"), SessionScope::of(call),
+                         call.events());
+    return Json();
+  });
+  router.add("delete_persisted_session", kSaves, [&](Call& call) {
+    store.delete_session(call.deciding_text("session_id", "sessionId"), SessionScope::of(call),
+                         call.events());
+    return Json();
+  });
+  router.add("update_session_title", kSaves, [&](Call& call) {
+    const std::string id = call.deciding_text("sessionId", "session_id");
+    const std::string title = store.rename_session(
+        id, call.text("title", "sessionName", "session_name"), SessionScope::of(call));
+    tell_title(call, id, title, false);
+    return Json(title);
+  });
+  router.add("generate_session_title",
+             [&](Call& call) { return generate_session_title(call, store, settings, models); });
+  router.add("load_persisted_session_metadata", [&](Call& call) {
+    const std::string id = call.deciding_text("session_id", "sessionId");
+    return to_json(store.find_metadata(id, SessionScope::of(call)));
+  });
+  router.add("save_session_metadata", kSavesMetadata,
+             [&](Call& call) { return save_session_metadata(call, store); });
+  router.add("touch_session_activity", [&](Call& call) {
+    const auto touch = [](SessionMetadata& session) {
+      session.last_active_at = std::max(session.last_active_at, now_ms());
+      return true;
+    };
+    store.change_session(call.deciding_text("session_id", "sessionId"), SessionScope::of(call),
+                         touch);
+    return Json();
+  });
+  for (const bool archived : {true, false}) {
+    router.add(archived ? "archive_session" : "unarchive_session", kSaves, [=, &store](Call& call) {
+      const std::string id = call.deciding_text("session_id", "sessionId");
+      store.set_archived(id, SessionScope::of(call), archived);
+      emit_session_changed(call.events(), id);
+      return Json();
+    });
+  }
+  router.add("archive_all_sessions", [&](Call& call) {
+    return Json(store.archive_all(SessionScope::of(call), call.events()));
+  });
+  router.add("delete_all_archived_sessions", [&](Call& call) {
+    return Json(store.delete_archived(SessionScope::of(call), call.events()));
+  });
+  router.add("save_session_turn", kSavesTurn, [&](Call& call) {
+    const Json& data = required_value(call, "turn_data", "turnData");
+    turns.save(read_parameter<DialogTurnData>(data, "turn_data"), SessionScope::of(call),
+               call.events());
+    return Json();
+  });
+  router.add("load_session_turns", [&](Call& call) {
+    return to_json(turns.load(call.deciding_text("session_id", "sessionId"), SessionScope::of(call),
+                              call.value("limit").natural()));
+  });
+  router.add("fork_session", [&](Call& call) {
+    call.deciding_text("source_session_id", "sourceSessionId");  // is missed first
+    return branch(call, store, turns, call.deciding_text("source_turn_id", "sourceTurnId"));
+  });
+  router.add("copy_session", [&](Call& call) { return branch(call, store, turns, std::nullopt); });
 }
 
 }  // namespace brask

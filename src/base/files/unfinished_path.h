@@ -7,6 +7,7 @@
 #include <system_error>
 #include <utility>
 
+#include "base/files/entries_in.h"
 #include "base/files/half_written.h"
 
 namespace brask {
@@ -36,10 +37,10 @@ class UnfinishedPath {
 inline void remove_leftovers(const std::filesystem::path& directory, std::string_view prefix) {
   const auto yesterday = std::filesystem::file_time_type::clock::now() - std::chrono::days(1);
   std::error_code error;
-  for (const auto& entry : std::filesystem::directory_iterator(directory, error)) {
-    if (!entry.path().filename().native().starts_with(prefix)) continue;
-    if (entry.last_write_time(error) < yesterday && !error) {
-      std::filesystem::remove_all(entry.path(), error);
+  for (const std::filesystem::path& path : entries_in(directory)) {
+    if (!path.filename().native().starts_with(prefix)) continue;
+    if (std::filesystem::last_write_time(path, error) < yesterday && !error) {
+      std::filesystem::remove_all(path, error);
     }
   }
 }

@@ -16,9 +16,6 @@
 
 namespace brask {
 
-// As all steps have their times.
-inline std::uint64_t now_ms() { return static_cast<std::uint64_t>(unix_milliseconds()); }
-
 // An edit of one file, or a tool that may have changed any. The user's steps have no turn.
 struct TurnStep {
   std::optional<std::string> turn_id;

@@ -13,8 +13,6 @@ template struct RecordCode<SessionGoalsFile>;
 
 namespace {
 
-std::uint64_t now_ms() { return static_cast<std::uint64_t>(unix_milliseconds()); }
-
 std::string session_of(const Call& call) { return call.deciding_text("sessionId", "session_id"); }
 
 void tell(const Call& call, const std::string& session, const Json& goal) {

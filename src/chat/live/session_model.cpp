@@ -195,11 +195,7 @@ void SessionModels::let_hear(const std::string& session_id,
   const std::string hears = is_here ? id : "";
   if (wish.is_passing || hears == session->custom(kLocalModel).text().value_or("")) return;
   store_.change_native(session_id, {}, [&](SessionMetadata& chat) {
-    JsonObject custom = chat.custom_members();
-    custom.erase(kLocalModel);
-    if (is_here) custom.set(kLocalModel, hears);
-    chat.custom_metadata.reset();
-    if (!custom.empty()) chat.custom_metadata = std::move(custom);
+    chat.set_custom(kLocalModel, is_here ? Json(hears) : Json());
   });
 }
 
@@ -233,10 +229,8 @@ void SessionModels::store_wish(const std::string& session_id, const std::string&
     store_.change_native(session_id, {}, [&](SessionMetadata& session) {
       if (is_blank(session.model_name)) session.model_name = model;
       if (tier) {
-        JsonObject custom = session.custom_members();
-        custom.erase("service_tier");
-        custom.set("serviceTier", *tier);
-        session.custom_metadata = std::move(custom);
+        session.set_custom("service_tier", Json());
+        session.set_custom("serviceTier", *tier);
       }
       stored = Stored::of(session);
     });
@@ -370,29 +364,19 @@ ModelSelected SessionModels::choose(const ModelWish& wish, const EventBus& event
 void SessionModels::store(const ModelWish& wish, const std::string& model,
                           ModelSelected& selected) {
   store_.change_native(wish.session_id, wish.scope, [&](SessionMetadata& session) {
-    JsonObject custom = session.custom_members();
     if (selected.binding) {
       const auto before = session.custom(kBinding)["generation"].natural().value_or(0);
       selected.binding->generation = std::max(before, before + 1);  // the largest number stays
-      custom.set(kBinding, to_json(*selected.binding));
-    } else {
-      custom.erase(kBinding);
     }
-    custom.erase(kLocalModel);
-    custom.erase("reasoning_preset");
-    if (selected.reasoning_preset) {
-      custom.set("reasoningPreset", *selected.reasoning_preset);
-      custom.set("reasoningModelId", *selected.reasoning_model_id);
-    } else {
-      custom.erase("reasoningPreset");
-      custom.erase("reasoningModelId");
-    }
+    session.set_custom(kBinding, to_json(selected.binding));
+    session.set_custom(kLocalModel, Json());
+    session.set_custom("reasoning_preset", Json());
+    session.set_custom("reasoningPreset", selected.reasoning_preset);
+    session.set_custom("reasoningModelId", selected.reasoning_model_id);
     if (!is_blank(wish.routing_mode.value_or(""))) {
-      custom.set("routingMode", trim(*wish.routing_mode));
+      session.set_custom("routingMode", trim(*wish.routing_mode));
     }
     session.model_name = model;
-    session.custom_metadata.reset();
-    if (!custom.empty()) session.custom_metadata = std::move(custom);
   });
 }
 

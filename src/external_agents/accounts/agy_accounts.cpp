@@ -15,7 +15,6 @@
 #include "base/text/ascii.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
-#include "external_agents/agents/antigravity.h"
 
 namespace brask {
 
@@ -31,6 +30,15 @@ constexpr const char* kNotFound = "antigravity.account_not_found";
 
 [[noreturn]] void fail(const std::string& code, const std::string& words = "") {
   throw AgyFailure(words.empty() ? code : code + ": " + words);
+}
+
+// Gives what `work` gives. The application hears no more of a failure than that code.
+auto or_fail(const char* code, const auto& work) {
+  try {
+    return work();
+  } catch (const std::exception&) {
+    fail(code);
+  }
 }
 
 // In the form that we write. Empty for what is no id.
@@ -116,12 +124,9 @@ void write_provider(const fs::path& home, bool has_key) {
       (is_there && kind != fs::file_type::regular)) {
     fail(kUnverified);
   }
-  Json settings = JsonObject();
-  try {
-    if (is_there) settings = read_json_file(file).value_or(JsonObject());
-  } catch (const Failure&) {
-    fail(kUnverified);
-  }
+  Json settings = or_fail(kUnverified, [&] {
+    return is_there ? read_json_file(file).value_or(JsonObject()) : Json(JsonObject());
+  });
   if (!settings.object()) fail(kUnverified);
   const Json before = settings;
   if (has_key) {
@@ -130,11 +135,7 @@ void write_provider(const fs::path& home, bool has_key) {
     settings.object()->erase("modelProvider");
   }
   if (settings == before) return;
-  try {
-    write_json_file(file, settings);
-  } catch (const Failure&) {
-    fail(kNoStore);
-  }
+  or_fail(kNoStore, [&] { write_json_file(file, settings); });
 }
 
 }  // namespace
@@ -172,25 +173,19 @@ AgyAccounts::AgyAccounts(fs::path root)
 AccountRegistry AgyAccounts::load() const {
   std::error_code error;
   if (fs::status(root_ / "accounts.json", error).type() == fs::file_type::not_found) return {};
-  try {
+  return or_fail(kUnreadable, [&] {
     const auto stored = vault_.get(kEntry);
     if (!stored) fail(kUnreadable);
     auto registry = parse_record<AccountRegistry>(*stored);
     check(registry);
     return registry;
-  } catch (const std::exception&) {
-    fail(kUnreadable);
-  }
+  });
 }
 
 FileLock AgyAccounts::lock() const {
   std::error_code error;
   fs::create_directories(root_, error);
-  try {
-    return lock_json_file(root_ / "registry");
-  } catch (const std::exception&) {
-    fail(kNoStore);
-  }
+  return or_fail(kNoStore, [&] { return lock_json_file(root_ / "registry"); });
 }
 
 void AgyAccounts::begin_anew_if_unreadable() const {
@@ -204,22 +199,14 @@ void AgyAccounts::begin_anew_if_unreadable() const {
     }
   } catch (const AgyFailure&) {  // nobody can read them
   }
-  try {
-    vault_.set_aside("The Antigravity accounts can't be read");
-  } catch (const Failure&) {
-    fail(kNoStore);
-  }
+  or_fail(kNoStore, [&] { vault_.set_aside("The Antigravity accounts can't be read"); });
 }
 
 void AgyAccounts::change(const std::function<void(AccountRegistry&)>& change) const {
   const FileLock alone = lock();
   AccountRegistry registry = load();
   change(registry);
-  try {
-    vault_.set(kEntry, write_record(registry));
-  } catch (const std::exception&) {
-    fail(kNoStore);
-  }
+  or_fail(kNoStore, [&] { vault_.set(kEntry, write_record(registry)); });
 }
 
 void AgyAccounts::remove_unfinished() const {
@@ -250,12 +237,9 @@ void AgyAccounts::remove_unfinished() const {
 FileLock AgyAccounts::lease() const {
   std::error_code error;
   fs::create_directories(root_, error);
-  try {
-    if (auto lock = FileLock::try_acquire(root_ / "sign-in.lock")) return *std::move(lock);
-  } catch (const std::system_error&) {
-    fail(kNoStore);
-  }
-  fail("antigravity.flow_in_progress");
+  auto lock = or_fail(kNoStore, [&] { return FileLock::try_acquire(root_ / "sign-in.lock"); });
+  if (!lock) fail("antigravity.flow_in_progress");
+  return *std::move(lock);
 }
 
 std::optional<std::string> AgyAccounts::active(const AccountRegistry& registry,

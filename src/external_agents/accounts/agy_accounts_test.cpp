@@ -194,10 +194,11 @@ TEST_F(AgyAccountsTest, TellsWhatIsLeft) {
   answer("good");
   const auto now = usage.of(client, {}, false);
   ASSERT_EQ(now.status, "ok") << now.message.value_or("");
-  ASSERT_EQ(now.groups.at(0).buckets.size(), 2u);
-  EXPECT_EQ(now.groups[0].buckets[0].window, "5h");
-  EXPECT_EQ(now.groups[0].buckets[0].remaining_percent, 100);
-  EXPECT_EQ(now.groups[0].buckets[1].used_percent, 75);
+  const JsonArray& buckets = *now.groups.at(0)["buckets"].array();
+  ASSERT_EQ(buckets.size(), 2u);
+  EXPECT_EQ(buckets[0]["window"], "5h");
+  EXPECT_EQ(buckets[0]["remainingPercent"].number(), 100);
+  EXPECT_EQ(buckets[1]["usedPercent"].number(), 75);
   EXPECT_EQ(now.account_email, "ann@example.org");
   EXPECT_TRUE(usage.of(client, {}, false).cached);
   // Who has signed in anew isn't told to do so.

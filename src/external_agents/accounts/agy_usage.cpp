@@ -6,12 +6,15 @@
 
 #include "base/files/read_file.h"
 #include "base/files/replace_file.h"
+#include "base/json/elements.h"
+#include "base/json/json_or_null.h"
+#include "base/json/only_filled.h"
 #include "base/json/record_code.h"
+#include "base/json/text_of.h"
 #include "base/log/attempt.h"
 #include "base/log/log.h"
 #include "base/process/run.h"
 #include "base/text/contains_any.h"
-#include "base/text/filled.h"
 #include "base/text/lines.h"
 #include "base/text/lower_case.h"
 #include "base/text/shortened.h"
@@ -31,56 +34,6 @@ namespace {
 using namespace std::chrono_literals;
 namespace fs = std::filesystem;
 
-struct RawBucket {
-  std::string id;
-  std::optional<std::string> name;
-  std::optional<std::string> window;
-  std::optional<double> remaining_fraction;
-  std::optional<std::string> reset_time;
-
-  static void fields(auto& f, auto& it) {
-    f("id", it.id);
-    f("name", it.name);
-    f("window", it.window);
-    f("remaining_fraction", it.remaining_fraction);
-    f("reset_time", it.reset_time);
-  }
-};
-struct RawGroup {
-  std::optional<std::string> name;
-  std::optional<std::string> description;
-  std::vector<RawBucket> buckets;
-
-  static void fields(auto& f, auto& it) {
-    f("name", it.name);
-    f("description", it.description);
-    f("buckets", it.buckets);
-  }
-};
-struct RawData {
-  std::vector<RawGroup> groups;
-
-  static void fields(auto& f, auto& it) { f("groups", it.groups); }
-};
-struct RawCommand {
-  std::string name;
-  std::optional<RawData> data;
-
-  static void fields(auto& f, auto& it) {
-    f("name", it.name);
-    f("data", it.data);
-  }
-};
-struct RawUsage {
-  std::string status;
-  std::optional<RawCommand> command;
-
-  static void fields(auto& f, auto& it) {
-    f("status", it.status);
-    f("command", it.command);
-  }
-};
-
 // The windows that have a length, in the order in which they are shown.
 struct Window {
   std::string_view key;
@@ -97,64 +50,59 @@ double percent(double fraction) {
   return std::isfinite(value) ? std::round(std::clamp(value, 0.0, 100.0) * 10) / 10 : 0;
 }
 
-AntigravityUsageBucket read_bucket(const RawBucket& raw, const RawGroup& group) {
-  const std::string key = lower_case(filled(raw.window).value_or("other"));
+Json read_bucket(const Json& told, const Json& group) {
+  const double left = *told["remaining_fraction"].number();
+  const std::string key = lower_case(trimmed_text(told["window"]).value_or("other"));
   const Window* window = find_window(key);
   const bool is_known = window != std::end(kWindows);
-  AntigravityUsageBucket bucket{
-      .id = filled(raw.id).value_or(group.name.value_or("agy") + "-" + key),
-      .name = filled(raw.name).value_or(std::string(is_known ? window->name : "Quota")),
-      .window = key,
-      .remaining_percent = percent(*raw.remaining_fraction),
-      .used_percent = percent(1 - *raw.remaining_fraction)};
-  if (is_known) bucket.window_duration_mins = window->minutes;
-  const auto reset = from_rfc3339(filled(raw.reset_time).value_or(""));
-  if (reset && reset->time_since_epoch().count() > 0) {
-    bucket.resets_at = to_rfc3339(*reset, "+00:00");
-  }
-  return bucket;
+  const auto reset = from_rfc3339(trimmed_text(told["reset_time"]).value_or(""));
+  const bool has_reset = reset && reset->time_since_epoch().count() > 0;
+  return only_filled(
+      {{"id", trimmed_text(told["id"]).value_or(text_or(group["name"], "agy") + "-" + key)},
+       {"name",
+        trimmed_text(told["name"]).value_or(std::string(is_known ? window->name : "Quota"))},
+       {"window", key},
+       {"remainingPercent", percent(left)},
+       {"usedPercent", percent(1 - left)},
+       {"resetsAt", has_reset ? Json(to_rfc3339(*reset, "+00:00")) : Json()},
+       {"windowDurationMins", is_known ? Json(window->minutes) : Json()}});
 }
 
 AntigravityUsageSnapshot without(const char* status, const Wording& why) {
   return {.status = status, .message = why.in()};
 }
 
-bool wants_sign_in(std::string_view errors) {
-  return contains_any(errors, {"please sign in", "not signed in", "invalid_grant", "token expired",
-                               "unauthorized"});
-}
-
 }  // namespace
 
 AntigravityUsageSnapshot read_agy_usage(std::string_view output) {
   constexpr const char* kNone = "unavailable";
-  RawUsage raw;
-  try {
-    raw = parse_record<RawUsage>(trim(output));
-  } catch (const JsonError&) {
+  const Json told = json_or_null(trim(output));
+  const Json& command = told["command"];
+  if (!told.object()) {
     return without(
         kNone, {"The answer of agy usage can't be read. Try again.",
                 "无法解析 agy usage 返回结果，请重试。", "無法解析 agy usage 回傳結果，請重試。"});
   }
-  if (!raw.command)
+  if (command.is_null())
     return without(kNone, {"Antigravity has told no quotas.", "Antigravity 未返回配额数据。",
                            "Antigravity 未回傳配額資料。"});
-  if (raw.status != "SUCCESS" || raw.command->name != "usage") {
+  if (told["status"] != "SUCCESS" || command["name"] != "usage") {
     return without(kNone, {"Antigravity couldn't tell the quotas.", "Antigravity 配额查询未成功。",
                            "Antigravity 配額查詢未成功。"});
   }
   AntigravityUsageSnapshot usage{.status = "ok"};
-  for (const RawGroup& group : raw.command->data.value_or(RawData()).groups) {
-    AntigravityUsageGroup shown{.name = filled(group.name).value_or("Antigravity"),
-                                .description = filled(group.description)};
-    for (const RawBucket& bucket : group.buckets) {
-      if (bucket.remaining_fraction && std::isfinite(*bucket.remaining_fraction)) {
-        shown.buckets.push_back(read_bucket(bucket, group));
-      }
+  for (const Json& group : elements(command["data"]["groups"])) {
+    JsonArray buckets;
+    for (const Json& bucket : elements(group["buckets"])) {
+      if (bucket["remaining_fraction"].number()) buckets.push_back(read_bucket(bucket, group));
     }
-    std::ranges::stable_sort(shown.buckets, {},
-                             [](const auto& it) { return find_window(it.window); });
-    if (!shown.buckets.empty()) usage.groups.push_back(std::move(shown));
+    if (buckets.empty()) continue;
+    std::ranges::stable_sort(buckets, {},
+                             [](const Json& it) { return find_window(*it["window"].text()); });
+    usage.groups.push_back(
+        only_filled({{"name", trimmed_text(group["name"]).value_or("Antigravity")},
+                     {"description", trimmed_text(group["description"])},
+                     {"buckets", std::move(buckets)}}));
   }
   if (usage.groups.empty())
     return without(kNone, {"Antigravity has told no quotas for 5 hours or 7 days.",
@@ -165,7 +113,8 @@ AntigravityUsageSnapshot read_agy_usage(std::string_view output) {
 
 AntigravityUsageSnapshot read_agy_usage_failure(std::string_view errors) {
   const std::string text = lower_case(errors);
-  if (wants_sign_in(text))
+  if (contains_any(text, {"please sign in", "not signed in", "invalid_grant", "token expired",
+                          "unauthorized"}))
     return without("signed_out", {"The account is signed out. Sign in again.",
                                   "当前账号登录凭据已失效，请重新登录。",
                                   "目前帳號登入憑證已失效，請重新登入。"});

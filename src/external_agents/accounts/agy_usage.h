@@ -1,12 +1,10 @@
 // AgyUsage: how much of its quotas each account of Antigravity's agent has left.
 #pragma once
 
-#include <chrono>
 #include <map>
 #include <optional>
 #include <string>
 #include <string_view>
-#include <vector>
 
 #include "base/async/deadline.h"
 #include "base/async/fair_mutex.h"
@@ -15,43 +13,11 @@
 
 namespace brask {
 
-struct AntigravityUsageBucket {
-  std::string id;
-  std::string name;
-  std::string window;  // "5h", "weekly", …
-  double remaining_percent = 0;
-  double used_percent = 0;
-  std::optional<std::string> resets_at = {};
-  std::optional<std::uint64_t> window_duration_mins = {};
-
-  static void fields(auto& f, auto& it) {
-    f("id", it.id, required);
-    f("name", it.name, required);
-    f("window", it.window, required);
-    f("remainingPercent", it.remaining_percent, required);
-    f("usedPercent", it.used_percent, required);
-    f("resetsAt", it.resets_at);
-    f("windowDurationMins", it.window_duration_mins);
-  }
-};
-
-struct AntigravityUsageGroup {
-  std::string name;
-  std::optional<std::string> description = {};
-  std::vector<AntigravityUsageBucket> buckets = {};
-
-  static void fields(auto& f, auto& it) {
-    f("name", it.name, required);
-    f("description", it.description);
-    f("buckets", it.buckets, required);
-  }
-};
-
 struct AntigravityUsageSnapshot {
   std::string status;  // "ok", or why there are no quotas
   std::optional<std::string> account_id = {};
   std::optional<std::string> account_email = {};
-  std::vector<AntigravityUsageGroup> groups = {};
+  JsonArray groups = {};  // each with the buckets for its windows, such as "5h" and "weekly"
   std::string checked_at = {};
   bool cached = false;
   std::optional<std::string> message = {};  // for the user

@@ -2,6 +2,7 @@
 
 #include "base/crypto/encoding.h"
 #include "base/json/first_member.h"
+#include "base/json/json_or_null.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
 
@@ -34,15 +35,10 @@ Json claims_in(std::string_view token) {
   if (first == 0 || first == token.npos || last == first || last + 1 == token.size()) return {};
   const auto bytes = from_base64url(token.substr(first + 1, last - first - 1));
   if (!bytes) return {};
-  try {
-    Json claims = parse_json(*bytes);
-    const Json& issuer = std::as_const(claims)["iss"];
-    const bool is_google =
-        issuer == "accounts.google.com" || issuer == "https://accounts.google.com";
-    if (is_google && !is_blank(std::as_const(claims)["sub"].text().value_or(""))) return claims;
-  } catch (const JsonError&) {
-  }
-  return {};
+  const Json claims = json_or_null(*bytes);
+  const Json& issuer = claims["iss"];
+  const bool is_google = issuer == "accounts.google.com" || issuer == "https://accounts.google.com";
+  return is_google && !is_blank(claims["sub"].text().value_or("")) ? claims : Json();
 }
 
 // The agent keeps it as it is, or in a form of its library for key rings.
@@ -66,13 +62,7 @@ std::optional<GoogleIdentity> read_google_identity(std::string_view login) {
   if (login.size() > kLargest || !is_utf8(login)) return std::nullopt;
   const auto text = unwrapped(trim(login));
   if (!text) return std::nullopt;
-  Json stored;
-  try {
-    stored = parse_json(*text);
-  } catch (const JsonError&) {
-    return std::nullopt;
-  }
-  const Json& all = stored;
+  const Json all = json_or_null(*text);
   if (!all.object()) return std::nullopt;
   const Json& own = all["id_token"];
   const Json claims =

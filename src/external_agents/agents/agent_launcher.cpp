@@ -114,7 +114,7 @@ AgentTransport AgentLauncher::start_here(const AgentLaunch& launch,
                                          const AcpClientConfig& config) const {
   const std::string& id = launch.client_id;
   if (const KnownAgent* known = find_known_agent(id); known && !known->profile.empty()) {
-    install_harness_profile(std::string(known->profile));
+    install_harness_profile(known->profile);
   }
   Command command = agent_program(config.command, arguments_of(id, config), config.env);
   command.directory = start_directory(launch, config);
@@ -137,7 +137,7 @@ AgentTransport AgentLauncher::start_there(const AgentLaunch& launch,
   try {
     const CommandTarget machine = ssh_.target(launch.place.connection);
     if (const KnownAgent* known = find_known_agent(id); known && !known->profile.empty()) {
-      install_harness_profile(std::string(known->profile), machine, config);
+      install_harness_profile(known->profile, machine, config);
     }
     const std::string mark = "BRASK_AGENT=" + new_hex_id();
     std::string line = remote_environment(config.env, is_antigravity(id, config.command)) +

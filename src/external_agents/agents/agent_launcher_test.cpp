@@ -6,6 +6,7 @@
 
 #include <chrono>
 #include <fstream>
+#include <sstream>
 
 #include "base/files/read_file.h"
 #include "base/files/temporary_directory.h"
@@ -31,8 +32,9 @@ void write_program(const std::filesystem::path& file, const std::string& script)
 bool is_in_arguments(const std::string& text) {
   for (const auto& process : std::filesystem::directory_iterator("/proc")) {
     std::ifstream arguments(process.path() / "cmdline");
-    const std::string all((std::istreambuf_iterator<char>(arguments)), {});
-    if (all.find(text) != all.npos) return true;
+    std::ostringstream all;
+    all << arguments.rdbuf();  // which may end at any time
+    if (all.str().find(text) != std::string::npos) return true;
   }
   return false;
 }

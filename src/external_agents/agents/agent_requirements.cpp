@@ -3,8 +3,10 @@
 #include <algorithm>
 #include <cstdlib>
 #include <functional>
+#include <set>
 
 #include "base/async/parallel.h"
+#include "base/json/json_or_null.h"
 #include "base/json/record_code.h"
 #include "base/log/log.h"
 #include "base/process/run.h"
@@ -29,49 +31,29 @@ namespace {
 
 using namespace std::chrono_literals;
 
-constexpr auto kForVersion = 3s;
 constexpr auto kForInstallation = 600s;
 constexpr auto kForDownload = 120s;
 constexpr std::size_t kLongestSummary = 240;
+constexpr const char* kNoNpx = "npx is not available on remote PATH";
+constexpr const char* kTimedOut = "Timed out while checking command";
 
-// Runs a program with these arguments. Throws Failure when that can't be.
-using RunProgram =
-    std::function<Output(const std::string& program, const std::vector<std::string>& arguments,
-                         const AcpClientConfig& config, Duration limit)>;
-// The file of a program, or nothing. Throws Failure when nobody can tell.
-using FindProgram = std::function<std::optional<std::string>(const std::string& program,
-                                                             const AcpClientConfig& config)>;
+using Machine = std::optional<CommandTarget>;  // nothing for this one
 
-// What an agent needs.
-struct Needs {
-  AcpClientConfig config;
-  std::string tool;
-  std::string package = {};
-  std::string adapter = {};
-  std::string adapter_tool = {};
-  std::string profile = {};
-  bool is_antigravity = false;
+// How long a program may take to tell something.
+std::chrono::seconds patience(const Machine& machine) { return machine ? 30s : 3s; }
+
+// What an agent needs, as far as anybody knows it.
+struct Needs : KnownAgent {
+  AcpClientConfig settings;
 
   Needs(const std::string& id, const AcpClientConfigs& configured) {
-    const auto found = configured.find(id);
     const KnownAgent* known = find_known_agent(id);
-    if (found != configured.end()) {
-      config = found->second;
-    } else if (known) {
-      config = known->config();
-    } else {
-      config.command = id;
-    }
-    tool = config.command;
-    if (known) {
-      package = known->package;
-      adapter = known->adapter;
-      adapter_tool = known->adapter_tool;
-      profile = known->profile;
-      // The command only starts the adapter, which needs the agent itself as well.
-      if (!adapter.empty()) tool = known->tool;
-    }
-    is_antigravity = brask::is_antigravity(id, config.command);
+    if (known) static_cast<KnownAgent&>(*this) = *known;
+    if (!known) command = id;
+    const auto found = configured.find(id);
+    settings = found == configured.end() ? config() : found->second;
+    // The command of others only starts the adapter, which needs the agent itself as well.
+    if (adapter.empty()) tool = settings.command;
   }
 };
 
@@ -83,114 +65,67 @@ std::string summary(const Output& output) {
   return "Command exited unsuccessfully";
 }
 
-struct Machine {
-  FindProgram find;
-  RunProgram run;
-  std::string path_name;  // in notes: "PATH"
-  std::chrono::seconds patience;
-  std::function<AcpRequirementProbeItem(const Needs&)> probe_adapter;
-  std::string no_adapter;  // the note, with a place for its package
-};
-
-AcpRequirementProbeItem probe_tool(const Needs& needs, const Machine& machine) {
-  AcpRequirementProbeItem item{.name = needs.tool};
-  try {
-    item.path = machine.find(needs.tool, needs.config);
-    item.installed = item.path.has_value();
-    if (!item.installed) return item;
-    const Output output = machine.run(needs.tool, {"--version"}, needs.config, machine.patience);
-    if (!output.status.success()) {
-      item.error = summary(output);
-      return item;
-    }
-    item.version = first_line(output.text);
-    if (!item.version) item.version = first_line(output.errors);
-  } catch (const TimedOut&) {
-    item.error =
-        fill_in("Timed out after {}s while checking {}", machine.patience.count(), item.name);
-  } catch (const Failure& failure) {
-    item.error = failure.what();
+// Runs a program with these arguments. Throws Failure when that can't be.
+Output run_program(const Machine& machine, const std::string& program,
+                   const std::vector<std::string>& arguments, const AcpClientConfig& config,
+                   Duration limit) {
+  const bool is_agy = is_antigravity("", program);
+  if (machine) {
+    std::string line = remote_environment(config.env, is_agy) + shell_quote(program);
+    for (const std::string& argument : arguments) line += " " + shell_quote(argument);
+    return machine->run(in_user_shell(line), "", limit);
   }
-  return item;
-}
-
-AcpClientRequirementProbe probe_agent(const std::string& id, const AcpClientConfigs& configured,
-                                      const Machine& machine) {
-  const Needs needs(id, configured);
-  AcpClientRequirementProbe probe{.id = id, .tool = probe_tool(needs, machine)};
-  probe.runnable = probe.tool.installed;
-  if (!probe.runnable) {
-    probe.notes.push_back(fill_in("{} is not available on {}", needs.tool, machine.path_name));
-  }
-  if (!needs.adapter.empty()) {
-    probe.adapter = machine.probe_adapter(needs);
-    if (!probe.adapter->installed) {
-      probe.runnable = false;
-      const bool names_it = machine.no_adapter.find("{}") != std::string::npos;
-      probe.notes.push_back(names_it ? fill_in(machine.no_adapter, needs.adapter)
-                                     : machine.no_adapter);
-    }
-  }
-  if (!needs.profile.empty() && probe.runnable) {
-    try {
-      require_harness_profile(needs.profile);
-    } catch (const AgentFailure& failure) {
-      probe.runnable = false;
-      probe.notes.push_back(failure.message);
-    }
-  }
-  if (!needs.is_antigravity || !probe.runnable) return probe;
-  try {
-    if (!probe.tool.version) {
-      throw Failure(
-          "Could not verify Antigravity's version; run `agy --version` and install agy 1.5.5 or "
-          "newer.");
-    }
-    probe.antigravity = antigravity_capabilities(*probe.tool.version);
-  } catch (const Failure& failure) {
-    probe.runnable = false;
-    probe.notes.emplace_back(failure.what());
-  }
-  return probe;
-}
-
-std::vector<AcpClientRequirementProbe> probe_all(
-    const std::vector<std::string>& ids,
-    const std::function<AcpClientRequirementProbe(const std::string&)>& probe) {
-  constexpr std::size_t kAtOnce = 8;
-  std::vector<AcpClientRequirementProbe> probes(ids.size());
-  each_in_parallel(kAtOnce, probes, [&](auto& it) { it = probe(ids[&it - probes.data()]); });
-  return probes;
-}
-
-std::vector<std::string> all_ids(const AcpClientConfigs& configured) {
-  std::vector<std::string> ids;
-  for (const auto& [id, config] : configured) ids.push_back(id);
-  for (const KnownAgent& it : known_agents()) {
-    if (!configured.contains(std::string(it.id))) ids.emplace_back(it.id);
-  }
-  std::ranges::sort(ids);
-  return ids;
-}
-
-AcpClientRequirementProbe built_in_probe() {
-  return {.id = "corvale",
-          .tool = {.name = "brask-corvale",
-                   .installed = true,
-                   .version = "1.2.0",
-                   .path = "built in (runs inside the daemon)"},
-          .runnable = true};
-}
-
-Output run_here(const std::string& program, const std::vector<std::string>& arguments,
-                const AcpClientConfig& config, Duration limit) {
   Command command = agent_program(program, arguments, config.env);
-  if (is_antigravity("", program)) drop_google_keys(command);
+  if (is_agy) drop_google_keys(command);
   try {
     return run(std::move(command), {.time = limit});
   } catch (const std::system_error& error) {
     throw Failure(os_error(error.code()));
   }
+}
+
+Output require_success(Output output) {
+  if (!output.status.success()) throw Failure(summary(output));
+  return output;
+}
+
+// Why `work` has failed, if it has.
+std::optional<std::string> fault_of(const std::string& when_late, const auto& work) {
+  try {
+    work();
+    return std::nullopt;
+  } catch (const TimedOut&) {
+    return when_late;
+  } catch (const Failure& failure) {
+    return failure.what();
+  }
+}
+
+// The file of a program, or nothing. Throws Failure when nobody can tell.
+std::optional<std::string> file_of(const Machine& machine, const std::string& program,
+                                   const AcpClientConfig& config) {
+  if (!machine) return find_agent_program(agent_program(program, {}, config.env));
+  const std::string line = shell_exports(config.env) + "command -v " + shell_quote(program);
+  const Output output = machine->run(in_user_shell(line), "", patience(machine));
+  if (output.status.success()) return first_line(output.text);
+  if (is_blank(output.errors) && is_blank(output.text)) return std::nullopt;  // simply not there
+  throw Failure(summary(output));
+}
+
+AcpRequirementProbeItem probe_tool(const Needs& needs, const Machine& machine) {
+  AcpRequirementProbeItem item{.name = needs.tool};
+  const std::string late =
+      fill_in("Timed out after {}s while checking {}", patience(machine).count(), item.name);
+  item.error = fault_of(late, [&] {
+    item.path = file_of(machine, needs.tool, needs.settings);
+    item.installed = item.path.has_value();
+    if (!item.installed) return;
+    const Output output = require_success(
+        run_program(machine, needs.tool, {"--version"}, needs.settings, patience(machine)));
+    item.version = first_line(output.text);
+    if (!item.version) item.version = first_line(output.errors);
+  });
+  return item;
 }
 
 // npx fetches an adapter when it's first needed. Without npx it has to be there.
@@ -205,25 +140,17 @@ AcpRequirementProbeItem probe_adapter_here(const Needs& needs) {
     item.error = "npm and npx are not available on PATH";
     return item;
   }
-  const auto ask_npm = [&](const std::vector<std::string>& arguments) -> std::optional<Output> {
-    try {
-      Output output = run_here("npm", arguments, {}, kForVersion);
-      if (output.status.success()) return output;
-      item.error = summary(output);
-    } catch (const TimedOut&) {
-      item.error = "Timed out while checking command";
-    } catch (const Failure& failure) {
-      item.error = failure.what();
-    }
-    return std::nullopt;
+  const auto ask_npm = [&](const std::vector<std::string>& arguments) {
+    std::optional<Output> output;
+    item.error = fault_of(kTimedOut, [&] {
+      output = require_success(run_program({}, "npm", arguments, {}, patience({})));
+    });
+    return output;
   };
   if (const auto listed = ask_npm({"ls", "-g", "--json", "--depth=0", needs.adapter})) {
-    try {
-      const Json list = parse_json(listed->text);
-      if (const auto version = list["dependencies"][needs.adapter]["version"].text()) {
-        return {needs.adapter, true, std::string(*version), "npm global"};
-      }
-    } catch (const JsonError&) {
+    const Json list = json_or_null(listed->text);
+    if (const auto version = list["dependencies"][needs.adapter]["version"].text()) {
+      return {needs.adapter, true, std::string(*version), "npm global"};
     }
   }
   if (ask_npm({"exec", "--offline", "--yes", "--package=" + needs.adapter, "--", needs.adapter_tool,
@@ -231,6 +158,66 @@ AcpRequirementProbeItem probe_adapter_here(const Needs& needs) {
     return {needs.adapter, true, std::nullopt, "npm offline cache"};
   }
   return item;
+}
+
+AcpRequirementProbeItem probe_adapter_there(const Needs& needs, const Machine& machine) {
+  AcpRequirementProbeItem item{.name = needs.adapter};
+  item.error = fault_of("The other machine took too long", [&] {
+    item.path = file_of(machine, "npx", needs.settings);
+    item.installed = item.path.has_value();
+    if (!item.installed) throw Failure(kNoNpx);
+  });
+  return item;
+}
+
+AcpClientRequirementProbe probe_agent(const std::string& id, const AcpClientConfigs& configured,
+                                      const Machine& machine) {
+  const Needs needs(id, configured);
+  AcpClientRequirementProbe probe{.id = id, .tool = probe_tool(needs, machine)};
+  probe.runnable = probe.tool.installed;
+  if (!probe.runnable) {
+    probe.notes.push_back(
+        fill_in("{} is not available on {}PATH", needs.tool, machine ? "remote " : ""));
+  }
+  if (!needs.adapter.empty()) {
+    probe.adapter = machine ? probe_adapter_there(needs, machine) : probe_adapter_here(needs);
+    if (!probe.adapter->installed) {
+      probe.runnable = false;
+      probe.notes.push_back(
+          machine ? kNoNpx
+                  : fill_in("{} is not installed in npm global or offline cache", needs.adapter));
+    }
+  }
+  if (!needs.profile.empty() && probe.runnable) {
+    try {
+      require_harness_profile(needs.profile);
+    } catch (const AgentFailure& failure) {
+      probe.runnable = false;
+      probe.notes.push_back(failure.message);
+    }
+  }
+  if (!probe.runnable || !is_antigravity(id, needs.settings.command)) return probe;
+  try {
+    if (!probe.tool.version) {
+      throw Failure(
+          "Could not verify Antigravity's version; run `agy --version` and install agy 1.5.5 or "
+          "newer.");
+    }
+    probe.antigravity = antigravity_capabilities(*probe.tool.version);
+  } catch (const Failure& failure) {
+    probe.runnable = false;
+    probe.notes.emplace_back(failure.what());
+  }
+  return probe;
+}
+
+AcpClientRequirementProbe built_in_probe() {
+  return {.id = "corvale",
+          .tool = {.name = "brask-corvale",
+                   .installed = true,
+                   .version = "1.2.0",
+                   .path = "built in (runs inside the daemon)"},
+          .runnable = true};
 }
 
 // Without a network npm would wait for more than a minute before it says so, and whoever closes the
@@ -244,29 +231,14 @@ std::map<std::string, std::string> impatient() {
   return environment;
 }
 
-// Runs npm here or there.
-void run_npm(const std::vector<std::string>& arguments, const std::optional<CommandTarget>& machine,
-             Duration limit, const std::function<std::string(const std::string&)>& complaint) {
-  const auto fail = [&](const std::string& why) {
-    throw AgentFailure(AgentFault::service, complaint(why));
-  };
-  try {
-    Output output;
-    if (machine) {
-      std::string line = "npm";
-      for (const std::string& argument : arguments) line += " " + shell_quote(argument);
-      output = machine->run(in_user_shell(line), "", limit);
-    } else {
-      output = run_here("npm", arguments, {.env = impatient()}, limit);
-    }
-    if (!output.status.success()) fail(summary(output));
-  } catch (const TimedOut&) {
-    fail(machine ? "command timed out" : "Timed out while checking command");
-  } catch (const AgentFailure&) {
-    throw;
-  } catch (const Failure& failure) {
-    fail(failure.what());
-  }
+void run_npm(const std::vector<std::string>& arguments, const Machine& machine, Duration limit,
+             const std::function<std::string(const std::string&)>& complaint) {
+  const auto why = fault_of(machine ? "command timed out" : kTimedOut, [&] {
+    AcpClientConfig config;
+    if (!machine) config.env = impatient();
+    require_success(run_program(machine, "npm", arguments, config, limit));
+  });
+  if (why) throw AgentFailure(AgentFault::service, complaint(*why));
 }
 
 // With the directories that installers of agents use, and not every login shell knows. They may
@@ -353,62 +325,19 @@ std::string remote_environment(std::map<std::string, std::string> environment,
   return unset + "\n" + shell_exports(environment);
 }
 
-std::vector<AcpClientRequirementProbe> probe_agents(const AcpClientConfigs& configured) {
-  const Machine here{.find =
-                         [](const std::string& program, const AcpClientConfig& config) {
-                           return find_agent_program(agent_program(program, {}, config.env));
-                         },
-                     .run = run_here,
-                     .path_name = "PATH",
-                     .patience = kForVersion,
-                     .probe_adapter = probe_adapter_here,
-                     .no_adapter = "{} is not installed in npm global or offline cache"};
-  return probe_all(all_ids(configured), [&](const std::string& id) {
-    return id == "corvale" ? built_in_probe() : probe_agent(id, configured, here);
-  });
-}
-
 std::vector<AcpClientRequirementProbe> probe_agents(const AcpClientConfigs& configured,
-                                                    const CommandTarget& machine) {
-  constexpr auto kLimit = 30s;
-  const auto find = [&](const std::string& program,
-                        const AcpClientConfig& config) -> std::optional<std::string> {
-    const Output output =
-        machine.run(in_user_shell(shell_exports(config.env) + "command -v " + shell_quote(program)),
-                    "", kLimit);
-    if (output.status.success()) return first_line(output.text);
-    if (is_blank(output.errors) && is_blank(output.text)) return std::nullopt;  // simply not there
-    throw Failure(summary(output));
-  };
-  const Machine there{.find = find,
-                      .run =
-                          [&](const std::string& program, const std::vector<std::string>& arguments,
-                              const AcpClientConfig& config, Duration limit) {
-                            std::string line =
-                                remote_environment(config.env, is_antigravity("", program)) +
-                                shell_quote(program);
-                            for (const std::string& argument : arguments)
-                              line += " " + shell_quote(argument);
-                            return machine.run(in_user_shell(line), "", limit);
-                          },
-                      .path_name = "remote PATH",
-                      .patience = kLimit,
-                      .probe_adapter =
-                          [&](const Needs& needs) {
-                            AcpRequirementProbeItem item{.name = needs.adapter};
-                            try {
-                              item.path = find("npx", needs.config);
-                              item.installed = item.path.has_value();
-                              if (!item.installed)
-                                item.error = "npx is not available on remote PATH";
-                            } catch (const Failure& failure) {
-                              item.error = failure.what();
-                            }
-                            return item;
-                          },
-                      .no_adapter = "npx is not available on remote PATH"};
-  return probe_all(all_ids(configured),
-                   [&](const std::string& id) { return probe_agent(id, configured, there); });
+                                                    const std::optional<CommandTarget>& machine) {
+  constexpr std::size_t kAtOnce = 8;
+  std::set<std::string> ids;
+  for (const auto& [id, config] : configured) ids.insert(id);
+  for (const KnownAgent& it : known_agents()) ids.emplace(it.id);
+  std::vector<AcpClientRequirementProbe> probes;
+  for (const std::string& id : ids) probes.push_back({.id = id});
+  each_in_parallel(kAtOnce, probes, [&](AcpClientRequirementProbe& it) {
+    const bool is_built_in = !machine && it.id == "corvale";
+    it = is_built_in ? built_in_probe() : probe_agent(it.id, configured, machine);
+  });
+  return probes;
 }
 
 void install_agent(const std::string& client_id, const AcpClientConfigs& configured,

@@ -35,7 +35,7 @@ struct AcpClientRequirementProbe {
   std::optional<AcpRequirementProbeItem> adapter = {};
   bool runnable = false;
   std::vector<std::string> notes = {};
-  std::optional<AntigravityCapabilities> antigravity = {};
+  std::optional<Json> antigravity = {};  // what it can do, as antigravity_capabilities() says
 
   static void fields(auto& f, auto& it) {
     f("id", it.id, required);
@@ -47,11 +47,10 @@ struct AcpClientRequirementProbe {
   }
 };
 
-// Looks for all agents on this machine, side by side. Those that aren't in the settings count too.
-std::vector<AcpClientRequirementProbe> probe_agents(const AcpClientConfigs& configured);
-// The same on another machine.
-std::vector<AcpClientRequirementProbe> probe_agents(const AcpClientConfigs& configured,
-                                                    const CommandTarget& machine);
+// Looks for all agents, side by side: on this machine, unless another one is named. Those that
+// aren't in the settings count too.
+std::vector<AcpClientRequirementProbe> probe_agents(
+    const AcpClientConfigs& configured, const std::optional<CommandTarget>& machine = {});
 
 // Whether an agent is switched on, and its program on this machine. Never fails.
 bool can_start_here(const AgentClients& clients, const std::string& id);

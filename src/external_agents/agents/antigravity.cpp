@@ -4,7 +4,6 @@
 #include <chrono>
 #include <set>
 
-#include "base/json/record_code.h"
 #include "base/log/log.h"
 #include "base/text/ascii.h"
 #include "base/text/fill_in.h"
@@ -15,8 +14,6 @@
 #include "external_agents/client/agent_failure.h"
 
 namespace brask {
-
-template struct RecordCode<AntigravityCapabilities>;
 
 namespace {
 
@@ -94,7 +91,7 @@ void run_beside_chats(Command& command) {
   if (is_blank(connection)) connection = "127.0.0.1 0 127.0.0.1 0";
 }
 
-AntigravityCapabilities antigravity_capabilities(std::string_view version) {
+Json antigravity_capabilities(std::string_view version) {
   constexpr std::string_view kPrefix = "agy_acp_server_";
   version = trim(version);
   version.remove_prefix(version.starts_with(kPrefix) ? kPrefix.size() : version.starts_with('v'));
@@ -111,7 +108,7 @@ AntigravityCapabilities antigravity_capabilities(std::string_view version) {
                 "credentials.",
                 version, kOldest));
   }
-  return {.prompt_steering = true, .full_model_list = true};
+  return {{"promptSteering", true}, {"fullModelList", true}};
 }
 
 JsonObject greet_antigravity(const acp::InitializeResponse& answer, const AcpClientConfig& config,
@@ -131,8 +128,7 @@ JsonObject greet_antigravity(const acp::InitializeResponse& answer, const AcpCli
   }
   JsonObject told;
   try {
-    told.set("antigravityCapabilities",
-             to_json(antigravity_capabilities(answer.agent_info->version)));
+    told.set("antigravityCapabilities", antigravity_capabilities(answer.agent_info->version));
   } catch (const Failure& failure) {
     refuse(failure.what());
   }

@@ -2,29 +2,16 @@
 // keys of its own account only.
 #pragma once
 
-#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
 
-#include "base/json/record.h"
 #include "base/process/command.h"
 #include "external_agents/agents/client_configs.h"
 #include "external_agents/client/acp_sessions.h"
 #include "ssh/command_target.h"
 
 namespace brask {
-
-struct AntigravityCapabilities {
-  bool prompt_steering = false;
-  bool full_model_list = false;
-
-  static void fields(auto& f, auto& it) {
-    f("promptSteering", it.prompt_steering, required);
-    f("fullModelList", it.full_model_list, required);
-  }
-  bool operator==(const AntigravityCapabilities&) const = default;
-};
 
 // Whether a client is Antigravity's, by its id or the program that it starts.
 bool is_antigravity(std::string_view client_id, std::string_view command);
@@ -43,7 +30,7 @@ void drop_google_keys(Command& command);
 void run_beside_chats(Command& command);
 
 // What that version can do. Throws Failure when it's too old, or none.
-AntigravityCapabilities antigravity_capabilities(std::string_view version);
+Json antigravity_capabilities(std::string_view version);
 
 // What the options of its sessions say besides, by its answer to "initialize". `directory` is where
 // the agent works. Throws AgentFailure when it's another agent, or too old.

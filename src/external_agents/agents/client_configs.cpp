@@ -8,6 +8,7 @@
 #include "base/json/texts_in.h"
 #include "base/log/log.h"
 #include "base/text/fill_in.h"
+#include "base/text/filled.h"
 #include "external_agents/client/agent_failure.h"
 
 namespace brask {
@@ -18,12 +19,6 @@ namespace {
 
 constexpr const char* kSetting = "acp_clients";
 constexpr std::size_t kLargestFile = 4 << 20;
-
-struct AcpClientConfigFile {
-  AcpClientConfigs clients;
-
-  static void fields(auto& f, auto& it) { f("acpClients", it.clients); }
-};
 
 // Adapters and arguments that have changed their names since.
 struct Renamed {
@@ -60,8 +55,7 @@ AcpClientConfigs read_clients(const Json& value) {
   const bool is_wrapped = value.find("acpClients");
   AcpClientConfigs clients;
   try {
-    clients =
-        from_json<AcpClientConfigFile>(is_wrapped ? value : Json{{"acpClients", value}}).clients;
+    clients = from_json<AcpClientConfigs>(is_wrapped ? value["acpClients"] : value);
   } catch (const JsonError& error) {
     throw fault(is_wrapped ? "Invalid ACP client config: {}" : "Invalid ACP client config map: {}",
                 error.what());
@@ -124,9 +118,7 @@ std::optional<AcpClientConfigs> clients_of(const Json& document) {
   return clients;
 }
 
-Json to_settings(AcpClientConfigs clients) {
-  return to_json(AcpClientConfigFile{std::move(clients)});
-}
+Json to_settings(const AcpClientConfigs& clients) { return {{"acpClients", to_json(clients)}}; }
 
 }  // namespace
 
@@ -179,9 +171,7 @@ const KnownAgent* find_known_agent(std::string_view id) {
 }
 
 AcpClientConfig KnownAgent::config() const {
-  return {.name = name.empty() ? std::nullopt : std::optional(std::string(name)),
-          .command = std::string(command),
-          .args = args};
+  return {.name = filled(name), .command = command, .args = args};
 }
 
 AcpClientConfigs AgentClients::configured() const {
@@ -205,7 +195,7 @@ AcpClientConfigs AgentClients::configured() const {
 
 AcpClientConfigs AgentClients::all() const {
   AcpClientConfigs clients = configured();
-  for (const KnownAgent& it : known_agents()) clients.try_emplace(std::string(it.id), it.config());
+  for (const KnownAgent& it : known_agents()) clients.try_emplace(it.id, it.config());
   return clients;
 }
 

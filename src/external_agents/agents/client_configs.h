@@ -57,15 +57,15 @@ using AcpClientConfigs = std::map<std::string, AcpClientConfig>;  // by id
 
 // An agent that needs no settings.
 struct KnownAgent {
-  std::string_view id;
-  std::string_view name;  // for people; empty when the id will do
-  std::string_view command;
+  std::string id;
+  std::string name;  // for people; empty when the id will do
+  std::string command;
   std::vector<std::string> args;
-  std::string_view tool;               // the program that has to be there
-  std::string_view package = {};       // of npm, which has that program
-  std::string_view adapter = {};       // a package of npm that speaks for it
-  std::string_view adapter_tool = {};  // the adapter's program
-  std::string_view profile = {};       // of its own, which we bring along
+  std::string tool;               // the program that has to be there
+  std::string package = {};       // of npm, which has that program
+  std::string adapter = {};       // a package of npm that speaks for it
+  std::string adapter_tool = {};  // the adapter's program
+  std::string profile = {};       // of its own, which we bring along
 
   AcpClientConfig config() const;
 };

@@ -8,6 +8,7 @@
 
 #include "base/files/file_lock.h"
 #include "base/files/read_file.h"
+#include "base/files/readable_json.h"
 #include "base/json/record_code.h"
 #include "base/log/log.h"
 #include "base/process/run.h"
@@ -21,7 +22,6 @@
 #include "base/text/utf8.h"
 #include "external_agents/agents/agent_requirements.h"
 #include "external_agents/client/agent_failure.h"
-#include "settings/storage_roots.h"
 #include "workspaces/files/copy_tree.h"
 
 namespace brask {
@@ -67,16 +67,6 @@ std::optional<BridgeStamp> read_stamp(const fs::path& profile) {
   }
 }
 
-bool is_profile(const fs::path& directory, const std::string& name) {
-  try {
-    const auto text = read_file(directory / kStamp);
-    const Json stamp = text ? parse_json(*text) : Json();
-    return stamp["profile"] == name;
-  } catch (const std::exception&) {
-    return false;
-  }
-}
-
 // Where the application may have its resources, seen from this program.
 std::vector<fs::path> usual_places() {
   std::error_code error;
@@ -104,11 +94,11 @@ Build find_build(const std::string& name) {
   if (const char* chosen = std::getenv(kDirectoryVariable)) {
     if (fs::is_directory(chosen, error)) source = chosen;
   } else {
-    for (const fs::path& place : usual_places()) {
-      if (!is_profile(place, name)) continue;
-      source = place;
-      break;
-    }
+    const auto places = usual_places();
+    const auto found = std::ranges::find_if(places, [&](const fs::path& place) {
+      return readable_json(place / kStamp)["profile"] == name;
+    });
+    if (found != places.end()) source = *found;
   }
   if (source.empty()) {
     fail(

@@ -1,45 +1,37 @@
 #include "external_agents/agents/remote_requirements.h"
 
-#include "base/json/record_code.h"
+#include "base/json/elements.h"
+#include "base/json/record.h"
 #include "base/time/wall_clock.h"
+#include "external_agents/agents/agent_requirements.h"
 
 namespace brask {
 
-namespace {
-
-using Snapshot = RemoteAcpClientRequirementSnapshot;
-
-// Without those that can't be read.
-std::vector<Snapshot> read_snapshots(const Json& all) {
-  std::vector<Snapshot> read;
-  const JsonArray* const snapshots = all.array();
-  for (const Json& each : snapshots ? *snapshots : JsonArray()) {
+Json RemoteRequirements::of(const std::string& connection_id) const {
+  const auto known = snapshots_.get();
+  for (const Json& each : elements(*known)) {
+    if (each["connectionId"] != connection_id) continue;
     try {
-      read.push_back(from_json<Snapshot>(each));
+      JsonArray probes;
+      for (const Json& it : elements(each["probes"])) {
+        probes.push_back(to_json(from_json<AcpClientRequirementProbe>(it)));
+      }
+      return probes;
     } catch (const JsonError&) {
+      // Another version has kept it.
     }
   }
-  return read;
+  return JsonArray();
 }
 
-}  // namespace
-
-std::vector<AcpClientRequirementProbe> RemoteRequirements::of(
-    const std::string& connection_id) const {
-  for (Snapshot& it : read_snapshots(*snapshots_.get())) {
-    if (it.connection_id == connection_id) return std::move(it.probes);
-  }
-  return {};
-}
-
-void RemoteRequirements::keep(const std::string& connection_id,
-                              std::vector<AcpClientRequirementProbe> probes) {
+void RemoteRequirements::keep(const std::string& connection_id, Json probes) {
   snapshots_.change([&](Json& now) {
-    auto all = read_snapshots(now);
-    std::erase_if(all, [&](const Snapshot& it) { return it.connection_id == connection_id; });
-    all.push_back(
-        {connection_id, static_cast<std::uint64_t>(unix_milliseconds()), std::move(probes)});
-    now = to_json(all);
+    if (!now.array()) now = JsonArray();
+    std::erase_if(*now.array(),
+                  [&](const Json& it) { return it["connectionId"] == connection_id; });
+    now.array()->push_back({{"connectionId", connection_id},
+                            {"lastProbedAt", unix_milliseconds()},
+                            {"probes", std::move(probes)}});
   });
 }
 

@@ -4,33 +4,19 @@
 
 #include <filesystem>
 #include <string>
-#include <vector>
 
 #include "base/files/saved_document.h"
-#include "external_agents/agents/agent_requirements.h"
 
 namespace brask {
-
-struct RemoteAcpClientRequirementSnapshot {
-  std::string connection_id;
-  std::uint64_t last_probed_at = 0;  // in milliseconds since 1970
-  std::vector<AcpClientRequirementProbe> probes = {};
-
-  static void fields(auto& f, auto& it) {
-    f("connectionId", it.connection_id, required);
-    f("lastProbedAt", it.last_probed_at, required);
-    f("probes", it.probes);
-  }
-};
 
 // For any thread. All throw Failure when the file can't be read or written.
 class RemoteRequirements {
  public:
   explicit RemoteRequirements(std::filesystem::path file) : snapshots_(std::move(file)) {}
 
-  // Empty when nobody has looked there.
-  std::vector<AcpClientRequirementProbe> of(const std::string& connection_id) const;
-  void keep(const std::string& connection_id, std::vector<AcpClientRequirementProbe> probes);
+  // What probe_agents() has found there; an empty list when nobody has looked.
+  Json of(const std::string& connection_id) const;
+  void keep(const std::string& connection_id, Json probes);
   // For when the user has other settings than those that were looked for.
   void clear();
 

@@ -2,7 +2,6 @@
 
 #include "base/json/record_code.h"
 
-template struct brask::RecordCode<brask::acp::InitializeRequest>;
 template struct brask::RecordCode<brask::acp::InitializeResponse>;
 template struct brask::RecordCode<brask::acp::OpenRequest>;
 template struct brask::RecordCode<brask::acp::OpenResponse>;
@@ -10,6 +9,4 @@ template struct brask::RecordCode<brask::acp::SessionRequest>;
 template struct brask::RecordCode<brask::acp::SetModelRequest>;
 template struct brask::RecordCode<brask::acp::SetConfigOptionRequest>;
 template struct brask::RecordCode<brask::acp::SetConfigOptionResponse>;
-template struct brask::RecordCode<brask::acp::ListSessionsRequest>;
-template struct brask::RecordCode<brask::acp::ListSessionsResponse>;
 template struct brask::RecordCode<brask::acp::Cost>;

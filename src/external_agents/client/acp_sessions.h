@@ -1,12 +1,11 @@
 // The words of the Agent Client Protocol about connections and sessions: what both sides can do,
 // how a session is opened, and what it offers.
 //
-// All our records of this protocol go in both directions: we speak it as a client with the agents
-// of other programs, and as an agent with whoever drives Corvale. They read loosely, as agents
-// leave things out, and write what the protocol demands.
+// The records of this protocol go in both directions: we speak it as a client with the agents of
+// other programs, and as an agent with whoever drives Corvale. They read loosely, as agents leave
+// things out, and write what the protocol demands. What we only write has none.
 #pragma once
 
-#include <cstdint>
 #include <optional>
 #include <string>
 #include <vector>
@@ -29,40 +28,6 @@ struct Implementation {
     f("name", it.name);
     f("version", it.version);
     f("title", it.title);
-  }
-};
-
-struct FileSystemCapabilities {
-  bool read_text_file = false;
-  bool write_text_file = false;
-
-  static void fields(auto& f, auto& it) {
-    f("readTextFile", it.read_text_file);
-    f("writeTextFile", it.write_text_file);
-  }
-};
-
-struct ClientCapabilities {
-  FileSystemCapabilities fs = {};
-  bool terminal = false;
-  std::optional<Json> elicitation = {};
-
-  static void fields(auto& f, auto& it) {
-    f("fs", it.fs);
-    f("terminal", it.terminal);
-    f("elicitation", it.elicitation);
-  }
-};
-
-struct InitializeRequest {
-  int protocol_version = kProtocolVersion;
-  ClientCapabilities client_capabilities = {};
-  std::optional<Implementation> client_info = {};
-
-  static void fields(auto& f, auto& it) {
-    f("protocolVersion", it.protocol_version);
-    f("clientCapabilities", it.client_capabilities);
-    f("clientInfo", it.client_info);
   }
 };
 
@@ -334,38 +299,6 @@ struct SetConfigOptionResponse {
   std::vector<ConfigOption> config_options;
 
   static void fields(auto& f, auto& it) { f("configOptions", it.config_options, required); }
-};
-
-struct ListSessionsRequest {
-  std::optional<std::string> cwd = {};
-  std::optional<std::string> cursor = {};
-
-  static void fields(auto& f, auto& it) {
-    f("cwd", it.cwd);
-    f("cursor", it.cursor);
-  }
-};
-struct ListedSession {
-  std::string session_id;
-  std::string cwd;
-  std::optional<std::string> title = {};
-  std::optional<std::string> updated_at = {};
-
-  static void fields(auto& f, auto& it) {
-    f("sessionId", it.session_id, required);
-    f("cwd", it.cwd, required);
-    f("title", it.title);
-    f("updatedAt", it.updated_at);
-  }
-};
-struct ListSessionsResponse {
-  std::vector<ListedSession> sessions;
-  std::optional<std::string> next_cursor = {};
-
-  static void fields(auto& f, auto& it) {
-    f("sessions", it.sessions, required);
-    f("nextCursor", it.next_cursor);
-  }
 };
 
 }  // namespace brask::acp

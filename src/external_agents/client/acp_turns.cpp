@@ -6,7 +6,6 @@
 
 template struct brask::RecordCode<brask::acp::PromptRequest>;
 template struct brask::RecordCode<brask::acp::PromptResponse>;
-template struct brask::RecordCode<brask::acp::SteeringResponse>;
 template struct brask::RecordCode<brask::acp::SessionUpdate>;
 template struct brask::RecordCode<brask::acp::PlanEntry>;
 

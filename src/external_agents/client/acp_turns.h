@@ -70,15 +70,7 @@ struct PromptResponse {
 // read: the turn is over all the same. Throws JsonError.
 PromptResponse read_prompt_response(const Json& answer);
 
-enum class SteeringOutcome { injected, prompt_required };
-constexpr auto words(SteeringOutcome) { return std::array{"injected", "promptRequired"}; }
-struct SteeringResponse {
-  SteeringOutcome outcome = SteeringOutcome::prompt_required;
-
-  static void fields(auto& f, auto& it) { f("outcome", it.outcome, required); }
-};
-
-// The kinds of "session/update".
+// The kinds of "session/update" that say anything to us.
 
 struct UserChunk {
   static constexpr std::string_view tag = "user_message_chunk";
@@ -134,13 +126,6 @@ struct CommandsUpdate {
   static void fields(auto& f, auto& it) { f("availableCommands", it.commands, required); }
 };
 
-struct ModeUpdate {
-  static constexpr std::string_view tag = "current_mode_update";
-  std::string mode;
-
-  static void fields(auto& f, auto& it) { f("currentModeId", it.mode); }
-};
-
 struct OptionsUpdate {
   static constexpr std::string_view tag = "config_option_update";
   std::vector<ConfigOption> options;
@@ -156,13 +141,6 @@ struct ModelUpdate {
   static void fields(auto& f, auto& it) { f("currentModelId", it.model, required); }
 };
 
-struct SessionInfoUpdate {
-  static constexpr std::string_view tag = "session_info_update";
-  std::optional<std::string> title = {};
-
-  static void fields(auto& f, auto& it) { f("title", it.title); }
-};
-
 struct UsageUpdate {
   static constexpr std::string_view tag = "usage_update";
   std::uint64_t used = 0;
@@ -176,9 +154,9 @@ struct UsageUpdate {
   }
 };
 
-struct Update : Tagged<"sessionUpdate", UserChunk, MessageChunk, ThoughtChunk, ToolCall,
-                       ToolCallUpdate, Plan, CommandsUpdate, ModeUpdate, OptionsUpdate, ModelUpdate,
-                       SessionInfoUpdate, UsageUpdate> {
+struct Update
+    : Tagged<"sessionUpdate", UserChunk, MessageChunk, ThoughtChunk, ToolCall, ToolCallUpdate, Plan,
+             CommandsUpdate, OptionsUpdate, ModelUpdate, UsageUpdate> {
   using Tagged::Tagged;
 };
 

@@ -6,6 +6,8 @@
 
 #include "base/files/change_time.h"
 #include "base/json/memory_of.h"
+#include "base/json/only_filled.h"
+#include "base/log/attempt.h"
 #include "base/log/log.h"
 #include "base/process/process_group.h"
 #include "base/rpc/line_reader.h"
@@ -89,11 +91,8 @@ void AgentConnection::attend() {
     note_fall();
   }
   if (program_) {
-    try {
-      program_->terminate(kGrace);
-    } catch (const std::system_error& error) {
-      log_warning("acp", fill_in("Failed to end the agent '{}': {}", client_id_, error.what()));
-    }
+    attempt("acp", fill_in("Failed to end the agent '{}'", client_id_),
+            [&] { program_->terminate(kGrace); });
   }
   if (server_) {
     server_->cancel();
@@ -137,20 +136,23 @@ void AgentConnection::read_errors() {
       const auto line = wait_for(lines);
       if (std::holds_alternative<LineReader::End>(line)) return;
       const auto* text = std::get_if<std::string>(&line);
-      text ? tail_.add(client_id_, *text) : tail_.add_long_line(client_id_);
+      tail_.add(client_id_, text ? *text : StderrTail::kTooLong);
     }
   } catch (const std::system_error&) {
     // Nothing more can be read.
   }
 }
 
-const acp::InitializeResponse& AgentConnection::initialize(
-    Duration limit, const acp::ClientCapabilities& capabilities) {
-  const acp::InitializeRequest request{
-      .client_capabilities = capabilities,
-      .client_info = acp::Implementation{.name = "marivex-desktop", .version = "1.2.0"}};
+const acp::InitializeResponse& AgentConnection::initialize(Duration limit,
+                                                           const Json& elicitation) {
+  const JsonObject can = only_filled({{"fs", {{"readTextFile", false}, {"writeTextFile", false}}},
+                                      {"terminal", false},
+                                      {"elicitation", elicitation}});
   try {
-    auto answer = start("initialize", to_json(request));
+    auto answer =
+        start("initialize", {{"protocolVersion", acp::kProtocolVersion},
+                             {"clientCapabilities", can},
+                             {"clientInfo", {{"name", "marivex-desktop"}, {"version", "1.2.0"}}}});
     auto won = wait_any(answer, at(after(limit)));
     if (won.index() == 1) throw startup_timeout(limit, "initialize");
     agent_ = from_json<acp::InitializeResponse>(std::get<0>(won));

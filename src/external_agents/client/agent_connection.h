@@ -106,9 +106,9 @@ class AgentConnection {
   ~AgentConnection();
 
   // The agent has to answer this before anything else. Throws AgentFailure when it doesn't within
-  // `limit`, or ends instead; the text says then what it told people.
-  const acp::InitializeResponse& initialize(Duration limit,
-                                            const acp::ClientCapabilities& capabilities = {});
+  // `limit`, or ends instead; the text says then what it told people. `elicitation` are the ways in
+  // which it may ask the user something, if any.
+  const acp::InitializeResponse& initialize(Duration limit, const Json& elicitation = {});
   // What initialize() has given.
   const acp::InitializeResponse& agent() const { return agent_; }
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <set>
 
+#include "base/json/elements.h"
 #include "base/json/text_of.h"
 #include "base/rpc/json_rpc.h"
 #include "base/text/fill_in.h"
@@ -64,15 +65,14 @@ std::optional<std::string> security_warning(const Json& holder) {
 
 std::vector<AgentQuestion::Choice> AgentQuestion::read_choices(const Json& schema) {
   std::vector<Choice> choices;
-  for (const char* name : {"oneOf", "anyOf", "enum"}) {
-    const JsonArray* const values = schema[name].array();
-    if (!values) continue;
-    for (const Json& value : *values) {
-      const bool is_titled = value.object();
-      const std::string id = text_of(is_titled ? value["const"] : value).value_or("");
-      choices.push_back({is_titled ? text_of(value["title"]).value_or("") : id, id});
-    }
-    break;
+  const Json* values = &schema["oneOf"];
+  for (const char* name : {"anyOf", "enum"}) {
+    if (!values->array()) values = &schema[name];
+  }
+  for (const Json& value : elements(*values)) {
+    const bool is_titled = value.object();
+    const std::string id = text_or(is_titled ? value["const"] : value);
+    choices.push_back({is_titled ? text_or(value["title"]) : id, id});
   }
   return choices;
 }
@@ -141,14 +141,13 @@ AgentQuestion AgentQuestion::of_form(const Json& params) {
     refuse("Brask supports Antigravity form elicitation, not URL elicitation");
   }
   const Json& schema = params["requestedSchema"];
-  const JsonArray* const required = schema["required"].array();
+  const auto required = elements(schema["required"]);
   AgentQuestion question;
   const JsonObject* const properties = schema["properties"].object();
   for (const auto& [name, property] : properties ? *properties : JsonObject()) {
     const std::string key{std::string_view(name)};
     question.fields_.push_back(read_field(key, property));
-    const bool is_required = required && std::ranges::find(*required, Json(key)) != required->end();
-    if (!is_required) add_skip(question.fields_.back());
+    if (std::ranges::find(required, Json(key)) == required.end()) add_skip(question.fields_.back());
   }
   if (question.fields_.empty()) refuse("Antigravity elicitation has no questions");
   auto& description = question.fields_[0].description;
@@ -165,10 +164,9 @@ std::optional<AgentQuestion> AgentQuestion::in(const Json& request) {
               .title = text_of(call["title"]).value_or("Choose an option"),
               .description = security_warning(request)};
   if (!field.description) field.description = security_warning(call);
-  const JsonArray* const options = request["options"].array();
-  for (const Json& option : options ? *options : JsonArray()) {
-    field.choices.push_back({text_of(option["name"]).value_or(""),
-                             text_of(option["optionId"]).value_or(""), security_warning(option)});
+  for (const Json& option : elements(request["options"])) {
+    field.choices.push_back(
+        {text_or(option["name"]), text_or(option["optionId"]), security_warning(option)});
   }
   if (field.choices.empty()) refuse(kNoChoices);
   check_choices(field);

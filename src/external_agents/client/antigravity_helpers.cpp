@@ -6,7 +6,9 @@
 #include <utility>
 #include <vector>
 
+#include "base/json/elements.h"
 #include "base/json/first_member.h"
+#include "base/json/json_or_null.h"
 #include "base/text/ascii.h"
 #include "base/text/is_uuid.h"
 #include "base/text/lines.h"
@@ -42,13 +44,9 @@ std::optional<std::uint64_t> count_between(std::string_view text, std::string_vi
 std::optional<JsonArray> listed(std::string_view answer, std::string_view end) {
   const auto count = count_between(take_until('\n', answer), "You have ", end);
   if (!count) return std::nullopt;
-  try {
-    const Json list = parse_json(answer);
-    const JsonArray* array = list.array();
-    return array && array->size() == *count ? std::optional(*array) : std::nullopt;
-  } catch (const JsonError&) {
-    return std::nullopt;
-  }
+  const Json list = json_or_null(answer);
+  const JsonArray* array = list.array();
+  return array && array->size() == *count ? std::optional(*array) : std::nullopt;
 }
 
 }  // namespace
@@ -92,9 +90,8 @@ std::optional<AntigravityHelpers::Step> AntigravityHelpers::see(const Json& upda
   step.read = found->read;
   if (action != "kill") {
     step.known = known_to(step.owner, tool == "manage_task");
-  } else if (const JsonArray* ids =
-                 first_member(input, {"ConversationIds", "conversationIds"}).array()) {
-    for (const Json& it : *ids) {
+  } else {
+    for (const Json& it : elements(first_member(input, {"ConversationIds", "conversationIds"}))) {
       if (auto id = uuid(it)) step.known[{false, *std::move(id)}] = {};
     }
   }
@@ -103,9 +100,7 @@ std::optional<AntigravityHelpers::Step> AntigravityHelpers::see(const Json& upda
 
 void AntigravityHelpers::finish(const Step& step, const Json& update) {
   if (const auto answer = update["rawOutput"].text()) (this->*step.read)(step, *answer);
-  const JsonArray* parts = update["content"].array();
-  if (!parts) return;
-  for (const Json& part : *parts) {
+  for (const Json& part : elements(update["content"])) {
     const auto answer = part["content"]["text"].text();
     if (answer && part["type"] == "content") (this->*step.read)(step, *answer);
   }
@@ -225,12 +220,8 @@ void AntigravityHelpers::read_task(const Step&, std::string_view answer) {
   const auto found = helpers_.find({true, std::string(id.value_or(""))});
   if (!id || !status || found == helpers_.end()) return;
   if (status == "RUNNING") found->second.seen = Clock::now();
-  for (const std::string_view end : {"DONE", "ERROR", "CANCELED", "CANCELLED"}) {
-    if (status == end) {
-      helpers_.erase(found);
-      return;
-    }
-  }
+  constexpr std::string_view kEnds[] = {"DONE", "ERROR", "CANCELED", "CANCELLED"};
+  if (std::ranges::find(kEnds, *status) != std::end(kEnds)) helpers_.erase(found);
 }
 
 void AntigravityHelpers::read_schedule(const Step& step, std::string_view answer) {

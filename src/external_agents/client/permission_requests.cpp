@@ -82,7 +82,9 @@ void PermissionRequests::answer(const std::string& permission_id, bool approve,
   question->answer.set(answer_of_user(question->options, approve, option_id));
 }
 
-std::vector<HostEvent> PermissionRequests::told(const std::string& session_id) const {
+// In the order in which they were asked.
+std::vector<std::shared_ptr<PermissionRequests::Question>> PermissionRequests::questions(
+    const std::string& session_id) const {
   std::vector<std::shared_ptr<Question>> questions;
   {
     const auto open = open_.lock();
@@ -91,20 +93,17 @@ std::vector<HostEvent> PermissionRequests::told(const std::string& session_id) c
     }
   }
   std::ranges::sort(questions, {}, [](const auto& question) { return question->asked_at; });
+  return questions;
+}
+
+std::vector<HostEvent> PermissionRequests::told(const std::string& session_id) const {
   std::vector<HostEvent> told;
-  for (const auto& question : questions) told.push_back(question->told);
+  for (const auto& question : questions(session_id)) told.push_back(question->told);
   return told;
 }
 
 void PermissionRequests::cancel_session(const std::string& session_id) {
-  std::vector<std::shared_ptr<Question>> questions;
-  {
-    const auto open = open_.lock();
-    for (const auto& [id, question] : *open) {
-      if (question->session_id == session_id) questions.push_back(question);
-    }
-  }
-  for (const auto& question : questions) {
+  for (const auto& question : questions(session_id)) {
     question->answer.set(acp::PermissionResponse{acp::PermissionCancelled()});
   }
 }

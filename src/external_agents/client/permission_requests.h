@@ -52,6 +52,7 @@ class PermissionRequests {
     Clock::time_point asked_at = Clock::now();
     Watched<std::optional<acp::PermissionResponse>> answer;
   };
+  std::vector<std::shared_ptr<Question>> questions(const std::string& session_id) const;
   Guarded<std::map<std::string, std::shared_ptr<Question>>> open_;
   std::atomic<std::uint64_t> revision_ = 0;
 };

@@ -23,11 +23,11 @@ namespace {
 
 using acp::PermissionKind;
 
-acp::PermissionResponse select(const acp::PermissionRequest& request,
+acp::PermissionResponse select(const std::vector<acp::PermissionOption>& options,
                                std::initializer_list<PermissionKind> kinds) {
   for (const PermissionKind kind : kinds) {
-    const auto found = std::ranges::find(request.options, kind, &acp::PermissionOption::kind);
-    if (found != request.options.end()) return {acp::PermissionSelected{found->id}};
+    const auto found = std::ranges::find(options, kind, &acp::PermissionOption::kind);
+    if (found != options.end()) return {acp::PermissionSelected{found->id}};
   }
   return {acp::PermissionCancelled()};
 }
@@ -277,8 +277,8 @@ std::vector<AskedPart> asked_parts(const acp::ToolCallUpdate& call) {
 }
 
 acp::PermissionResponse answer_unasked(const acp::PermissionRequest& request, bool allow) {
-  if (allow) return select(request, {PermissionKind::allow_once});
-  return select(request, {PermissionKind::reject_once, PermissionKind::reject_always});
+  if (allow) return select(request.options, {PermissionKind::allow_once});
+  return select(request.options, {PermissionKind::reject_once, PermissionKind::reject_always});
 }
 
 acp::PermissionResponse answer_of_user(const std::vector<acp::PermissionOption>& options,
@@ -286,11 +286,9 @@ acp::PermissionResponse answer_of_user(const std::vector<acp::PermissionOption>&
   if (option_id) return {acp::PermissionSelected{*option_id}};
   // A plain answer means this once, wherever the agent has put that.
   using enum PermissionKind;
-  for (const PermissionKind kind :
-       approve ? std::array{allow_once, allow_always} : std::array{reject_once, reject_always}) {
-    const auto found = std::ranges::find(options, kind, &acp::PermissionOption::kind);
-    if (found != options.end()) return {acp::PermissionSelected{found->id}};
-  }
+  const auto answer = approve ? select(options, {allow_once, allow_always})
+                              : select(options, {reject_once, reject_always});
+  if (answer.outcome.as<acp::PermissionSelected>()) return answer;
   return {acp::PermissionSelected{approve ? "allow_once" : "reject_once"}};
 }
 

@@ -2,10 +2,12 @@
 
 #include <algorithm>
 #include <array>
+#include <ranges>
 
 #include "base/log/log.h"
 #include "base/text/ascii.h"
 #include "base/text/fill_in.h"
+#include "base/text/joined.h"
 #include "base/text/letters.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
@@ -14,7 +16,6 @@ namespace brask {
 
 namespace {
 
-constexpr std::string_view kTooLong = "[oversized stderr line omitted]";
 constexpr std::string_view kRedacted = "[credential-bearing diagnostic redacted]";
 
 constexpr std::array<std::string_view, 8> kKeys{"authorization", "apikey", "api_key",  "api-key",
@@ -65,7 +66,7 @@ bool has_key(std::string_view line) {
 }  // namespace
 
 std::string safe_stderr_line(std::string_view line) {
-  if (line.size() > StderrTail::kLongestLine) return std::string(kTooLong);
+  if (line.size() > StderrTail::kLongestLine) return std::string(StderrTail::kTooLong);
   const std::string lower = to_lower(line);
   const std::size_t url = lower.find("://");
   const bool has_login = url != lower.npos && lower.find('@', url) != lower.npos;
@@ -84,17 +85,10 @@ void StderrTail::add(const std::string& client_id, std::string_view line) {
   lines->push_back(std::move(safe));
 }
 
-void StderrTail::add_long_line(const std::string& client_id) { add(client_id, kTooLong); }
-
 std::string StderrTail::text() const {
   constexpr std::size_t kShown = 8;
   const auto lines = lines_.lock();
-  std::string text;
-  for (std::size_t at = lines->size() - std::min(lines->size(), kShown); at < lines->size(); ++at) {
-    if (!text.empty()) text += '\n';
-    text += (*lines)[at];
-  }
-  return text;
+  return joined(*lines | std::views::drop(lines->size() - std::min(lines->size(), kShown)), "\n");
 }
 
 }  // namespace brask

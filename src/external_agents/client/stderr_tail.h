@@ -17,10 +17,10 @@ class StderrTail {
  public:
   // A longer line isn't read.
   static constexpr std::size_t kLongestLine = 4096;
+  static constexpr std::string_view kTooLong = "[oversized stderr line omitted]";
 
   // Also writes the line into our own log, under the agent's name.
   void add(const std::string& client_id, std::string_view line);
-  void add_long_line(const std::string& client_id);
 
   // The last eight lines; empty when there were none.
   std::string text() const;

@@ -1,6 +1,5 @@
 #include "external_agents/client/words_before.h"
 
-#include <array>
 #include <string>
 
 #include "base/text/trim.h"

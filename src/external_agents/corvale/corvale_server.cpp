@@ -154,11 +154,12 @@ class CorvaleServer {
 
   // Those that are open, and for clients who don't keep their own all others of such clients.
   Json list_sessions(const Json& params) {
-    const auto wanted = from_json<acp::ListSessionsRequest>(params).cwd;
+    const auto wanted = params["cwd"].text();
+    if (!wanted && !params["cwd"].is_null()) throw JsonError("cwd: expected a string");
     const auto is_wanted = [&](const std::string& workdir) {
       return !wanted || directory_without_slashes(*wanted) == directory_without_slashes(workdir);
     };
-    std::vector<acp::ListedSession> listed;
+    JsonArray listed;
     for (const StoredSession& it :
          chat_.empty() ? stored_sessions(host_.sessions) : std::vector<StoredSession>()) {
       if (it.chat != "" || it.title.empty() || !is_wanted(it.workdir)) continue;
@@ -168,17 +169,22 @@ class CorvaleServer {
       if (error) continue;
       const auto when = std::chrono::time_point_cast<std::chrono::milliseconds>(
           std::chrono::file_clock::to_sys(changed));
-      listed.push_back(
-          {it.directory.filename(), it.workdir, it.title, to_rfc3339_milliseconds(when)});
+      listed.push_back({{"sessionId", it.directory.filename().native()},
+                        {"cwd", it.workdir},
+                        {"title", it.title},
+                        {"updatedAt", to_rfc3339_milliseconds(when)}});
     }
-    std::ranges::sort(listed, std::greater(), &acp::ListedSession::updated_at);
+    std::ranges::sort(listed, std::greater(),
+                      [](const Json& it) { return it["updatedAt"].text(); });
     const auto all = sessions_.lock();
     for (const auto& [id, session] : *all) {
-      const bool is_listed =
-          std::ranges::find(listed, id, &acp::ListedSession::session_id) != listed.end();
-      if (!is_listed && is_wanted(session->workdir)) listed.push_back({id, session->workdir});
+      const bool is_listed = std::ranges::any_of(
+          listed, [&id = id](const Json& it) { return it["sessionId"].text() == id; });
+      if (!is_listed && is_wanted(session->workdir)) {
+        listed.push_back({{"sessionId", id}, {"cwd", session->workdir}});
+      }
     }
-    return to_json(acp::ListSessionsResponse{std::move(listed)});
+    return {{"sessions", std::move(listed)}};
   }
 
   Json prompt(const Json& params) {
@@ -193,8 +199,7 @@ class CorvaleServer {
   Json steer(const Json& params) {
     const auto request = from_json<acp::PromptRequest>(params);
     const bool taken = need(request.session_id)->steer(read_prompt(request.prompt));
-    return to_json(acp::SteeringResponse{taken ? acp::SteeringOutcome::injected
-                                               : acp::SteeringOutcome::prompt_required});
+    return {{"outcome", taken ? "injected" : "promptRequired"}};
   }
 
   Json close(const Json& params) {

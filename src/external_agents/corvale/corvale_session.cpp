@@ -15,6 +15,7 @@
 #include "base/crypto/random.h"
 #include "base/files/atomic_write_json.h"
 #include "base/files/read_file.h"
+#include "base/log/attempt.h"
 #include "base/log/log.h"
 #include "base/net/proxy_login.h"
 #include "base/net/url.h"
@@ -108,11 +109,9 @@ CorvaleTalk::CorvaleTalk(const CorvaleHost& host, CorvaleClient client, std::str
   note_session_chat(config_, client_.chat);
   save_session_config(directory_, config_);
   if (!servers.empty()) {
-    try {
+    attempt<std::system_error>("corvale", "No MCP servers for a session", [&] {
       servers_ = std::make_unique<McpBridge>(std::move(servers), directory_);
-    } catch (const std::system_error& error) {
-      log_warning("corvale", std::string("No MCP servers for a session: ") + error.what());
-    }
+    });
   }
 
   changes_->lock()->config = config_;

@@ -4,6 +4,8 @@
 #include "base/crypto/mac.h"
 #include "base/crypto/random.h"
 #include "base/files/replace_file.h"
+#include "base/json/json_or_null.h"
+#include "base/json/text_of.h"
 #include "base/net/url.h"
 #include "base/text/fill_in.h"
 #include "base/text/joined.h"
@@ -145,14 +147,10 @@ HttpAnswer McpBridge::answer(const HttpCall& call) const {
 }
 
 HttpAnswer McpBridge::list_tools(const HttpCall& call) const {
-  Json wish;
-  try {
-    wish = parse_json(call.body);
-  } catch (const JsonError&) {
-    return says(400, "invalid JSON body");
-  }
-  const std::string name(std::as_const(wish)["server"].text().value_or(""));
-  const std::string wanted(trim(std::as_const(wish)["tool"].text().value_or("")));
+  const Json wish = json_or_null(call.body);
+  if (wish.is_null()) return says(400, "invalid JSON body");
+  const std::string name = text_or(wish["server"]);
+  const std::string wanted(trim(wish["tool"].text().value_or("")));
   const auto server = servers_.find(name);
   if (server == servers_.end()) {
     std::vector<std::string> known;

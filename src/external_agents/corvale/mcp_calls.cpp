@@ -6,6 +6,7 @@
 
 #include "base/crypto/encoding.h"
 #include "base/files/replace_file.h"
+#include "base/json/elements.h"
 #include "base/text/ascii.h"
 #include "base/text/fill_in.h"
 #include "base/text/joined.h"
@@ -169,8 +170,7 @@ Json call_mcp_tool(const McpServerEntry& server, const std::string& tool,
 
 std::string mcp_result_text(const Json& result, const std::filesystem::path& directory) {
   std::vector<std::string> parts;
-  const JsonArray* content = result["content"].array();
-  for (const Json& block : content ? *content : JsonArray()) {
+  for (const Json& block : elements(result["content"])) {
     if (!block.object()) continue;
     const std::string type(block["type"].text().value_or(""));
     if (type == "text") {

@@ -20,15 +20,15 @@ namespace brask {
 
 namespace {
 
-constexpr std::string_view kModelId = "acp_catalog_model_id";
-constexpr std::string_view kWantedModelId = "wanted_catalog_model_id";
-constexpr std::string_view kChat = "chat_id";
-constexpr std::string_view kTitle = "title";
-constexpr std::string_view kCompactionTurns = "compaction_turns";
-constexpr std::string_view kModel = "model";
-constexpr std::string_view kThinking = "thinking";
-constexpr std::string_view kOff = "off";
-constexpr std::string_view kPolicy = "permission_policy";
+constexpr const char* kModelId = "acp_catalog_model_id";
+constexpr const char* kWantedModelId = "wanted_catalog_model_id";
+constexpr const char* kChat = "chat_id";
+constexpr const char* kTitle = "title";
+constexpr const char* kCompactionTurns = "compaction_turns";
+constexpr const char* kModel = "model";
+constexpr const char* kThinking = "thinking";
+constexpr const char* kOff = "off";
+constexpr const char* kPolicy = "permission_policy";
 
 std::filesystem::path config_file(const std::filesystem::path& session) {
   return session / "config.json";
@@ -113,7 +113,7 @@ void save_session_config(const std::filesystem::path& session, EngineSettings co
 }
 
 void note_session_chat(EngineSettings& config, const std::string& chat) {
-  const auto [known, is_new] = config.metadata.try_emplace(std::string(kChat), chat);
+  const auto [known, is_new] = config.metadata.try_emplace(kChat, chat);
   if (!is_new && !chat.empty()) known->second = chat;
 }
 
@@ -121,16 +121,15 @@ bool note_session_title(EngineSettings& config, const std::string& first_words) 
   constexpr std::size_t kLongest = 80;
   std::string title = excerpt(first_words.substr(0, first_words.find('\n')), kLongest);
   if (title.empty()) title = "…";
-  return config.metadata.try_emplace(std::string(kTitle), std::move(title)).second;
+  return config.metadata.try_emplace(kTitle, std::move(title)).second;
 }
 
 std::uint64_t compaction_turns(const EngineSettings& config) {
-  return parse_number<std::uint64_t>(config.metadata_value(std::string(kCompactionTurns)))
-      .value_or(0);
+  return parse_number<std::uint64_t>(config.metadata_value(kCompactionTurns)).value_or(0);
 }
 
 void note_compaction_turns(EngineSettings& config, std::uint64_t more) {
-  config.metadata[std::string(kCompactionTurns)] = std::to_string(compaction_turns(config) + more);
+  config.metadata[kCompactionTurns] = std::to_string(compaction_turns(config) + more);
 }
 
 std::vector<StoredSession> stored_sessions(const std::filesystem::path& sessions) {
@@ -142,9 +141,9 @@ std::vector<StoredSession> stored_sessions(const std::filesystem::path& sessions
       const auto config = read_json_file<EngineSettings>(config_file(session));
       if (!config) continue;
       stored.workdir = config->workdir.text;
-      const auto chat = config->metadata.find(std::string(kChat));
+      const auto chat = config->metadata.find(kChat);
       if (chat != config->metadata.end()) stored.chat = chat->second;
-      stored.title = config->metadata_value(std::string(kTitle));
+      stored.title = config->metadata_value(kTitle);
     } catch (const Failure& failure) {
       log_warning("corvale", failure.what());
     }
@@ -158,14 +157,14 @@ void delete_stored_session(const std::filesystem::path& session) {
 }
 
 std::string session_model_id(const EngineSettings& config) {
-  return config.metadata_value(std::string(kModelId));
+  return config.metadata_value(kModelId);
 }
 
 void choose_session_model(const ResolvedModelConfig& model, const DaemonModelCatalog& models,
                           EngineSettings& config) {
   model.apply_to(config, Hearers::as_chosen());
-  config.metadata[std::string(kModelId)] = model.catalog_model_id;
-  config.metadata.erase(std::string(kWantedModelId));
+  config.metadata[kModelId] = model.catalog_model_id;
+  config.metadata.erase(kWantedModelId);
   if (!config.context_window) config.context_window = context_window(config);
   const auto known = models.reasoning_of(model.catalog_model_id);
   if (!known) return;
@@ -177,15 +176,15 @@ void choose_session_model(const ResolvedModelConfig& model, const DaemonModelCat
 }
 
 void keep_wanted_model(const EngineSettings& stored, EngineSettings& config) {
-  std::string wanted = stored.metadata_value(std::string(kWantedModelId));
+  std::string wanted = stored.metadata_value(kWantedModelId);
   if (wanted.empty()) wanted = session_model_id(stored);
   if (wanted.empty() || wanted == session_model_id(config)) return;
-  config.metadata[std::string(kWantedModelId)] = std::move(wanted);
+  config.metadata[kWantedModelId] = std::move(wanted);
 }
 
 std::optional<ResolvedModelConfig> find_session_model(const EngineSettings& config,
                                                       const DaemonModelCatalog& models) {
-  const std::string wanted = config.metadata_value(std::string(kWantedModelId));
+  const std::string wanted = config.metadata_value(kWantedModelId);
   auto chosen = wanted.empty() ? std::nullopt : models.resolve_model(wanted);
   if (chosen && chosen->catalog_model_id == wanted) return chosen;
   const std::string id = session_model_id(config);
@@ -218,10 +217,10 @@ std::vector<acp::ConfigOption> session_options(const EngineSettings& config,
                                                const DaemonModelCatalog& models) {
   std::vector<acp::ConfigOption> options;
   // Editors know no other way to choose one. The application has its own.
-  if (config.metadata_value(std::string(kChat)).empty()) {
+  if (config.metadata_value(kChat).empty()) {
     const acp::ModelState state = session_models(config, models);
     acp::ConfigOption& choice =
-        options.emplace_back(acp::ConfigOption{.id = std::string(kModel),
+        options.emplace_back(acp::ConfigOption{.id = kModel,
                                                .name = "Model",
                                                .current = state.current,
                                                .description = "Who answers from now on",
@@ -232,19 +231,18 @@ std::vector<acp::ConfigOption> session_options(const EngineSettings& config,
   }
   const ReasoningPresets presets = presets_of(config, models);
   const bool may_be_silent = may_say_nothing(presets);
-  const std::string effort =
-      config.reasoning_effort.value_or(may_be_silent ? std::string(kOff) : "");
+  const std::string effort = config.reasoning_effort.value_or(may_be_silent ? kOff : "");
   if (has_preset(presets, effort) || (may_be_silent && effort == kOff)) {
-    acp::ConfigOption thinking{.id = std::string(kThinking),
+    acp::ConfigOption thinking{.id = kThinking,
                                .name = "Thinking",
                                .current = effort,
                                .description = "Reasoning preset sent to the model"};
-    if (may_be_silent) thinking.options.push_back({"Off", std::string(kOff)});
+    if (may_be_silent) thinking.options.push_back({"Off", kOff});
     for (const auto& preset : presets) thinking.options.push_back({preset.label, preset.id});
     options.push_back(std::move(thinking));
   }
   options.push_back(
-      {.id = std::string(kPolicy),
+      {.id = kPolicy,
        .name = "Shell Policy",
        .current = to_word(config.permission_policy),
        .options = {{"Smart (auto read-only)", "smart",

@@ -2,7 +2,6 @@
 // does.
 #pragma once
 
-#include <filesystem>
 #include <functional>
 #include <map>
 #include <string>

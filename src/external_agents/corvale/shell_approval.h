@@ -3,7 +3,6 @@
 
 #include <functional>
 #include <memory>
-#include <vector>
 
 #include "agent/permission/judge.h"
 #include "agent/workspace_port.h"

@@ -3,6 +3,7 @@
 #include <chrono>
 #include <utility>
 
+#include "base/log/attempt.h"
 #include "base/log/log.h"
 #include "base/text/fill_in.h"
 
@@ -100,15 +101,13 @@ void AgentSession::release() {
   const Line line = *line_.lock();
   if (line.is_open() && !line.remote_id.empty()) {
     const Json request = to_json(acp::SessionRequest{line.remote_id});
-    try {
+    attempt<Failure>("acp", "Failed to close ACP remote session", [&] {
       if (line.connection->agent().capabilities.session.close) {
         line.connection->request("session/close", request, kPatience);
       } else {
         line.connection->notify("session/cancel", request);
       }
-    } catch (const Failure& failure) {
-      log_warning("acp", fill_in("Failed to close ACP remote session: {}", failure.what()));
-    }
+    });
   }
   stop("session_released");
 }

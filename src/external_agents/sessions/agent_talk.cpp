@@ -1,7 +1,6 @@
 #include <algorithm>
 #include <chrono>
 
-#include "base/log/log.h"
 #include "base/text/fill_in.h"
 #include "external_agents/sessions/agent_session.h"
 
@@ -48,9 +47,9 @@ void AgentTalk::connect(const AgentPlace& place) {
           },
       .fallen = [host = host_,
                  client = chat_.client_id](bool failed) { host->fallen(client, failed); }};
-  acp::ClientCapabilities ours;
+  Json elicitation;
   if (chat_.is_antigravity()) {
-    ours.elicitation = Json{{"form", JsonObject()}};
+    elicitation = {{"form", JsonObject()}};
     handlers.answer = [host = host_, session = chat_.id](const std::string& method,
                                                          const Json& params) {
       if (method == "elicitation/create") return host->fill_in_form(session, params);
@@ -61,7 +60,7 @@ void AgentTalk::connect(const AgentPlace& place) {
       std::make_shared<AgentConnection>(chat_.client_id, std::move(transport), std::move(handlers));
   *chat_.line_.lock() = {.connection = std::move(made), .is_here = place.at.connection.empty()};
   constexpr auto kPatience = std::chrono::seconds(60);
-  other_options_ = host_->setup.greet(started, connection().initialize(kPatience, ours));
+  other_options_ = host_->setup.greet(started, connection().initialize(kPatience, elicitation));
   sign_in_as_machine();
   chat_.touch();
   host_->started(chat_.id, chat_.client_id);
@@ -134,7 +133,7 @@ bool AgentTalk::take_updates() {
 }
 
 bool AgentTalk::advertises_command(std::string_view name) const {
-  return std::ranges::find(commands_, name, &AcpAvailableCommand::name) != commands_.end();
+  return std::ranges::any_of(commands_, [&](const Json& it) { return it["name"] == name; });
 }
 
 bool AgentTalk::prefers_options() const {

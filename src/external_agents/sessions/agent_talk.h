@@ -111,12 +111,12 @@ class AgentTalk {
     std::optional<std::string> thought = {};
     std::optional<AcpSessionOptions> offer = {};  // among which that was chosen
   };
-  class Attempt;
 
   void learn_wishes(const AgentPlace& place);
   void follow_account(const AgentPlace& place);
   AgentTransport launch(const AgentLaunch& wanted);
   void connect(const AgentPlace& place);
+  void do_whole(const std::function<void()>& work);
   void sign_in_as_machine();
   void open(const AgentPlace& place, Purpose purpose);
   Stored read_stored(const SessionScope& scope);
@@ -174,7 +174,7 @@ class AgentTalk {
   std::string news_;
   std::optional<acp::ModelState> models_;
   std::vector<acp::ConfigOption> config_options_;
-  std::vector<AcpAvailableCommand> commands_;
+  JsonArray commands_;
   std::optional<AcpSessionContextUsage> usage_;
   JsonObject other_options_;
   bool selection_unconfirmed_ = false;

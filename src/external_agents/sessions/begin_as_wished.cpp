@@ -2,6 +2,7 @@
 // last one did.
 #include <algorithm>
 
+#include "base/log/attempt.h"
 #include "base/log/log.h"
 #include "base/text/fill_in.h"
 #include "base/text/trim.h"
@@ -30,14 +31,11 @@ void AgentTalk::begin_with_preferences(const Stored& stored) {
   if (wanted.thought_level) begin_with_thought(stored, *wanted.thought_level);
   if (!wanted.fast_mode) return;
   if (const auto choice = fast_mode_choice(config_options_, *wanted.fast_mode)) {
-    try {
-      take_options(set_option(choice->id, choice->value, "initial fast-mode"));
-    } catch (const AgentFailure& failure) {
-      log_warning(
-          kLog,
-          fill_in("Failed to apply initial fast-mode ({}) on '{}' for session '{}': {}",
-                  *wanted.fast_mode ? "true" : "false", choice->id, chat_.id, failure.what()));
-    }
+    attempt<AgentFailure>(
+        kLog,
+        fill_in("Failed to apply initial fast-mode ({}) on '{}' for session '{}'",
+                *wanted.fast_mode ? "true" : "false", choice->id, chat_.id),
+        [&] { take_options(set_option(choice->id, choice->value, "initial fast-mode")); });
   }
 }
 
@@ -101,14 +99,14 @@ void AgentTalk::choose_again(const Stored& stored) {
   const auto& known = now.available_models;
   if (stored.model && now.current_model_id != stored.model &&
       std::ranges::find(known, *stored.model, &AcpSessionModelOption::id) != known.end()) {
-    try {
-      apply_model(*stored.model);
-      take_updates();
-    } catch (const AgentFailure& failure) {
-      log_warning(kLog, fill_in("The loaded ACP session '{}' keeps its agent's model instead of "
-                                "'{}': {}",
-                                chat_.id, *stored.model, failure.what()));
-    }
+    attempt<AgentFailure>(
+        kLog,
+        fill_in("The loaded ACP session '{}' keeps its agent's model instead of '{}'", chat_.id,
+                *stored.model),
+        [&] {
+          apply_model(*stored.model);
+          take_updates();
+        });
   }
   const AcpSessionOptions chosen = offered();
   if (stored.thought && confirmed_thought(chosen) != stored.thought &&

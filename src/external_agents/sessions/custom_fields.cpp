@@ -16,12 +16,18 @@ void AcpSessionLaunchOverrides::complete(const AcpSessionLaunchOverrides& other)
   if (!fast_mode) fast_mode = other.fast_mode;
 }
 
+namespace {
+constexpr std::string_view kPrefix = "acp:";
+}
+
+std::optional<std::string> client_of(std::string_view agent_type) {
+  const std::string_view agent = trim(agent_type);
+  if (!agent.starts_with(kPrefix)) return std::nullopt;
+  return filled(std::string(agent.substr(kPrefix.size())));
+}
+
 std::optional<std::string> AgentFields::client_id() const {
-  constexpr std::string_view kPrefix = "acp:";
-  const std::string_view agent = trim(session_.agent_type);
-  if (agent.starts_with(kPrefix)) {
-    if (auto client = filled(std::string(agent.substr(kPrefix.size())))) return client;
-  }
+  if (auto client = client_of(session_.agent_type)) return client;
   const Json& named = session_.custom("acpClientId");
   if (auto client = trimmed_text(named.is_null() ? session_.custom("acp_client_id") : named)) {
     return client;

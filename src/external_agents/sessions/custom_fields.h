@@ -1,7 +1,6 @@
 // What a session's metadata say of its agent: the custom members whose names begin with "acp".
 #pragma once
 
-#include <cstdint>
 #include <optional>
 #include <string>
 
@@ -69,6 +68,9 @@ class AgentFields {
  private:
   const SessionMetadata& session_;
 };
+
+// "codex" for "acp:codex"; nothing for agents of our own.
+std::optional<std::string> client_of(std::string_view agent_type);
 
 // Lets `change` work on the custom members. A value that was no object is kept among them.
 void change_custom(SessionMetadata& session, auto change) {

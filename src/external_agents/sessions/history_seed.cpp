@@ -4,6 +4,8 @@
 #include <array>
 #include <initializer_list>
 
+#include "base/containers/add_once.h"
+#include "base/json/elements.h"
 #include "base/json/first_member.h"
 #include "base/text/ascii.h"
 #include "base/text/joined.h"
@@ -196,13 +198,9 @@ Text plan(const std::vector<Tool>& tools) {
   Lines latest;
   for (const Tool& tool : tools) {
     if (!tool.plans()) continue;
-    const Json& steps = tool.input().find("steps") ? tool.input()["steps"] : tool.input()["todos"];
     Lines entries;
-    for (const Json& step : steps.array() ? *steps.array() : JsonArray()) {
-      const Json* title = step.find("title");
-      if (!title) title = step.find("content");
-      if (!title) title = step.find("description");
-      const Text text = title ? trimmed_text(*title) : std::nullopt;
+    for (const Json& step : elements(first_member(tool.input(), {"steps", "todos"}))) {
+      const Text text = trimmed_text(first_member(step, {"title", "content", "description"}));
       if (!text) continue;
       entries.push_back('[' + trimmed_text(step["status"]).value_or("pending") + "] " +
                         head(*text, 100));
@@ -268,9 +266,7 @@ Text inspected_files(const std::vector<Tool>& tools) {
     if (found == files.end()) found = files.insert(found, {name, {}});
     const std::string range = lines_read(tool.input());
     Lines& ranges = found->second;
-    if (!range.empty() && ranges.size() < 3 && std::ranges::find(ranges, range) == ranges.end()) {
-      ranges.push_back(range);
-    }
+    if (!range.empty() && ranges.size() < 3) add_once(ranges, range);
   }
   if (files.empty()) return std::nullopt;
   Lines all;
@@ -282,12 +278,8 @@ Text inspected_files(const std::vector<Tool>& tools) {
 
 // What a call was about, in a few words.
 Text detail_of(const Tool& tool) {
-  const std::string name = to_lower(tool.item.tool_name);
-  const auto is = [&](std::initializer_list<std::string_view> names) {
-    return std::ranges::find(names, name) != names.end();
-  };
   const Json& input = tool.input();
-  if (name == "ls") {
+  if (tool.name == "ls") {
     const Text path = first_text(input, {"path", "directory", "dir"});
     return path ? Text(short_path(*path)) : std::nullopt;
   }
@@ -295,13 +287,13 @@ Text detail_of(const Tool& tool) {
     const Text found = first_text(input, names);
     return found ? Text(head(one_line(*found), limit)) : std::nullopt;
   };
-  if (is({"bash", "shell", "execcommand", "run_command"})) {
+  if (tool.is({"bash", "shell", "execcommand", "run_command"})) {
     return text(140, {"cmd", "command", "CommandLine", "toolSummary"});
   }
-  if (is({"grep", "glob", "websearch", "search_web"})) {
+  if (tool.is({"grep", "glob", "websearch", "search_web"})) {
     return text(100, {"pattern", "query", "glob", "glob_pattern", "text"});
   }
-  if (is({"runcode", "run_code"})) return text(120, {"description", "toolSummary", "code"});
+  if (tool.is({"runcode", "run_code"})) return text(120, {"description", "toolSummary", "code"});
   return text(120, {"toolSummary", "query", "pattern", "path", "url", "title", "workerId"});
 }
 
@@ -363,8 +355,7 @@ std::string notes_on(const DialogTurnData& turn, const std::vector<Tool>& tools,
   if (!tools.empty()) {
     Lines names;
     for (const Tool& tool : tools) {
-      const bool known = std::ranges::find(names, tool.item.tool_name) != names.end();
-      if (names.size() < 5 && !known) names.push_back(tool.item.tool_name);
+      if (names.size() < 5) add_once(names, tool.item.tool_name);
     }
     notes.push_back("ran " + std::to_string(tools.size()) + " tool call(s) (" +
                     joined(names, ", ") + ")");

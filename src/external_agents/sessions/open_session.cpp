@@ -93,20 +93,16 @@ struct Refusal {
 
 }  // namespace
 
-// Ends an agent that hasn't come to the end of something: it's in no state that anybody knows.
-class AgentTalk::Attempt {
- public:
-  explicit Attempt(AgentTalk& talk) : talk_(talk) {}
-  ~Attempt() {
-    if (done) return;
+// Ends an agent that doesn't come to the end of something: it's in no state that anybody knows.
+void AgentTalk::do_whole(const std::function<void()>& work) {
+  try {
+    work();
+  } catch (...) {
     const CancelShield shield;
-    talk_.end("session_init_failed");
+    end("session_init_failed");
+    throw;
   }
-  bool done = false;
-
- private:
-  AgentTalk& talk_;
-};
+}
 
 // The user may have changed to another account. The agent has left its conversation with the one
 // before, so it begins anew and is told what was said.
@@ -156,28 +152,19 @@ void AgentTalk::sign_in_as_machine() {
                        "Antigravity does not support Agent Platform authentication. Upgrade agy or "
                        "select another account.");
   }
-  const auto fail = [] {
+  try {
+    connection().request("authenticate", {{"methodId", kMethod}}, kPatience);
+  } catch (const Failure&) {
     throw AgentFailure(
         AgentFault::configuration,
         "Antigravity could not authenticate using Application Default Credentials. "
         "Check the credentials, Google Cloud project and location, or select another "
         "account.");
-  };
-  try {
-    connection().request("authenticate", {{"methodId", kMethod}}, kPatience);
-  } catch (const JsonRpcError&) {
-    fail();
-  } catch (const JsonRpcEnded&) {
-    fail();
-  } catch (const AgentFailure&) {  // it takes too long
-    fail();
   }
 }
 
 void AgentTalk::start(const AgentPlace& place) {
-  Attempt attempt(*this);
-  connect(place);
-  attempt.done = true;
+  do_whole([&] { connect(place); });
 }
 
 void AgentTalk::open(const AgentPlace& place) {
@@ -206,18 +193,20 @@ void AgentTalk::open(const AgentPlace& place, Purpose purpose) {
     }
     end(begins_anew ? "history_changed" : "directory_changed");
   }
-  Attempt attempt(*this);
-  connect(place);
-  const Stored stored = read_stored(place.scope);
-  opened_ = {};
-  if (!stored.binding.session_id || !find_again(stored, place, purpose)) begin_anew(stored, place);
-  bind(place.scope, purpose);
-  const AcpSessionOptions now = publish();
-  if (chat_.runs_here() && !now.available_models.empty()) {
-    host_->setup.keep_models(chat_.client_id, chat_.account(), now.available_models);
-  }
-  if (opened_.is_bound) save_options(place.scope, now, false);
-  attempt.done = true;
+  do_whole([&] {
+    connect(place);
+    const Stored stored = read_stored(place.scope);
+    opened_ = {};
+    if (!stored.binding.session_id || !find_again(stored, place, purpose)) {
+      begin_anew(stored, place);
+    }
+    bind(place.scope, purpose);
+    const AcpSessionOptions now = publish();
+    if (chat_.runs_here() && !now.available_models.empty()) {
+      host_->setup.keep_models(chat_.client_id, chat_.account(), now.available_models);
+    }
+    if (opened_.is_bound) save_options(place.scope, now, false);
+  });
 }
 
 AgentTalk::Stored AgentTalk::read_stored(const SessionScope& scope) {

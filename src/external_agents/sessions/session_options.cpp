@@ -1,7 +1,6 @@
 #include "external_agents/sessions/session_options.h"
 
 #include <algorithm>
-#include <ranges>
 #include <set>
 
 #include "base/json/record_code.h"
@@ -10,7 +9,6 @@
 
 template struct brask::RecordCode<brask::AcpSessionOptions>;
 template struct brask::RecordCode<brask::AcpSessionModelOption>;
-template struct brask::RecordCode<brask::AcpAvailableCommand>;
 
 namespace brask {
 
@@ -169,12 +167,11 @@ ToldOptions told_before(const AcpSessionOptions& known) {
   return told;
 }
 
-std::vector<AcpAvailableCommand> available_commands(
-    const std::vector<acp::AvailableCommand>& commands) {
-  std::vector<AcpAvailableCommand> all;
-  for (const acp::AvailableCommand& command : commands) {
-    all.push_back({command.name, command.description,
-                   command.input ? Text(command.input->hint) : std::nullopt});
+JsonArray available_commands(const std::vector<acp::AvailableCommand>& commands) {
+  JsonArray all;
+  for (const acp::AvailableCommand& it : commands) {
+    all.push_back({{"name", it.name}, {"description", it.description}});
+    if (it.input) all.back().set("inputHint", it.input->hint);
   }
   return all;
 }

@@ -2,7 +2,6 @@
 // it is stored with the session: models, options, commands and how full the context is.
 #pragma once
 
-#include <array>
 #include <cstdint>
 #include <map>
 #include <optional>
@@ -70,19 +69,6 @@ struct AcpSessionConfigOption {
   bool offers(std::string_view value) const;
 };
 
-struct AcpAvailableCommand {
-  std::string name;
-  std::string description;
-  std::optional<std::string> input_hint = {};
-
-  bool operator==(const AcpAvailableCommand&) const = default;
-  static void fields(auto& f, auto& it) {
-    f("name", it.name, required);
-    f("description", it.description, required);
-    f("inputHint", it.input_hint);
-  }
-};
-
 struct AcpSessionContextUsage {
   std::uint64_t used = 0;  // in tokens, like the size
   std::uint64_t size = 0;
@@ -100,7 +86,7 @@ struct AcpSessionOptions {
   bool agent_disconnected = false;
   bool selection_unconfirmed = false;  // something was chosen that the agent hasn't confirmed
   bool needs_initial_options = false;  // nothing is known before the session is opened once
-  std::optional<std::vector<AcpAvailableCommand>> available_commands = {};
+  std::optional<Json> available_commands = {};  // as available_commands() gives them
   std::optional<std::string> current_model_id = {};
   std::vector<AcpSessionModelOption> available_models = {};
   std::optional<std::string> model_config_id =
@@ -137,8 +123,8 @@ struct ToldOptions {
 };
 ToldOptions told_before(const AcpSessionOptions& known);
 
-std::vector<AcpAvailableCommand> available_commands(
-    const std::vector<acp::AvailableCommand>& commands);
+// As the application shows them.
+JsonArray available_commands(const std::vector<acp::AvailableCommand>& commands);
 
 // Whether the option says how hard the model thinks.
 bool is_thought_control(const AcpSessionConfigOption& option);

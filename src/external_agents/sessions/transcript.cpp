@@ -74,7 +74,7 @@ Json ToolStep::told() const {
 DialogTurnData start_turn(const std::string& session_id, const std::string& turn_id,
                           std::uint64_t turn_index, const std::string& client_id,
                           const std::string& content, std::optional<Json> metadata) {
-  const auto now = static_cast<std::uint64_t>(unix_milliseconds());
+  const std::uint64_t now = now_ms();
   DialogTurnData turn;
   turn.turn_id = turn_id;
   turn.turn_index = turn_index;

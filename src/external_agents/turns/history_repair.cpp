@@ -1,7 +1,6 @@
 #include "external_agents/turns/history_repair.h"
 
 #include <algorithm>
-#include <utility>
 
 #include "base/log/log.h"
 #include "external_agents/sessions/custom_fields.h"

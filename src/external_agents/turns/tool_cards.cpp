@@ -7,6 +7,7 @@
 
 #include "agent/tool_effects.h"
 #include "base/json/first_member.h"
+#include "base/json/json_or_null.h"
 #include "base/json/memory_of.h"
 #include "base/text/ascii.h"
 #include "base/text/letters.h"
@@ -92,25 +93,22 @@ bool says(std::string_view text, std::string_view phrase) {
   return false;
 }
 
+// What we call each kind of tools, and which card it has.
+constexpr std::array<std::pair<std::string_view, std::string_view>, 10> kKinds{
+    {{"Read", "Read"},
+     {"Edit", "Edit"},
+     {"Delete", "Delete"},
+     {"Move", "Edit"},
+     {"Search", "Grep"},
+     {"Execute", "ExecCommand"},
+     {"Think", ""},
+     {"Fetch", "WebSearch"},
+     {"SwitchMode", ""},
+     {"Other", ""}}};
+
 std::optional<std::string_view> card_by_kind(std::optional<ToolKind> kind) {
-  if (!kind) return std::nullopt;
-  switch (*kind) {
-    case ToolKind::read:
-      return "Read";
-    case ToolKind::edit:
-    case ToolKind::move:
-      return "Edit";
-    case ToolKind::remove:
-      return "Delete";
-    case ToolKind::search:
-      return "Grep";
-    case ToolKind::execute:
-      return "ExecCommand";
-    case ToolKind::fetch:
-      return "WebSearch";
-    default:
-      return std::nullopt;
-  }
+  const std::string_view card = kind ? kKinds[static_cast<std::size_t>(*kind)].second : "";
+  return card.empty() ? std::nullopt : std::optional(card);
 }
 
 bool is_on_files(std::optional<ToolKind> kind) {
@@ -226,14 +224,8 @@ Json arguments_of_server(const Json& input) {
   const Json& given = first_member(input, {"Arguments", "arguments", "args"});
   const auto text = given.text();
   if (given.is_null() || (text && is_blank(*text))) return JsonObject();
-  if (!text) return given;
-  try {
-    Json parsed = parse_json(trim(*text));
-    if (parsed.object()) return parsed;
-  } catch (const JsonError&) {
-    // It stays a text.
-  }
-  return given;
+  const Json parsed = text ? json_or_null(trim(*text)) : Json();
+  return parsed.object() ? parsed : given;
 }
 
 bool is_on_file(std::string_view card) {
@@ -307,13 +299,6 @@ void rename_output(std::optional<Json>& output) {
   rename(*output, "exit_code", {"exitCode", "ExitCode"});
 }
 
-std::string_view name_of(ToolKind kind) {
-  constexpr std::array<std::string_view, 10> kNames{"Read",       "Edit",    "Delete", "Move",
-                                                    "Search",     "Execute", "Think",  "Fetch",
-                                                    "SwitchMode", "Other"};
-  return kNames[static_cast<std::size_t>(kind)];
-}
-
 bool is_text(const acp::ToolContent& item) { return item.as<acp::ToolText>(); }
 
 // Makes an output of the plain words that a tool has told while it ran.
@@ -368,7 +353,8 @@ std::vector<ToolStep> tool_steps(const acp::ToolCall& call, ToolCalls& calls) {
     rename_output(known.raw_output);
   }
   known.tool_name = card_of(call.title, known.raw_input.value_or(Json()), call.kind);
-  const Json named{{"kind", name_of(call.kind)}, {"title", call.title}};
+  const Json named{{"kind", kKinds[static_cast<std::size_t>(call.kind)].first},
+                   {"title", call.title}};
   Json params = shown_input(known.tool_name, known.raw_input.value_or(named));
   add_path(params, call.locations);
   std::vector<ToolStep> steps{{started, call.id, known.tool_name, std::move(params)}};

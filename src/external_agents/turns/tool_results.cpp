@@ -3,6 +3,8 @@
 #include <set>
 
 #include "base/json/first_member.h"
+#include "base/json/json_or_null.h"
+#include "base/json/only_filled.h"
 #include "base/text/ascii.h"
 #include "base/text/joined.h"
 #include "base/text/letters.h"
@@ -161,20 +163,12 @@ void also_as(Json& block, const char* from, const char* to) {
 }
 
 Json linked_resource(const Json& link) {
-  JsonObject resource;
-  const auto take = [&](const char* name, MemberNames from) {
-    for (const std::string_view each : from) {
-      const Json* value = link.find(each);
-      if (!value) continue;
-      resource.set(name, *value);
-      return;
-    }
-  };
-  take("uri", {"uri"});
-  take("name", {"name"});
-  take("description", {"description", "title"});
-  take("mime_type", {"mime_type", "mimeType"});
-  return {{"type", "resource"}, {"resource", std::move(resource)}};
+  return {
+      {"type", "resource"},
+      {"resource", only_filled({{"uri", link["uri"]},
+                                {"name", link["name"]},
+                                {"description", first_member(link, {"description", "title"})},
+                                {"mime_type", first_member(link, {"mime_type", "mimeType"})}})}};
 }
 
 void flatten(Json block, int depth, JsonArray& out) {
@@ -202,12 +196,8 @@ Json text_blocks(std::string_view text) { return JsonArray{{{"type", "text"}, {"
 
 Json mcp_result(Json value) {
   if (const auto text = value.text()) {
-    try {
-      Json inner = parse_json(trim(*text));
-      if (std::as_const(inner)["content"].array()) return mcp_result(std::move(inner));
-    } catch (const JsonError&) {
-      // It is its own text.
-    }
+    const Json inner = json_or_null(trim(*text));
+    if (inner["content"].array()) return mcp_result(inner);
     return {{"content", text_blocks(*text)}};
   }
   if (!value.object()) return value;

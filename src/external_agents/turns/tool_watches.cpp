@@ -5,10 +5,13 @@
 
 #include "agent/tool_effects.h"
 #include "base/async/cancel.h"
+#include "base/containers/add_once.h"
 #include "base/files/change_time.h"
+#include "base/json/elements.h"
 #include "base/json/first_member.h"
 #include "base/json/path_text.h"
-#include "base/log/log.h"
+#include "base/json/text_of.h"
+#include "base/log/attempt.h"
 #include "external_agents/client/file_arguments.h"
 
 namespace brask {
@@ -34,14 +37,11 @@ bool edits_files(const std::string& tool) {
 // What the agent tells of its edits: whole files, or the lines that have changed.
 std::vector<ToldEdit> told_edits(const Json& result) {
   std::vector<ToldEdit> told;
-  const JsonArray* const items = result["content"].array();
-  if (!items) return told;
-  for (const Json& item : *items) {
+  for (const Json& item : elements(result["content"])) {
     const auto path = path_text(item["path"]);
     if (!path || item["type"].text() != "diff") continue;
-    const auto old_text = first_member(item, {"oldText", "old_text"}).text();
-    told.push_back({*path, old_text ? std::optional(std::string(*old_text)) : std::nullopt,
-                    std::string(first_member(item, {"newText", "new_text"}).text().value_or(""))});
+    told.push_back({*path, text_of(first_member(item, {"oldText", "old_text"})),
+                    text_or(first_member(item, {"newText", "new_text"}))});
   }
   return told;
 }
@@ -86,19 +86,17 @@ ToolWatches::Watch ToolWatches::watch(const std::string& name,
                                       const std::vector<std::string>& files,
                                       std::uint64_t begun_at_ms) const {
   const CancelShield shield;
-  try {
-    TurnOfTool by = turn_;
-    by.tool = name;
-    by.begun_at_ms = begun_at_ms;
-    Watch watch = port_->watch(by);
+  TurnOfTool by = turn_;
+  by.tool = name;
+  by.begun_at_ms = begun_at_ms;
+  Watch watch;
+  const bool is_watched = attempt("acp", "Can't watch what " + name + " changes", [&] {
+    watch = port_->watch(by);
     for (const std::string& file : files) {
       if (watch) watch->name(file);
     }
-    return watch;
-  } catch (const std::exception& failure) {
-    log_warning("acp", "Can't watch what " + name + " changes: " + failure.what());
-    return nullptr;
-  }
+  });
+  return is_watched ? watch : nullptr;
 }
 
 void ToolWatches::see(ToolStep& step, const ToldWith& told) {
@@ -123,15 +121,10 @@ void ToolWatches::begin(const ToolStep& step, const ToldWith& told) {
   std::vector<std::string> files = told.files;
   // An edit may be told of in a way that nobody can record.
   if (effect_of(step.name) < ToolEffect::edits) return;
-  if (edits_files(step.name)) {
-    for (const std::string_view name : kFileArguments) {
-      if (const auto path = path_text(step.said[name])) {
-        files.insert(files.begin(), *path);
-        break;
-      }
-    }
-  } else {
+  if (!edits_files(step.name)) {
     files.clear();
+  } else if (const auto path = first_path(step.said, kFileArguments)) {
+    files.insert(files.begin(), *path);
   }
   Watch known;
   {
@@ -139,9 +132,7 @@ void ToolWatches::begin(const ToolStep& step, const ToldWith& told) {
     const auto [found, is_new] = tools->try_emplace(step.id, Tool{step.name});
     found->second.name = step.name;
     found->second.edit = edit_in(step.said);
-    for (const std::string& file : files) {
-      if (std::ranges::count(found->second.files, file) == 0) found->second.files.push_back(file);
-    }
+    for (const std::string& file : files) add_once(found->second.files, file);
     if (found->second.is_paused) return;
     known = found->second.watch;
   }

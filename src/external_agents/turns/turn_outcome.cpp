@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <array>
-#include <span>
 
 #include "base/text/ascii.h"
 #include "base/text/contains_any.h"
@@ -19,69 +18,57 @@ namespace brask {
 
 namespace {
 
-using Phrases = std::span<const std::string_view>;
-
-// All in lower case. The first of a pair begin such a message, the second may stand anywhere in it
-// when it's marked as one.
+// All in lower case.
 constexpr std::array<std::string_view, 9> kMarks{
     "⚠️", "⚠", "❌", "error:", "fatal:", "api error:", "provider error:", "[error]", "warning:"};
-constexpr std::array<std::string_view, 21> kNoQuota{"individual quota reached",
-                                                    "quota reached",
-                                                    "quota exceeded",
-                                                    "insufficient_quota",
-                                                    "insufficient quota",
-                                                    "you have exceeded your current quota",
-                                                    "you've exceeded your current quota",
-                                                    "you have exceeded your usage limit",
-                                                    "you've hit your limit",
-                                                    "you have hit your limit",
-                                                    "usage limit reached",
-                                                    "daily limit reached",
-                                                    "weekly limit reached",
-                                                    "rate limit exceeded",
-                                                    "rate_limit_exceeded",
-                                                    "too many requests",
-                                                    "out of quota",
-                                                    "credits exhausted",
-                                                    "your credit balance is too low",
-                                                    "credit balance is too low",
-                                                    "no credit or quota left"};
-constexpr std::array<std::string_view, 17> kMarkedNoQuota{"individual quota reached",
-                                                          "quota reached",
-                                                          "quota exceeded",
-                                                          "insufficient_quota",
-                                                          "insufficient quota",
-                                                          "exceeded your current quota",
-                                                          "exceeded your usage limit",
-                                                          "usage limit reached",
-                                                          "daily limit reached",
-                                                          "weekly limit reached",
-                                                          "rate limit exceeded",
-                                                          "rate_limit_exceeded",
-                                                          "hit your limit",
-                                                          "out of quota",
-                                                          "credits exhausted",
-                                                          "credit balance is too low",
-                                                          "no credit or quota left"};
-constexpr std::array<std::string_view, 16> kNoAccess{"authentication failed",
-                                                     "invalid api key",
-                                                     "invalid_api_key",
-                                                     "account suspended",
-                                                     "account disabled",
-                                                     "not authenticated",
-                                                     "not logged in",
-                                                     "please sign in",
-                                                     "please log in",
-                                                     "login required",
-                                                     "subscription required",
-                                                     "plan model not specified",
-                                                     "http 401",
-                                                     "http 402",
-                                                     "http 403",
-                                                     "http 429"};
-constexpr std::array<std::string_view, 8> kMarkedNoAccess{
-    "authentication failed", "invalid api key",   "invalid_api_key", "account suspended",
-    "account disabled",      "not authenticated", "login required",  "plan model not specified"};
+// A complaint begins with such a phrase. In a message that is marked as one it may stand anywhere.
+enum Place { kBoth, kFirst, kMarked };
+struct Phrase {
+  std::string_view text;
+  Place place = kBoth;
+};
+constexpr Phrase kComplaints[] = {
+    {"individual quota reached"},
+    {"quota reached"},
+    {"quota exceeded"},
+    {"insufficient_quota"},
+    {"insufficient quota"},
+    {"you have exceeded your current quota", kFirst},
+    {"you've exceeded your current quota", kFirst},
+    {"you have exceeded your usage limit", kFirst},
+    {"you've hit your limit", kFirst},
+    {"you have hit your limit", kFirst},
+    {"usage limit reached"},
+    {"daily limit reached"},
+    {"weekly limit reached"},
+    {"rate limit exceeded"},
+    {"rate_limit_exceeded"},
+    {"too many requests", kFirst},
+    {"out of quota"},
+    {"credits exhausted"},
+    {"your credit balance is too low", kFirst},
+    {"credit balance is too low"},
+    {"no credit or quota left"},
+    {"authentication failed"},
+    {"invalid api key"},
+    {"invalid_api_key"},
+    {"account suspended"},
+    {"account disabled"},
+    {"not authenticated"},
+    {"not logged in", kFirst},
+    {"please sign in", kFirst},
+    {"please log in", kFirst},
+    {"login required"},
+    {"subscription required", kFirst},
+    {"plan model not specified"},
+    {"http 401", kFirst},
+    {"http 402", kFirst},
+    {"http 403", kFirst},
+    {"http 429", kFirst},
+    {"exceeded your current quota", kMarked},
+    {"exceeded your usage limit", kMarked},
+    {"hit your limit", kMarked},
+};
 
 // Those about the user's own limit are no part of an answer, whatever comes behind them.
 constexpr std::array<std::string_view, 4> kOwnLimit{"exceeded your current quota",
@@ -120,15 +107,11 @@ bool is_complaint(std::string_view phrase, std::string_view rest) {
   return contains_any(phrase, kOwnLimit) || may_follow(rest);
 }
 
-bool begins(std::string_view text, Phrases phrases) {
-  return std::ranges::any_of(phrases, [&](auto phrase) {
-    return text.starts_with(phrase) && is_complaint(phrase, text.substr(phrase.size()));
-  });
-}
-bool holds(std::string_view text, Phrases phrases) {
-  return std::ranges::any_of(phrases, [&](auto phrase) {
-    for (std::size_t at = 0; (at = text.find(phrase, at)) != text.npos; at += phrase.size()) {
-      if (is_complaint(phrase, text.substr(at + phrase.size()))) return true;
+bool says_complaint(std::string_view text, bool is_marked) {
+  return std::ranges::any_of(kComplaints, [&](const Phrase& it) {
+    for (std::size_t at = 0; (at = text.find(it.text, at)) != text.npos; at += it.text.size()) {
+      const bool counts = (at == 0 && it.place != kMarked) || (is_marked && it.place != kFirst);
+      if (counts && is_complaint(it.text, text.substr(at + it.text.size()))) return true;
     }
     return false;
   });
@@ -213,10 +196,7 @@ void refuse_told_failure(std::string_view last_words, const std::string& client_
     if (found) text.remove_prefix(mark->size());
     marked |= found;
   }
-  if (begins(text, kNoQuota) || begins(text, kNoAccess) ||
-      (marked && (holds(text, kMarkedNoQuota) || holds(text, kMarkedNoAccess)))) {
-    throw AgentFailure(AgentFault::service, std::string(said));
-  }
+  if (says_complaint(text, marked)) throw AgentFailure(AgentFault::service, std::string(said));
 }
 
 std::optional<CompactionCounts> read_compaction(std::string_view answer) {

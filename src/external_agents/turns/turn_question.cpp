@@ -1,6 +1,5 @@
 #include "external_agents/turns/turn_question.h"
 
-#include <utility>
 #include <variant>
 
 #include "base/async/task.h"

@@ -34,8 +34,6 @@ constexpr std::size_t kMostOfTools = std::size_t{128} << 20;
 
 constexpr std::size_t kBeginning = 1000;
 
-std::uint64_t now_ms() { return static_cast<std::uint64_t>(unix_milliseconds()); }
-
 void keep_beginnings(Json& value) {
   if (const auto text = value.text()) {
     if (text->size() > kBeginning) value = shortened(*text, kBeginning);
@@ -261,7 +259,7 @@ void TurnStream::take(const acp::Update& update, std::uint64_t came_at_ms) {
                  of_session({{"turnId", turn_.turn_id}, {"entries", to_json(plan->entries)}}));
   } else if (const auto* commands = update.as<acp::CommandsUpdate>()) {
     events_.emit("agentic://acp-available-commands-updated",
-                 of_session({{"commands", to_json(available_commands(commands->commands))}}));
+                 of_session({{"commands", available_commands(commands->commands)}}));
   } else if (update.as<acp::OptionsUpdate>()) {
     events_.emit("agentic://acp-session-options-changed", of_session({}));
   } else if (const auto* usage = update.as<acp::UsageUpdate>()) {

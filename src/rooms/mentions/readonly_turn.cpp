@@ -231,7 +231,11 @@ std::string ReadonlyTurns::run(const ReadonlyTurn& turn) const {
 }
 
 void ReadonlyTurns::forget(const std::string& room_id) const {
-  for (const std::filesystem::path& session : entries_in(sessions)) {
+  if (!std::filesystem::exists(sessions)) return;
+  std::vector<std::filesystem::path> all;
+  // Whoever can't list them deletes no room, so that he can try it again.
+  for (const auto& it : std::filesystem::directory_iterator(sessions)) all.push_back(it.path());
+  for (const std::filesystem::path& session : all) {
     if (readable_json(session / kDomainFile)["roomId"] == Json(room_id)) remove_session(session);
   }
 }

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/json/only_filled.h"
 #include "base/or_say.h"
 #include "base/text/trim.h"
 #include "base/time/wall_clock.h"
@@ -9,8 +10,8 @@
 #include "sessions/catalog/content_search.h"
 #include "sessions/catalog/families.h"
 #include "sessions/catalog/usage_report.h"
-#include "sessions/records/session_id.h"
 #include "sessions/store/session_title.h"
+#include "sessions/usage/usage_statistics.h"
 
 namespace brask {
 
@@ -29,21 +30,16 @@ Json unread_turn(const SessionMetadata& session) {
   return to_json(session.last_turn);
 }
 
-void set_if_known(JsonObject& to, const char* name, Json value) {
-  if (!value.is_null()) to.set(name, std::move(value));
-}
-
 Json activity(const SessionMetadata& session, const ActiveTurn& active_turn) {
   const auto active = active_turn(session.session_id);
-  JsonObject summary = {{"sessionId", session.session_id},
-                        {"execution", active ? "running" : "idle"},
-                        {"pendingApprovals", 0},
-                        {"pendingQuestions", 0}};
-  set_if_known(summary, "activeTurnId", active);
-  set_if_known(summary, "lastTurn", to_json(session.last_turn));
-  set_if_known(summary, "unreadCompletion", session.unread_completion);
-  set_if_known(summary, "unreadTurn", unread_turn(session));
-  return summary;
+  return only_filled({{"sessionId", session.session_id},
+                      {"execution", active ? "running" : "idle"},
+                      {"pendingApprovals", 0},
+                      {"pendingQuestions", 0},
+                      {"activeTurnId", active},
+                      {"lastTurn", to_json(session.last_turn)},
+                      {"unreadCompletion", session.unread_completion},
+                      {"unreadTurn", unread_turn(session)}});
 }
 
 template <class Record>
@@ -117,8 +113,8 @@ Json list_page(Call& call, SessionStore& store, SessionTurns& turns,
                        {"loadedTopLevelCount", page.loaded},
                        {"hasMore", page.next.has_value()},
                        {"activities", std::move(activities)}};
-  set_if_known(answer, "nextCursor", page.next);
-  set_if_known(answer, "catalogRevision", page.revision);
+  if (page.next) answer.set("nextCursor", *page.next);
+  if (page.revision) answer.set("catalogRevision", *page.revision);
   if (query) answer.set("catalogQuery", to_json(*query));
   if (page.was_reset) answer.set("catalogReset", true);
   if (wishes_refresh(call)) answer.set("discoveryRefreshed", true);
@@ -134,23 +130,22 @@ Json lineage_entry(const SessionCatalog& catalog, const SessionRecord& record) {
     return known && (*known).*member ? Json((*known).*member) : Json(session.custom(name).text());
   };
   const auto known = [](const auto& own, const auto& of_scope) { return own ? own : of_scope; };
-  JsonObject entry = {{"sessionId", session.session_id},
-                      {"sessionName", session.session_name},
-                      {"agentType", session.agent_type},
-                      {"createdAtMs", session.created_at},
-                      {"status", to_word(session.status)}};
-  set_if_known(entry, "parentSessionId", session.parent_session_id());
-  set_if_known(entry, "parentToolCallId",
-               of_relationship(&SessionRelationship::parent_tool_call_id, "parentToolCallId"));
-  set_if_known(entry, "subagentType",
-               of_relationship(&SessionRelationship::subagent_type, "subagentType"));
-  set_if_known(entry, "workspaceId", known(session.workspace_id, catalog.scope.workspace_id));
-  set_if_known(entry, "workspacePath", known(session.workspace_path, catalog.scope.workspace_path));
-  set_if_known(entry, "remoteConnectionId", session.remote_connection_id);
-  set_if_known(entry, "remoteSshHost", session.remote_ssh_host);
-  set_if_known(entry, "unreadCompletion", session.unread_completion);
-  set_if_known(entry, "needsUserAttention", session.needs_user_attention);
-  return entry;
+  return only_filled(
+      {{"sessionId", session.session_id},
+       {"sessionName", session.session_name},
+       {"agentType", session.agent_type},
+       {"createdAtMs", session.created_at},
+       {"status", to_word(session.status)},
+       {"parentSessionId", session.parent_session_id()},
+       {"parentToolCallId",
+        of_relationship(&SessionRelationship::parent_tool_call_id, "parentToolCallId")},
+       {"subagentType", of_relationship(&SessionRelationship::subagent_type, "subagentType")},
+       {"workspaceId", known(session.workspace_id, catalog.scope.workspace_id)},
+       {"workspacePath", known(session.workspace_path, catalog.scope.workspace_path)},
+       {"remoteConnectionId", session.remote_connection_id},
+       {"remoteSshHost", session.remote_ssh_host},
+       {"unreadCompletion", session.unread_completion},
+       {"needsUserAttention", session.needs_user_attention}});
 }
 
 // The whole family of a session, from the one that all others descend from.
@@ -193,11 +188,6 @@ Json search_content(Call& call, SessionStore& store) {
   return search_session_content(catalogs, query, limit_of(call, 40, 100), archived);
 }
 
-Json search_referenceable(Call& call, SessionStore& store) {
-  return find_referenceable_sessions(store.catalogs(), call.optional_text("query"),
-                                     limit_of(call, 30, 30));
-}
-
 Json get_usage_report(Call& call, SessionTurns& turns, TokenUsage& usage) {
   const std::string id = call.deciding_text("session_id", "sessionId");
   const SessionScope scope = SessionScope::of(call);
@@ -206,19 +196,11 @@ Json get_usage_report(Call& call, SessionTurns& turns, TokenUsage& usage) {
   const bool subagents =
       first_boolean(call.params(), {"include_hidden_subagents", "includeHiddenSubagents"})
           .value_or(true);
-  const UsageStatistics ledger = usage_statistics(
+  const Json ledger = usage_statistics(
       *usage.records(), {{"timeRange", "all"}, {"sessionId", id}, {"includeSubagent", subagents}},
       {});
   return usage_report(window->metadata, window->turns, ledger, scope, subagents,
                       unix_milliseconds());
-}
-
-Json reveal_directory(Call& call, SessionStore& store) {
-  const SessionScope scope{
-      .workspace_id = call.optional_deciding_text("workspace_id", "workspaceId"),
-      .workspace_path = call.optional_deciding_text("workspace_path", "workspacePath")};
-  store.storage_directory(scope, call.optional_text("session_id", "sessionId"));
-  return {};
 }
 
 }  // namespace
@@ -229,15 +211,19 @@ void add_session_catalog_commands(Router& router, SessionStore& store, SessionTu
              [&store, &turns, active_turn = std::move(active_turn)](Call& call) {
                return list_page(call, store, turns, active_turn);
              });
-  const std::pair<const char*, Json (*)(Call&, SessionStore&)> commands[] = {
-      {"get_session_lineage", get_lineage},
-      {"search_session_content", search_content},
-      {"search_referenceable_sessions", search_referenceable},
-      {"reveal_session_storage_directory", reveal_directory},
-  };
-  for (const auto& [name, command] : commands) {
-    router.add(name, [command = command, &store](Call& call) { return command(call, store); });
-  }
+  router.add("get_session_lineage", [&](Call& call) { return get_lineage(call, store); });
+  router.add("search_session_content", [&](Call& call) { return search_content(call, store); });
+  router.add("search_referenceable_sessions", [&](Call& call) {
+    return Json(find_referenceable_sessions(store.catalogs(), call.optional_text("query"),
+                                            limit_of(call, 30, 30)));
+  });
+  router.add("reveal_session_storage_directory", [&](Call& call) {
+    const SessionScope scope{
+        .workspace_id = call.optional_deciding_text("workspace_id", "workspaceId"),
+        .workspace_path = call.optional_deciding_text("workspace_path", "workspacePath")};
+    store.storage_directory(scope, call.optional_text("session_id", "sessionId"));
+    return Json();
+  });
   router.add("get_session_usage_report",
              [&](Call& call) { return get_usage_report(call, turns, usage); });
 }

@@ -7,6 +7,7 @@
 
 #include "base/async/cancel.h"
 #include "base/async/parallel.h"
+#include "base/files/entries_in.h"
 #include "base/files/read_file.h"
 #include "base/json/only_filled.h"
 #include "base/text/composed.h"
@@ -89,17 +90,10 @@ class ContentSearch {
  private:
   // To look into the files is much faster than to take them apart.
   bool may_match(const fs::path& directory, const std::string& session_id) const {
-    std::error_code error;
-    for (fs::directory_iterator entry(session_turns_dir(directory, session_id), error), end;
-         !error && entry != end; entry.increment(error)) {
+    for (const fs::path& file : entries_in(session_turns_dir(directory, session_id))) {
       throw_if_cancelled();
-      if (!parse_turn_file_index(entry->path())) continue;
-      std::optional<std::string> text;
-      try {
-        text = read_file(entry->path());
-      } catch (const std::system_error&) {
-        continue;  // nobody sees its turn either
-      }
+      if (!parse_turn_file_index(file)) continue;
+      const auto text = readable_file(file);  // nobody sees the turn of any other, either
       // Somebody may have escaped more than has to be.
       if (text && (contains_any(*text, {"\\u"}) || contains_any(folded(*text), {plain_})))
         return true;

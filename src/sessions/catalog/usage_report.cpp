@@ -76,13 +76,14 @@ struct Totals {
     ++tool_errors;
   }
 
-  void take_tokens(const UsageCounters& counted) {
+  void take_tokens(const Json& ledger) {
+    const auto counted = [&](const char* name) { return *ledger[name].natural(); };
     knows_tokens = true;
-    knows_cache = counted.cache_uncomparable_requests < counted.requests;
-    input = counted.input_tokens;
-    output = counted.output_tokens;
-    cached = counted.cached_tokens;
-    all_tokens = counted.tokens;
+    knows_cache = counted("totalCacheUncomparableRequests") < counted("totalRequests");
+    input = counted("totalInputTokens");
+    output = counted("totalOutputTokens");
+    cached = counted("totalCachedTokens");
+    all_tokens = counted("totalTokens");
   }
 
   Json tokens() const {
@@ -110,16 +111,17 @@ std::string kind_of_workspace(const SessionMetadata& session, const SessionScope
 }  // namespace
 
 Json usage_report(const SessionMetadata& session, const std::vector<DialogTurnData>& turns,
-                  const UsageStatistics& ledger, const SessionScope& scope, bool includes_subagents,
+                  const Json& ledger, const SessionScope& scope, bool includes_subagents,
                   std::uint64_t now) {
   Totals totals;
   // What the engine has told of a turn doesn't name the first model of the session.
-  const bool is_one = ledger.by_model.size() == 1;
-  const std::string& usual_model = is_one ? ledger.by_model.front().name : session.model_name;
+  const JsonArray& by_model = *ledger["byModel"].array();
+  const std::string usual_model(by_model.size() == 1 ? by_model[0]["name"].text().value()
+                                                     : std::string_view(session.model_name));
   for (const DialogTurnData& turn : turns) totals.count(turn, usual_model);
-  const bool is_recorded = ledger.total.requests > 0;
-  if (is_recorded) totals.take_tokens(ledger.total);
-  const bool is_complete = is_recorded && ledger.unknown_usage_requests == 0;
+  const bool is_recorded = ledger["totalRequests"] != 0;
+  if (is_recorded) totals.take_tokens(ledger);
+  const bool is_complete = is_recorded && ledger["unknownUsageRequests"] == 0;
 
   JsonArray models;
   for (const auto& [model, uses] : totals.models) {

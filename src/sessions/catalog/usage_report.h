@@ -7,14 +7,13 @@
 
 #include "sessions/records/dialog_turn.h"
 #include "sessions/store/session_store.h"
-#include "sessions/usage/usage_statistics.h"
 
 namespace brask {
 
 // The scope says where the session belongs, as far as it doesn't know itself. Where the ledger
 // knows nothing of the session, the turns have to do for its tokens as well.
 Json usage_report(const SessionMetadata& session, const std::vector<DialogTurnData>& turns,
-                  const UsageStatistics& ledger, const SessionScope& scope, bool includes_subagents,
+                  const Json& ledger, const SessionScope& scope, bool includes_subagents,
                   std::uint64_t now);
 
 }  // namespace brask

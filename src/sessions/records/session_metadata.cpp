@@ -56,6 +56,18 @@ const Json& SessionMetadata::custom(std::string_view name) const {
   return (custom_metadata ? *custom_metadata : none)[name];
 }
 
+void SessionMetadata::set_custom(std::string_view name, Json value) {
+  if (value == custom(name)) return;
+  JsonObject members = custom_members();
+  if (value.is_null()) {
+    members.erase(name);
+  } else {
+    members.set(name, std::move(value));
+  }
+  custom_metadata.reset();
+  if (!members.empty()) custom_metadata = std::move(members);
+}
+
 JsonObject SessionMetadata::custom_members() const {
   const JsonObject* members = custom_metadata ? custom_metadata->object() : nullptr;
   return members ? *members : JsonObject();
@@ -66,14 +78,8 @@ bool SessionMetadata::only_reads() const { return custom("agentModeOnlyReads") =
 const Json& SessionMetadata::mode_tools() const { return custom("agentModeTools"); }
 
 void SessionMetadata::set_mode_limits(bool reads, const Json& tools) {
-  if (reads == only_reads() && tools == mode_tools()) return;
-  JsonObject members = custom_members();
-  members.erase("agentModeOnlyReads");
-  members.erase("agentModeTools");
-  if (reads) members.set("agentModeOnlyReads", true);
-  if (!tools.is_null()) members.set("agentModeTools", tools);
-  custom_metadata.reset();
-  if (!members.empty()) custom_metadata = std::move(members);
+  set_custom("agentModeOnlyReads", reads ? Json(true) : Json());
+  set_custom("agentModeTools", tools);
 }
 
 bool SessionMetadata::allows_automatic_compaction() const {

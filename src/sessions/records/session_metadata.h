@@ -168,6 +168,8 @@ struct SessionMetadata {
 
   // A member of the custom metadata; null when there is none.
   const Json& custom(std::string_view name) const;
+  // Null takes it out.
+  void set_custom(std::string_view name, Json value);
   // All of them, to be changed and put back.
   JsonObject custom_members() const;
 

@@ -6,7 +6,8 @@
 #include "agent/history/session_tree.h"
 #include "base/files/json_file.h"
 #include "base/files/read_file.h"
-#include "base/log/log.h"
+#include "base/log/attempt.h"
+#include "base/or_say.h"
 #include "base/text/contains_any.h"
 #include "base/text/trim.h"
 
@@ -103,13 +104,13 @@ void remove_cards(DialogTurnData& turn, const std::set<std::string>& ids) {
 }
 
 std::optional<ModelUsageSnapshot> last_usage_of(const EngineSession& session) {
-  try {
-    auto meta = read_json_file<SessionMeta>(SessionMeta::path(session));
-    return meta ? std::move(meta->last_model_usage) : std::nullopt;
-  } catch (const Failure& failure) {
-    log_warning("sessions", failure.what());
-    return std::nullopt;
-  }
+  std::optional<ModelUsageSnapshot> last;
+  attempt<Failure>("sessions", "", [&] {
+    last = read_json_file<SessionMeta>(SessionMeta::path(session))
+               .value_or(SessionMeta())
+               .last_model_usage;
+  });
+  return last;
 }
 
 }  // namespace
@@ -200,13 +201,8 @@ EngineStory EngineStory::read(const EngineSession& session) {
     return story;
   }
 
-  const SessionTree tree = [&] {
-    try {
-      return SessionTree::open(path, {});
-    } catch (const Failure& failure) {
-      throw Failure(std::string("Failed to restore kernel history: ") + failure.what());
-    }
-  }();
+  const SessionTree tree =
+      or_say("Failed to restore kernel history", [&] { return SessionTree::open(path, {}); });
   std::set<const SessionEntry*> active;
   bool knows_leaf = false;
   for (const SessionEntry* entry : tree.active_branch()) {

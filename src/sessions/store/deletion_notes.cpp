@@ -4,8 +4,9 @@
 #include <fstream>
 #include <system_error>
 
+#include "base/files/entries_in.h"
 #include "base/files/private_directory.h"
-#include "base/log/log.h"
+#include "base/log/attempt.h"
 
 namespace brask {
 
@@ -23,13 +24,13 @@ std::uint64_t milliseconds(fs::file_time_type time) {
 }  // namespace
 
 // An empty file says it by its time: there is room for that on a full disk as well.
-void DeletionNotes::add(const std::string& session_id) const try {
-  make_private_directory(directory_);
-  std::ofstream(directory_ / session_id, std::ios::app);
-  // The system's own time of a new file may lie some milliseconds back.
-  fs::last_write_time(directory_ / session_id, fs::file_time_type::clock::now());
-} catch (const std::exception& error) {
-  log_warning("sessions", "The deletion of " + session_id + " isn't noted: " + error.what());
+void DeletionNotes::add(const std::string& session_id) const {
+  attempt("sessions", "The deletion of " + session_id + " isn't noted", [&] {
+    make_private_directory(directory_);
+    std::ofstream(directory_ / session_id, std::ios::app);
+    // The system's own time of a new file may lie some milliseconds back.
+    fs::last_write_time(directory_ / session_id, fs::file_time_type::clock::now());
+  });
 }
 
 bool DeletionNotes::has(const std::string& session_id, std::uint64_t since) const {
@@ -44,11 +45,9 @@ bool DeletionNotes::has(const std::string& session_id, fs::file_time_type since)
 
 void DeletionNotes::sweep() const {
   const auto oldest = fs::file_time_type::clock::now() - kKept;
-  std::error_code error;
-  for (fs::directory_iterator note(directory_, error), end; !error && note != end;
-       note.increment(error)) {
+  for (const fs::path& note : entries_in(directory_)) {
     std::error_code gone;
-    if (note->last_write_time(gone) < oldest && !gone) fs::remove(note->path(), gone);
+    if (fs::last_write_time(note, gone) < oldest && !gone) fs::remove(note, gone);
   }
 }
 

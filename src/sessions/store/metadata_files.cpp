@@ -10,8 +10,10 @@
 #include "base/crypto/random.h"
 #include "base/files/atomic_write_json.h"
 #include "base/files/directory_tree.h"
+#include "base/files/entries_in.h"
 #include "base/files/json_stamps.h"
 #include "base/files/read_file.h"
+#include "base/log/attempt.h"
 #include "base/log/log.h"
 #include "base/text/fill_in.h"
 #include "base/text/utf8.h"
@@ -35,13 +37,9 @@ fs::path metadata_path(const fs::path& directory, const std::string& session_id)
 }
 
 std::uint64_t count_turn_files(const fs::path& turns) {
-  std::uint64_t count = 0;
-  std::error_code error;
-  for (fs::directory_iterator entry(turns, error), end; !error && entry != end;
-       entry.increment(error)) {
-    if (parse_turn_file_index(entry->path())) ++count;
-  }
-  return count;
+  return std::ranges::count_if(entries_in(turns), [](const fs::path& file) {
+    return parse_turn_file_index(file).has_value();
+  });
 }
 
 // A draft may have got its first turn from somebody who was gone before he could say so.
@@ -239,11 +237,9 @@ std::vector<SessionRecord> MetadataFiles::read_all(const fs::path& directory) co
   if (!records.empty() && !json_file_stamp(directory / "index.json")) {
     // Somebody is writing it, or was when his process died.
     std::optional<FileLock> free;
-    try {
+    attempt<std::system_error>("sessions", "", [&] {
       free = FileLock::try_acquire(directory / ".index.lock");
-    } catch (const std::system_error& read_only) {
-      log_warning("sessions", read_only.what());
-    }
+    });  // which fails where nothing can be written
     if (free && !json_file_stamp(directory / "index.json")) write_index(directory, list(directory));
   }
   return records;

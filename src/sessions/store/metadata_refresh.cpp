@@ -40,14 +40,9 @@ SessionLastTurn summary(const DialogTurnData& turn) {
 
 // How the result of a scheduled run was to reach the user, as the latest turn says it.
 void note_delivery(SessionMetadata& session, const DialogTurnData& turn) {
-  constexpr const char* kMember = "lastBackgroundDelivery";
   const auto delivery =
       BackgroundDelivery::from_metadata(turn.user_message.metadata.value_or(Json()), turn.turn_id);
-  if (!delivery && session.custom(kMember).is_null()) return;
-  JsonObject custom = session.custom_members();
-  custom.erase(kMember);
-  if (delivery) custom.set(kMember, to_json(*delivery));
-  session.custom_metadata = std::move(custom);
+  session.set_custom("lastBackgroundDelivery", to_json(delivery));
 }
 
 // What a turn changes whatever came before it.
@@ -117,24 +112,19 @@ void mark_unread(SessionMetadata& session, const DialogTurnData& turn,
                                                                    : "interrupted";
   session.needs_user_attention.reset();
   if (!session.custom_metadata || session.custom_metadata->object()) {
-    JsonObject custom = session.custom_members();
-    custom.set("unreadCompletionTarget", to_json(*session.last_turn));
-    custom.set(kOwnMark, turn.turn_id);
-    session.custom_metadata = std::move(custom);
+    session.set_custom("unreadCompletionTarget", to_json(*session.last_turn));
+    session.set_custom(kOwnMark, turn.turn_id);
   }
 }
 
 void take_back_mark(SessionMetadata& session, const DialogTurnData& turn) {
   if (session.custom(kOwnMark).text() != turn.turn_id) return;
   session.unread_completion.reset();
-  session.custom_metadata->object()->erase("unreadCompletionTarget");
+  session.set_custom("unreadCompletionTarget", Json());
   forget_own_mark(session);
 }
 
-void forget_own_mark(SessionMetadata& session) {
-  if (session.custom(kOwnMark).is_null()) return;
-  session.custom_metadata->object()->erase(kOwnMark);
-}
+void forget_own_mark(SessionMetadata& session) { session.set_custom(kOwnMark, Json()); }
 
 void replace_title(SessionMetadata& session, const DialogTurnData& draft,
                    const DialogTurnData& turn) {

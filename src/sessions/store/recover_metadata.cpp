@@ -1,12 +1,12 @@
 #include "sessions/store/recover_metadata.h"
 
-#include <algorithm>
 #include <optional>
 
 #include "base/files/atomic_write_json.h"
-#include "base/files/json_file.h"
 #include "base/files/read_file.h"
+#include "base/files/readable_json.h"
 #include "base/files/replace_file.h"
+#include "base/json/elements.h"
 #include "base/log/attempt.h"
 #include "base/log/log.h"
 #include "base/time/wall_clock.h"
@@ -22,15 +22,14 @@ namespace {
 
 std::optional<SessionMetadata> find_in_index(const fs::path& sessions,
                                              const std::string& session_id) {
-  try {
-    const Json index = read_json_file(sessions / "index.json").value_or(Json());
-    const JsonArray* const listed = index["sessions"].array();
-    if (!listed) return std::nullopt;
-    for (const Json& session : *listed) {
-      if (session["sessionId"].text() == session_id) return from_json<SessionMetadata>(session);
+  const Json index = readable_json(sessions / "index.json");
+  for (const Json& session : elements(index["sessions"])) {
+    if (session["sessionId"].text() != session_id) continue;
+    try {
+      return from_json<SessionMetadata>(session);
+    } catch (const JsonError&) {
+      break;  // it is made anew from the turns
     }
-  } catch (const std::exception&) {
-    // It is made anew from the sessions.
   }
   return std::nullopt;
 }

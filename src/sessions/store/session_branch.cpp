@@ -1,7 +1,6 @@
 #include "sessions/store/session_branch.h"
 
 #include <algorithm>
-#include <array>
 #include <ranges>
 
 #include "base/text/fill_in.h"
@@ -37,12 +36,10 @@ SessionMetadata independent_copy(const SessionMetadata& source, bool has_turns) 
     constexpr auto kKinds = words(SessionRelationshipKind());
     return std::ranges::find(kKinds, tag) != kKinds.end();
   });
-  JsonObject custom = source.custom_members();
   for (const char* name : {"kind", "parentSessionId", "parentRequestId", "parentDialogTurnId",
                            "parentTurnIndex", "parentToolCallId", "subagentType"}) {
-    custom.erase(name);
+    branch.set_custom(name, Json());
   }
-  branch.custom_metadata = std::move(custom);
   begin_anew_with_external_agent(branch, has_turns);
   return branch;
 }
@@ -114,7 +111,7 @@ SessionMetadata branch_session(SessionStore& sessions, SessionTurns& turns,
     const BranchTitle title = branch_title(*source, metadata.read_all(directory));
     branch.session_name = fill_in("{} ({})", title.base, title.number);
     origin.set("baseTitle", title.base);
-    branch.custom_metadata->object()->set("forkOrigin", std::move(origin));
+    branch.set_custom("forkOrigin", std::move(origin));
     branch.created_at = branch.last_active_at = unix_milliseconds();
     refresh_from_turns(branch, copied, branch.created_at);
     metadata.write(unfinished.directory, branch);

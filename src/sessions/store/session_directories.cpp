@@ -2,11 +2,12 @@
 
 #include <algorithm>
 #include <climits>
-#include <ranges>
 
+#include "base/containers/add_once.h"
 #include "base/crypto/hash.h"
 #include "base/files/atomic_write_json.h"
 #include "base/files/canonical_text.h"
+#include "base/files/entries_in.h"
 #include "base/json/first_member.h"
 #include "base/log/attempt.h"
 #include "base/text/ascii.h"
@@ -94,16 +95,11 @@ std::string bucket_of_id(std::string_view id) {
 
 // Subdirectories by name, without links.
 std::vector<fs::path> directories_in(const fs::path& parent) {
-  std::vector<fs::path> found;
-  std::error_code error;
-  for (fs::directory_iterator entry(parent, error), end; !error && entry != end;
-       entry.increment(error)) {
+  std::vector<fs::path> found = entries_in(parent);
+  std::erase_if(found, [](const fs::path& entry) {
     std::error_code ignored;
-    if (entry->symlink_status(ignored).type() == fs::file_type::directory &&
-        is_utf8(entry->path().native())) {
-      found.push_back(entry->path());
-    }
-  }
+    return !is_utf8(entry.native()) || !fs::is_directory(fs::symlink_status(entry, ignored));
+  });
   std::ranges::sort(found);
   return found;
 }
@@ -382,8 +378,7 @@ std::vector<fs::path> SessionDirectories::all_of(const SessionScope& scope) {
   const auto relatives = relatives_of(known_.lock()->registry, scope);
   for (const SessionScope& relative : relatives) {
     fs::path directory = place_of(relative).directory;
-    const bool is_known = std::ranges::find(directories, directory) != directories.end();
-    if (!is_known && directory_exists(directory)) directories.push_back(std::move(directory));
+    if (directory_exists(directory)) add_once(directories, std::move(directory));
   }
   return directories;
 }

@@ -2,6 +2,7 @@
 
 #include "base/files/atomic_write_json.h"
 #include "base/log/log.h"
+#include "base/or_say.h"
 #include "sessions/records/session_id.h"
 #include "sessions/store/session_store.h"
 #include "sessions/store/stored_sessions.h"
@@ -87,11 +88,8 @@ void write_permission_mode(const fs::path& path, std::optional<std::string_view>
   } else {
     config.object()->erase("permission_mode");
   }
-  try {
-    atomic_write_json(path, state, {.mode = kOwnerOnly});
-  } catch (const Failure& failure) {
-    throw Failure(std::string("Failed to commit session state: ") + failure.what());
-  }
+  or_say("Failed to commit session state",
+         [&] { atomic_write_json(path, state, {.mode = kOwnerOnly}); });
 }
 
 }  // namespace brask

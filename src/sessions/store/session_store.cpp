@@ -9,7 +9,6 @@
 #include "base/async/cancel.h"
 #include "base/json/path_text.h"
 #include "base/log/attempt.h"
-#include "base/log/log.h"
 #include "base/text/filled.h"
 #include "base/text/joined.h"
 #include "base/text/trim.h"
@@ -27,8 +26,6 @@ namespace brask {
 namespace fs = std::filesystem;
 
 namespace {
-
-std::uint64_t now() { return unix_milliseconds(); }
 
 Failure not_found(const std::string& session_id) {
   return Failure("Session not found: '" + session_id + "'");
@@ -55,20 +52,18 @@ SessionCatalog catalog_in(const StoredSessions& stored, fs::path directory, Sess
 std::string set_title(SessionStore& store, const std::string& session_id, const SessionScope& scope,
                       std::string_view title, bool by_user) {
   const auto change = [&](SessionMetadata& session) {
-    JsonObject custom = session.custom_members();
     if (by_user) {
-      custom.set("titleUserEdited", true);
-      custom.set("titleSource", "text");
+      session.set_custom("titleUserEdited", true);
+      session.set_custom("titleSource", "text");
     } else if (session.custom("titleUserEdited").boolean() == true) {
       return false;
-    } else if (!custom.find("titleSource")) {
-      custom.set("titleSource", "generated");
+    } else if (session.custom("titleSource").is_null()) {
+      session.set_custom("titleSource", "generated");
     }
-    custom.erase("titleKey");
-    custom.erase("titleParams");
-    session.custom_metadata = std::move(custom);
+    session.set_custom("titleKey", Json());
+    session.set_custom("titleParams", Json());
     session.session_name = title;
-    session.last_active_at = std::max(session.last_active_at, now());
+    session.last_active_at = std::max(session.last_active_at, now_ms());
     return true;
   };
   return store.change_session(session_id, scope, change).session_name;
@@ -88,7 +83,8 @@ const EngineSessions& SessionStore::engine_sessions() const { return stored_->en
 
 std::optional<fs::path> SessionStore::find_directory(const std::string& session_id,
                                                      const SessionScope& scope) {
-  return stored_->find(session_id, scope);
+  validate_session_id(session_id);
+  return stored_->directories.find(session_id, stored_->directories.complete(scope));
 }
 
 SessionMetadata SessionStore::create_session(SessionScope scope, SessionMetadata wanted,
@@ -105,7 +101,7 @@ SessionMetadata SessionStore::create_session(SessionScope scope, SessionMetadata
     }
     wanted.session_name = trimmed_or(wanted.session_name, kNewSessionTitle);
     wanted.agent_type = trimmed_or(wanted.agent_type, SessionMetadata().agent_type);
-    wanted.created_at = wanted.last_active_at = now();
+    wanted.created_at = wanted.last_active_at = now_ms();
     scope.fill(wanted);
     stored_->metadata.write(directory, wanted);
   }
@@ -257,8 +253,8 @@ void SessionStore::save_metadata(SessionMetadata session,
       session = *std::move(stored);
     } else {
       forget_own_mark(session);
-      if (session.created_at == 0) session.created_at = stored ? stored->created_at : now();
-      if (session.last_active_at == 0) session.last_active_at = now();
+      if (session.created_at == 0) session.created_at = stored ? stored->created_at : now_ms();
+      if (session.last_active_at == 0) session.last_active_at = now_ms();
       session.agent_type = trimmed_or(session.agent_type, SessionMetadata().agent_type);
       scope.fill(session);
       if (stored && stored->session_kind == SessionKind::subagent) {
@@ -392,12 +388,9 @@ std::size_t SessionStore::delete_sessions(
   bool is_done = true;
   forget(gone);
   for (const std::string& id : gone) {
-    try {
+    is_done &= attempt<fs::filesystem_error>("sessions", "", [&] {
       delete_engine_session(stored_->engine.of(id));
-    } catch (const fs::filesystem_error& error) {  // the next start goes on with it
-      log_warning("sessions", error.what());
-      is_done = false;
-    }
+    });  // the next start goes on with it
   }
   closed.clear();
   for (const std::string& id : gone) emit_session_deleted(events, id);
@@ -421,16 +414,14 @@ void SessionStore::finish_deletions() {
   }
   stored_->deletions.sweep();
   for (const fs::path& directory : stored_->directories.all()) {
-    try {
+    attempt<Failure>("sessions", "", [&] {
       for (const std::string& id : stored_->metadata.removed(directory)) {
         if (stored_->directories.find(id, {})) continue;
         forget({id});
         delete_engine_session(stored_->engine.of(id));
       }
       stored_->metadata.sweep(directory);
-    } catch (const Failure& failure) {
-      log_warning("sessions", failure.what());
-    }
+    });
   }
 }
 

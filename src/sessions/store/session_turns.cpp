@@ -214,10 +214,10 @@ SessionTurns::Place SessionTurns::place_of(const std::string& session_id, const 
                                            const std::string& turn_id) {
   const auto directory = sessions_.find_directory(session_id, scope);
   if (!directory) return {};
-  auto outlines = keeper_->read_outlines(*directory, session_id);
-  const auto found =
-      std::ranges::find(outlines, turn_id, [](const ViewTurn& it) { return it.turn.turn_id; });
-  if (found != outlines.end()) return {found->turn.turn_index, std::move(found->turn)};
+  const auto outlines = keeper_->read_outlines(*directory, session_id);
+  if (const ViewTurn* found = find_turn(outlines, turn_id)) {
+    return {found->turn.turn_index, found->turn};
+  }
   return {next_index(outlines, session_turn_files(*directory, session_id)), std::nullopt};
 }
 

@@ -4,6 +4,7 @@
 #include <set>
 
 #include "base/crypto/hash.h"
+#include "base/json/first_member.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
 #include "sessions/store/compaction_cards.h"
@@ -97,15 +98,13 @@ Json build_turn_catalog(std::string_view session_id, const std::vector<DialogTur
 }
 
 Json session_view_header(const SessionMetadata& session, std::uint64_t turn_count) {
-  const auto filled = [](std::string_view text) { return text.empty() ? Json() : Json(text); };
-  const JsonObject custom = session.custom_members();
-  const Json* preset = custom.find("reasoningPreset");
-  if (!preset) preset = custom.find("reasoning_preset");
+  const Json custom = session.custom_members();
+  const Json& preset = first_member(custom, {"reasoningPreset", "reasoning_preset"});
   return {{"sessionId", session.session_id},
           {"sessionName", session.session_name},
           {"agentType", session.agent_type},
           {"modelName", is_blank(session.model_name) ? Json() : Json(session.model_name)},
-          {"reasoningPreset", filled(trim(preset ? preset->text().value_or("") : ""))},
+          {"reasoningPreset", trimmed_text(preset)},
           {"lastUserDialogAgentType", session.last_user_dialog_agent_type},
           {"lastSubmittedAgentType", session.last_submitted_agent_type},
           {"state", "Idle"},

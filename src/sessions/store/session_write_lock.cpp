@@ -1,15 +1,15 @@
 #include "sessions/store/session_write_lock.h"
 
-#include <system_error>
-
 #include "base/crypto/hash.h"
-#include "base/failure.h"
+#include "base/or_say.h"
 
 namespace brask {
 
 namespace fs = std::filesystem;
 
 namespace {
+
+constexpr const char* kFailure = "failed to lock Session for writing";
 
 // `sessions` has to be there.
 fs::path lock_path(const fs::path& sessions, const std::string& session_id) {
@@ -23,31 +23,23 @@ fs::path lock_path(const fs::path& sessions, const std::string& session_id) {
   return directory.parent_path() / ".session-write-locks" / (sha256_hex(name) + ".lock");
 }
 
-Failure failure(const std::system_error& error) {
-  return Failure(std::string("failed to lock Session for writing: ") + error.what());
-}
-
 }  // namespace
 
 std::optional<FileLock> try_lock_session(const fs::path& sessions, const std::string& session_id) {
-  try {
+  return or_say(kFailure, [&] {
     fs::create_directories(sessions);
     const fs::path path = lock_path(sessions, session_id);
     fs::create_directories(path.parent_path());
     return FileLock::try_acquire(path);
-  } catch (const std::system_error& error) {
-    throw failure(error);
-  }
+  });
 }
 
 bool is_session_locked(const fs::path& sessions, const std::string& session_id) {
-  try {
+  return or_say(kFailure, [&] {
     if (!fs::exists(sessions)) return false;
     const fs::path path = lock_path(sessions, session_id);
     return fs::exists(path) && !FileLock::try_acquire(path, FileLockMode::shared);
-  } catch (const std::system_error& error) {
-    throw failure(error);
-  }
+  });
 }
 
 }  // namespace brask

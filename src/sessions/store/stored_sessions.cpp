@@ -1,16 +1,8 @@
 #include "sessions/store/stored_sessions.h"
 
-#include "sessions/records/session_id.h"
-
 namespace brask {
 
 namespace fs = std::filesystem;
-
-std::optional<fs::path> StoredSessions::find(const std::string& session_id,
-                                             const SessionScope& scope) {
-  validate_session_id(session_id);
-  return directories.find(session_id, directories.complete(scope));
-}
 
 fs::path StoredSessions::directory_to_save(const std::string& session_id,
                                            const SessionScope& scope) {

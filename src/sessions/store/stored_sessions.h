@@ -3,7 +3,6 @@
 #pragma once
 
 #include <filesystem>
-#include <optional>
 #include <string>
 #include <vector>
 
@@ -22,10 +21,6 @@ struct StoredSessions {
         homes(workspaces.roots()),
         deletions(workspaces.roots().user_root / "sessions" / "deleted"),
         engine(EngineSessions::below(workspaces.roots().user_root)) {}
-
-  // The directory of sessions that has it, wherever that is. Nothing when there is no such session.
-  std::optional<std::filesystem::path> find(const std::string& session_id,
-                                            const SessionScope& scope);
 
   // These two are for a complete scope. A session stays where it is, whatever the scope says of its
   // workspace this time.

@@ -201,9 +201,7 @@ void TurnKeeper::catch_up_metadata(const fs::path& directory, const std::string&
   const auto is_external = [&](std::size_t at) { return is_external_turn(turns[at].turn); };
   if (std::ranges::any_of(ended, is_external)) {
     // The agent may have gone on when we were gone, and know what isn't stored here.
-    JsonObject custom = session->custom_members();
-    custom.set("acpHistoryGap", true);
-    session->custom_metadata = std::move(custom);
+    session->set_custom("acpHistoryGap", true);
     changed = true;
   }
   for (const ViewTurn& it : turns) changed |= settle_last_turn(*session, it.turn);

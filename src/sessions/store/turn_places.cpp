@@ -5,6 +5,7 @@
 #include <set>
 #include <string_view>
 
+#include "base/or_say.h"
 #include "base/text/trim.h"
 #include "base/time/wall_clock.h"
 #include "sessions/store/metadata_refresh.h"
@@ -23,11 +24,8 @@ namespace {
 std::optional<SessionRelationship> child_relationship(const UserMessageData& message) {
   const Json* found = message.metadata ? message.metadata->find("sessionRelationship") : nullptr;
   if (!found || (*found)["kind"].text() != "subagent") return std::nullopt;
-  try {
-    return from_json<SessionRelationship>(*found);
-  } catch (const JsonError& error) {
-    throw Failure(std::string("Invalid child session relationship: ") + error.what());
-  }
+  return or_say("Invalid child session relationship",
+                [&] { return from_json<SessionRelationship>(*found); });
 }
 
 // A window may show, and save, only the end of a long turn: the rounds before that stay. Any others

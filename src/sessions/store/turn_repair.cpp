@@ -105,7 +105,7 @@ void settle_interrupted_turn(DialogTurnData& turn, const std::optional<TurnRecei
 }
 
 void interrupt_external_turn(DialogTurnData& turn) {
-  const auto now = static_cast<std::uint64_t>(unix_milliseconds());
+  const std::uint64_t now = now_ms();
   for (ModelRoundData& round : turn.model_rounds) {
     if (round.status == "streaming") {
       round.end_time = now;

@@ -7,20 +7,6 @@ namespace brask {
 
 template struct RecordCode<UiSessionMetadataFields>;
 
-namespace {
-
-void merge_title_metadata(SessionMetadata& session, const SessionMetadata& incoming) {
-  JsonObject custom = session.custom_members();
-  for (const char* name : {"titleSource", "titleKey", "titleParams"}) {
-    custom.erase(name);
-    if (const Json& value = incoming.custom(name); !value.is_null()) custom.set(name, value);
-  }
-  session.custom_metadata.reset();
-  if (!custom.empty()) session.custom_metadata = std::move(custom);
-}
-
-}  // namespace
-
 void merge_ui_metadata(SessionMetadata& session, const SessionMetadata& incoming,
                        const UiSessionMetadataFields& fields) {
   using Field = UiSessionMetadataField;
@@ -41,16 +27,15 @@ void merge_ui_metadata(SessionMetadata& session, const SessionMetadata& incoming
       case Field::unread_completion:
         session.unread_completion = incoming.unread_completion;
         forget_own_mark(session);
-        if (!session.unread_completion && session.custom_metadata &&
-            session.custom_metadata->object()) {
-          session.custom_metadata->object()->erase("unreadCompletionTarget");
-        }
+        if (!session.unread_completion) session.set_custom("unreadCompletionTarget", Json());
         break;
       case Field::needs_user_attention:
         session.needs_user_attention = incoming.needs_user_attention;
         break;
       case Field::title_metadata:
-        merge_title_metadata(session, incoming);
+        for (const char* name : {"titleSource", "titleKey", "titleParams"}) {
+          session.set_custom(name, incoming.custom(name));
+        }
         break;
     }
   }

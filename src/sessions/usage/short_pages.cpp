@@ -1,6 +1,5 @@
 #include "sessions/usage/short_pages.h"
 
-#include <algorithm>
 #include <cstring>
 #include <functional>
 #include <string>
@@ -80,12 +79,7 @@ std::string sum_of(std::string_view bytes) {
 
 std::optional<std::vector<StoredTokenUsageRecord>> read_short_form(const fs::path& page) {
   const std::string wanted = heading(page);
-  std::string text;
-  try {
-    text = read_file(place_of(page)).value_or("");
-  } catch (const std::system_error&) {
-    return std::nullopt;
-  }
+  const std::string text = readable_file(place_of(page)).value_or("");
   std::string_view bytes = text;
   const std::string sum(bytes.substr(0, sizeof(std::size_t)));
   bytes.remove_prefix(sum.size());

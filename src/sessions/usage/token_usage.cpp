@@ -75,11 +75,7 @@ std::shared_ptr<const UsageRecords> TokenUsage::records_within(Duration limit) {
     const auto reader = first_reader_.lock();
     if (!*reader) {
       *reader = spawn([this] {
-        try {
-          records();
-        } catch (const std::exception&) {
-          // Whoever asks again is told.
-        }
+        attempt("sessions", "", [&] { records(); });  // whoever asks again is told
         was_read_.set(true);
       });
     }

@@ -76,23 +76,20 @@ void add_usage_commands(Router& router, TokenUsage& usage, const DaemonModelCata
   router.add("record_token_usage", [&](Call& call) {
     return to_json(usage.record(read_report(call.params()), call.events()));
   });
-  router.add("get_token_usage_statistics",
-             [=](Call& call) { return to_json(statistics(call.params())); });
+  router.add("get_token_usage_statistics", [=](Call& call) { return statistics(call.params()); });
   router.add("get_session_token_usage", [=](Call& call) -> Json {
     const std::string session = call.deciding_text("sessionId", "session_id");
     const bool with_subagents =
         first_boolean(call.params(), {"includeSubagent", "include_subagent"}).value_or(true);
-    const UsageStatistics found = statistics(
+    const Json found = statistics(
         {{"timeRange", "all"}, {"sessionId", session}, {"includeSubagent", with_subagents}});
-    return {{"sessionId", session},
-            {"totalRequests", found.total.requests},
-            {"totalInputTokens", found.total.input_tokens},
-            {"totalOutputTokens", found.total.output_tokens},
-            {"totalCachedTokens", found.total.cached_tokens},
-            {"totalCacheWriteTokens", found.total.cache_write_tokens},
-            {"totalTokens", found.total.tokens},
-            {"cacheHitRate", found.total.cache_hit_rate},
-            {"byModel", to_json(found.by_model)}};
+    Json answer = {{"sessionId", session}};
+    for (const char* name :
+         {"totalRequests", "totalInputTokens", "totalOutputTokens", "totalCachedTokens",
+          "totalCacheWriteTokens", "totalTokens", "cacheHitRate", "byModel"}) {
+      answer.set(name, found[name]);
+    }
+    return answer;
   });
   router.add("reset_token_usage", [&](Call& call) -> Json {
     const auto session = call.optional_deciding_text("sessionId", "session_id");

@@ -1,5 +1,6 @@
 #include "sessions/usage/usage_owners.h"
 
+#include "base/files/readable_json.h"
 #include "base/json/first_member.h"
 #include "base/log/attempt.h"
 #include "base/log/log.h"
@@ -7,18 +8,6 @@
 namespace brask {
 
 namespace fs = std::filesystem;
-
-namespace {
-
-Json read_or_null(const fs::path& path) {
-  try {
-    return read_json_file(path).value_or(Json());
-  } catch (const Failure&) {
-    return {};
-  }
-}
-
-}  // namespace
 
 UsageOwners::UsageOwners(const StorageRoots& roots)
     : roots_(roots), catalogue_(roots.user_data_dir / "workspace_data.json") {}
@@ -29,7 +18,7 @@ bool UsageOwners::refresh() {
   if (stamp == stamp_) return false;
   stamp_ = stamp;
   assistants_.clear();
-  const Json catalogue = read_or_null(catalogue_);
+  const Json catalogue = readable_json(catalogue_);
   if (const JsonObject* workspaces = catalogue["workspaces"].object()) {
     for (const auto& [id, workspace] : *workspaces) {
       if (auto assistant = filled_deciding_text(workspace, {"assistantId", "assistant_id"})) {
@@ -48,7 +37,7 @@ void UsageOwners::find_sessions(const std::set<std::string>& session_ids) {
          entry.increment(error)) {
       const std::string id = entry->path().filename();
       if (!session_ids.contains(id)) continue;
-      const Json metadata = read_or_null(entry->path() / "metadata.json");
+      const Json metadata = readable_json(entry->path() / "metadata.json");
       const auto workspace = filled_deciding_text(metadata, {"workspaceId", "workspace_id"});
       if (!workspace || deciding_text(metadata, {"sessionId", "session_id"}) != id) continue;
       const auto [known, is_new] = workspaces_.try_emplace(id, workspace);

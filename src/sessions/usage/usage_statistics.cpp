@@ -9,14 +9,10 @@
 #include "base/json/record_code.h"
 #include "base/net/url.h"
 #include "base/text/ascii.h"
-#include "base/time/wall_clock.h"
 #include "models/wire/pricing.h"
 #include "sessions/usage/usage_query.h"
 
 namespace brask {
-
-template struct RecordCode<UsageStatisticsEntry>;
-template struct RecordCode<UsageStatistics>;
 
 namespace {
 
@@ -24,6 +20,84 @@ constexpr std::size_t kMostDays = 3660;
 constexpr std::size_t kMostHours = 8784;
 
 void add_up(auto& sum, auto more) { sum = saturating_sum(sum, more); }
+
+struct UsageCounters {
+  std::uint64_t input_tokens = 0;
+  std::uint64_t output_tokens = 0;
+  std::uint64_t cached_tokens = 0;
+  std::uint64_t cache_write_tokens = 0;
+  std::uint64_t cache_reported_input_tokens = 0;
+  // Of the requests that tell how much of which input came from the cache.
+  std::uint64_t cache_comparable_read_tokens = 0;
+  std::uint64_t cache_comparable_input_tokens = 0;
+  std::uint64_t cache_comparable_raw_input_tokens = 0;
+  std::uint32_t cache_uncomparable_requests = 0;
+  std::uint64_t tokens = 0;
+  std::uint32_t requests = 0;
+  std::uint32_t unknown_usage = 0;
+  std::uint32_t failed = 0;
+  std::uint64_t fresh_input = 0;
+  std::optional<double> cache_hit_rate = {};  // of the comparable input: from 0 to 1
+
+  static void fields(auto& f, auto& it) {
+    f("inputTokens", it.input_tokens);
+    f("outputTokens", it.output_tokens);
+    f("cachedTokens", it.cached_tokens);
+    f("cacheWriteTokens", it.cache_write_tokens);
+    f("cacheReportedInputTokens", it.cache_reported_input_tokens);
+    f("cacheComparableReadTokens", it.cache_comparable_read_tokens);
+    f("cacheComparableInputTokens", it.cache_comparable_input_tokens);
+    f("cacheComparableRawInputTokens", it.cache_comparable_raw_input_tokens);
+    f("cacheUncomparableRequests", it.cache_uncomparable_requests);
+    f("tokens", it.tokens);
+    f("requests", it.requests);
+    f("unknownUsageRequests", it.unknown_usage);
+    f("cacheHitRate", it.cache_hit_rate, null_when_absent);
+  }
+
+  void add(const UsageCounters& other) {
+    add_up(input_tokens, other.input_tokens);
+    add_up(output_tokens, other.output_tokens);
+    add_up(cached_tokens, other.cached_tokens);
+    add_up(cache_write_tokens, other.cache_write_tokens);
+    add_up(cache_reported_input_tokens, other.cache_reported_input_tokens);
+    add_up(cache_comparable_read_tokens, other.cache_comparable_read_tokens);
+    add_up(cache_comparable_input_tokens, other.cache_comparable_input_tokens);
+    add_up(cache_comparable_raw_input_tokens, other.cache_comparable_raw_input_tokens);
+    add_up(cache_uncomparable_requests, other.cache_uncomparable_requests);
+    add_up(tokens, other.tokens);
+    add_up(requests, other.requests);
+    add_up(unknown_usage, other.unknown_usage);
+    add_up(failed, other.failed);
+    add_up(fresh_input, other.fresh_input);
+    if (cache_comparable_input_tokens == 0) return;
+    cache_hit_rate = std::min(1.0, static_cast<double>(cache_comparable_read_tokens) /
+                                       static_cast<double>(cache_comparable_input_tokens));
+  }
+};
+
+// What was used of one model, endpoint or the like.
+struct UsageGroup {
+  std::string key;
+  std::string name;
+  std::optional<std::string> provider_name;
+  std::string attribution_status;
+  UsageCounters counters;
+  std::optional<std::string> authentication;
+  std::optional<double> reference_cost_usd;
+  std::optional<std::uint64_t> sessions;
+
+  static void fields(auto& f, auto& it) {
+    f("key", it.key);
+    f("name", it.name);
+    f("providerName", it.provider_name, null_when_absent);
+    f("attributionStatus", it.attribution_status);
+    UsageCounters::fields(f, it.counters);
+    f("authentication", it.authentication);
+    f("referenceCostUsd", it.reference_cost_usd);
+    f("sessions", it.sessions);
+  }
+};
 
 // What a request was, as far as its origin says so.
 struct Facts {
@@ -36,7 +110,7 @@ struct Facts {
   std::string scope;  // the assistant or workspace; empty when there is none
   std::optional<std::string> route;
   std::string route_label;
-  UsageAttributionStatus attribution{};
+  std::string attribution;  // whether we know which of the configured models served it
   bool is_composite = false;
   std::optional<ModelPricing> pricing;
 };
@@ -47,9 +121,9 @@ Facts facts_of(const UsageOrigin& origin, const ModelSummaries& models) {
   if (facts.model.empty()) facts.model = "Unknown";
   const auto found = models.find(origin.model_config_id);
   const ModelConfigSummary* configured = found == models.end() ? nullptr : &found->second;
-  facts.attribution = configured                       ? UsageAttributionStatus::resolved
-                      : origin.model_config_id.empty() ? UsageAttributionStatus::config_id_missing
-                                                       : UsageAttributionStatus::config_missing;
+  facts.attribution = configured                       ? "resolved"
+                      : origin.model_config_id.empty() ? "config_id_missing"
+                                                       : "config_missing";
   facts.is_composite = origin.response_model || origin.provider_name ||
                        (origin.channel_name && !origin.effective_model_name.empty());
   facts.display = !facts.is_composite && configured ? configured->name : facts.model;
@@ -118,14 +192,7 @@ bool is_wanted(const Facts& facts, const UsageQuery& query) {
 
 std::uint64_t less(std::uint64_t a, std::uint64_t b) { return a > b ? a - b : 0; }
 
-// One record, as counters and with what else is counted of it.
-struct Counted {
-  explicit Counted(const UsageEntry& entry);
-  UsageCounters counters;
-  std::uint64_t fresh_input = 0;
-};
-
-Counted::Counted(const UsageEntry& entry) {
+UsageCounters counters_of(const UsageEntry& entry) {
   using enum CacheInputSemantics;
   const std::uint64_t cached = entry.cached_tokens;
   const std::uint64_t written = entry.cache_write_tokens;
@@ -139,25 +206,28 @@ Counted::Counted(const UsageEntry& entry) {
   }
   const std::uint64_t input =
       reported.value_or(entry.cached_tokens_available ? entry.input_tokens : 0);
-  fresh_input = semantics == exclusive ? input : less(less(input, cached), written);
-
-  counters = {.input_tokens = entry.input_tokens,
-              .output_tokens = entry.output_tokens,
-              .cached_tokens = cached,
-              .cache_write_tokens = written,
-              .cache_reported_input_tokens = input,
-              .cache_uncomparable_requests = 1,
-              .tokens = entry.total_tokens,
-              .requests = 1};
-  if (!entry.cached_tokens_available && !reported) return;
+  UsageCounters counters{
+      .input_tokens = entry.input_tokens,
+      .output_tokens = entry.output_tokens,
+      .cached_tokens = cached,
+      .cache_write_tokens = written,
+      .cache_reported_input_tokens = input,
+      .cache_uncomparable_requests = 1,
+      .tokens = entry.total_tokens,
+      .requests = 1,
+      .unknown_usage = entry.unknown_usage,
+      .failed = entry.failed,
+      .fresh_input = semantics == exclusive ? input : less(less(input, cached), written)};
+  if (!entry.cached_tokens_available && !reported) return counters;
   const std::uint64_t comparable =
       semantics == exclusive ? saturating_sum(saturating_sum(input, cached), written) : input;
-  if (comparable == 0 || cached > comparable) return;
+  if (comparable == 0 || cached > comparable) return counters;
   counters.cache_comparable_read_tokens = cached;
   counters.cache_comparable_input_tokens = comparable;
   counters.cache_comparable_raw_input_tokens =
       std::min(reported.value_or(entry.input_tokens), entry.input_tokens);
   counters.cache_uncomparable_requests = 0;
+  return counters;
 }
 
 // Everything of one origin, apart for requests of which the usage is known and is not. All
@@ -166,16 +236,10 @@ struct Tally {
   const Facts* facts;
   bool is_known;
   UsageCounters counters = {};
-  std::uint32_t unknown_usage = 0;
-  std::uint32_t failed = 0;
-  std::uint64_t fresh_input = 0;
   std::optional<double> cost = {};
 
-  void add(const UsageEntry& entry, const Counted& counted) {
-    counters.add(counted.counters);
-    add_up(fresh_input, counted.fresh_input);
-    add_up(unknown_usage, std::uint32_t(entry.unknown_usage));
-    add_up(failed, std::uint32_t(entry.failed));
+  void add(const UsageEntry& entry, const UsageCounters& counted) {
+    counters.add(counted);
     if (!is_known || !facts->pricing) return;
     const ReplyUsage usage{.input_tokens = entry.input_tokens,
                            .cached_tokens = entry.cached_tokens,
@@ -188,17 +252,16 @@ struct Tally {
 // By their keys.
 class Groups {
  public:
-  UsageStatisticsEntry& add(const std::string& key, const std::string& name,
-                            const std::optional<std::string>& provider, const Tally& tally) {
+  UsageGroup& add(const std::string& key, const std::string& name,
+                  const std::optional<std::string>& provider, const Tally& tally) {
     const auto [found, is_new] = groups_.try_emplace(key);
-    UsageStatisticsEntry& group = found->second;
+    UsageGroup& group = found->second;
     if (is_new) {
       group.key = key;
       group.name = name;
       group.provider_name = provider;
       group.attribution_status = tally.facts->attribution;
     }
-    add_up(group.unknown_usage_requests, tally.unknown_usage);
     group.counters.add(tally.counters);
     return group;
   }
@@ -210,22 +273,22 @@ class Groups {
     const std::string key =
         write_json(JsonArray{facts.model, facts.provider, authentication, tally.is_known});
     const bool is_new = !groups_.contains(key);
-    UsageStatisticsEntry& group = add(key, facts.model, facts.provider, tally);
+    UsageGroup& group = add(key, facts.model, facts.provider, tally);
     if (is_new) group.authentication = authentication;
     if (tally.cost) group.reference_cost_usd = group.reference_cost_usd.value_or(0) + *tally.cost;
   }
 
   // What has used most comes first.
-  std::vector<UsageStatisticsEntry> ranked() && {
-    std::vector<UsageStatisticsEntry> entries;
-    for (auto& [key, group] : groups_) entries.push_back(std::move(group));
-    std::ranges::stable_sort(entries, std::greater(),
-                             [](const auto& entry) { return entry.counters.tokens; });
-    return entries;
+  std::vector<UsageGroup> ranked() && {
+    std::vector<UsageGroup> groups;
+    for (auto& [key, group] : groups_) groups.push_back(std::move(group));
+    std::ranges::stable_sort(groups, std::greater(),
+                             [](const UsageGroup& group) { return group.counters.tokens; });
+    return groups;
   }
 
  private:
-  std::map<std::string, UsageStatisticsEntry> groups_;
+  std::map<std::string, UsageGroup> groups_;
 };
 
 // Finds the hour and the bucket of records that come more or less in order of time.
@@ -233,8 +296,7 @@ class Calendar {
  public:
   Calendar(const TimeZone& zone, bool by_day) : zone_(zone), by_day_(by_day) {}
 
-  void add(const UsageEntry& entry, const UsageCounters& counters,
-           std::vector<std::uint64_t>& hours) {
+  void add(const UsageEntry& entry, const UsageCounters& counters) {
     using namespace std::chrono;
     const Moment moment = entry.timestamp;
     if (!period_ || !period_->holds(moment)) {
@@ -243,7 +305,7 @@ class Calendar {
     }
     const auto shown = floor<seconds>(moment).time_since_epoch() + period_->offset;
     const auto hour = floor<std::chrono::hours>(shown);
-    add_up(hours[static_cast<std::size_t>((hour - floor<days>(shown)).count())],
+    add_up(hours_[static_cast<std::size_t>((hour - floor<days>(shown)).count())],
            entry.total_tokens);
     const seconds begin = by_day_ ? seconds(floor<days>(shown)) : seconds(hour);
     if (!bucket_ || begin != begin_) {
@@ -253,6 +315,9 @@ class Calendar {
     }
     bucket_->add(counters);
   }
+
+  // What was used in each of the 24 hours of a day.
+  JsonArray hours() const { return JsonArray(hours_.begin(), hours_.end()); }
 
   JsonArray trend() const {
     const std::size_t most = by_day_ ? kMostDays : kMostHours;
@@ -280,6 +345,7 @@ class Calendar {
  private:
   const TimeZone zone_;
   const bool by_day_;
+  std::array<std::uint64_t, 24> hours_{};
   std::map<Moment, UsageCounters> buckets_;
   // Those of the last record.
   std::optional<TimeZone::Period> period_;
@@ -307,7 +373,7 @@ struct Tallies {
   }
 };
 
-void group(const std::deque<Tally>& tallies, UsageStatistics& statistics) {
+Json grouped(const std::deque<Tally>& tallies) {
   struct Channel {
     Groups accounts;
     std::optional<std::string> protocol;
@@ -317,15 +383,14 @@ void group(const std::deque<Tally>& tallies, UsageStatistics& statistics) {
   std::map<std::pair<std::string, std::string>, Groups> by_assistant_and_route;
   std::set<std::string_view> sessions;
   std::map<std::string, std::set<std::string_view>> sessions_of;
+  UsageCounters total;
+  std::uint64_t of_main_agents = 0;
 
   for (const Tally& tally : tallies) {
     const Facts& facts = *tally.facts;
     const UsageOrigin& origin = *facts.origin;
-    statistics.total.add(tally.counters);
-    add_up(statistics.fresh_input_tokens, tally.fresh_input);
-    add_up(statistics.unknown_usage_requests, tally.unknown_usage);
-    add_up(statistics.failed_requests, tally.failed);
-    if (!origin.is_subagent) add_up(statistics.main_tokens, tally.counters.tokens);
+    total.add(tally.counters);
+    if (!origin.is_subagent) add_up(of_main_agents, tally.counters.tokens);
     if (!origin.session_id.empty()) sessions.insert(origin.session_id);
 
     const std::string model_key =
@@ -355,57 +420,64 @@ void group(const std::deque<Tally>& tallies, UsageStatistics& statistics) {
     }
   }
 
-  statistics.total_sessions = sessions.size();
-  statistics.by_model = std::move(models).ranked();
-  statistics.by_group = std::move(groups).ranked();
-  statistics.by_endpoint = std::move(endpoints).ranked();
-  statistics.unrouted_models = std::move(unrouted).ranked();
-  statistics.by_assistant = std::move(assistants).ranked();
-  for (auto& entry : statistics.by_assistant) entry.sessions = sessions_of[entry.key].size();
-  for (const auto& entry : std::move(channels).ranked()) {
-    Channel& channel = by_route[entry.key];
-    Json& shown = statistics.by_channel.emplace_back(to_json(entry));
+  auto by_assistant = std::move(assistants).ranked();
+  for (UsageGroup& it : by_assistant) it.sessions = sessions_of[it.key].size();
+  JsonArray by_channel;  // the ways to reach models, with what went over each
+  for (const UsageGroup& it : std::move(channels).ranked()) {
+    Channel& channel = by_route[it.key];
+    Json& shown = by_channel.emplace_back(to_json(it));
     shown.set("models", to_json(std::move(channel.accounts).ranked()));
     shown.set("protocol", channel.protocol);
   }
+  // What one assistant has spent on one model over one of them.
+  JsonArray by_assistant_channel;
   for (auto& [key, accounts] : by_assistant_and_route) {
-    for (const auto& entry : std::move(accounts).ranked()) {
-      Json& shown = statistics.by_assistant_channel.emplace_back(to_json(entry));
+    for (const UsageGroup& it : std::move(accounts).ranked()) {
+      Json& shown = by_assistant_channel.emplace_back(to_json(it));
       shown.set("assistantKey", key.first);
       shown.set("channelKey", key.second);
     }
   }
+  return {{"totalRequests", total.requests},
+          {"unknownUsageRequests", total.unknown_usage},
+          {"failedRequests", total.failed},
+          {"byChannel", std::move(by_channel)},
+          {"byAssistant", to_json(by_assistant)},
+          {"byAssistantChannel", std::move(by_assistant_channel)},
+          {"unroutedModels", to_json(std::move(unrouted).ranked())},
+          {"mainTokens", of_main_agents},
+          {"freshInputTokens", total.fresh_input},
+          {"totalSessions", sessions.size()},
+          {"cacheHitRate", total.cache_hit_rate},
+          {"totalTokens", total.tokens},
+          {"totalInputTokens", total.input_tokens},
+          {"totalOutputTokens", total.output_tokens},
+          {"totalCachedTokens", total.cached_tokens},
+          {"totalCacheWriteTokens", total.cache_write_tokens},
+          {"totalCacheReportedInputTokens", total.cache_reported_input_tokens},
+          {"totalCacheComparableReadTokens", total.cache_comparable_read_tokens},
+          {"totalCacheComparableInputTokens", total.cache_comparable_input_tokens},
+          {"totalCacheComparableRawInputTokens", total.cache_comparable_raw_input_tokens},
+          {"totalCacheUncomparableRequests", total.cache_uncomparable_requests},
+          {"byModel", to_json(std::move(models).ranked())},
+          {"byGroup", to_json(std::move(groups).ranked())},
+          {"byEndpoint", to_json(std::move(endpoints).ranked())},
+          // The application asks for them, but there is nothing that they would show.
+          {"byAccount", JsonArray()},
+          {"recentAttempts", JsonArray()},
+          {"attemptsTruncated", false}};
 }
 
 }  // namespace
-
-void UsageCounters::add(const UsageCounters& other) {
-  add_up(input_tokens, other.input_tokens);
-  add_up(output_tokens, other.output_tokens);
-  add_up(cached_tokens, other.cached_tokens);
-  add_up(cache_write_tokens, other.cache_write_tokens);
-  add_up(cache_reported_input_tokens, other.cache_reported_input_tokens);
-  add_up(cache_comparable_read_tokens, other.cache_comparable_read_tokens);
-  add_up(cache_comparable_input_tokens, other.cache_comparable_input_tokens);
-  add_up(cache_comparable_raw_input_tokens, other.cache_comparable_raw_input_tokens);
-  add_up(cache_uncomparable_requests, other.cache_uncomparable_requests);
-  add_up(tokens, other.tokens);
-  add_up(requests, other.requests);
-  if (cache_comparable_input_tokens == 0) return;
-  cache_hit_rate = std::min(1.0, static_cast<double>(cache_comparable_read_tokens) /
-                                     static_cast<double>(cache_comparable_input_tokens));
-}
 
 std::optional<std::string> public_endpoint(const std::optional<std::string>& address) {
   const bool may_hold_secrets = address && address->find_first_of("@?#") != std::string::npos;
   return may_hold_secrets ? public_url(*address) : address;
 }
 
-UsageStatistics usage_statistics(const UsageRecords& records, const Json& params,
-                                 const ModelSummaries& models) {
+Json usage_statistics(const UsageRecords& records, const Json& params,
+                      const ModelSummaries& models) {
   const UsageQuery query = UsageQuery::of(params, std::chrono::system_clock::now());
-  UsageStatistics statistics;
-  statistics.granularity = query.by_day ? UsageGranularity::day : UsageGranularity::hour;
   Calendar calendar(query.zone, query.by_day);
   Tallies tallies;
   const UsageOrigin* last = nullptr;
@@ -425,12 +497,14 @@ UsageStatistics usage_statistics(const UsageRecords& records, const Json& params
       }
     }
     if (!slot->facts) continue;
-    const Counted counted(*entry);
+    const UsageCounters counted = counters_of(*entry);
     tallies.of(*slot, *entry).add(*entry, counted);
-    calendar.add(*entry, counted.counters, statistics.hour_of_day);
+    calendar.add(*entry, counted);
   }
-  group(tallies.all, statistics);
-  statistics.trend = calendar.trend();
+  Json statistics = grouped(tallies.all);
+  statistics.set("hourOfDay", calendar.hours());
+  statistics.set("trend", calendar.trend());
+  statistics.set("granularity", query.by_day ? "day" : "hour");
   return statistics;
 }
 

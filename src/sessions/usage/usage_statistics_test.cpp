@@ -28,7 +28,7 @@ struct UsageStatisticsTest : testing::Test {
   }
   Json statistics(Json query = JsonObject()) {
     if (!query.find("timeRange")) query.set("timeRange", "all");
-    return to_json(usage_statistics(*ledger.records(), query, models));
+    return usage_statistics(*ledger.records(), query, models);
   }
   static std::vector<std::string> keys(const Json& list, const char* member = "key") {
     std::vector<std::string> all;

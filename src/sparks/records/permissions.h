@@ -47,7 +47,11 @@ struct NetPermissions {
 
   static void fields(auto& f, auto& it) { f("allow", it.allow); }
 };
-using ShellPermissions = NetPermissions;  // names of programs
+struct ShellPermissions {
+  std::optional<std::vector<std::string>> allow;  // names of programs
+
+  static void fields(auto& f, auto& it) { f("allow", it.allow); }
+};
 
 struct NodePermissions {
   bool enabled = true;

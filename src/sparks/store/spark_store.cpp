@@ -236,7 +236,7 @@ SparkRecord SparkStore::load_from(const fs::path& directory, const std::string& 
       sources_are_newer = true;
     } else {
       Json metadata = readable_entry(directory, "meta.json");  // the record is whole without it
-      sources_are_newer = is_newer(metadata, *record);
+      sources_are_newer = metadata.object() && is_newer(metadata, *record);
       if (sources_are_newer) record = std::move(metadata);
     }
     spark = from_json<SparkRecord>(*record);

@@ -5,7 +5,6 @@
 #include "agent/turn/kernel_session.h"
 #include "base/crypto/random.h"
 #include "base/files/atomic_write_json.h"
-#include "base/files/entries_in.h"
 #include "base/files/readable_json.h"
 #include "base/json/elements.h"
 #include "base/json/first_member.h"

@@ -1,7 +1,6 @@
 #include "search/query/scan_search.h"
 
 #include <atomic>
-#include <system_error>
 
 #include "base/async/parallel.h"
 #include "base/text/utf8.h"
@@ -24,21 +23,14 @@ class ScannedFiles : public DocumentList {
   const std::vector<RepositoryFile> files_;
 };
 
-bool is_text(const RepositoryFile& file) {
-  try {
-    return is_corpus_text_file(file.path);
-  } catch (const std::system_error&) {
-    return false;
-  }
-}
-
 std::vector<RepositoryFile> text_files(std::vector<RepositoryFile> files) {
-  std::vector<char> is_wanted(files.size());
   std::atomic<std::size_t> next = 0;
   in_parallel(processor_count(), [&] {
-    for (std::size_t file; (file = next++) < files.size();) is_wanted[file] = is_text(files[file]);
+    for (std::size_t file; (file = next++) < files.size();) {
+      if (!is_corpus_text_file(files[file].path)) files[file].path.clear();
+    }
   });
-  std::erase_if(files, [&](const RepositoryFile& file) { return !is_wanted[file.ordinal]; });
+  std::erase_if(files, [](const RepositoryFile& file) { return file.path.empty(); });
   return files;
 }
 

@@ -65,6 +65,7 @@ Record decoded(const std::string& text, const std::string& what) {
     throw bad_index("failed to decode " + what + ": " + error.what());
   }
 }
+
 // A file of an index ends where it has to go on.
 inline AppError cut_off() { return bad_index("failed to fill whole buffer"); }
 

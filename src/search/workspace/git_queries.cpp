@@ -154,7 +154,7 @@ std::vector<CommitFile> head_tracked_entries(const fs::path& root, const std::st
     std::string_view path = take_until('\0', rest);
     std::string_view facts = take_until('\t', path);
     const auto [mode, type, id] = take_fields<3>(facts);
-    if (type == "blob") entries.push_back({std::string(mode), to_utf8(path), std::string(id)});
+    if (type == "blob") entries.push_back({to_utf8(path), std::string(id), std::string(mode)});
   }
   return entries;
 }

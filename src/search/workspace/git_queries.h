@@ -16,9 +16,9 @@
 namespace brask::search {
 
 struct CommitFile {
-  std::string mode;  // "100644", "100755", or "120000" for a symbolic link
   std::string path;
   std::string object_id;  // of its content, in git
+  std::string mode = {};  // "100644", "100755", or "120000" for a symbolic link
 };
 
 // The files of a commit, in git's order. Submodules are none. Needs none of their contents, which

@@ -158,6 +158,7 @@ struct UpdateAgentTierRequest {
     f("allowProjectMemoryRead", it.allow_project_memory_read);
   }
 };
+
 // The directory of a workspace that can be shown to others.
 std::string project_of(const WorkspaceStore& workspaces, const std::string& id) {
   const auto workspace = workspaces.find_workspace_any(id);

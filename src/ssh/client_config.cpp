@@ -24,7 +24,7 @@ namespace {
 
 struct Block {
   std::vector<std::string> patterns;
-  SshConfigEntry options;
+  std::vector<std::pair<std::string, std::string_view>> options;  // keywords and values
 
   bool is_about(const std::string& name) const {
     bool named = false;
@@ -52,8 +52,7 @@ std::string in_home(std::string_view text) {
 }
 
 // The first value for something is the one that counts.
-void set(Block& block, const std::string& keyword, std::string_view value) {
-  SshConfigEntry& options = block.options;
+void set(SshConfigEntry& options, const std::string& keyword, std::string_view value) {
   const auto first = [](auto& option, auto given) {
     if (!option) option = std::move(given);
   };
@@ -95,7 +94,7 @@ std::vector<Block> blocks_in(std::string_view text) {
     } else if (keyword == "match") {
       in_block = false;
     } else if (in_block) {
-      set(blocks.back(), keyword, value);
+      blocks.back().options.emplace_back(keyword, value);
     }
   }
   return blocks;
@@ -141,16 +140,7 @@ std::optional<SshConfigEntry> find(const std::vector<Block>& blocks, const std::
   for (const Block& block : blocks) {
     if (!block.is_about(name)) continue;
     if (!entry) entry = SshConfigEntry{.host = name};
-    const auto first = [](auto& option, const auto& other) {
-      if (!option) option = other;
-    };
-    first(entry->hostname, block.options.hostname);
-    first(entry->port, block.options.port);
-    first(entry->user, block.options.user);
-    first(entry->identity_file, block.options.identity_file);
-    first(entry->certificate_file, block.options.certificate_file);
-    first(entry->agent, block.options.agent);
-    first(entry->proxy_jump, block.options.proxy_jump);
+    for (const auto& [keyword, value] : block.options) set(*entry, keyword, value);
   }
   if (entry) fill_in_marks(*entry);
   return entry;
@@ -169,24 +159,17 @@ std::optional<std::string> read_ssh_config() {
   auto path = other_ssh_config();
   if (!path && home && *home) path = std::filesystem::path(home) / ".ssh" / "config";
   if (!path) return std::nullopt;
-  try {
-    const auto text = read_file(*path);
-    return text && is_utf8(*text) ? text : std::nullopt;
-  } catch (const std::system_error&) {
-    return std::nullopt;  // names can't be offered then; everything else works
-  }
+  const auto text = readable_file(*path);  // without it names can't be offered; all else works
+  return text && is_utf8(*text) ? text : std::nullopt;
 }
 
 std::vector<SshConfigEntry> ssh_config_hosts(std::string_view text) {
   const auto blocks = blocks_in(text);
-  std::vector<std::string> seen;
   std::vector<SshConfigEntry> hosts;
   for (const Block& block : blocks) {
     for (const std::string& name : block.patterns) {
-      if (name.find_first_of("*?!") != name.npos || std::ranges::find(seen, name) != seen.end()) {
-        continue;
-      }
-      seen.push_back(name);
+      const bool is_known = std::ranges::find(hosts, name, &SshConfigEntry::host) != hosts.end();
+      if (is_known || name.find_first_of("*?!") != name.npos) continue;
       if (auto entry = find(blocks, name)) hosts.push_back(std::move(*entry));
     }
   }

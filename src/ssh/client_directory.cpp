@@ -7,6 +7,7 @@
 
 #include "base/crypto/encoding.h"
 #include "base/crypto/hash.h"
+#include "base/files/entries_in.h"
 #include "base/files/place_for_programs.h"
 #include "base/files/replace_file.h"
 #include "base/process/tools.h"
@@ -39,11 +40,8 @@ std::filesystem::path private_directory() {
 // making it.
 void remove_left_directories() {
   constexpr std::int64_t kLongest = 60;
-  std::error_code error;
-  for (std::filesystem::directory_iterator it(parent_of_private(), error), end; !error && it != end;
-       it.increment(error)) {
+  for (const std::filesystem::path& path : entries_in(parent_of_private())) {
     struct stat status;
-    const std::filesystem::path& path = it->path();
     if (!path.filename().native().starts_with(kPrivate) || ::lstat(path.c_str(), &status) != 0 ||
         !S_ISDIR(status.st_mode) || status.st_uid != ::geteuid() ||
         unix_seconds() - status.st_mtime < kLongest) {

@@ -17,21 +17,6 @@ template struct brask::RecordCode<brask::PortForward>;
 
 namespace brask {
 
-SshConnectionConfig SavedConnection::config() const {
-  return {.id = id,
-          .name = name,
-          .host = host,
-          .port = port,
-          .username = username,
-          .auth = auth_type,
-          .default_workspace = default_workspace,
-          .proxy_jump = proxy_jump,
-          .proxy_command = proxy_command,
-          .container = container,
-          .wsl = wsl,
-          .options = options};
-}
-
 bool RemoteWorkspace::is_at(std::string_view connection, std::string_view path) const {
   return connection_id == connection &&
          normalize_remote_workspace_path(remote_path) == normalize_remote_workspace_path(path);

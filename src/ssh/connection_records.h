@@ -122,24 +122,9 @@ struct SshConnectionConfig {
   }
 };
 
-struct SavedConnection {
-  // With everything that was kept, as when it's connected again.
-  SshConnectionConfig config() const;
-
-  std::string id;
-  std::string name;
-  std::string host;
-  std::uint16_t port = 22;
-  std::string username;
-  SavedAuthType auth_type = NoAuth();
-  std::optional<std::string> default_workspace;
+struct SavedConnection : SshConnectionConfig {
   std::optional<std::uint64_t> last_connected;  // in seconds since 1970
   bool disconnected = false;                    // by the user, who hasn't connected it since
-  std::optional<std::string> proxy_jump;
-  std::optional<std::string> proxy_command;
-  std::optional<ContainerWorkspaceConfig> container;
-  std::optional<WslWorkspaceConfig> wsl;
-  std::optional<SshConnectionOptions> options;
   Json reached;  // where it has led the last time, and to which machine
   JsonObject others;
 
@@ -149,7 +134,7 @@ struct SavedConnection {
     f("host", it.host, required);
     f("port", it.port, required);
     f("username", it.username, required);
-    f("authType", it.auth_type, required);
+    f("authType", it.auth, required);
     f("defaultWorkspace", it.default_workspace);
     f("lastConnected", it.last_connected);
     f("disconnected", it.disconnected, omit_if(!it.disconnected));

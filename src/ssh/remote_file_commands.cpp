@@ -6,6 +6,7 @@
 
 #include "base/async/cancel.h"
 #include "base/crypto/random.h"
+#include "base/files/entries_in.h"
 #include "base/json/path_text.h"
 #include "base/text/os_error.h"
 #include "base/text/utf8.h"
@@ -39,13 +40,11 @@ Json tree_here(const std::filesystem::path& path, std::uint64_t depth) {
   if (!is_dir) return node;
   std::map<std::pair<bool, std::string>, Json> children;
   if (depth > 0) {
-    for (std::filesystem::directory_iterator it(path, error), end; !error && it != end;
-         it.increment(error)) {
+    for (const std::filesystem::path& entry : entries_in(path)) {
       throw_if_cancelled();
       try {
-        Json child = tree_here(it->path(), depth - 1);
-        children.emplace(std::pair(child["isDir"] == false, it->path().filename()),
-                         std::move(child));
+        Json child = tree_here(entry, depth - 1);
+        children.emplace(std::pair(child["isDir"] == false, entry.filename()), std::move(child));
       } catch (const Failure&) {
         continue;  // a link to nowhere
       }

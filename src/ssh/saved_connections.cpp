@@ -15,14 +15,14 @@ namespace brask {
 namespace {
 
 // Whether a password for one is a password for the other.
-bool is_same_machine(const SavedConnection& saved, const SshConnectionConfig& config) {
+bool is_same_machine(const SshConnectionConfig& saved, const SshConnectionConfig& config) {
   return saved.host == config.host && saved.port == config.port &&
          saved.username == config.username && saved.proxy_jump == config.proxy_jump &&
          saved.proxy_command == config.proxy_command;
 }
 
 // Where a connection leads, with its id.
-Json way_of(const std::string& id, const auto& connection) {
+Json way_of(const std::string& id, const SshConnectionConfig& connection) {
   const auto& container = connection.container;
   return {{"id", id},
           {"host", connection.host},
@@ -151,20 +151,8 @@ void SavedConnections::put(const SshConnectionConfig& config,
     const auto is_same = [&](const Json& other) { return other["id"].text() == config.id; };
     const auto old = std::ranges::find_if(file.connections, is_same);
     const bool known = old != file.connections.end();
-    SavedConnection saved{.id = config.id,
-                          .name = is_blank(config.name) ? config.host : config.name,
-                          .host = config.host,
-                          .port = config.port,
-                          .username = config.username,
-                          .auth_type = config.auth,
-                          .default_workspace = config.default_workspace,
-                          .last_connected = connected,
-                          .proxy_jump = config.proxy_jump,
-                          .proxy_command = config.proxy_command,
-                          .container = config.container,
-                          .wsl = config.wsl,
-                          .options = config.options,
-                          .reached = std::move(reached)};
+    SavedConnection saved{config, connected, false, std::move(reached), {}};
+    if (is_blank(saved.name)) saved.name = saved.host;
     if (!known) return file.connections.push_back(to_json(saved));
     if (!connected) saved.last_connected = (*old)["lastConnected"].natural();
     try {

@@ -2,6 +2,9 @@
 
 #include <algorithm>
 
+#include "base/json/elements.h"
+#include "base/json/text_of.h"
+#include "base/or_say.h"
 #include "base/text/lines.h"
 #include "base/text/numbers.h"
 #include "base/text/shell_quote.h"
@@ -14,14 +17,14 @@ namespace brask {
 namespace {
 
 // Either the parameters, or their member "config".
-SshConnectionConfig read_config(const Call& call) {
+const Json& config_in(const Call& call) {
   const Json* wrapped = call.params().find("config");
-  SshConnectionConfig config;
-  try {
-    config = from_json<SshConnectionConfig>(wrapped ? *wrapped : call.params());
-  } catch (const JsonError& error) {
-    throw Failure("Invalid SSH connection config: " + std::string(error.what()));
-  }
+  return wrapped ? *wrapped : call.params();
+}
+
+SshConnectionConfig read_config(const Call& call) {
+  auto config = or_say("Invalid SSH connection config",
+                       [&] { return from_json<SshConnectionConfig>(config_in(call)); });
   const auto& container = config.container;
   const bool is_here = config.wsl || (container && container->local && container->access != "sshd");
   if (!is_here && !has_valid_endpoint(config)) throw Failure("Invalid SSH endpoint");
@@ -30,17 +33,14 @@ SshConnectionConfig read_config(const Call& call) {
 
 // What stands beside the rest of `auth`. It goes to the client that signs in, and nowhere else.
 SshConnections::Secrets read_secrets(const Call& call) {
-  const Json* wrapped = call.params().find("config");
-  const Json& auth = (wrapped ? *wrapped : call.params())["auth"];
+  const Json& auth = config_in(call)["auth"];
   SshConnections::Secrets secrets;
   for (const char* name : {"password", "passphrase"}) {
     if (const auto secret = auth[name].text(); secret && !secret->empty()) {
       secrets.emplace_back(*secret);
     }
   }
-  if (const JsonArray* answers = auth["responses"].array()) {
-    for (const Json& answer : *answers) secrets.emplace_back(answer.text().value_or(""));
-  }
+  for (const Json& answer : elements(auth["responses"])) secrets.push_back(text_or(answer));
   return secrets;
 }
 

@@ -226,18 +226,14 @@ std::optional<SshConnectionConfig> SshConnections::known(const std::string& id) 
   const auto saved = saved_.find(id);
   if (!saved || !saved->last_connected || saved->disconnected) return std::nullopt;
   state_.lock()->left.erase(id);  // he has connected it since, in another window
-  return saved->config();
+  return *saved;
 }
 
 Json SshConnections::saved_way(const std::string& id) const {
-  auto saved = saved_.find(id);
+  std::optional<SshConnectionConfig> saved = saved_.find(id);
   if (!saved) return {};
   saved->name = "";
   saved->default_workspace = std::nullopt;
-  saved->last_connected = std::nullopt;
-  saved->disconnected = false;
-  saved->reached = {};
-  saved->others = {};
   return to_json(*saved);
 }
 

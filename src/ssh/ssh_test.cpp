@@ -184,7 +184,7 @@ TEST_F(SshTest, SavedConnectionsHaveNoSecretsAndOthersStay) {
   EXPECT_THAT(*read_file(file), HasSubstr("of another version"));
   EXPECT_THAT(*read_file(file), HasSubstr("red"));
   ASSERT_EQ(connections.saved().size(), 1U);
-  EXPECT_TRUE(connections.saved()[0].auth_type.as<AgentAuth>());
+  EXPECT_TRUE(connections.saved()[0].auth.as<AgentAuth>());
   // The list may also stand there alone.
   const Json stored = parse_json(*read_file(file));
   std::ofstream(file) << write_json(stored["connections"]);

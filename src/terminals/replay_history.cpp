@@ -73,8 +73,8 @@ void ReplayHistory::enforce_limits() {
   while (pieces_.size() > 1 && pieces_.front().text().empty()) pieces_.pop_front();
 }
 
-GetHistoryResponse ReplayHistory::page(std::uint64_t after, std::size_t budget) const {
-  GetHistoryResponse page;
+ReplayHistory::Page ReplayHistory::page(std::uint64_t after, std::size_t budget) const {
+  Page page;
   const std::uint64_t base = total_ - retained_;
   const std::uint64_t start = std::clamp(after, base, total_);
   budget = std::max<std::size_t>(budget, 4);
@@ -87,7 +87,7 @@ GetHistoryResponse ReplayHistory::page(std::uint64_t after, std::size_t budget) 
   bool full = false;
   for (const Piece& piece : pieces_) {
     const std::string_view text = piece.text();
-    page.events.push_back({piece.cols, piece.rows, std::string(text)});
+    page.events.push_back({{"cols", piece.cols}, {"rows", piece.rows}, {"data", text}});
     if (!full && start < piece_start + text.size()) {
       const std::size_t from = start > piece_start ? next_cut(text, start - piece_start) : 0;
       const std::size_t to = last_cut(text, from + std::min(budget, text.size() - from));

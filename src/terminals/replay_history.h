@@ -8,7 +8,7 @@
 #include <string>
 #include <string_view>
 
-#include "terminals/terminal_records.h"
+#include "base/json/json.h"
 
 namespace brask {
 
@@ -26,9 +26,16 @@ class ReplayHistory {
   // Whether nothing was ever shown.
   bool has_not_begun() const { return total_ == 0; }
 
-  // The output from an offset on, with at most `budget` bytes, but at least a character. The
-  // pieces are always all of them. The caller fills in whose it is and the size.
-  GetHistoryResponse page(std::uint64_t after, std::size_t budget) const;
+  struct Page {
+    JsonArray events;  // all pieces, each with the size that the terminal had then
+    std::string data;
+    std::uint64_t history_size = 0;
+    std::uint64_t next_offset = 0;
+    std::uint64_t cursor = 0;
+    bool truncated = false;
+  };
+  // The output from an offset on, with at most `budget` bytes, but at least a character.
+  Page page(std::uint64_t after, std::size_t budget) const;
 
  private:
   struct Piece {

@@ -2,14 +2,17 @@
 
 #include <gmock/gmock.h>
 
+#include "base/json/text_of.h"
+
 namespace brask {
 namespace {
 
 // "80x24:text 100x30:more"
 std::string pieces(const ReplayHistory& history) {
   std::string all;
-  for (const auto& piece : history.page(0, 4).events) {
-    all += std::to_string(piece.cols) + "x" + std::to_string(piece.rows) + ":" + piece.data + " ";
+  for (const Json& piece : history.page(0, 4).events) {
+    all += write_json(piece["cols"]) + "x" + write_json(piece["rows"]) + ":" +
+           text_or(piece["data"]) + " ";
   }
   return all;
 }

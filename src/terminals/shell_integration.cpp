@@ -97,11 +97,13 @@ void ShellIntegration::dispatch(std::string_view payload, std::vector<Event>& ev
   const auto [code, rest] = split(payload, ';');
   if (!rest) return;
   if (code == "0" || code == "2") {
-    if (const auto title = trim(*rest); !title.empty()) events.push_back(Title{std::string(title)});
+    if (const auto title = trim(*rest); !title.empty())
+      events.push_back({"TitleChanged", {{"title", title}}});
   } else if (code == "7") {
-    if (auto path = path_of_url(*rest); !path.empty()) events.push_back(Directory{std::move(path)});
+    if (auto path = path_of_url(*rest); !path.empty())
+      events.push_back({"CwdChanged", {{"cwd", path}}});
   } else if (code == "633") {
-    events.push_back(Detected());
+    events.emplace_back();
     dispatch_shell(*rest, events);
   }
 }
@@ -114,16 +116,19 @@ void ShellIntegration::dispatch_shell(std::string_view words, std::vector<Event>
   } else if (kind == "C") {
     running_ = new_uuid();
     if (!next_command_.empty()) {
-      events.push_back(CommandStarted{std::exchange(next_command_, {}), *running_});
+      events.push_back(
+          {"CommandStarted",
+           {{"command", std::exchange(next_command_, {})}, {"command_id", *running_}}});
     }
   } else if (kind == "D") {
     if (const auto id = std::exchange(running_, std::nullopt)) {
-      events.push_back(CommandFinished{*id, parse_number<std::int32_t>(value).value_or(0)});
+      const std::int32_t exit_code = parse_number<std::int32_t>(value).value_or(0);
+      events.push_back({"CommandFinished", {{"command_id", *id}, {"exit_code", exit_code}}});
     }
   } else if (kind == "P") {
     const auto [key, text] = split(value, '=');
     std::string path = key == "Cwd" ? unescape(text.value_or("")) : "";
-    if (!path.empty()) events.push_back(Directory{std::move(path)});
+    if (!path.empty()) events.push_back({"CwdChanged", {{"cwd", path}}});
   }
 }
 

@@ -2,12 +2,12 @@
 // directories, and the commands that it runs.
 #pragma once
 
-#include <cstdint>
 #include <optional>
 #include <string>
 #include <string_view>
-#include <variant>
 #include <vector>
+
+#include "base/json/json.h"
 
 namespace brask {
 
@@ -15,22 +15,12 @@ namespace brask {
 // is left as it is. Used by one thread.
 class ShellIntegration {
  public:
-  struct Title {
-    std::string text;
+  // As the application hears of it. Each word of the shell's own protocol also comes as one without
+  // a type.
+  struct Event {
+    std::string_view type;
+    Json payload;
   };
-  struct Directory {
-    std::string path;
-  };
-  struct Detected {};  // comes with each word of the shell's own protocol
-  struct CommandStarted {
-    std::string command;
-    std::string id;
-  };
-  struct CommandFinished {
-    std::string id;
-    std::int32_t exit_code;
-  };
-  using Event = std::variant<Title, Directory, Detected, CommandStarted, CommandFinished>;
 
   // What the next piece of output completes. It may end anywhere but within a character.
   std::vector<Event> feed(std::string_view output);

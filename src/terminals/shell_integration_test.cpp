@@ -2,18 +2,17 @@
 
 #include <gtest/gtest.h>
 
+#include "base/json/text_of.h"
+
 namespace brask {
 namespace {
 
 std::string told(const ShellIntegration::Event& event) {
-  if (const auto* it = std::get_if<ShellIntegration::Title>(&event)) return "title=" + it->text;
-  if (const auto* it = std::get_if<ShellIntegration::Directory>(&event)) return "cwd=" + it->path;
-  if (const auto* it = std::get_if<ShellIntegration::CommandStarted>(&event)) {
-    return "start=" + it->command;
-  }
-  if (const auto* it = std::get_if<ShellIntegration::CommandFinished>(&event)) {
-    return "end=" + std::to_string(it->exit_code);
-  }
+  const Json& it = event.payload;
+  if (event.type == "TitleChanged") return "title=" + text_or(it["title"]);
+  if (event.type == "CwdChanged") return "cwd=" + text_or(it["cwd"]);
+  if (event.type == "CommandStarted") return "start=" + text_or(it["command"]);
+  if (event.type == "CommandFinished") return "end=" + write_json(it["exit_code"]);
   return "shell";
 }
 

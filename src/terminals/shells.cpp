@@ -76,23 +76,15 @@ class Detected {
     if (!is_program(path)) return;
     const std::string canonical = canonical_text(path);
     if (!seen_.insert(canonical).second) return;
-    shells.push_back({.id = type.slug() + "-" + fnv1a_hex(canonical),
-                      .shell_type = type.wire_name(),
-                      .name = type.display_name(),
-                      .path = to_utf8(path.native()),
-                      .discovery_source = source});
+    shells.push_back(
+        {{type, to_utf8(path.native())}, type.slug() + "-" + fnv1a_hex(canonical), source});
   }
 
-  std::vector<ShellInfo> shells;
+  std::vector<FoundShell> shells;
 
  private:
   std::set<std::string> seen_;
 };
-
-Shell shell_of(const ShellInfo& info) {
-  const auto type = ShellType::parse(info.shell_type);
-  return {type ? *type : ShellType::from_executable(info.path), info.path};
-}
 
 }  // namespace
 
@@ -142,7 +134,7 @@ std::vector<std::string> ShellType::command_arguments(std::string command) const
   }
 }
 
-std::vector<ShellInfo> detect_available_shells() {
+std::vector<FoundShell> detect_available_shells() {
   Detected found;
   if (const char* own = environment("SHELL")) {
     found.add(ShellType::from_executable(own), own, "env");
@@ -159,11 +151,11 @@ std::vector<ShellInfo> detect_available_shells() {
 }
 
 Shell resolve_shell(const std::optional<std::string>& id, const std::optional<std::string>& name) {
-  const std::vector<ShellInfo> shells = detect_available_shells();
+  const std::vector<FoundShell> shells = detect_available_shells();
   if (const std::string wanted = trimmed(id); !wanted.empty()) {
-    const auto found = std::ranges::find(shells, wanted, &ShellInfo::id);
+    const auto found = std::ranges::find(shells, wanted, &FoundShell::id);
     if (found == shells.end()) throw Failure("Unknown terminal shell ID '" + wanted + "'");
-    return shell_of(*found);
+    return *found;
   }
   if (const std::string wanted = trimmed(name); !wanted.empty()) {
     if (wanted.find_first_of("/\\") != wanted.npos && is_program(wanted)) {
@@ -171,8 +163,8 @@ Shell resolve_shell(const std::optional<std::string>& id, const std::optional<st
     }
     const auto type = ShellType::parse(wanted);
     if (!type) throw Failure("Unsupported shell type '" + wanted + "'");
-    const auto found = std::ranges::find_if(shells, [&](const ShellInfo& shell) {
-      return equal_ignoring_case(shell.shell_type, type->wire_name());
+    const auto found = std::ranges::find_if(shells, [&](const Shell& shell) {
+      return equal_ignoring_case(shell.type.wire_name(), type->wire_name());
     });
     if (found == shells.end()) {
       throw Failure("Requested shell '" + type->display_name() +
@@ -180,7 +172,7 @@ Shell resolve_shell(const std::optional<std::string>& id, const std::optional<st
     }
     return {*type, found->path};
   }
-  if (!shells.empty()) return shell_of(shells.front());
+  if (!shells.empty()) return shells.front();
   return {ShellType::from_executable("sh"), "/bin/sh"};
 }
 

@@ -7,8 +7,6 @@
 #include <string_view>
 #include <vector>
 
-#include "terminals/terminal_records.h"
-
 namespace brask {
 
 // A kind of shell that we know, or any other by the name of its program.
@@ -43,7 +41,11 @@ struct Shell {
   std::string path;
 };
 
-std::vector<ShellInfo> detect_available_shells();
+struct FoundShell : Shell {
+  std::string id;
+  const char* source;  // how it was found
+};
+std::vector<FoundShell> detect_available_shells();
 
 // The shell with that id; or else the one of that name or path; or else the user's own. Blank
 // texts count as missing. Throws Failure.

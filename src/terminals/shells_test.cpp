@@ -38,13 +38,13 @@ class ShellsTest : public testing::Test {
 
 TEST_F(ShellsTest, FindsEachOnce) {
   const auto shells = detect_available_shells();
-  EXPECT_EQ(shells.front().shell_type, "nu");
-  EXPECT_EQ(shells.front().discovery_source, "env");
+  EXPECT_EQ(shells.front().type.wire_name(), "nu");
+  EXPECT_STREQ(shells.front().source, "env");
   EXPECT_THAT(shells.front().id, testing::MatchesRegex("nu-[0-9a-f]{16}"));
   std::map<std::string, int> count;  // by program, and by kind
   for (const auto& shell : shells) {
     ++count[shell.path];
-    ++count[shell.shell_type];
+    ++count[shell.type.wire_name()];
   }
   EXPECT_EQ(count[files_ / "one/fish"], 1);
   EXPECT_EQ(count[files_ / "two/fish"], 0);
@@ -56,7 +56,7 @@ TEST_F(ShellsTest, ResolvesWhatIsAskedFor) {
   const std::string fish = files_ / "one/fish";
   const std::string pwsh_id = [] {
     for (const auto& shell : detect_available_shells()) {
-      if (shell.shell_type == "PowerShellCore") return shell.id;
+      if (shell.type.wire_name() == "PowerShellCore") return shell.id;
     }
     return std::string();
   }();

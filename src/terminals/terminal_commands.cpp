@@ -80,7 +80,19 @@ Json send_command(Call& call, const Terminals& terminals) {
 constexpr Taking kTypes = types_into("terminal", {"sessionId", "session_id", "id"});
 
 void add_terminal_commands(Router& router, Terminals& terminals) {
-  router.add("terminal_get_shells", [](Call&) { return to_json(detect_available_shells()); });
+  router.add("terminal_get_shells", [](Call&) {
+    JsonArray answer;
+    for (const FoundShell& it : detect_available_shells()) {
+      answer.push_back({{"id", it.id},
+                        {"shellType", it.type.wire_name()},
+                        {"name", it.type.display_name()},
+                        {"path", it.path},
+                        {"version", nullptr},
+                        {"discoverySource", it.source},
+                        {"available", true}});
+    }
+    return Json(std::move(answer));
+  });
   router.add("terminal_create", [&](Call& call) { return create(call, terminals); });
   router.add("terminal_get",
              [&](Call& call) { return terminals.get(session_id(call))->describe(); });
@@ -132,7 +144,7 @@ void add_terminal_commands(Router& router, Terminals& terminals) {
   router.add("terminal_get_history", [&](Call& call) {
     const std::string id = session_id(call);
     const auto after = after_offset(call);
-    return to_json(terminals.get(id)->history(after));
+    return terminals.get(id)->history(after);
   });
   router.add("terminal_clear", [&](Call& call) {
     terminals.get(session_id(call))->clear_history();

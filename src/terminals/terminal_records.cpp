@@ -4,8 +4,6 @@
 
 namespace brask {
 
-template struct RecordCode<ShellInfo>;
-template struct RecordCode<GetHistoryResponse>;
 template struct RecordCode<CreateSessionRequest>;
 template struct RecordCode<WriteRequest>;
 template struct RecordCode<ResizeRequest>;

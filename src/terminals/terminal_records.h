@@ -5,68 +5,10 @@
 #include <map>
 #include <optional>
 #include <string>
-#include <vector>
 
 #include "base/json/record.h"
 
 namespace brask {
-
-struct ShellInfo {
-  std::string id;
-  std::string shell_type;
-  std::string name;
-  std::string path;
-  std::optional<std::string> version = {};
-  std::optional<std::string> discovery_source = {};
-  bool available = true;
-
-  static void fields(auto& f, auto& it) {
-    f("id", it.id);
-    f("shellType", it.shell_type);
-    f("name", it.name);
-    f("path", it.path);
-    f("version", it.version, null_when_absent);
-    f("discoverySource", it.discovery_source);
-    f("available", it.available);
-  }
-};
-
-// A piece of output, and the size that the terminal had then.
-struct TerminalReplayEvent {
-  std::uint16_t cols = 0;
-  std::uint16_t rows = 0;
-  std::string data;
-
-  static void fields(auto& f, auto& it) {
-    f("cols", it.cols);
-    f("rows", it.rows);
-    f("data", it.data);
-  }
-};
-
-struct GetHistoryResponse {
-  std::string session_id;
-  std::vector<TerminalReplayEvent> events;
-  std::string data;
-  std::uint64_t history_size = 0;
-  std::uint64_t next_offset = 0;
-  std::uint64_t cursor = 0;
-  bool truncated = false;
-  std::uint16_t cols = 0;
-  std::uint16_t rows = 0;
-
-  static void fields(auto& f, auto& it) {
-    f("sessionId", it.session_id);
-    f("events", it.events);
-    f("data", it.data);
-    f("historySize", it.history_size);
-    f("nextOffset", it.next_offset);
-    f("cursor", it.cursor);
-    f("truncated", it.truncated);
-    f("cols", it.cols);
-    f("rows", it.rows);
-  }
-};
 
 struct HostTerminalWorkspaceTarget {
   std::string root_path;

@@ -13,6 +13,8 @@
 
 #include "base/failure.h"
 #include "base/json/only_filled.h"
+#include "base/json/text_of.h"
+#include "base/or_say.h"
 #include "base/process/terminal.h"
 #include "base/rpc/make_room.h"
 #include "base/text/utf8.h"
@@ -84,12 +86,9 @@ Child start_shell(const TerminalSession::Plan& plan) {
   // Full-screen programs believe these more than the terminal, which changes its size.
   for (const char* size : {"COLUMNS", "LINES"}) command.environment.erase(size);
   speak_utf8(command.environment);
-  try {
-    return Child(command);
-  } catch (const std::system_error& error) {
-    throw Failure("Failed to spawn shell '" + plan.shell.type.display_name() + "' (" +
-                  plan.shell.path + "): " + error.what());
-  }
+  return or_say(
+      "Failed to spawn shell '" + plan.shell.type.display_name() + "' (" + plan.shell.path + ")",
+      [&] { return Child(command); });
 }
 
 // What is there now, and a little more from those who write much. False at the end.
@@ -210,11 +209,8 @@ bool TerminalSession::press(char key) {
   interrupts_.update([](std::uint64_t& count) { ++count; });
   const auto turn = within(kQueued, [&] { return writing_.lock(); });
   if (!turn) throw takes_no_input();
-  try {
-    interrupt(*terminal, key);
-  } catch (const std::system_error& error) {
-    throw Failure("Failed to interrupt terminal session '" + plan_.id + "': " + error.what());
-  }
+  or_say("Failed to interrupt terminal session '" + plan_.id + "'",
+         [&] { interrupt(*terminal, key); });
   return true;
 }
 
@@ -225,11 +221,8 @@ Failure TerminalSession::takes_no_input() const {
 
 void TerminalSession::resize(TerminalSize size) {
   if (const auto terminal = state_.lock()->terminal) {
-    try {
-      resize_terminal(*terminal, size);
-    } catch (const std::system_error& error) {
-      throw Failure("Failed to resize PTY for session '" + plan_.id + "': " + error.what());
-    }
+    or_say("Failed to resize PTY for session '" + plan_.id + "'",
+           [&] { resize_terminal(*terminal, size); });
   }
   {
     auto state = state_.lock();
@@ -276,18 +269,25 @@ void TerminalSession::note_directory(const std::string& directory) {
   tell("CwdChanged", {{"cwd", directory}});
 }
 
-GetHistoryResponse TerminalSession::history(std::optional<std::uint64_t> after) const {
+Json TerminalSession::history(std::optional<std::uint64_t> after) const {
   constexpr std::size_t kPage = 64 * 1024;
-  GetHistoryResponse page;
+  ReplayHistory::Page page;
+  TerminalSize size;
   {
     const auto state = state_.lock();
     page = state->history.page(after.value_or(0), after ? kPage : ReplayHistory::kMostBytes);
-    page.session_id = plan_.id;
-    page.cols = state->size.columns;
-    page.rows = state->size.rows;
+    size = state->size;
   }
-  if (page.truncated) draw_anew({.columns = page.cols, .rows = page.rows});
-  return page;
+  if (page.truncated) draw_anew(size);
+  return {{"sessionId", plan_.id},
+          {"events", std::move(page.events)},
+          {"data", page.data},
+          {"historySize", page.history_size},
+          {"nextOffset", page.next_offset},
+          {"cursor", page.cursor},
+          {"truncated", page.truncated},
+          {"cols", size.columns},
+          {"rows", size.rows}};
 }
 
 void TerminalSession::draw_anew(TerminalSize size) const {
@@ -382,20 +382,16 @@ void TerminalSession::take(std::string_view bytes) {
   undecoded_.erase(0, whole);
   if (text.empty()) return;
 
-  const auto news = integration_.feed(text);
+  auto news = integration_.feed(text);
   show(text);
-  for (const auto& event : news) {
-    if (const auto* title = std::get_if<ShellIntegration::Title>(&event)) {
-      tell("TitleChanged", {{"title", title->text}});
-    } else if (const auto* directory = std::get_if<ShellIntegration::Directory>(&event)) {
-      // Anything that is shown may say so, but the system knows where a shell of this machine is.
-      note_directory(plan_.way ? directory->path : this->directory());
-    } else if (const auto* started = std::get_if<ShellIntegration::CommandStarted>(&event)) {
-      tell("CommandStarted", {{"command", started->command}, {"command_id", started->id}});
-    } else if (const auto* done = std::get_if<ShellIntegration::CommandFinished>(&event)) {
-      tell("CommandFinished", {{"command_id", done->id}, {"exit_code", done->exit_code}});
-    } else {
+  for (auto& [type, payload] : news) {
+    if (type.empty()) {
       has_shell_integration_ = true;
+    } else if (type == "CwdChanged") {
+      // Anything that is shown may say so, but the system knows where a shell of this machine is.
+      note_directory(plan_.way ? text_or(payload["cwd"]) : directory());
+    } else {
+      tell(type, std::move(payload));
     }
   }
   // The program that writes waits for us, as we do for an application that reads slowly.

@@ -74,7 +74,7 @@ class TerminalSession {
   void follow(const std::string& directory);
 
   // Has a full-screen program draw all again when its first picture is lost.
-  GetHistoryResponse history(std::optional<std::uint64_t> after) const;
+  Json history(std::optional<std::uint64_t> after) const;
   void clear_history() { state_.lock()->history.clear(); }
   // Notes output, and tells.
   void show(std::string text);

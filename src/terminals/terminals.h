@@ -10,6 +10,7 @@
 
 #include "base/async/guarded.h"
 #include "ssh/ssh_connections.h"
+#include "terminals/terminal_records.h"
 #include "terminals/terminal_session.h"
 #include "workspaces/catalog/workspace_store.h"
 

@@ -23,13 +23,13 @@ struct Touched {
   // Directories in which it may write any file: only an archive or another folder names them.
   std::vector<ShellWord> filled;
 
-  bool searches = false;         // in directories; where it runs, unless
-  bool names_place = false;      // its words say where
-  bool removes_below = false;    // what it deletes may be directories
-  bool follows = false;          // links that it finds there
-  bool hidden = true;            // whether it looks at hidden files there,
-  bool ignored = true;           // and at those that git ignores
-  search::PathFilterArgs scope;  // which files it looks into, as ripgrep has it
+  bool searches = false;       // in directories; where it runs, unless
+  bool names_place = false;    // its words say where
+  bool removes_below = false;  // what it deletes may be directories
+  bool follows = false;        // links that it finds there
+  bool hidden = true;          // whether it looks at hidden files there,
+  bool ignored = true;         // and at those that git ignores
+  search::PathScope scope;     // which files it looks into, as ripgrep has it
 
   bool shows_files = false;  // that is what its words are, also those that stand elsewhere
   bool only_reads = true;    // nothing is written, and no program run

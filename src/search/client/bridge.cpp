@@ -16,7 +16,6 @@
 #include "base/async/watched.h"
 #include "base/net/sockets/connect.h"
 #include "base/time/wall_clock.h"
-#include "search/client/answer_id.h"
 #include "search/client/managed_daemon.h"
 #include "search/index/app_error.h"
 #include "search/protocol/message_reader.h"
@@ -138,7 +137,7 @@ class Relay {
       const auto* answer = std::get_if<std::string>(&next);
       if (!answer) return "the daemon has closed the connection";
       client_.tell(*answer);
-      if (const auto id = answer_id(*answer)) {
+      if (const auto id = protocol::answer_id(*answer)) {
         unanswered_.update([&](auto& ids) { ids.extract(*id); });
       }
     }

@@ -5,7 +5,6 @@
 #include <variant>
 
 #include "base/net/sockets/connect.h"
-#include "search/client/answer_id.h"
 #include "search/protocol/message_reader.h"
 
 namespace brask::search {
@@ -34,7 +33,7 @@ protocol::Response DaemonClient::send(protocol::Request request) {
 
 std::string DaemonClient::send_raw_json_line(protocol::Request request) {
   Answer answer = ask(std::move(request));
-  const auto id = answer_id(answer.line);
+  const auto id = protocol::answer_id(answer.line);
   if (id != answer.request_id) protocol::result_of({.id = id}, answer.request_id);  // throws
   return std::move(answer.line);
 }
@@ -63,7 +62,7 @@ DaemonClient::Answer DaemonClient::ask(protocol::Request request) {
     connection.reset();
     answer.line = attempt();
   }
-  if (answer_id(answer.line) == id) *kept = std::move(connection);
+  if (protocol::answer_id(answer.line) == id) *kept = std::move(connection);
   return answer;
 }
 

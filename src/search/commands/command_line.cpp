@@ -4,6 +4,7 @@
 #include <iostream>
 
 #include "base/failure.h"
+#include "base/text/joined.h"
 
 namespace brask::search {
 
@@ -23,6 +24,10 @@ std::string shown(const Option& option) {
   return "--" + option.name + value;
 }
 
+std::string shown_choices(const Option& option) {
+  return option.choices.empty() ? "" : " [possible values: " + joined(option.choices, ", ") + "]";
+}
+
 std::string help(const Command& command, const std::string& path, bool has_version) {
   std::string text = command.about.empty() ? "" : command.about + "\n\n";
   text += "Usage: " + path;
@@ -39,10 +44,7 @@ std::string help(const Command& command, const std::string& path, bool has_versi
       details += option.letter ? std::string("  -") + option.letter + ", " : "      ";
       details += shown(option);
       if (!option.shown_default.empty()) details += " [default: " + option.shown_default + "]";
-      for (std::size_t i = 0; i < option.choices.size(); ++i) {
-        details += (i == 0 ? " [possible values: " : ", ") + option.choices[i];
-      }
-      details += option.choices.empty() ? "\n" : "]\n";
+      details += shown_choices(option) + "\n";
     }
     text += " [OPTIONS]\n\nOptions:\n" + details;
   }
@@ -130,11 +132,8 @@ class OptionReader {
     }
     option.is_given = true;
     if (option.take(value)) return;
-    std::string text = "invalid value '" + std::string(value) + "' for '" + shown(option) + "'";
-    for (std::size_t i = 0; i < option.choices.size(); ++i) {
-      text += (i == 0 ? " [possible values: " : ", ") + option.choices[i];
-    }
-    throw UsageError(text + (option.choices.empty() ? "" : "]"));
+    throw UsageError("invalid value '" + std::string(value) + "' for '" + shown(option) + "'" +
+                     shown_choices(option));
   }
 
   std::vector<Option>& options_;

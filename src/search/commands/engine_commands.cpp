@@ -4,6 +4,7 @@
 #include <functional>
 #include <memory>
 
+#include "base/files/link_target.h"
 #include "search/commands/file_documents.h"
 #include "search/commands/print_response.h"
 #include "search/index/app_error.h"
@@ -11,7 +12,6 @@
 #include "search/query/index_snapshot_reader.h"
 #include "search/repositories/keep_out_of_git.h"
 #include "search/workspace/base_snapshot.h"
-#include "search/workspace/git_blob_reader.h"
 
 namespace brask::search {
 
@@ -27,24 +27,22 @@ struct RepoArgs {
   }
 };
 
-struct UpsertArgs : RepoArgs {
-  std::filesystem::path path;
-  std::optional<std::string> language;
-
-  void list(OptionList& options) {
-    RepoArgs::list(options);
-    options.required("path", path);
-    // For scripts that give it: texts are searched in the same way whatever their language.
-    options.optional("language", language);
-  }
-};
-
 struct DeleteArgs : RepoArgs {
   std::filesystem::path path;
 
   void list(OptionList& options) {
     RepoArgs::list(options);
     options.required("path", path);
+  }
+};
+
+struct UpsertArgs : DeleteArgs {
+  std::optional<std::string> language;
+
+  void list(OptionList& options) {
+    DeleteArgs::list(options);
+    // For scripts that give it: texts are searched in the same way whatever their language.
+    options.optional("language", language);
   }
 };
 
@@ -90,20 +88,12 @@ struct ChangingEngine : Engine {
   }
 };
 
-// Gives `look` the index. A server may be replacing it at this moment, and removing what it
-// had before.
+// Gives `look` the index, which a server may be replacing at this moment.
 void look_at_index(const RepoArgs& args, const std::function<void(Engine&)>& look) {
-  const ManifestStore manifests(index_of(args));
-  for (Manifest manifest = manifests.load_current();;) {
-    try {
-      Engine engine(args);
-      return look(engine);
-    } catch (const AppError&) {
-      Manifest now = manifests.load_current();
-      if (now == manifest) throw;
-      manifest = std::move(now);
-    }
-  }
+  ManifestStore(index_of(args)).with_current([&](const Manifest&) {
+    Engine engine(args);
+    look(engine);
+  });
 }
 
 // How the terms of an index were made. It says so only by the name of its configuration.
@@ -113,18 +103,6 @@ TokenizerOptions tokenizer_of(const Manifest& manifest) {
   // No literal is long enough for these: a search looks into every document, and misses none.
   constexpr std::uint64_t kNever = 1 << 30;
   return {.min_sparse_len = kNever, .max_sparse_len = kNever};
-}
-
-// The texts of a base snapshot are those of its commit.
-OutsideTexts texts_of(const Manifest& manifest, const std::filesystem::path& repo) {
-  OutsideTexts texts{.repo_root = canonical_or_same(repo)};
-  if (const GitBase* const base = git_base_of(manifest)) {
-    texts.read_git_blob = [blobs = std::make_shared<GitBlobReaderPool>(*texts.repo_root),
-                           commit = base->head_commit](std::string_view path) {
-      return blobs->read_blob(commit, path);
-    };
-  }
-  return texts;
 }
 
 // Writes a line such as "flushed segments=1".
@@ -139,7 +117,7 @@ void report(std::string_view what,
 
 void upsert(const UpsertArgs& args) {
   ChangingEngine engine(args);
-  const std::filesystem::path root = canonical_or_same(args.repo);
+  const std::filesystem::path root = link_target(args.repo);
   report("upserted",
          {{"seq_no", engine.writer().add_document(read_document(root, root / args.path))}});
 }
@@ -169,11 +147,13 @@ void search(const SearchArgs& args) {
   request.pattern = args.pattern;
   request.case_insensitive = args.ignore_case;
   look_at_index(args, [&](Engine& engine) {
-    const Manifest& manifest = engine.snapshots().committed()->manifest;
-    IndexReaderFactory readers(engine.segments(), engine.deletes(), engine.snapshots(),
-                               tokenizer_of(manifest), texts_of(manifest, args.repo));
-    const SearchResults results =
-        (args.committed ? readers.open_committed() : readers.open_snapshot()).search(request);
+    const auto snapshot =
+        args.committed ? engine.snapshots().committed() : engine.snapshots().refreshed();
+    const Manifest& manifest = snapshot->manifest;
+    const IndexSnapshotReader reader(snapshot, engine.segments(), engine.deletes(),
+                                     tokenizer_of(manifest),
+                                     texts_of(manifest, link_target(args.repo)));
+    const SearchResults results = reader.search(request);
     report("", {{"candidate_docs", results.candidate_docs},
                 {"searches_with_match", results.searches_with_match},
                 {"matched_lines", results.matched_lines},

@@ -6,6 +6,7 @@
 #include <cerrno>
 #include <memory>
 
+#include "base/files/link_target.h"
 #include "base/files/read_file.h"
 #include "base/text/utf8.h"
 #include "search/files/repository_files.h"
@@ -14,18 +15,12 @@
 
 namespace brask::search {
 
-std::filesystem::path canonical_or_same(const std::filesystem::path& path) {
-  std::error_code error;
-  const std::filesystem::path canonical = std::filesystem::canonical(path, error);
-  return error ? path : canonical;
-}
-
 std::filesystem::path default_index(const std::filesystem::path& repo) {
-  return canonical_or_same(repo) / kIndexDirectory;
+  return link_target(repo) / kIndexDirectory;
 }
 
 DocKey key_of(const std::filesystem::path& repo, const std::filesystem::path& file) {
-  const std::filesystem::path root = canonical_or_same(repo), path = canonical_or_same(file);
+  const std::filesystem::path root = link_target(repo), path = link_target(file);
   const auto [root_end, rest] = std::ranges::mismatch(root, path);
   if (root_end != root.end()) {
     throw AppError(AppError::Kind::protocol,

@@ -7,9 +7,6 @@
 
 namespace brask::search {
 
-// Without links; a path that leads nowhere stays as it is.
-std::filesystem::path canonical_or_same(const std::filesystem::path& path);
-
 // Where the index of a repository lies when nobody says anything else.
 std::filesystem::path default_index(const std::filesystem::path& repo);
 

@@ -9,14 +9,14 @@
 
 #include "base/async/descriptor.h"
 #include "base/json/record_code.h"
+#include "base/json/text_of.h"
+#include "base/or_say.h"
 #include "base/text/fill_in.h"
 #include "search/index/app_error.h"
 
 namespace brask::search {
 
 namespace {
-
-AppError protocol_error(const std::string& message) { return {AppError::Kind::protocol, message}; }
 
 std::string shown(const std::string& text) { return text; }
 std::string shown(bool value) { return value ? "true" : "false"; }
@@ -71,41 +71,15 @@ std::string lines_of(const protocol::RepoStatus& status) {
   return text;
 }
 
-struct AnsweredError {
-  std::string message;
-  static void fields(auto& f, auto& it) { f("message", it.message, required); }
-};
+constexpr const char* kUnreadable = "protocol error: failed to decode compact line-match response";
 
-// An answer of which only the error matters.
-struct AnyAnswer {
-  std::optional<AnsweredError> error;
-  static void fields(auto& f, auto& it) { f("error", it.error); }
-};
-
-struct CompactLineMatchResult {
-  protocol::CompactLineMatchResults results;
-  static void fields(auto& f, auto& it) { f("r", it.results, required); }
-};
-
-struct CompactAnswer : AnyAnswer {
-  std::optional<CompactLineMatchResult> result;
-  static void fields(auto& f, auto& it) {
-    AnyAnswer::fields(f, it);
-    f("result", it.result);
+// The result in an answer. Throws the error that it may tell instead.
+Json result_in(std::string_view answer) {
+  Json all = or_say(kUnreadable, [&] { return parse_json(answer); });
+  if (const Json& error = all["error"]; !error.is_null()) {
+    throw protocol::server_failure(text_or(error["message"]));
   }
-};
-
-template <class Answer>
-Answer read_answer(std::string_view text) {
-  Answer answer;
-  try {
-    answer = parse_record<Answer>(text);
-  } catch (const JsonError& error) {
-    throw protocol_error("failed to decode compact line-match response: " +
-                         std::string(error.what()));
-  }
-  if (answer.error) throw protocol::server_failure(answer.error->message);
-  return answer;
+  return all.take("result");
 }
 
 }  // namespace
@@ -127,13 +101,17 @@ void print_daemon_status_response(const protocol::Response& response) {
 }
 
 void print_daemon_compact_line_matches(std::string_view answer) {
-  const auto result = read_answer<CompactAnswer>(answer).result;
-  if (!result) throw protocol_error("compact line-match response missing result");
+  const Json result = result_in(answer);
+  if (result.is_null()) {
+    throw AppError(AppError::Kind::protocol, "compact line-match response missing result");
+  }
+  const auto found = or_say(
+      kUnreadable, [&] { return from_json<protocol::CompactLineMatchResults>(result["r"]); });
   // Large results needn't stand in memory a second time.
   constexpr std::size_t kTogether = 64 * 1024;
   std::string lines;
   std::size_t printed = 0;
-  for (const protocol::LineMatchFile& file : result->results.files) {
+  for (const protocol::LineMatchFile& file : found.files) {
     printed += file.line_numbers.size();
     for (const std::uint64_t number : file.line_numbers) {
       lines.append(file.path).append(":").append(std::to_string(number)) += '\n';
@@ -143,13 +121,13 @@ void print_daemon_compact_line_matches(std::string_view answer) {
     }
   }
   print(lines);
-  if (result->results.limit_reached) {
+  if (found.limit_reached) {
     std::cerr << fill_in("These are the first {} lines. There may be more.\n", printed);
   }
 }
 
 void print_daemon_counts(std::string_view answer) {
-  read_answer<AnyAnswer>(answer);
+  result_in(answer);
   print(std::string(answer) + "\n");
 }
 

@@ -1,13 +1,13 @@
 #include "search/files/ignore_rules.h"
 
-#include <algorithm>
-#include <cerrno>
 #include <system_error>
 #include <utility>
 
 #include "base/files/read_file.h"
 #include "base/git/ignored.h"
 #include "base/git/linked_tree.h"
+#include "base/text/byte_order_mark.h"
+#include "base/text/lines.h"
 #include "search/files/ignore_list.h"
 
 namespace brask::search {
@@ -25,16 +25,6 @@ using std::filesystem::path;
 // In bytes. Nobody writes that many rules, and each takes memory, and time for every file.
 constexpr std::size_t kLargestFile = 1024 * 1024;
 
-// Calls `each` for every line, without its line feed.
-void for_lines(std::string_view text, const auto& each) {
-  if (text.starts_with("\uFEFF")) text.remove_prefix(3);
-  while (!text.empty()) {
-    const std::size_t end = std::min(text.find('\n'), text.size());
-    each(text.substr(0, end));
-    text.remove_prefix(std::min(end + 1, text.size()));
-  }
-}
-
 }  // namespace
 
 IgnoreRules IgnoreRules::around(const std::string& directory) {
@@ -46,28 +36,18 @@ IgnoreRules IgnoreRules::around(const std::string& directory) {
   return rules;
 }
 
-void IgnoreRules::add_last(const path& file, const std::string& directory) {
-  const auto text = read_file(file);
-  if (!text)
-    throw std::system_error(ENOENT, std::generic_category(), "Can't read " + file.string());
-  IgnoreList list;
-  for_lines(*text, [&](std::string_view line) { list.add(line); });
-  added_ = std::make_shared<const IgnoreFile>(
-      IgnoreFile{std::move(list), directory.size() + 1, std::move(added_)});
-}
-
 IgnoreRules IgnoreRules::enter(const std::string& directory, Present present) const {
   IgnoreRules rules = *this;
   const auto add = [&](const path& file, Files& before) {
     const auto text = readable_file(file, kLargestFile);
     if (!text) return;
     IgnoreList list;
-    for_lines(*text, [&](std::string_view line) {
+    for (const std::string_view line : split_lines(without_byte_order_mark(*text))) {
       try {
         list.add(line);
       } catch (const BadGlob&) {  // git passes over broken rules as well
       }
-    });
+    }
     if (list.size() == 0) return;
     before = std::make_shared<const IgnoreFile>(
         IgnoreFile{std::move(list), directory.size() + 1, std::move(before)});
@@ -95,7 +75,7 @@ std::optional<bool> IgnoreRules::ask(const Files& files, std::string_view path, 
 }
 
 std::optional<bool> IgnoreRules::ignores(std::string_view path, bool is_directory) const {
-  for (const Files* nearest : {&everywhere_, &git_, &added_}) {
+  for (const Files* nearest : {&everywhere_, &git_}) {
     if (const auto ignored = ask(*nearest, path, is_directory)) return ignored;
   }
   return std::nullopt;

@@ -2,7 +2,6 @@
 // the names in it.
 #pragma once
 
-#include <filesystem>
 #include <memory>
 #include <optional>
 #include <string>
@@ -22,11 +21,6 @@ class IgnoreRules {
  public:
   // Of all the directories above the one where a search begins.
   static IgnoreRules around(const std::string& directory);
-
-  // Adds a file that counts after all others, with rules as seen from `directory`. Throws
-  // std::system_error when it can't be read, and BadGlob for a broken rule; elsewhere such
-  // faults are passed over.
-  void add_last(const std::filesystem::path& file, const std::string& directory);
 
   // Which of these names a directory has; who doesn't know says true.
   struct Present {
@@ -49,7 +43,6 @@ class IgnoreRules {
 
   Files everywhere_;
   Files git_;
-  Files added_;
   bool in_repository_ = false;
 };
 

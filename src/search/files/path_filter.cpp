@@ -7,7 +7,7 @@
 
 namespace brask::search {
 
-PathFilter::PathFilter(const PathFilterArgs& scope, const std::filesystem::path& repo_root) try {
+PathFilter::PathFilter(const PathScope& scope, const std::filesystem::path& repo_root) try {
   for (const std::filesystem::path& path : scope.roots) {
     const Root& root = roots_.emplace_back(normalize_path(path, repo_root), false);
     std::error_code error;

@@ -13,7 +13,7 @@
 namespace brask::search {
 
 // The scope as it is asked for. All of it may be empty.
-struct PathFilterArgs {
+struct PathScope {
   std::vector<std::filesystem::path> roots;  // files and directories, seen from the repository
   // As in .gitignore, but a plain glob names what is wanted, and one with `!` what isn't. The
   // last that matches decides, and wanted files may be of any type.
@@ -25,14 +25,24 @@ struct PathFilterArgs {
   std::vector<std::string> types;
   std::vector<std::string> type_not;
 
-  bool operator==(const PathFilterArgs&) const = default;
+  auto operator<=>(const PathScope&) const = default;
+
+  static void fields(auto& f, auto& it) {
+    f("roots", it.roots);
+    f("globs", it.globs);
+    f("iglobs", it.iglobs);
+    f("type_add", it.type_add);
+    f("type_clear", it.type_clear);
+    f("types", it.types);
+    f("type_not", it.type_not);
+  }
 };
 
 class PathFilter {
  public:
   // Looks up once which roots are directories. Globs are seen from the directory that holds
   // all of the roots. Throws Failure, "ignore error: " and what is wrong.
-  PathFilter(const PathFilterArgs& scope, const std::filesystem::path& repo_root);
+  PathFilter(const PathScope& scope, const std::filesystem::path& repo_root);
 
   // For the path that a walk from the repository's root gives, or from one of the roots. Never
   // looks at the file itself.

@@ -20,7 +20,7 @@ TEST(PathFilter, WantsWhatRipgrepWants) {
     tree.make(top);
     const path start = tree.some_directory(top);
 
-    PathFilterArgs scope{.roots = {start}};
+    PathScope scope{.roots = {start}};
     std::string words = " --hidden --no-ignore --type-add 'mine:*b' --type-add 'mine:include:c'";
     scope.type_add = {"mine:*b", "mine:include:c"};
     const auto add = [&](const char* option, Names& list, const std::string& word) {
@@ -56,7 +56,7 @@ TEST(PathFilter, KnowsItsRoots) {
     write(place / name);
   }
   struct Case {
-    PathFilterArgs scope;
+    PathScope scope;
     Names wanted;
   };
   const Case cases[] = {
@@ -82,7 +82,7 @@ TEST(PathFilter, KnowsItsRoots) {
 }
 
 TEST(PathFilter, RefusesWhatItDoesNotUnderstand) {
-  const PathFilterArgs scopes[] = {
+  const PathScope scopes[] = {
       {.globs = {"*.{rs"}},        {.iglobs = {"[z-a]"}},
       {.types = {"nothing"}},      {.type_not = {"nothing"}},
       {.type_add = {"x"}},         {.type_add = {"x-y:*.x"}},
@@ -90,7 +90,7 @@ TEST(PathFilter, RefusesWhatItDoesNotUnderstand) {
       {.type_add = {"all:*.x"}},   {.type_add = {"x:include:rust,nothing"}},
       {.type_add = {"x:*.x:*.y"}}, {.type_clear = {"rust"}, .types = {"rust"}},
   };
-  for (const PathFilterArgs& scope : scopes) {
+  for (const PathScope& scope : scopes) {
     try {
       PathFilter(scope, "/");
       ADD_FAILURE() << "scope " << &scope - scopes;

@@ -8,7 +8,6 @@
 #include <array>
 #include <cerrno>
 #include <iterator>
-#include <limits>
 #include <system_error>
 
 #include "base/async/descriptor.h"
@@ -27,16 +26,17 @@ using std::filesystem::path;
   throw std::system_error(errno, std::generic_category(), "Can't read " + path.string());
 }
 
-std::uint64_t nanoseconds(const timespec& time) {
-  constexpr std::uint64_t kSecond = 1'000'000'000;
-  constexpr std::uint64_t kMost = std::numeric_limits<std::uint64_t>::max();
-  if (time.tv_sec < 0) return 0;
-  const auto seconds = static_cast<std::uint64_t>(time.tv_sec);
-  const auto rest = static_cast<std::uint64_t>(time.tv_nsec);
-  return seconds > (kMost - rest) / kSecond ? kMost : seconds * kSecond + rest;
+// Nothing for what is no regular file, or larger. Throws std::system_error when nothing is there.
+std::optional<RepositoryFile> repository_file(const std::string& path,
+                                              std::uint64_t max_file_size) {
+  struct stat status;
+  if (::stat(path.c_str(), &status) != 0) fail(path);
+  const auto size = static_cast<std::uint64_t>(status.st_size);
+  if (!S_ISREG(status.st_mode) || size > max_file_size) return std::nullopt;
+  return RepositoryFile{normalize_lexical_path(path), size};
 }
 
-// All files of one root, without ordinals.
+// All files of one root.
 std::vector<RepositoryFile> scan(const std::string& root, const ScanOptions& options,
                                  const PathFilter* filter) {
   const std::string start = root.empty() || root.ends_with('/') ? root : root + "/";
@@ -48,8 +48,6 @@ std::vector<RepositoryFile> scan(const std::string& root, const ScanOptions& opt
       .respect_ignore = options.respect_ignore,
       .hidden = options.include_hidden,
       .links = options.links,
-      .max_depth = options.max_depth,
-      .ignore_files = options.ignore_files,
       .leaves_out =
           [&](const WalkedFile& file, bool) {
             const std::string_view name = file.below.substr(file.below.rfind('/') + 1);
@@ -65,7 +63,7 @@ std::vector<RepositoryFile> scan(const std::string& root, const ScanOptions& opt
       const std::string path = start + std::string(walked.below);
       if (filter && !filter->matches_file(path)) return true;
       try {
-        if (auto file = repository_file(path, 0, options.max_file_size)) {
+        if (auto file = repository_file(path, options.max_file_size)) {
           files.push_back(*std::move(file));
         }
       } catch (const std::system_error& error) {
@@ -97,23 +95,13 @@ std::vector<RepositoryFile> scan_paths(std::span<const path> roots, const ScanOp
     if (is_workspace_internal_path(root)) continue;
     std::error_code error;
     if (std::filesystem::is_regular_file(root, error)) {
-      auto file = repository_file(root, 0, options.max_file_size);
+      auto file = repository_file(root, options.max_file_size);
       if (file && (!filter || filter->matches_file(root))) all.push_back(*std::move(file));
     } else {
       std::ranges::move(scan(root, options, filter), std::back_inserter(all));
     }
   }
-  for (std::size_t i = 0; i < all.size(); ++i) all[i].ordinal = i;
   return all;
-}
-
-std::optional<RepositoryFile> repository_file(const std::string& path, std::uint64_t ordinal,
-                                              std::uint64_t max_file_size) {
-  struct stat status;
-  if (::stat(path.c_str(), &status) != 0) fail(path);
-  const auto size = static_cast<std::uint64_t>(status.st_size);
-  if (!S_ISREG(status.st_mode) || size > max_file_size) return std::nullopt;
-  return RepositoryFile{normalize_lexical_path(path), ordinal, size, nanoseconds(status.st_mtim)};
 }
 
 bool is_workspace_internal_path(std::string_view path) {
@@ -133,11 +121,9 @@ bool begins_as_text(std::string_view bytes) {
 
 bool is_corpus_text_file(const path& path) {
   const Descriptor file(::open(path.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC));
-  if (!file) fail(path);
   std::array<char, kBeginning> bytes;
-  const ssize_t count = ::read(file.get(), bytes.data(), bytes.size());
-  if (count < 0) fail(path);
-  return begins_as_text({bytes.data(), static_cast<std::size_t>(count)});
+  const ssize_t count = file ? ::read(file.get(), bytes.data(), bytes.size()) : -1;
+  return count >= 0 && begins_as_text({bytes.data(), static_cast<std::size_t>(count)});
 }
 
 std::optional<std::string> read_text_file(const path& path) {

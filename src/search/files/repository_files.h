@@ -15,14 +15,10 @@ namespace brask::search {
 
 struct RepositoryFile {
   std::string path;
-  std::uint64_t ordinal = 0;  // its place in the list that it is from
   std::uint64_t size = 0;
-  std::uint64_t modified_ns = 0;  // since 1970, and 0 before
 };
 
 struct ScanOptions {
-  std::optional<std::size_t> max_depth;  // 1 for what lies in the roots themselves
-  std::vector<std::filesystem::path> ignore_files;
   std::uint64_t max_file_size = 0;
   bool respect_ignore = true;
   bool include_hidden = false;
@@ -33,14 +29,10 @@ struct ScanOptions {
 // The regular files at and below the roots, root by root, and by path within each. Links to
 // files count, those to directories aren't followed. Leaves out the directories where this
 // program keeps its own files. What can't be listed, and a root that isn't there, fail with
-// std::system_error or, for the `ignore_files`, as in ignore_rules.h.
+// std::system_error.
 std::vector<RepositoryFile> scan_paths(std::span<const std::filesystem::path> roots,
                                        const ScanOptions& options,
                                        const PathFilter* filter = nullptr);
-
-// Nothing for what is no regular file, or larger. Throws std::system_error when nothing is there.
-std::optional<RepositoryFile> repository_file(const std::string& path, std::uint64_t ordinal,
-                                              std::uint64_t max_file_size);
 
 // Where the index of a repository lies in it, unless somebody says otherwise.
 inline constexpr std::string_view kIndexDirectory = ".quarrix-index-engine";
@@ -52,8 +44,8 @@ bool is_workspace_internal_path(std::string_view path);
 inline constexpr std::size_t kBeginning = 8192;
 bool begins_as_text(std::string_view bytes);
 
-// The same for a file, which is text for a search then and need not be UTF-8. Throws
-// std::system_error when it can't be read.
+// The same for a file, which is text for a search then and need not be UTF-8. False when it can't
+// be read.
 bool is_corpus_text_file(const std::filesystem::path& path);
 
 // Nothing unless all of it is UTF-8, and its beginning has no zero byte.

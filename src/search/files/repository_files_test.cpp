@@ -31,9 +31,7 @@ TEST(RepositoryFiles, ScansRoots) {
     Names names;
     for (const RepositoryFile& file :
          scan_paths(roots, {.max_file_size = 5, .excluded = place / "./store/"}, filter)) {
-      EXPECT_EQ(file.ordinal, names.size());
       EXPECT_EQ(file.size, 5);
-      EXPECT_GT(file.modified_ns, 1'700'000'000'000'000'000);
       names.push_back(repo_relative_path(file.path, top));
     }
     return names;
@@ -65,7 +63,7 @@ TEST(RepositoryFiles, KnowsText) {
     EXPECT_EQ(is_corpus_text_file(place / "file"), it.corpus_text) << "case " << &it - cases;
     EXPECT_EQ(read_text_file(place / "file").has_value(), it.whole_text) << "case " << &it - cases;
   }
-  EXPECT_THROW(is_corpus_text_file(place / "nothing"), std::system_error);
+  EXPECT_FALSE(is_corpus_text_file(place / "nothing"));
 }
 
 TEST(RepositoryPaths, AreMadePlain) {

@@ -1,8 +1,8 @@
 #include "search/files/repository_paths.h"
 
 #include <algorithm>
-#include <system_error>
 
+#include "base/files/link_target.h"
 #include "base/text/utf8.h"
 
 namespace brask::search {
@@ -24,10 +24,7 @@ std::string normalize_lexical_path(std::string_view path) {
 }
 
 std::string normalize_path(const std::filesystem::path& path, const std::filesystem::path& base) {
-  const std::string plain = resolve_repo_path(base, path);
-  std::error_code error;
-  const std::filesystem::path found = std::filesystem::canonical(plain, error);
-  return error ? plain : found.string();
+  return link_target(resolve_repo_path(base, path)).string();
 }
 
 std::string resolve_repo_path(const std::filesystem::path& root,

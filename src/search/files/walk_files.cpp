@@ -22,7 +22,6 @@ namespace {
 // A directory to list, or some files of one.
 struct Work {
   std::string directory;
-  std::size_t depth = 0;
   IgnoreRules above;  // the rules of the directory around it
   std::vector<std::string> files;
 };
@@ -40,9 +39,8 @@ class Walk {
  public:
   Walk(const std::string& start, const WalkOptions& options, bool shared)
       : options_(options), below_(start.size() + 1), shared_(shared) {
-    IgnoreRules above = options.respect_ignore ? IgnoreRules::around(start) : IgnoreRules();
-    for (const std::filesystem::path& file : options.ignore_files) above.add_last(file, start);
-    send({.directory = start, .above = std::move(above)});
+    send({.directory = start,
+          .above = options.respect_ignore ? IgnoreRules::around(start) : IgnoreRules()});
   }
 
   void run(const FileVisitor& visitor) {
@@ -109,19 +107,18 @@ class Walk {
             ? work.above.enter(work.directory, {has(".git"), has(".gitignore"), has(".ignore")})
             : work.above;
 
-    const bool enters = !options_.max_depth || work.depth + 1 < *options_.max_depth;
     std::vector<Work> directories;
     for (Entry& entry : entries) {
       throw_if_cancelled();
       const bool is_directory = entry.type == DT_DIR;
       const bool is_file = entry.type == DT_REG || (options_.links && entry.type == DT_LNK);
-      if (is_directory ? !enters : !is_file) continue;
+      if (!is_directory && !is_file) continue;
       place(file, work.directory, entry.name);
       if (options_.leaves_out && options_.leaves_out(file, is_directory)) continue;
       const bool hides = !options_.hidden && entry.name.starts_with('.');
       if (rules.ignores(file.path, is_directory).value_or(hides)) continue;
       if (is_directory) {
-        directories.push_back({.directory = file.path, .depth = work.depth + 1, .above = rules});
+        directories.push_back({.directory = file.path, .above = rules});
       } else {
         work.files.push_back(std::move(entry.name));
       }
@@ -157,7 +154,6 @@ void walk_files(const std::filesystem::path& start, std::span<const FileVisitor>
     if (std::filesystem::is_regular_file(found)) visitors.front()(file);
     return;
   }
-  if (options.max_depth == 0) return;
   Walk walk(found == "/" ? "" : found.string(), options, visitors.size() > 1);
   if (visitors.size() == 1) return walk.run(visitors.front());
   TaskGroup tasks;

@@ -3,11 +3,9 @@
 
 #include <filesystem>
 #include <functional>
-#include <optional>
 #include <span>
 #include <string>
 #include <string_view>
-#include <vector>
 
 namespace brask::search {
 
@@ -20,11 +18,9 @@ struct WalkedFile {
 using FileVisitor = std::function<bool(const WalkedFile&)>;
 
 struct WalkOptions {
-  bool respect_ignore = true;            // see ignore_rules.h
-  bool hidden = true;                    // also names that begin with a dot
-  bool links = false;                    // also gives symbolic links, whatever they lead to
-  std::optional<std::size_t> max_depth;  // 1 for what lies in `start` itself
-  std::vector<std::filesystem::path> ignore_files;  // more of them, see IgnoreRules::add_last()
+  bool respect_ignore = true;  // see ignore_rules.h
+  bool hidden = true;          // also names that begin with a dot
+  bool links = false;          // also gives symbolic links, whatever they lead to
   // Asked for every file and directory below `start`, from several tasks at once. True leaves
   // it out, with all that is below it.
   std::function<bool(const WalkedFile&, bool is_directory)> leaves_out;

@@ -41,7 +41,6 @@ class WalkFiles : public testing::Test {
 };
 
 TEST_F(WalkFiles, FindsWhatRipgrepFinds) {
-  write(place_ / "more", "*.c\n!/a.c\n");
   for (int number = 0; number < 100; ++number) {
     RandomTree tree(number);
     const path top = place_ / std::to_string(number);
@@ -53,14 +52,6 @@ TEST_F(WalkFiles, FindsWhatRipgrepFinds) {
     std::string words;
     if (options.hidden) words += " --hidden";
     if (!options.respect_ignore) words += " --no-ignore";
-    if (tree.one_in(4)) {
-      options.max_depth = tree.below(4);
-      words += " --max-depth " + std::to_string(*options.max_depth);
-    }
-    if (options.respect_ignore && tree.one_in(4)) {
-      options.ignore_files = {place_ / "more"};
-      words += " --ignore-file " + (place_ / "more").string();
-    }
     ASSERT_EQ(sorted(walked(start, options)), listed_by_ripgrep(start, words))
         << "rg --files" << words << " in " << start;
   }

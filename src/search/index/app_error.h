@@ -8,6 +8,7 @@
 #include <system_error>
 
 #include "base/failure.h"
+#include "base/json/record.h"
 
 namespace brask::search {
 
@@ -53,6 +54,16 @@ inline AppError io_error(const std::filesystem::path& path, int error) {
 
 inline AppError bad_index(const std::string& message) {
   return {AppError::Kind::unsupported_index_format, message};
+}
+
+// What a file of an index says in JSON; `what` names it where it makes no sense.
+template <class Record>
+Record decoded(const std::string& text, const std::string& what) {
+  try {
+    return parse_record<Record>(text);
+  } catch (const JsonError& error) {
+    throw bad_index("failed to decode " + what + ": " + error.what());
+  }
 }
 
 // A file of an index ends where it has to go on.

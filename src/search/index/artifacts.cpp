@@ -5,11 +5,6 @@
 
 namespace brask::search {
 
-std::string sixteen_digits(std::uint64_t number) {
-  const std::string digits = std::to_string(number);
-  return std::string(digits.size() < 16 ? 16 - digits.size() : 0, '0') + digits;
-}
-
 std::filesystem::path artifact_path(const std::filesystem::path& directory, const std::string& id,
                                     const char* extension) {
   if (id.empty() || id == "." || id == ".." || id.find('/') != std::string::npos ||

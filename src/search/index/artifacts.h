@@ -1,14 +1,10 @@
 // The names of what an index keeps in its directories.
 #pragma once
 
-#include <cstdint>
 #include <filesystem>
 #include <string>
 
 namespace brask::search {
-
-// At least that many; a larger number has more.
-std::string sixteen_digits(std::uint64_t number);
 
 // The place of a segment, delete segment or manifest in its directory. Throws AppError
 // when the id is no name, or the directory a link: what is read from a damaged file, or has come

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <array>
 
-#include "base/files/read_file.h"
 #include "base/json/record_code.h"
 #include "base/text/utf8.h"
 #include "search/index/artifacts.h"
@@ -59,28 +58,15 @@ DeleteSegmentRef DeleteStore::write_delete_segment(const DeleteSegmentId& id,
 std::vector<DeleteRecord> DeleteStore::read_delete_segment(const DeleteSegmentId& id) const {
   const std::filesystem::path directory = artifact_path(deletes_, id);
   const auto sums = read_sums(directory, kFiles.size());
-  const auto read = [&](std::size_t file) {
-    const std::filesystem::path path = directory / kFiles[file];
-    const auto bytes = with_io_errors([&] { return read_file(path); });
-    if (!bytes) throw io_error(path, ENOENT);
-    return *bytes;
-  };
   const auto check = [&](std::size_t file, const std::string& bytes) {
-    if (sums && !(*sums)[file].fit(bytes)) {
+    if (sums[file] && !sums[file]->fit(bytes)) {
       throw bad_index((directory / kFiles[file]).string() + " is damaged");
     }
   };
-
-  const std::string meta = read(0);
-  try {
-    parse_record<DeleteSegmentMeta>(meta);
-  } catch (const JsonError& error) {
-    throw bad_index("failed to decode delete meta " + (directory / kFiles[0]).string() + ": " +
-                    error.what());
-  }
+  const std::string meta = read_needed(directory / kFiles[0]);
+  decoded<DeleteSegmentMeta>(meta, "delete meta " + (directory / kFiles[0]).string());
   check(0, meta);
-
-  const std::string bytes = read(1);
+  const std::string bytes = read_needed(directory / kFiles[1]);
   ByteReader in{bytes};
   std::vector<DeleteRecord> records;
   for (std::uint32_t left = take_header(in, kDeleteRecords); left > 0; --left) {

@@ -33,14 +33,7 @@ void IndexEngine::force_merge(std::size_t max_segments) {
     const auto held = maintenance_.lock();
     const Manifest current = manifests_.load_current();
     if (current.active_segments.size() > max_segments || !current.active_delete_segments.empty()) {
-      MergeTask everything;
-      for (const auto& segment : current.active_segments) {
-        everything.segment_ids.push_back(segment.id);
-      }
-      for (const auto& segment : current.active_delete_segments) {
-        everything.delete_segment_ids.push_back(segment.id);
-      }
-      merge(current, everything);
+      merge(current, {ids_of(current.active_segments), ids_of(current.active_delete_segments)});
     }
   }
   vacuum();

@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <utility>
 
+#include "base/text/fill_in.h"
 #include "base/time/wall_clock.h"
-#include "search/index/artifacts.h"
 
 namespace brask::search {
 
@@ -15,20 +15,8 @@ void append(std::vector<Ref>& to, const std::vector<Ref>& from) {
   to.insert(to.end(), from.begin(), from.end());
 }
 
-template <class Ref>
-std::vector<Ref> replaced(const std::vector<Ref>& refs, const std::vector<std::string>& gone,
-                          const std::vector<Ref>& added) {
-  std::vector<Ref> left;
-  std::ranges::copy_if(refs, std::back_inserter(left),
-                       [&](const Ref& ref) { return std::ranges::count(gone, ref.id) == 0; });
-  append(left, added);
-  std::ranges::stable_sort(
-      left, {}, [](const Ref& ref) { return std::pair(ref.max_seq_no, ref.min_seq_no); });
-  return left;
-}
-
 std::string id_of(const char* prefix, std::uint64_t generation, std::size_t ordinal) {
-  return prefix + sixteen_digits(generation) + "-" + sixteen_digits(ordinal);
+  return prefix + padded(generation, 16) + "-" + padded(ordinal, 16);
 }
 
 std::uint64_t now() { return static_cast<std::uint64_t>(unix_milliseconds()); }
@@ -88,28 +76,28 @@ Manifest IndexWriter::next_manifest(const State& state, std::uint64_t generation
   return next;
 }
 
-Snapshot IndexWriter::snapshot_of(const State& state, std::uint64_t generation) {
-  Snapshot snapshot{next_manifest(state, generation), {}, {}};
-  for (const auto& [key, change] : state.pending) {
-    if (change.document) {
-      snapshot.pending_documents.emplace(key, *change.document);
-    } else {
-      snapshot.pending_deletes.insert(key);
+std::uint64_t IndexWriter::show(std::uint64_t generation) {
+  Snapshot snapshot;
+  {
+    const auto state = state_.lock();
+    snapshot.manifest = next_manifest(*state, generation);
+    for (const auto& [key, change] : state->pending) {
+      if (change.document) {
+        snapshot.pending_documents.emplace(key, *change.document);
+      } else {
+        snapshot.pending_deletes.insert(key);
+      }
     }
   }
-  return snapshot;
+  const std::uint64_t shown = snapshot.manifest.refreshed_seq_no;
+  snapshots_.publish_refreshed(std::move(snapshot));
+  return shown;
 }
 
 std::uint64_t IndexWriter::refresh() {
   const auto held = publishing_.lock();
-  std::optional<Snapshot> snapshot;
-  {
-    const auto state = state_.lock();
-    snapshot = snapshot_of(*state, ++state->generation);
-  }
-  const std::uint64_t refreshed = snapshot->manifest.refreshed_seq_no;
-  snapshots_.publish_refreshed(*std::move(snapshot));
-  return refreshed;
+  const std::uint64_t generation = ++state_.lock()->generation;
+  return show(generation);
 }
 
 FlushResult IndexWriter::flush() {
@@ -157,7 +145,7 @@ FlushResult IndexWriter::flush_changes() {
     result.delete_segment_ids.push_back(delete_id);
   }
 
-  std::optional<Snapshot> snapshot;
+  std::uint64_t generation = 0;
   {
     const auto state = state_.lock();
     // What changed while the files were written is still to be flushed.
@@ -165,9 +153,9 @@ FlushResult IndexWriter::flush_changes() {
                   [&](const auto& item) { return item.second.seq_no <= result.max_seq_no; });
     append(state->flushed_segments, segments);
     append(state->flushed_delete_segments, delete_segments);
-    snapshot = snapshot_of(*state, state->generation + 1);
+    generation = state->generation + 1;
   }
-  snapshots_.publish_refreshed(*std::move(snapshot));
+  show(generation);
   return result;
 }
 
@@ -186,16 +174,13 @@ std::uint64_t IndexWriter::commit() {
   }
   manifests_.publish(manifest);
 
-  std::optional<Snapshot> refreshed;
   {
     const auto state = state_.lock();
     state->committed = manifest;
     state->flushed_segments.clear();
     state->flushed_delete_segments.clear();
-    refreshed = snapshot_of(*state, state->generation);
   }
-  refreshed->manifest = manifest;
-  snapshots_.publish_refreshed(*std::move(refreshed));
+  show(manifest.generation);
   snapshots_.publish_committed({manifest, {}, {}});
   return manifest.committed_seq_no;
 }
@@ -208,19 +193,15 @@ bool IndexWriter::install_merge(const Manifest& base, const MergeTask& task,
   manifest.manifest_id = manifest_id_of(manifest.generation);
   manifest.created_at_unix_ms = now();
   manifest.refreshed_seq_no = base.committed_seq_no;
-  manifest.active_segments = replaced(base.active_segments, task.segment_ids, result.segments);
-  manifest.active_delete_segments =
-      replaced(base.active_delete_segments, task.delete_segment_ids, result.delete_segments);
+  replace_merged(manifest, task, result);
   if (!manifests_.publish_if_current(base.manifest_id, manifest)) return false;
 
-  std::optional<Snapshot> refreshed;
   {
     const auto state = state_.lock();
     state->committed = manifest;
     state->last_seq_no = std::max(state->last_seq_no, manifest.committed_seq_no);
-    refreshed = snapshot_of(*state, state->generation);
   }
-  snapshots_.publish_refreshed(*std::move(refreshed));
+  show(manifest.generation);
   snapshots_.publish_committed({std::move(manifest), {}, {}});
   return true;
 }

@@ -76,7 +76,8 @@ class IndexWriter {
 
   std::uint64_t change(DocKey key, std::optional<IndexDocument> document);
   static Manifest next_manifest(const State& state, std::uint64_t generation);
-  static Snapshot snapshot_of(const State& state, std::uint64_t generation);
+  // Shows readers all changes up to now, and gives the number of the last.
+  std::uint64_t show(std::uint64_t generation);
   FlushResult flush_changes();
 
   ManifestStore& manifests_;

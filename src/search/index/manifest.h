@@ -54,6 +54,18 @@ struct DeleteSegmentRef {
   }
 };
 
+// Of segments or delete segments.
+std::vector<std::string> ids_of(const auto& refs) {
+  std::vector<std::string> ids;
+  for (const auto& ref : refs) ids.push_back(ref.id);
+  return ids;
+}
+std::uint64_t bytes_of(const auto& refs) {
+  std::uint64_t bytes = 0;
+  for (const auto& ref : refs) bytes += ref.size_bytes;
+  return bytes;
+}
+
 // The files of a git commit.
 struct GitBase {
   static constexpr std::string_view tag = "git_base";

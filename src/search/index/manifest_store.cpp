@@ -9,6 +9,7 @@
 #include "base/text/trim.h"
 #include "search/index/app_error.h"
 #include "search/index/artifacts.h"
+#include "search/index/summed_file.h"
 
 namespace brask::search {
 
@@ -21,17 +22,11 @@ std::optional<std::string> read(const std::filesystem::path& path) {
 }
 
 Manifest decode(const std::filesystem::path& path, const std::string& text) {
-  try {
-    return parse_record<Manifest>(text);
-  } catch (const JsonError& error) {
-    throw bad_index("failed to decode manifest " + path.string() + ": " + error.what());
-  }
+  return decoded<Manifest>(text, "manifest " + path.string());
 }
 
 Manifest load(const std::filesystem::path& path) {
-  const auto text = read(path);
-  if (!text) throw io_error(path, ENOENT);
-  Manifest manifest = decode(path, *text);
+  Manifest manifest = decode(path, read_needed(path));
   if (manifest.manifest_id != path.stem()) throw bad_index(path.string() + " is damaged");
   return manifest;
 }

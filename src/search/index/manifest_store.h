@@ -4,9 +4,11 @@
 
 #include <cstdint>
 #include <filesystem>
+#include <utility>
 #include <vector>
 
 #include "base/async/fair_mutex.h"
+#include "search/index/app_error.h"
 #include "search/index/manifest.h"
 
 namespace brask::search {
@@ -31,6 +33,20 @@ class ManifestStore {
   void publish(const Manifest& manifest);
   // The same if `expected` is current; false, and nothing is published, if it isn't.
   bool publish_if_current(const ManifestId& expected, const Manifest& manifest);
+
+  // Gives what `look` gives for the current manifest. Somebody else may be replacing it at this
+  // moment, and removing its segments: then for the next one.
+  auto with_current(const auto& look) const {
+    for (Manifest manifest = load_current();;) {
+      try {
+        return look(manifest);
+      } catch (const AppError&) {
+        Manifest now = load_current();
+        if (now == manifest) throw;
+        manifest = std::move(now);
+      }
+    }
+  }
 
   // By generation. One that can't be read has the name of its file and generation 0.
   std::vector<ManifestMeta> list_manifests() const;

@@ -4,8 +4,8 @@
 #include <map>
 #include <string>
 
+#include "base/text/fill_in.h"
 #include "search/index/app_error.h"
-#include "search/index/artifacts.h"
 #include "search/index/live_documents.h"
 
 namespace brask::search {
@@ -102,7 +102,7 @@ MergeResult execute_merge(const MergeTask& task, const Manifest& manifest, Segme
     return std::ranges::count(ids, id) > 0;
   };
   const std::string suffix =
-      "merge-" + manifest.manifest_id + "-" + sixteen_digits(manifest.generation + 1);
+      "merge-" + manifest.manifest_id + "-" + padded(manifest.generation + 1, 16);
   MergeResult result;
 
   // All deletions count, not only those that go: the new segment is as new as its newest

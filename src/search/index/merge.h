@@ -27,6 +27,8 @@ struct MergeResult {
   std::vector<DeleteSegmentRef> delete_segments;
 };
 
+void replace_merged(Manifest& manifest, const MergeTask& task, const MergeResult& result);
+
 // For an index that a writer changes all the time. Deletions go first.
 struct TieredMergePolicy {
   std::size_t max_segments = 12;

@@ -8,27 +8,26 @@ namespace brask::search {
 namespace {
 
 template <class Ref>
-std::vector<std::string> ids_of(const std::vector<Ref>& refs) {
-  std::vector<std::string> ids;
-  for (const Ref& ref : refs) ids.push_back(ref.id);
-  return ids;
+std::vector<Ref> oldest_first(std::vector<Ref> refs) {
+  std::ranges::stable_sort(
+      refs, {}, [](const Ref& ref) { return std::pair(ref.max_seq_no, ref.min_seq_no); });
+  return refs;
 }
 
 template <class Ref>
-std::uint64_t bytes_of(const std::vector<Ref>& refs) {
-  std::uint64_t bytes = 0;
-  for (const Ref& ref : refs) bytes += ref.size_bytes;
-  return bytes;
-}
-
-std::vector<SegmentRef> oldest_first(std::vector<SegmentRef> segments) {
-  std::ranges::stable_sort(segments, {}, [](const SegmentRef& segment) {
-    return std::pair(segment.max_seq_no, segment.min_seq_no);
-  });
-  return segments;
+void replace(std::vector<Ref>& refs, const std::vector<std::string>& gone,
+             const std::vector<Ref>& added) {
+  std::erase_if(refs, [&](const Ref& ref) { return std::ranges::count(gone, ref.id) > 0; });
+  refs.insert(refs.end(), added.begin(), added.end());
+  refs = oldest_first(std::move(refs));
 }
 
 }  // namespace
+
+void replace_merged(Manifest& manifest, const MergeTask& task, const MergeResult& result) {
+  replace(manifest.active_segments, task.segment_ids, result.segments);
+  replace(manifest.active_delete_segments, task.delete_segment_ids, result.delete_segments);
+}
 
 std::optional<MergeTask> TieredMergePolicy::pick_merge(const Manifest& manifest) const {
   const auto& deletes = manifest.active_delete_segments;

@@ -26,6 +26,17 @@ void sort_by(int shift, const std::vector<std::uint64_t>& from, std::vector<std:
   for (const std::uint64_t posting : from) to[starts[posting >> shift & (kDigits - 1)]++] = posting;
 }
 
+// Appends how far each document is from the one before it, and gives the last one.
+DocumentId append_distances(std::string& varints, DocumentId before,
+                            std::span<const std::uint64_t> postings) {
+  for (const std::uint64_t posting : postings) {
+    const auto document = static_cast<DocumentId>(posting);
+    append_varint(varints, document - before);
+    before = document;
+  }
+  return before;
+}
+
 // One term of a run: its documents as varints, but for the first.
 struct RunEntry {
   std::uint32_t order;
@@ -86,12 +97,7 @@ void PostingBuckets::finish(PostingWriter& writer) {
   std::string varints;
   each_term([&](std::uint32_t order, std::span<const Posting> postings) {
     varints.clear();
-    DocumentId before = 0;
-    for (const Posting posting : postings) {
-      const auto document = static_cast<DocumentId>(posting);
-      append_varint(varints, document - before);
-      before = document;
-    }
+    append_distances(varints, 0, postings);
     writer.add(term_in_order(order), static_cast<std::uint32_t>(postings.size()), varints);
   });
   parts_ = {};
@@ -103,16 +109,11 @@ void PostingBuckets::spill() {
   each_term([&](std::uint32_t order, std::span<const Posting> postings) {
     varints.clear();
     const auto first = static_cast<DocumentId>(postings.front());
-    DocumentId before = first;
-    for (const Posting posting : postings.subspan(1)) {
-      const auto document = static_cast<DocumentId>(posting);
-      append_varint(varints, document - before);
-      before = document;
-    }
+    const DocumentId last = append_distances(varints, first, postings.subspan(1));
     append_number(run, order);
     append_number(run, static_cast<std::uint32_t>(postings.size()));
     append_number(run, first);
-    append_number(run, before);
+    append_number(run, last);
     append_text(run, varints);
     runs_.flush_if_full();
   });

@@ -1,7 +1,6 @@
 // Clean-up: finds and removes what no state of an index that is still wanted names.
 #pragma once
 
-#include <cstdint>
 #include <filesystem>
 #include <string>
 #include <vector>
@@ -13,14 +12,11 @@
 
 namespace brask::search {
 
-enum class GcCandidateKind { segment, delete_segment, manifest };
-
 struct GcCandidate {
-  GcCandidateKind kind;
+  enum Kind { delete_segment, manifest, segment } kind;
   std::string id;
-  std::filesystem::path path;
-  std::string reason;
-  std::uint64_t bytes = 0;  // as far as known
+
+  auto operator<=>(const GcCandidate&) const = default;
 };
 
 // The current manifest, the one before it and those that are pinned stay, with all that

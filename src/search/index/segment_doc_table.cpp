@@ -31,7 +31,7 @@ bool leads_out(std::string_view path) {
 
 }  // namespace
 
-SegmentDocTable::SegmentDocTable(const std::filesystem::path& segment, const SegmentSums& sums)
+SegmentDocTable::SegmentDocTable(const std::filesystem::path& segment, const FileSums& sums)
     : path_map_(segment / name_of(SegmentFile::path_map), sums[SegmentFile::path_map]),
       docs_(segment / name_of(SegmentFile::docs), sums[SegmentFile::docs]) {
   const std::uint32_t paths = count_of(path_map_, kPathMap, "path map");

@@ -27,7 +27,7 @@ struct DocRecord {
 // for a document at the moment it is read. All views are valid as long as the table.
 class SegmentDocTable {
  public:
-  SegmentDocTable(const std::filesystem::path& segment, const SegmentSums& sums);
+  SegmentDocTable(const std::filesystem::path& segment, const FileSums& sums);
 
   std::uint32_t count() const { return static_cast<std::uint32_t>(path_offsets_.size()); }
 

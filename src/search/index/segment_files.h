@@ -10,10 +10,7 @@
 
 #include <array>
 #include <cstddef>
-#include <optional>
 #include <string_view>
-
-#include "search/index/summed_file.h"
 
 namespace brask::search {
 
@@ -25,13 +22,6 @@ inline constexpr std::array<std::string_view, 6> kSegmentFiles = {
     "SEGMENT_META.json", "path_map.bin",  "path_offsets.bin",
     "docs.bin",          "term_dict.bin", "postings.bin"};
 constexpr std::string_view name_of(SegmentFile::Name file) { return kSegmentFiles[file]; }
-
-// Nothing for a file of an older segment, which is taken as it is.
-struct SegmentSums {
-  std::array<std::optional<StoredSums>, kSegmentFiles.size()> files;
-
-  const std::optional<StoredSums>& operator[](SegmentFile::Name file) const { return files[file]; }
-};
 
 // A record of "docs.bin".
 inline constexpr std::size_t kDocRecordSize = 72;

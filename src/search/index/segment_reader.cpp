@@ -1,7 +1,5 @@
 #include "search/index/segment_reader.h"
 
-#include <algorithm>
-#include <cerrno>
 #include <chrono>
 #include <cstdio>
 #include <cstdlib>
@@ -9,7 +7,6 @@
 #include <utility>
 #include <vector>
 
-#include "base/files/read_file.h"
 #include "search/index/app_error.h"
 #include "search/index/segment_files.h"
 
@@ -17,24 +14,11 @@ namespace brask::search {
 
 namespace {
 
-SegmentSums sums_of_segment(const std::filesystem::path& segment) {
-  SegmentSums sums;
-  if (auto known = read_sums(segment, kSegmentFiles.size())) {
-    std::ranges::move(*known, sums.files.begin());
-  }
-  return sums;
-}
-
 SegmentMeta read_meta(const std::filesystem::path& path, const std::optional<StoredSums>& sums) {
-  const auto text = with_io_errors([&] { return read_file(path); });
-  if (!text) throw io_error(path, ENOENT);
-  try {
-    SegmentMeta meta = parse_record<SegmentMeta>(*text);
-    if (sums && !sums->fit(*text)) throw bad_index(path.string() + " is damaged");
-    return meta;
-  } catch (const JsonError& error) {
-    throw bad_index("failed to decode segment meta " + path.string() + ": " + error.what());
-  }
+  const std::string text = read_needed(path);
+  SegmentMeta meta = decoded<SegmentMeta>(text, "segment meta " + path.string());
+  if (sums && !sums->fit(text)) throw bad_index(path.string() + " is damaged");
+  return meta;
 }
 
 }  // namespace
@@ -49,7 +33,7 @@ SegmentReader open_segment(const std::filesystem::path& segment) {
         std::chrono::duration<double, std::milli>(now - std::exchange(last, now)).count());
   };
 
-  const SegmentSums sums = sums_of_segment(segment);
+  const FileSums sums = read_sums(segment, kSegmentFiles.size());
   SegmentMeta meta = read_meta(segment / name_of(SegmentFile::meta), sums[SegmentFile::meta]);
   last = Clock::now();
   SegmentDocTable documents(segment, sums);

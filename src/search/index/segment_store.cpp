@@ -1,12 +1,10 @@
 #include "search/index/segment_store.h"
 
-#include <unistd.h>
-
 #include <algorithm>
 #include <atomic>
 #include <span>
 
-#include "base/async/task.h"
+#include "base/async/parallel.h"
 #include "search/index/app_error.h"
 #include "search/index/artifacts.h"
 
@@ -23,18 +21,12 @@ std::vector<std::vector<Term>> terms_of(std::span<const IndexDocument> documents
                                         TokenizerOptions tokenizer) {
   std::vector<std::vector<Term>> terms(documents.size());
   std::atomic<std::size_t> next = 0;
-  const auto work = [&] {
+  in_parallel(std::min(documents.size() / kWorthATask, processor_count()), [&] {
     DocumentTerms collector(tokenizer);
     for (std::size_t at; (at = next++) < documents.size();) {
       terms[at] = collector.of(*documents[at].content);
     }
-  };
-  TaskGroup tasks;
-  const auto processors = static_cast<std::size_t>(::sysconf(_SC_NPROCESSORS_ONLN));
-  const std::size_t threads = std::min(documents.size() / kWorthATask, processors);
-  for (std::size_t others = 1; others < threads; ++others) tasks.spawn(work);
-  work();
-  while (!tasks.empty()) wait_for(tasks.next()).join();
+  });
   return terms;
 }
 

@@ -1,26 +1,15 @@
 #include "search/index/snapshots.h"
 
-#include <utility>
-
 namespace brask::search {
 
-std::shared_ptr<const Snapshot> SharedSnapshotState::hold(Snapshot snapshot) {
-  auto held = std::make_shared<const Snapshot>(std::move(snapshot));
+void SharedSnapshotState::publish(std::shared_ptr<const Snapshot> State::*place,
+                                  Snapshot snapshot) {
+  // In the end this is the replaced one, which may be large, and so goes after the lock.
+  auto published = std::make_shared<const Snapshot>(std::move(snapshot));
   const auto state = state_.lock();
   std::erase_if(state->held, [](const auto& other) { return other.expired(); });
-  state->held.push_back(held);
-  return held;
-}
-
-// The replaced snapshot may be large, so it goes after the lock.
-void SharedSnapshotState::publish_committed(Snapshot snapshot) {
-  auto published = hold(std::move(snapshot));
-  std::swap(state_.lock()->committed, published);
-}
-
-void SharedSnapshotState::publish_refreshed(Snapshot snapshot) {
-  auto published = hold(std::move(snapshot));
-  std::swap(state_.lock()->refreshed, published);
+  state->held.push_back(published);
+  std::swap((*state).*place, published);
 }
 
 Pins SharedSnapshotState::pins() const {

@@ -5,6 +5,7 @@
 #include <map>
 #include <memory>
 #include <set>
+#include <utility>
 #include <vector>
 
 #include "base/async/guarded.h"
@@ -35,11 +36,8 @@ class SharedSnapshotState {
   std::shared_ptr<const Snapshot> committed() const { return state_.lock()->committed; }
   std::shared_ptr<const Snapshot> refreshed() const { return state_.lock()->refreshed; }
 
-  void publish_committed(Snapshot snapshot);
-  void publish_refreshed(Snapshot snapshot);
-
-  // A snapshot of some other manifest, such as an older one.
-  std::shared_ptr<const Snapshot> hold(Snapshot snapshot);
+  void publish_committed(Snapshot snapshot) { publish(&State::committed, std::move(snapshot)); }
+  void publish_refreshed(Snapshot snapshot) { publish(&State::refreshed, std::move(snapshot)); }
 
   Pins pins() const;
 
@@ -49,6 +47,9 @@ class SharedSnapshotState {
     std::shared_ptr<const Snapshot> refreshed = committed;
     std::vector<std::weak_ptr<const Snapshot>> held;
   };
+
+  void publish(std::shared_ptr<const Snapshot> State::*place, Snapshot snapshot);
+
   Guarded<State> state_;
 };
 

@@ -9,6 +9,7 @@
 #include <cerrno>
 #include <cstring>
 
+#include "base/files/read_file.h"
 #include "search/index/app_error.h"
 #include "search/index/bytes.h"
 
@@ -86,19 +87,24 @@ bool has_sums(const std::filesystem::path& directory) {
   return std::filesystem::exists(directory / kSumsName);
 }
 
-std::optional<std::vector<StoredSums>> read_sums(const std::filesystem::path& directory,
-                                                 std::size_t files) {
+std::string read_needed(const std::filesystem::path& path) {
+  auto bytes = with_io_errors([&] { return read_file(path); });
+  if (!bytes) throw io_error(path, ENOENT);
+  return *std::move(bytes);
+}
+
+FileSums read_sums(const std::filesystem::path& directory, std::size_t files) {
   const std::filesystem::path path = directory / kSumsName;
-  if (!with_io_errors([&] { return has_sums(directory); })) return std::nullopt;
+  if (!with_io_errors([&] { return has_sums(directory); })) return FileSums(files);
   const auto file = std::make_shared<const MappedFile>(path);
   const AppError damaged = bad_index(path.string() + " is damaged");
   ByteReader in{file->bytes()};
   if (take_header(in, kBlockSums) != files) throw damaged;
-  std::vector<StoredSums> sums;
+  FileSums sums;
   for (; files > 0; --files) {
     const auto size = in.number<std::uint64_t>();
     const std::uint64_t blocks = size / kBlockSize + (size % kBlockSize != 0);
-    sums.emplace_back(size, in.bytes(blocks * sizeof(std::uint64_t)), file);
+    sums.push_back(StoredSums(size, in.bytes(blocks * sizeof(std::uint64_t)), file));
   }
   const std::size_t size = file->bytes().size() - in.left.size();
   if (!StoredSums(size, in.left, nullptr).fit(file->bytes().substr(0, size))) throw damaged;

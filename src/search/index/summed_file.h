@@ -63,9 +63,13 @@ class FilesToSync {
 void write_sums(const std::filesystem::path& directory, std::span<const BlockSums> sums,
                 FilesToSync& files);
 bool has_sums(const std::filesystem::path& directory);
-// Nothing when there are none: older directories are taken as they are. Throws AppError.
-std::optional<std::vector<StoredSums>> read_sums(const std::filesystem::path& directory,
-                                                 std::size_t files);
+// Nothing for each file when there are none: older directories are taken as they are. Throws
+// AppError.
+using FileSums = std::vector<std::optional<StoredSums>>;
+FileSums read_sums(const std::filesystem::path& directory, std::size_t files);
+
+// The whole of a file that has to be there. Throws AppError.
+std::string read_needed(const std::filesystem::path& path);
 
 // Makes a new file, or empties the one that is there. Throws AppError.
 class FileWriter {

@@ -5,7 +5,6 @@
 
 #include "base/async/descriptor.h"
 #include "base/failure.h"
-#include "base/text/ascii.h"
 #include "base/text/numbers.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
@@ -102,11 +101,7 @@ std::optional<MessageReader::Message> MessageReader::end_line() {
 
 void MessageReader::read_header(std::string_view line) {
   const std::size_t colon = line.find(':');
-  if (colon == std::string_view::npos) return;
-  const std::string_view name = line.substr(0, colon);
-  if (framing_ == Framing::headers ? name != kLength : !equal_ignoring_case(trim(name), kLength)) {
-    return;
-  }
+  if (colon == std::string_view::npos || line.substr(0, colon) != kLength) return;
   length_ = read_length(trim(line.substr(colon + 1)));
   if (*length_ > limit_) {
     throw Failure("protocol error: message of " + std::to_string(*length_) + " bytes, more than " +

@@ -14,9 +14,8 @@ namespace brask::search::protocol {
 
 // Where one message ends and the next begins.
 enum class Framing {
-  lines,          // sockets: one message a line; blank lines mean nothing
-  headers,        // pipes: each behind "Content-Length: {}" and an empty line
-  loose_headers,  // the same, read with the name in any letter case
+  lines,    // sockets: one message a line; blank lines mean nothing
+  headers,  // pipes: each behind "Content-Length: {}" and an empty line
 };
 
 // What to write for a message.

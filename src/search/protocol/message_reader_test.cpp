@@ -41,13 +41,13 @@ TEST(MessageReader, FindsMessagesWhateverPiecesTheyComeIn) {
     std::string bytes;
     Messages messages;
   };
-  constexpr auto lines = Framing::lines, headers = Framing::headers, loose = Framing::loose_headers;
+  constexpr auto lines = Framing::lines, headers = Framing::headers;
   const std::string missing = "protocol error: missing Content-Length header";
   const std::string invalid = "protocol error: invalid Content-Length header: ";
   const std::string nothing = "Content-Length: 0\r\n\r\n";
   const std::vector<Case> cases = {
       {headers,
-       framed("{\"a\":\n1}", headers) + framed("é", loose) + nothing,
+       framed("{\"a\":\n1}", headers) + framed("é", headers) + nothing,
        {"{\"a\":\n1}", "é", ""}},
       {headers, "Type: x\nContent-Length:9\r\nContent-Length: +2 \nX\n\n{}", {"{}"}},
       {headers, framed("{}", headers) + framed(" null\n", headers) + "more", {"{}"}},
@@ -56,7 +56,7 @@ TEST(MessageReader, FindsMessagesWhateverPiecesTheyComeIn) {
       {headers, framed("{}", headers) + "\r\n", {"{}", missing}},
       {headers, "content-length: 2\r\n\r\n{}", {missing}},
       {headers, "Content-Length : 2\r\n\r\n{}", {missing}},
-      {loose, "no header\r\n cONTENT-length : 2\r\n\r\n{}", {"{}"}},
+      {headers, "no header\r\nContent-Length: 2\r\n\r\n{}", {"{}"}},
       {headers, "Content-Length:\n", {invalid + "cannot parse integer from empty string"}},
       {headers, "Content-Length: -2\n", {invalid + "invalid digit found in string"}},
       {headers, "Content-Length: +\n", {invalid + "invalid digit found in string"}},

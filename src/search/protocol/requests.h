@@ -11,6 +11,7 @@
 #include <vector>
 
 #include "base/json/record.h"
+#include "search/files/path_filter.h"
 #include "search/protocol/call.h"
 
 namespace brask::search::protocol {
@@ -174,26 +175,7 @@ struct QuerySpec {
   }
 };
 
-// Which files to look in: all, unless some list says otherwise.
-struct PathScope {
-  std::vector<std::filesystem::path> roots;
-  std::vector<std::string> globs;
-  std::vector<std::string> iglobs;  // in any letter case
-  std::vector<std::string> type_add;
-  std::vector<std::string> type_clear;
-  std::vector<std::string> types;
-  std::vector<std::string> type_not;
-
-  static void fields(auto& f, auto& it) {
-    f("roots", it.roots);
-    f("globs", it.globs);
-    f("iglobs", it.iglobs);
-    f("type_add", it.type_add);
-    f("type_clear", it.type_clear);
-    f("types", it.types);
-    f("type_not", it.type_not);
-  }
-};
+using search::PathScope;
 
 struct SearchParams {
   std::string repo_id;

@@ -1,5 +1,6 @@
 #include "search/protocol/responses.h"
 
+#include "base/or_say.h"
 #include "search/protocol/call_code.h"
 
 namespace brask {
@@ -9,14 +10,6 @@ template struct RecordCode<search::protocol::ResponseEnvelope>;
 
 namespace brask::search::protocol {
 
-namespace {
-
-[[noreturn]] void fail_decoding(std::string_view what, const JsonError& error) {
-  throw Failure("protocol error: failed to decode " + std::string(what) + ": " + error.what());
-}
-
-}  // namespace
-
 std::string write_server_message(const ServerMessage& message) {
   if (const auto* response = std::get_if<ResponseEnvelope>(&message)) {
     return write_record(*response);
@@ -25,10 +18,21 @@ std::string write_server_message(const ServerMessage& message) {
                         &NotificationEnvelope::notification);
 }
 
-ResponseEnvelope read_response(std::string_view text) try {
-  return parse_record<ResponseEnvelope>(text);
-} catch (const JsonError& error) {
-  fail_decoding("response", error);
+ResponseEnvelope read_response(std::string_view text) {
+  return or_say("protocol error: failed to decode response",
+                [&] { return parse_record<ResponseEnvelope>(text); });
+}
+
+std::optional<std::uint64_t> answer_id(std::string_view message) try {
+  TextInput in(message);
+  if (in.next().kind != Json::Kind::object) return std::nullopt;
+  while (const auto name = in.next_member()) {
+    if (*name == "id") return in.value().natural();
+    in.skip();
+  }
+  return std::nullopt;
+} catch (const JsonError&) {
+  return std::nullopt;
 }
 
 Failure server_failure(const std::string& message) {

@@ -17,6 +17,13 @@ namespace brask::search::protocol {
 
 namespace response {
 
+template <TagName kTag>
+struct Ack {
+  static constexpr std::string_view tag = kTag;
+
+  static void fields(auto&, auto&) {}
+};
+
 struct InitializeResult {
   static constexpr std::string_view tag = "initialize_result";
   std::uint32_t protocol_version = 0;
@@ -32,10 +39,7 @@ struct InitializeResult {
   }
 };
 
-struct InitializedAck {
-  static constexpr std::string_view tag = "initialized_ack";
-  static void fields(auto&, auto&) {}
-};
+using InitializedAck = Ack<"initialized_ack">;
 
 struct Pong {
   static constexpr std::string_view tag = "pong";
@@ -167,15 +171,8 @@ struct RepoClosed {
   static void fields(auto& f, auto& it) { f("repo_id", it.repo_id, required); }
 };
 
-struct ShutdownAck {
-  static constexpr std::string_view tag = "shutdown_ack";
-  static void fields(auto&, auto&) {}
-};
-
-struct ExitAck {
-  static constexpr std::string_view tag = "exit_ack";
-  static void fields(auto&, auto&) {}
-};
+using ShutdownAck = Ack<"shutdown_ack">;
+using ExitAck = Ack<"exit_ack">;
 
 }  // namespace response
 
@@ -225,15 +222,8 @@ struct ResponseEnvelope {
   }
 };
 
-struct ProgressNotificationParams {
-  std::string task_id;
-  std::string workspace_id;
-  TaskKind kind{};
-  std::optional<TaskPhase> phase;
-  std::string message;
-  std::uint64_t processed = 0;
-  std::optional<std::uint64_t> total;
-
+// Some of what is known of the task.
+struct ProgressNotificationParams : TaskStatus {
   static void fields(auto& f, auto& it) {
     f("task_id", it.task_id, required);
     f("workspace_id", it.workspace_id, required);
@@ -285,6 +275,10 @@ std::string write_server_message(const ServerMessage& message);
 
 // For a client that gets nothing but responses.
 ResponseEnvelope read_response(std::string_view text);
+
+// Which request a message answers. Reads no further than it has to: answers are long, and begin
+// with their id. Nothing for notifications, and for what is no message at all.
+std::optional<std::uint64_t> answer_id(std::string_view message);
 
 // What a server has said went wrong, as our own errors say it.
 Failure server_failure(const std::string& message);

@@ -52,13 +52,16 @@ struct FileMatchCount {
   }
 };
 
-// The search mode decides which one of the lists is filled.
-struct SearchResults {
+struct SearchNumbers {
   std::uint64_t candidate_docs = 0;       // that were looked into
   std::uint64_t searches_with_match = 0;  // and had one
   std::uint64_t bytes_searched = 0;
   std::uint64_t matched_lines = 0;
   std::uint64_t matched_occurrences = 0;
+};
+
+// The search mode decides which one of the lists is filled.
+struct SearchResults : SearchNumbers {
   std::vector<std::string> matched_paths;
   std::vector<LineMatch> line_matches;
   std::vector<FileCount> file_counts;
@@ -101,12 +104,7 @@ struct LineMatchFile {
   }
 };
 
-struct LineMatchResults {
-  std::uint64_t candidate_docs = 0;
-  std::uint64_t searches_with_match = 0;
-  std::uint64_t bytes_searched = 0;
-  std::uint64_t matched_lines = 0;
-  std::uint64_t matched_occurrences = 0;
+struct LineMatchResults : SearchNumbers {
   bool limit_reached = false;
   LineMatchSummary summary;
   std::vector<LineMatchFile> files;

@@ -137,11 +137,10 @@ class IndexSnapshotReader::Candidates : public DocumentList {
 };
 
 IndexSnapshotReader::IndexSnapshotReader(std::shared_ptr<const Snapshot> snapshot,
-                                         std::shared_ptr<const Segments> segments,
-                                         const DeleteStore& deletes, TokenizerOptions tokenizer,
-                                         OutsideTexts texts)
+                                         SegmentStore& segments, const DeleteStore& deletes,
+                                         TokenizerOptions tokenizer, OutsideTexts texts)
     : snapshot_(std::move(snapshot)),
-      segments_(std::move(segments)),
+      segments_(live_documents(snapshot_->manifest, segments, deletes)),
       deletes_(&deletes),
       tokenizer_(tokenizer),
       texts_(std::move(texts)) {}
@@ -163,7 +162,7 @@ IndexSnapshotReader::Collected IndexSnapshotReader::collect(const QueryPlan& pla
     return !shadowed.contains(path) && (!request.path_filter || request.path_filter(path));
   };
   Collected collected;
-  for (const auto& [ref, reader, live] : *segments_) {
+  for (const auto& [ref, reader, live] : segments_) {
     const SegmentReader& segment = *reader;
     const SegmentCandidates found = candidates_of(segment, plan);
     profile.end_phase(SearchProfile::Phase::collect);
@@ -196,7 +195,7 @@ IndexSnapshotReader::Collected IndexSnapshotReader::collect(const QueryPlan& pla
 SearchResults IndexSnapshotReader::search(const QueryRequest& request,
                                           const PathSet& shadowed) const {
   SearchProfile profile;
-  const std::size_t segments = segments_->size();
+  const std::size_t segments = segments_.size();
   const bool unchanged = snapshot_->pending_documents.empty() && snapshot_->pending_deletes.empty();
   const bool one = segments == 1 && manifest().active_delete_segments.empty();
   const Order order = !unchanged      ? Order::documents
@@ -236,7 +235,7 @@ SearchResults IndexSnapshotReader::search(const QueryRequest& request,
 
 void IndexSnapshotReader::each_document(
     const std::function<void(DocKeyView, const DocMetadata&)>& found) const {
-  for (const auto& [ref, segment, live] : *segments_) {
+  for (const auto& [ref, segment, live] : segments_) {
     for (DocumentId document = 0; document < segment->documents.count(); ++document) {
       if (!live[document]) continue;
       const DocKeyView key = segment->documents.doc_key(document);
@@ -255,24 +254,6 @@ IndexSnapshotReader::Keys IndexSnapshotReader::visible_keys() const {
     }
   }
   return keys;
-}
-
-IndexSnapshotReader IndexReaderFactory::open(std::shared_ptr<const Snapshot> snapshot) {
-  const auto reader = [&](std::shared_ptr<const IndexSnapshotReader::Segments> segments) {
-    return IndexSnapshotReader(snapshot, std::move(segments), deletes_, tokenizer_, texts_);
-  };
-  {
-    const auto known = known_.lock();
-    std::erase_if(*known, [](const Known& it) { return it.snapshot.expired(); });
-    for (const Known& it : *known) {
-      if (it.snapshot.lock() == snapshot) return reader(it.segments);
-    }
-  }
-  // Two threads may both do this.
-  auto segments = std::make_shared<const IndexSnapshotReader::Segments>(
-      live_documents(snapshot->manifest, segments_, deletes_));
-  known_.lock()->push_back({snapshot, segments});
-  return reader(std::move(segments));
 }
 
 }  // namespace brask::search

@@ -11,7 +11,6 @@
 #include <unordered_set>
 #include <vector>
 
-#include "base/async/guarded.h"
 #include "search/index/live_documents.h"
 #include "search/index/snapshots.h"
 #include "search/query/query_plan.h"
@@ -33,6 +32,11 @@ using PathSet = std::unordered_set<std::string_view>;
 // For any number of threads. Everything throws AppError when the index is damaged.
 class IndexSnapshotReader {
  public:
+  // The stores outlive the reader.
+  IndexSnapshotReader(std::shared_ptr<const Snapshot> snapshot, SegmentStore& segments,
+                      const DeleteStore& deletes, TokenizerOptions tokenizer,
+                      OutsideTexts texts = {});
+
   // Documents whose path is in `shadowed` count as absent. Also throws what search_documents()
   // throws.
   SearchResults search(const QueryRequest& request, const PathSet& shadowed = {}) const;
@@ -50,62 +54,19 @@ class IndexSnapshotReader {
   const Manifest& manifest() const { return snapshot_->manifest; }
 
  private:
-  friend class IndexReaderFactory;
-  using Segments = std::vector<LiveSegment>;  // the newest first
-
   struct Candidate;
   struct Collected;
   class Candidates;
-
-  IndexSnapshotReader(std::shared_ptr<const Snapshot> snapshot,
-                      std::shared_ptr<const Segments> segments, const DeleteStore& deletes,
-                      TokenizerOptions tokenizer, OutsideTexts texts);
 
   bool is_pending(const DocKeyView& key) const;
   Collected collect(const QueryPlan& plan, const QueryRequest& request, const PathSet& shadowed,
                     SearchProfile& profile) const;
 
   std::shared_ptr<const Snapshot> snapshot_;
-  std::shared_ptr<const Segments> segments_;
+  std::vector<LiveSegment> segments_;  // the newest first
   const DeleteStore* deletes_;
   TokenizerOptions tokenizer_;
   OutsideTexts texts_;
-};
-
-// Opens readers. For any number of threads; the stores and the snapshots outlive it and them.
-class IndexReaderFactory {
- public:
-  IndexReaderFactory(SegmentStore& segments, const DeleteStore& deletes,
-                     SharedSnapshotState& snapshots, TokenizerOptions tokenizer,
-                     OutsideTexts texts = {})
-      : segments_(segments),
-        deletes_(deletes),
-        snapshots_(snapshots),
-        tokenizer_(tokenizer),
-        texts_(std::move(texts)) {}
-
-  // All changes that were made visible, or those that are safe on the disk.
-  IndexSnapshotReader open_snapshot() { return open(snapshots_.refreshed()); }
-  IndexSnapshotReader open_committed() { return open(snapshots_.committed()); }
-  IndexSnapshotReader open_with_manifest(Manifest manifest) {
-    return open(snapshots_.hold({.manifest = std::move(manifest)}));
-  }
-
- private:
-  // What it took long to find out, for as long as somebody may ask for it again.
-  struct Known {
-    std::weak_ptr<const Snapshot> snapshot;
-    std::shared_ptr<const IndexSnapshotReader::Segments> segments;
-  };
-
-  IndexSnapshotReader open(std::shared_ptr<const Snapshot> snapshot);
-
-  SegmentStore& segments_;
-  const DeleteStore& deletes_;
-  SharedSnapshotState& snapshots_;
-  const TokenizerOptions tokenizer_;
-  const OutsideTexts texts_;
-  Guarded<std::vector<Known>> known_;
 };
 
 }  // namespace brask::search

@@ -27,7 +27,6 @@ using Texts = std::map<std::string, std::string>;  // by path
 struct Index {
   TemporaryDirectory directory;
   IndexEngine engine{{.index_dir = directory.path() / "index"}};
-  IndexReaderFactory readers{engine.segments(), engine.deletes(), engine.snapshots(), {}};
 
   void add(const std::string& path, const std::string& text) {
     engine.writer().add_document(
@@ -37,8 +36,11 @@ struct Index {
     for (const auto& [path, text] : texts) add(path, text);
     engine.writer().commit();
   }
+  IndexSnapshotReader open(std::shared_ptr<const Snapshot> snapshot, OutsideTexts texts = {}) {
+    return {std::move(snapshot), engine.segments(), engine.deletes(), {}, std::move(texts)};
+  }
   SearchResults search(const QueryRequest& request, const PathSet& shadowed = {}) {
-    return readers.open_snapshot().search(request, shadowed);
+    return open(engine.snapshots().refreshed()).search(request, shadowed);
   }
 };
 
@@ -83,8 +85,10 @@ TEST(IndexSnapshotReader, FindsWhatAFullScanFinds) {
     }
     index.engine.writer().refresh();
 
-    for (const auto& [reader, expected] : {std::pair(index.readers.open_snapshot(), texts),
-                                           std::pair(index.readers.open_committed(), committed)}) {
+    for (const auto& [snapshot, expected] :
+         {std::pair(index.engine.snapshots().refreshed(), texts),
+          std::pair(index.engine.snapshots().committed(), committed)}) {
+      const IndexSnapshotReader reader = index.open(snapshot);
       const IndexSnapshotReader::Keys keys = reader.visible_keys();
       EXPECT_TRUE(
           std::ranges::equal(keys.live, std::views::keys(expected), {}, &DocKey::logical_path));
@@ -152,17 +156,15 @@ TEST(IndexSnapshotReader, ReadsTextsThatAreKeptElsewhere) {
     writer.finish({.segment_id = path});
     manifest.active_segments.push_back({.id = path, .doc_count = 1});
   }
-  EXPECT_THAT(
-      failure_of([&] { index.readers.open_with_manifest(manifest).search(files_with("foo")); }),
-      StartsWith("unsupported index format: segment "));
+  const auto snapshot = std::make_shared<const Snapshot>(Snapshot{.manifest = manifest});
+  EXPECT_THAT(failure_of([&] { index.open(snapshot).search(files_with("foo")); }),
+              StartsWith("unsupported index format: segment "));
 
   std::ofstream(index.directory.path() / "there") << "foo";
   std::ofstream(index.directory.path() / "old") << "changed";
-  IndexReaderFactory readers(index.engine.segments(), index.engine.deletes(),
-                             index.engine.snapshots(), {},
-                             {.repo_root = index.directory.path(),
-                              .read_git_blob = [](std::string_view) { return "foo"; }});
-  const IndexSnapshotReader reader = readers.open_with_manifest(manifest);
+  const IndexSnapshotReader reader =
+      index.open(snapshot, {.repo_root = index.directory.path(),
+                            .read_git_blob = [](std::string_view) { return "foo"; }});
   QueryRequest request = files_with("foo");
   EXPECT_THAT(reader.search(request).matched_paths, ElementsAre("old", "there"));
   request.prefer_worktree_for_git_head_blob = true;

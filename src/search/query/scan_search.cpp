@@ -1,7 +1,5 @@
 #include "search/query/scan_search.h"
 
-#include <system_error>
-
 #include "base/async/parallel.h"
 #include "base/text/utf8.h"
 #include "search/query/document_search.h"
@@ -23,19 +21,11 @@ class ScannedFiles : public DocumentList {
   const std::vector<RepositoryFile> files_;
 };
 
-bool is_text(const RepositoryFile& file) {
-  try {
-    return is_corpus_text_file(file.path);
-  } catch (const std::system_error&) {
-    return false;
-  }
-}
-
 std::vector<RepositoryFile> text_files(std::vector<RepositoryFile> files) {
-  std::vector<char> is_wanted(files.size());
-  each_in_parallel(processor_count(), files,
-                   [&](const auto& file) { is_wanted[&file - files.data()] = is_text(file); });
-  std::erase_if(files, [&](const RepositoryFile& file) { return !is_wanted[file.ordinal]; });
+  each_in_parallel(processor_count(), files, [](RepositoryFile& file) {
+    if (!is_corpus_text_file(file.path)) file.path.clear();
+  });
+  std::erase_if(files, [](const RepositoryFile& file) { return file.path.empty(); });
   return files;
 }
 

@@ -78,25 +78,18 @@ protocol::RepoStatus RepoManager::open_repo(const protocol::OpenRepoParams& para
   return open(params)->first_look();
 }
 
-EnsuredRepoResult RepoManager::ensure_repo(const protocol::OpenRepoParams& params) {
+protocol::response::RepoEnsured RepoManager::ensure_repo(const protocol::OpenRepoParams& params) {
   const auto repo = open(params);
   protocol::RepoStatus status = repo->first_look();
-  if (status.snapshot_key) return {std::move(status), std::nullopt};
+  if (status.snapshot_key) return {status.repo_id, std::move(status), std::nullopt};
   auto [documents, built] = repo->build(next_task(), false);
-  return {std::move(built), documents};
-}
-
-protocol::RepoStatus RepoManager::get_status(const std::string& repo_id) const {
-  return repo(repo_id)->status();
-}
-
-protocol::RepoStatus RepoManager::refresh_repo(const protocol::RefreshRepoParams& params) {
-  return repo(params.repo_id)->refresh(params.force);
+  return {built.repo_id, std::move(built), documents};
 }
 
 std::string RepoManager::next_task() { return "task-" + std::to_string(++last_task_); }
 
-RepoBuildResult RepoManager::build_base_snapshot(const std::string& repo_id, bool rebuild) {
+protocol::response::RepoBaseSnapshotBuilt RepoManager::build_base_snapshot(
+    const std::string& repo_id, bool rebuild) {
   return repo(repo_id)->build(next_task(), rebuild);
 }
 
@@ -127,14 +120,6 @@ bool RepoManager::has_active_tasks() const {
     if (repo->tasks().active()) return true;
   }
   return false;
-}
-
-RepoSearchResult RepoManager::search(const protocol::SearchParams& params) {
-  return repo(params.repo_id)->search(params);
-}
-
-RepoGlobResult RepoManager::glob(const protocol::GlobParams& params) {
-  return repo(params.repo_id)->glob(params);
 }
 
 void RepoManager::close_repo(const std::string& repo_id) {

@@ -23,27 +23,12 @@ class RepoRuntime;
 // Hears what clients may want to know. Called on any task, also on several at once; must not wait.
 using Notify = std::function<void(const protocol::Notification&)>;
 
+// The results have the lines of a search in `line_match_files` only.
 struct RepoSearchResult {
   std::string repo_id;
   protocol::SearchBackend backend{};
   protocol::RepoStatus status;
   SearchResults results;
-};
-
-struct RepoGlobResult {
-  std::string repo_id;
-  protocol::RepoStatus status;
-  std::vector<std::string> paths;  // absolute, in their order
-};
-
-struct RepoBuildResult {
-  std::uint64_t indexed_docs = 0;
-  protocol::RepoStatus status;
-};
-
-struct EnsuredRepoResult {
-  protocol::RepoStatus status;
-  std::optional<std::uint64_t> indexed_docs;  // when a base snapshot was built for this
 };
 
 // For any number of tasks. Everything throws Failure, and its text is for the client: AppError,
@@ -58,23 +43,20 @@ class RepoManager {
   protocol::RepoStatus open_repo(const protocol::OpenRepoParams& params);
 
   // The same, and builds the index if there is none.
-  EnsuredRepoResult ensure_repo(const protocol::OpenRepoParams& params);
+  protocol::response::RepoEnsured ensure_repo(const protocol::OpenRepoParams& params);
 
-  protocol::RepoStatus get_status(const std::string& repo_id) const;
-  protocol::RepoStatus refresh_repo(const protocol::RefreshRepoParams& params);
+  // One that is open, for whatever concerns it alone.
+  std::shared_ptr<RepoRuntime> repo(const std::string& repo_id) const;
 
   // Builds the index, or makes sure that it is there; `rebuild` builds it anew in any case.
   // One waits, the other gives the task that does it.
-  RepoBuildResult build_base_snapshot(const std::string& repo_id, bool rebuild);
+  protocol::response::RepoBaseSnapshotBuilt build_base_snapshot(const std::string& repo_id,
+                                                                bool rebuild);
   protocol::TaskStatus start_build_base_snapshot(const std::string& repo_id, bool rebuild);
 
   protocol::TaskStatus get_task_status(const std::string& task_id) const;
   bool cancel_task(const std::string& task_id);  // false when it was cancelled before
   bool has_active_tasks() const;
-
-  // The results of a search have its lines in `line_match_files` only.
-  RepoSearchResult search(const protocol::SearchParams& params);
-  RepoGlobResult glob(const protocol::GlobParams& params);
 
   // Ends what is going on in a repository, and waits for that.
   void close_repo(const std::string& repo_id);
@@ -84,7 +66,6 @@ class RepoManager {
   using Repos = std::map<std::string, std::shared_ptr<RepoRuntime>>;
 
   std::shared_ptr<RepoRuntime> find(const std::string& repo_id) const;
-  std::shared_ptr<RepoRuntime> repo(const std::string& repo_id) const;
   std::shared_ptr<RepoRuntime> take_out(const std::string& repo_id);
   std::shared_ptr<RepoRuntime> open(const protocol::OpenRepoParams& params);
   std::string next_task();

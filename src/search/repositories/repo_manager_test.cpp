@@ -12,6 +12,7 @@
 #include "base/failure_of.h"
 #include "base/process/run.h"
 #include "base/text/numbers.h"
+#include "search/repositories/repo_runtime.h"
 #include "search/workspace/scanned_repository.h"
 
 namespace brask::search {
@@ -37,7 +38,7 @@ struct OpenRepository : ScannedRepository {
   std::string id() const { return path(); }
 
   RepoSearchResult search(protocol::QuerySpec query, protocol::PathScope scope = {}) {
-    return asked->search({id(), std::move(query), std::move(scope)});
+    return asked->repo(id())->search({id(), std::move(query), std::move(scope)});
   }
   LineCounts count(const std::string& word) {
     last = search({.pattern = word, .search_mode = SearchMode::count_only});
@@ -291,7 +292,7 @@ TEST(RepoManager, GetsOverTheLossOfItsStorageRoot) {
   repository.write("early", "beta");
   EXPECT_EQ(repository.count("beta"), repository.scan("beta"));
   const auto count_files = [&] {
-    return repository.manager.glob({repository.id(), {}}).paths.size();
+    return repository.manager.repo(repository.id())->glob({repository.id(), {}}).paths.size();
   };
   std::size_t files = count_files();
   fs::remove_all(*params.storage_root);
@@ -316,7 +317,7 @@ TEST(RepoManager, LeavesNothingWhereARepositoryWas) {
   auto params = repository.params();
   params.storage_root = std::nullopt;
   repository.manager.ensure_repo(params);
-  const auto look = [&] { repository.manager.refresh_repo({repository.id(), true}); };
+  const auto look = [&] { repository.manager.repo(repository.id())->refresh(true); };
   // As it may happen to be when somebody has begun to delete it all.
   fs::remove_all(repository / ".quarrix-index-engine");
   EXPECT_THAT(failure_of(look), HasSubstr("the storage root is gone"));
@@ -350,7 +351,7 @@ TEST(RepoManager, TellsOfItsWork) {
     }
   }
   EXPECT_GT(progress, 2);
-  status = repository.manager.get_status(repository.id());
+  status = repository.manager.repo(repository.id())->status();
   EXPECT_EQ(status.phase, RepoPhase::ready_clean);
   EXPECT_EQ(status.active_task_id, std::nullopt);
   EXPECT_EQ(status.cached_head_count, 1);  // the commit can be gone back to
@@ -359,19 +360,19 @@ TEST(RepoManager, TellsOfItsWork) {
 
   repository.write("a", "beta");
   repository.write("b", "beta");
-  status = repository.manager.refresh_repo({repository.id()});
+  status = repository.manager.repo(repository.id())->refresh(false);
   EXPECT_EQ(status.phase, RepoPhase::ready_dirty);
   EXPECT_EQ(status.dirty_files.modified, 1);
   EXPECT_EQ(status.dirty_files.new_files, 1);
   const std::string commit = repository.commit();
-  status = repository.manager.refresh_repo({repository.id()});
+  status = repository.manager.repo(repository.id())->refresh(false);
   EXPECT_EQ(status.phase, RepoPhase::ready_clean);
   EXPECT_EQ(status.base_head_commit, commit);
 
   EXPECT_EQ(failure_of([&] { repository.manager.cancel_task("task-9"); }),
             "protocol error: unknown task_id: task-9");
   repository.manager.close_repo(repository.id());
-  EXPECT_EQ(failure_of([&] { repository.manager.get_status(repository.id()); }),
+  EXPECT_EQ(failure_of([&] { repository.manager.repo(repository.id())->status(); }),
             "protocol error: unknown repo_id: " + repository.id());
 }
 
@@ -390,7 +391,7 @@ TEST(RepoManager, OpensARepositoryOnce) {
   EXPECT_EQ(repository.last.status.too_large_files.value().first, "sub/a");
   params.refresh.base_delta_max_bytes_ratio = -1;
   EXPECT_THAT(failure_of([&] { repository.manager.open_repo(params); }), HasSubstr("ratio"));
-  repository.manager.get_status(repository.id());
+  repository.manager.repo(repository.id())->status();
 }
 
 TEST(RepoManager, ListsFilesAsTheyAreNow) {
@@ -404,7 +405,9 @@ TEST(RepoManager, ListsFilesAsTheyAreNow) {
   repository.manager.open_repo(repository.params());
   const auto glob = [&](protocol::PathScope scope) {
     std::vector<std::string> names;
-    for (const auto& path : repository.manager.glob({repository.id(), std::move(scope)}).paths) {
+    for (const auto& path : repository.manager.repo(repository.id())
+                                ->glob({repository.id(), std::move(scope)})
+                                .paths) {
       names.push_back(fs::path(path).lexically_relative(repository.path()));
     }
     return names;

@@ -121,13 +121,7 @@ void RepoRuntime::keep_merging() {
 
 void RepoRuntime::hear(const protocol::TaskStatus& task) {
   if (task.state == protocol::TaskState::running) {
-    notify_(protocol::notification::Progress{{.task_id = task.task_id,
-                                              .workspace_id = task.workspace_id,
-                                              .kind = task.kind,
-                                              .phase = task.phase,
-                                              .message = task.message,
-                                              .processed = task.processed,
-                                              .total = task.total}});
+    notify_(protocol::notification::Progress{{task}});
     return;
   }
   const bool is_upkeep =

@@ -58,10 +58,10 @@ class RepoRuntime {
   protocol::RepoStatus refresh(bool whole);
 
   protocol::TaskStatus start_build(std::string task_id, bool rebuild);
-  RepoBuildResult build(std::string task_id, bool rebuild);
+  protocol::response::RepoBaseSnapshotBuilt build(std::string task_id, bool rebuild);
 
   RepoSearchResult search(const protocol::SearchParams& params);
-  RepoGlobResult glob(const protocol::GlobParams& params);
+  protocol::response::GlobCompleted glob(const protocol::GlobParams& params);
 
   // Ends all that is going on, and makes the index safe. Searches still work, without it.
   // For one task at a time.
@@ -119,9 +119,8 @@ class RepoRuntime {
 
   void hear(const protocol::TaskStatus& task);
   void tell_status();
-  PathFilterArgs scope_of(const protocol::PathScope& scope) const;
-  std::vector<std::filesystem::path> beside_index(const PathFilterArgs& scope,
-                                                  const View& view) const;
+  PathScope scope_of(PathScope scope) const;
+  std::vector<std::filesystem::path> beside_index(const PathScope& scope, const View& view) const;
 
   const RepoSettings settings_;
   const std::string repo_id_;
@@ -136,7 +135,7 @@ class RepoRuntime {
   // The files that globs have found, as long as nothing changes.
   struct KnownFiles {
     std::uint64_t changes = 0;
-    std::map<std::string, std::vector<std::string>> by_scope;
+    std::map<PathScope, std::vector<std::string>> by_scope;
   };
   Guarded<KnownFiles> known_files_;
 

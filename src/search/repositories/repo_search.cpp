@@ -27,18 +27,6 @@ constexpr std::size_t kMostKnownScopes = 32;
 // Beyond that it is quicker to look into all files than into these and the index.
 constexpr std::size_t kMostPlaces = 500;
 
-// A text that only equal scopes share.
-std::string key_of(const PathFilterArgs& scope) {
-  std::string key;
-  for (const auto& root : scope.roots) key.append(root.string()) += '\0';
-  for (const auto* list : {&scope.globs, &scope.iglobs, &scope.type_add, &scope.type_clear,
-                           &scope.types, &scope.type_not}) {
-    key += '\1';
-    for (const std::string& item : *list) key.append(item) += '\0';
-  }
-  return key;
-}
-
 // Whether rules leave out a file or folder, or one that it is in.
 bool is_ignored(const std::string& root, const std::string& path) {
   IgnoreRules rules = IgnoreRules::around(root);
@@ -55,7 +43,7 @@ bool is_ignored(const std::string& root, const std::string& path) {
 
 // Where a search has to look into the files themselves, since the index has nothing of them: what
 // it leaves out, but the scope names, and what it can't have.
-std::vector<std::filesystem::path> RepoRuntime::beside_index(const PathFilterArgs& scope,
+std::vector<std::filesystem::path> RepoRuntime::beside_index(const PathScope& scope,
                                                              const View& view) const {
   std::vector<std::filesystem::path> places;
   for (const std::filesystem::path& root : scope.roots) {
@@ -87,23 +75,21 @@ std::vector<std::filesystem::path> RepoRuntime::beside_index(const PathFilterArg
   return all;
 }
 
-PathFilterArgs RepoRuntime::scope_of(const protocol::PathScope& scope) const {
-  PathFilterArgs args{{},          scope.globs,   scope.iglobs, scope.type_add, scope.type_clear,
-                      scope.types, scope.type_not};
-  for (const auto& root : scope.roots) {
-    args.roots.push_back(picked_on_disk(normalize_path(root, root_)));
-    if (!path_within(root_, args.roots.back().native())) {
+PathScope RepoRuntime::scope_of(PathScope scope) const {
+  for (std::filesystem::path& root : scope.roots) {
+    root = picked_on_disk(normalize_path(root, root_));
+    if (!path_within(root_, root.native())) {
       throw AppError(AppError::Kind::protocol,
-                     "scope root escapes repo boundary: " + to_utf8(args.roots.back().native()));
+                     "scope root escapes repo boundary: " + to_utf8(root.native()));
     }
   }
-  return args;
+  return scope;
 }
 
 RepoSearchResult RepoRuntime::search(const protocol::SearchParams& params) {
-  const PathFilterArgs scope = scope_of(params.scope);
+  const PathScope scope = scope_of(params.scope);
   std::optional<PathFilter> filter;
-  if (scope != PathFilterArgs()) filter.emplace(scope, root_);
+  if (scope != PathScope()) filter.emplace(scope, root_);
 
   const auto known = look_by(after(kLongestWait));
   protocol::RepoStatus status = this->status();
@@ -155,31 +141,28 @@ RepoSearchResult RepoRuntime::search(const protocol::SearchParams& params) {
   return {repo_id_, backend, this->status(), std::move(results)};
 }
 
-RepoGlobResult RepoRuntime::glob(const protocol::GlobParams& params) {
-  const PathFilterArgs scope = scope_of(params.scope);
-  const std::string key = key_of(scope);
+protocol::response::GlobCompleted RepoRuntime::glob(const protocol::GlobParams& params) {
+  const PathScope scope = scope_of(params.scope);
   const auto looks = look_by(after(kLongestWait));
   if (looks) {
     const auto known = known_files_.lock();
     if (std::exchange(known->changes, looks->changes) != looks->changes) known->by_scope.clear();
-    const auto found = known->by_scope.find(key);
+    const auto found = known->by_scope.find(scope);
     if (found != known->by_scope.end()) return {repo_id_, status(), found->second};
   }
 
-  std::optional<PathFilter> filter;
-  if (scope != PathFilterArgs()) filter.emplace(scope, root_);
+  const PathFilter filter(scope, root_);
   const std::vector<std::filesystem::path> roots =
       scope.roots.empty() ? std::vector<std::filesystem::path>{root_} : scope.roots;
   std::vector<std::string> paths;
-  for (const RepositoryFile& file :
-       scan_paths(roots, files_of(settings_.build), filter ? &*filter : nullptr)) {
+  for (const RepositoryFile& file : scan_paths(roots, files_of(settings_.build), &filter)) {
     paths.push_back(to_utf8(file.path));
   }
   std::ranges::sort(paths);
   if (looks && std::ranges::all_of(roots, [&](const auto& it) { return watch_.hears_of(it); })) {
     const auto known = known_files_.lock();
     if (known->by_scope.size() >= kMostKnownScopes) known->by_scope.clear();
-    if (known->changes == looks->changes) known->by_scope.emplace(key, paths);
+    if (known->changes == looks->changes) known->by_scope.emplace(scope, paths);
   }
   return {repo_id_, status(), std::move(paths)};
 }

@@ -27,11 +27,11 @@ std::string RepoRuntime::advance(const std::string& commit, const ProgressCallba
          fill_in("Advanced {} -> {}: paths={} (add={}, modify={}, delete={}), filtered={}, "
                  "git_blobs={}, tokenized={}, deleted={}, segments={}/{}, delta_bytes={}, "
                  "parent_manifest={}, candidate_manifest={}, cache_hit={}",
-                 it.from_head, it.to_head, it.paths, it.added, it.modified, it.deleted, it.filtered,
-                 it.git_blobs, it.tokenized, it.deleted_docs, it.live_segments_added,
-                 it.delete_segments_added, it.delta_bytes, it.parent_manifest_id,
-                 it.candidate_manifest_id, it.cache_hit ? "true" : "false"),
-         it.tokenized, it.paths});
+                 it.from_head, commit, it.paths(), it.added, it.modified, it.deleted,
+                 it.git_blobs() - it.tokenized, it.git_blobs(), it.tokenized, it.deleted_docs,
+                 it.tokenized > 0 ? 1 : 0, it.deleted_docs > 0 ? 1 : 0, it.delta_bytes,
+                 it.parent_manifest_id, it.candidate_manifest_id, it.cache_hit ? "true" : "false"),
+         it.tokenized, it.paths()});
   } catch (const Failure& error) {
     // The old commit may be gone, or the index damaged.
     std::clog << fill_in("quarrix[maintenance][warn] building the base snapshot of {} anew: {}\n",
@@ -104,7 +104,7 @@ protocol::TaskStatus RepoRuntime::start_build(std::string task_id, bool rebuild)
   return *task;
 }
 
-RepoBuildResult RepoRuntime::build(std::string task_id, bool rebuild) {
+protocol::response::RepoBaseSnapshotBuilt RepoRuntime::build(std::string task_id, bool rebuild) {
   const protocol::TaskStatus task = tasks_.wait(start_build(std::move(task_id), rebuild).task_id);
   if (task.state == protocol::TaskState::cancelled) refuse_if_closed();
   if (task.state != protocol::TaskState::completed) throw Failure(task.message);

@@ -9,6 +9,7 @@
 #include "base/text/trim.h"
 #include "base/time/wall_clock.h"
 #include "search/index/app_error.h"
+#include "search/repositories/repo_runtime.h"
 #include "search/server/handshake.h"
 #include "search/server/search_answers.h"
 
@@ -49,15 +50,12 @@ struct Answering {
     protocol::RepoStatus status = repos.open_repo(it.params);
     return response::RepoOpened{status.repo_id, std::move(status)};
   }
-  Response operator()(const request::EnsureRepo& it) const {
-    auto [status, indexed_docs] = repos.ensure_repo(it.params);
-    return response::RepoEnsured{status.repo_id, std::move(status), indexed_docs};
-  }
+  Response operator()(const request::EnsureRepo& it) const { return repos.ensure_repo(it.params); }
   Response operator()(const request::GetRepoStatus& it) const {
-    return response::RepoStatus{repos.get_status(it.params.repo_id)};
+    return response::RepoStatus{repos.repo(it.params.repo_id)->status()};
   }
   Response operator()(const request::RefreshRepo& it) const {
-    return response::RepoStatus{repos.refresh_repo(it.params)};
+    return response::RepoStatus{repos.repo(it.params.repo_id)->refresh(it.params.force)};
   }
   Response operator()(const request::CloseRepo& it) const {
     repos.close_repo(it.params.repo_id);
@@ -65,14 +63,10 @@ struct Answering {
   }
 
   Response operator()(const request::BuildBaseSnapshot& it) const {
-    return build(it.params.repo_id, false);
+    return repos.build_base_snapshot(it.params.repo_id, false);
   }
   Response operator()(const request::RebuildBaseSnapshot& it) const {
-    return response::RepoBaseSnapshotRebuilt{build(it.params.repo_id, true)};
-  }
-  response::RepoBaseSnapshotBuilt build(const std::string& repo_id, bool rebuild) const {
-    auto [indexed_docs, status] = repos.build_base_snapshot(repo_id, rebuild);
-    return {indexed_docs, std::move(status)};
+    return response::RepoBaseSnapshotRebuilt{repos.build_base_snapshot(it.params.repo_id, true)};
   }
   Response operator()(const request::BaseSnapshotBuild& it) const {
     return response::TaskStarted{repos.start_build_base_snapshot(it.params.repo_id, false)};
@@ -105,8 +99,7 @@ struct Answering {
         {grouped_line_matches(search_lines(it.params).results, it.params.query)}};
   }
   Response operator()(const request::Glob& it) const {
-    auto [repo_id, status, paths] = repos.glob(it.params);
-    return response::GlobCompleted{std::move(repo_id), std::move(status), std::move(paths)};
+    return repos.repo(it.params.repo_id)->glob(it.params);
   }
 
   RepoSearchResult search(const protocol::SearchParams& params) const {
@@ -114,7 +107,7 @@ struct Answering {
     if (is_blank(params.query.pattern)) {
       throw AppError(AppError::Kind::invalid_pattern, "query pattern cannot be empty");
     }
-    return repos.search(params);
+    return repos.repo(params.repo_id)->search(params);
   }
   RepoSearchResult search_lines(protocol::SearchParams params) const {
     params.query.search_mode = protocol::SearchModeConfig::line_matches;

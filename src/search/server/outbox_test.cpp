@@ -26,7 +26,7 @@ std::vector<std::string> all_of(Outbox& outbox) {
 
 // First it loses progress, then the connection: it can't fill the memory.
 TEST(Outbox, HoldsLittleForAClientThatDoesNotRead) {
-  const notification::Progress progress{{.message = std::string(100, 'p')}};
+  const notification::Progress progress{{{.message = std::string(100, 'p')}}};
   const notification::TaskFinished end{{{.message = std::string(1000, 'e')}}};
   Outbox outbox(Framing::lines);
   outbox.notify(end);

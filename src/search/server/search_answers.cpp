@@ -45,14 +45,9 @@ protocol::LineMatchResults grouped_line_matches(SearchResults results,
   std::uint64_t lines = 0;
   for (const LineMatchFile& file : results.line_match_files) lines += file.line_numbers.size();
   const std::uint64_t limit = query.global_max_results.value_or(kMostLines);
-  return {.candidate_docs = results.candidate_docs,
-          .searches_with_match = results.searches_with_match,
-          .bytes_searched = results.bytes_searched,
-          .matched_lines = results.matched_lines,
-          .matched_occurrences = results.matched_occurrences,
-          .limit_reached = limit > 0 && lines >= limit,
-          .summary = summary_of(results.line_match_files),
-          .files = std::move(results.line_match_files)};
+  const bool limit_reached = limit > 0 && lines >= limit;
+  return {results, limit_reached, summary_of(results.line_match_files),
+          std::move(results.line_match_files)};
 }
 
 }  // namespace brask::search

@@ -5,13 +5,13 @@
 #include <chrono>
 #include <exception>
 #include <iostream>
-#include <memory>
+#include <optional>
 #include <system_error>
 #include <utility>
 
+#include "base/async/permits.h"
 #include "base/async/task.h"
 #include "base/async/ticker.h"
-#include "base/async/watched.h"
 #include "base/process/stop_signals.h"
 #include "search/index/app_error.h"
 #include "search/server/connection.h"
@@ -39,24 +39,8 @@ void tell_error(const std::exception& error) {
   std::clog << std::string("daemon connection error: ") + error.what() + "\n";
 }
 
-// Counts one of them for as long as it lives.
-class Unknown {
- public:
-  explicit Unknown(Watched<int>& all) : all_(all) {
-    all_.update([](int& count) { ++count; });
-  }
-  ~Unknown() {
-    all_.update([](int& count) { --count; });
-  }
-  Unknown(const Unknown&) = delete;
-  Unknown& operator=(const Unknown&) = delete;
-
- private:
-  Watched<int>& all_;
-};
-
 void serve_socket(DaemonService& service, const Descriptor& socket,
-                  std::unique_ptr<Unknown> unknown) try {
+                  std::optional<Permit>& unknown) try {
   with_io_errors([&] {
     // Whoever may ask can read every file that we can.
     if (!is_from_own_user(socket)) {
@@ -79,13 +63,13 @@ void serve_tcp(const ServerOptions& options) {
   std::cout << "quarrix daemon listening on " << listener->address() << std::endl;
 
   DaemonService service;
-  Watched<int> unknown;
+  Permits unknown(kMostUnknown);
   TaskGroup<> clients;
-  const auto accept = [&](Descriptor socket) {
+  const auto accept = [&](Descriptor socket, Permit place) {
     try {
       clients.spawn([&service, socket = std::move(socket),
-                     entry = std::make_unique<Unknown>(unknown)]() mutable {
-        serve_socket(service, socket, std::move(entry));
+                     place = std::optional(std::move(place))]() mutable {
+        serve_socket(service, socket, place);
       });
     } catch (const std::system_error& error) {
       tell_error(error);  // the system has no thread left
@@ -99,11 +83,10 @@ void serve_tcp(const ServerOptions& options) {
   };
 
   Ticker beat(kLookAtStateFileEvery);
-  const auto has_room = [](int count) { return count < kMostUnknown; };
   while (!service.ending.get()) {
-    wait_any(stop, service.ending.until(true), unknown.until(has_room));
+    auto place = wait_any(stop, service.ending.until(true), unknown);
     auto event = wait_any(stop, service.ending.until(true), clients.next(), *listener, beat);
-    if (event.index() == 3) accept(std::get<3>(std::move(event)));
+    if (event.index() == 3) accept(std::get<3>(std::move(event)), std::get<2>(std::move(place)));
     if (event.index() == 0 || (event.index() == 4 && is_forgotten())) service.ending.set(true);
   }
   // A long search may go on for a while. Whoever comes now finds another server.

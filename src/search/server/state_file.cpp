@@ -6,10 +6,10 @@
 #include <system_error>
 #include <utility>
 
-#include "base/failure.h"
 #include "base/files/read_file.h"
 #include "base/files/replace_file.h"
 #include "base/json/record_code.h"
+#include "base/or_say.h"
 #include "base/time/wall_clock.h"
 
 namespace brask {
@@ -23,11 +23,8 @@ namespace fs = std::filesystem;
 DaemonStateFile read_state_file(const fs::path& path) {
   const auto text = read_file(path);
   if (!text) throw std::system_error(ENOENT, std::generic_category(), path);
-  try {
-    return parse_record<DaemonStateFile>(*text);
-  } catch (const JsonError& error) {
-    throw Failure(std::string("protocol error: invalid daemon state file: ") + error.what());
-  }
+  return or_say("protocol error: invalid daemon state file",
+                [&] { return parse_record<DaemonStateFile>(*text); });
 }
 
 OwnStateFile::OwnStateFile(fs::path path, const std::string& address)

@@ -82,7 +82,6 @@ BaseAdvanceResult WorkspaceBaseSnapshotIndex::advance_to_head(const std::string&
     throw bad_index("base snapshot was built with another configuration");
   }
   BaseAdvanceResult result{.from_head = source.head_commit,
-                           .to_head = commit,
                            .parent_manifest_id = manifest.manifest_id,
                            .candidate_manifest_id = manifest.manifest_id};
   if (source.head_commit == commit) return result;
@@ -136,13 +135,8 @@ BaseAdvanceResult WorkspaceBaseSnapshotIndex::advance_to_head(const std::string&
   result.added = diff.added.size();
   result.modified = diff.modified.size();
   result.deleted = diff.deleted.size();
-  result.paths = result.added + result.modified + result.deleted;
-  result.git_blobs = result.added + result.modified;
   result.tokenized = live.doc_count;
-  result.filtered = result.git_blobs - result.tokenized;
   result.deleted_docs = deletes.size();
-  result.live_segments_added = live.doc_count > 0;
-  result.delete_segments_added = !deletes.empty();
   result.delta_bytes = live.size_bytes + deleted.size_bytes;
 
   manifest.manifest_id = "manifest-base-" + id;
@@ -164,8 +158,8 @@ BaseAdvanceResult WorkspaceBaseSnapshotIndex::advance_to_head(const std::string&
       "new_read_ms={} write_ms={} paths={} added={} modified={} deleted={} blobs={} tokenized={} "
       "deleted_docs={} delta_bytes={}\n",
       result.from_head, commit, milliseconds(whole.lap()), milliseconds(diff_time),
-      milliseconds(lookup_time), milliseconds(read_time), milliseconds(write_time), result.paths,
-      result.added, result.modified, result.deleted, result.git_blobs, result.tokenized,
+      milliseconds(lookup_time), milliseconds(read_time), milliseconds(write_time), result.paths(),
+      result.added, result.modified, result.deleted, result.git_blobs(), result.tokenized,
       result.deleted_docs, result.delta_bytes);
   return result;
 }

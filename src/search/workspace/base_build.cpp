@@ -83,7 +83,7 @@ BaseSnapshotBuildResult WorkspaceBaseSnapshotIndex::build(
       if (known && known->snapshot_key == snapshot_key(*commit) && known->repo_root == repo_root_ &&
           known->doc_count && git_base_of(open_committed()->manifest())) {
         options.on_progress({TaskPhase::finalizing, "Reused existing base snapshot shard", 1, 1});
-        return {*known, *known->doc_count, true};
+        return {*known->doc_count, true};
       }
     } catch (const AppError&) {
       // What can't be read is made anew.
@@ -94,16 +94,15 @@ BaseSnapshotBuildResult WorkspaceBaseSnapshotIndex::build(
   if (known && (known->config_fingerprint != fingerprint_ || known->repo_root != repo_root_)) {
     known = std::nullopt;
   }
-  auto metadata =
+  const std::uint64_t count =
       rebuild(*commit, known ? std::move(known->shards) : std::vector<ShardMetadata>(), options);
   options.on_progress({TaskPhase::finalizing, "Published base snapshot shard", 1, 1});
-  const std::uint64_t count = *metadata.doc_count;
-  return {std::move(metadata), count, false};
+  return {count, false};
 }
 
-WorkspaceBaseSnapshotMetadata WorkspaceBaseSnapshotIndex::rebuild(
-    const std::string& commit, const std::vector<ShardMetadata>& known,
-    const BaseSnapshotBuildOptions& options) const {
+std::uint64_t WorkspaceBaseSnapshotIndex::rebuild(const std::string& commit,
+                                                  const std::vector<ShardMetadata>& known,
+                                                  const BaseSnapshotBuildOptions& options) const {
   const fs::path staging =
       config_.storage_root / (std::string(kStaging) + std::to_string(::getpid()) + "-" +
                               std::to_string(unix_nanoseconds()));
@@ -156,20 +155,20 @@ WorkspaceBaseSnapshotMetadata WorkspaceBaseSnapshotIndex::rebuild(
     source.foundation_segment_ids.push_back(shard.segment_id);
   }
   writing(1, "Writing base snapshot metadata");
-  WorkspaceBaseSnapshotMetadata metadata{.snapshot_key = snapshot_key(commit),
-                                         .revision = commit,
-                                         .tokenizer = config_.tokenizer_name(),
-                                         .doc_count = source.document_count,
-                                         .head_commit = commit,
-                                         .config_fingerprint = fingerprint_,
-                                         .repo_root = repo_root_,
-                                         .shards = std::move(built)};
-  write_base_metadata(root_, metadata);
+  const std::uint64_t document_count = source.document_count;
+  write_base_metadata(root_, {.snapshot_key = snapshot_key(commit),
+                              .revision = commit,
+                              .tokenizer = config_.tokenizer_name(),
+                              .doc_count = document_count,
+                              .head_commit = commit,
+                              .config_fingerprint = fingerprint_,
+                              .repo_root = repo_root_,
+                              .shards = std::move(built)});
   writing(2, "Publishing base snapshot");
   manifest.source = std::move(source);
   manifests.publish(manifest);
   writing(3, "Published base snapshot");
-  return metadata;
+  return document_count;
 }
 
 bool WorkspaceBaseSnapshotIndex::can_open(const ShardMetadata& shard) const {

@@ -29,14 +29,10 @@ std::optional<WorkspaceBaseSnapshotMetadata> read_base_metadata(
     const std::filesystem::path& snapshot, const std::filesystem::path& repo_path) {
   const auto text = with_io_errors([&] { return read_file(snapshot / kMetadataFile); });
   if (!text) return std::nullopt;
-  try {
-    auto metadata = parse_record<WorkspaceBaseSnapshotMetadata>(*text);
-    if (!metadata.revision) metadata.revision = parse_snapshot_revision(metadata.snapshot_key);
-    return metadata;
-  } catch (const JsonError& error) {
-    throw bad_index("failed to decode base snapshot metadata for " + repo_path.string() + ": " +
-                    error.what());
-  }
+  auto metadata = decoded<WorkspaceBaseSnapshotMetadata>(
+      *text, "base snapshot metadata for " + repo_path.string());
+  if (!metadata.revision) metadata.revision = parse_snapshot_revision(metadata.snapshot_key);
+  return metadata;
 }
 
 std::optional<std::string> read_base_key(const std::filesystem::path& snapshot) {

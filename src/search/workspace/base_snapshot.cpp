@@ -23,16 +23,26 @@ struct OpenSnapshot {
                const Manifest& manifest)
       : segments(root, tokenizer),
         deletes(root),
-        reader(IndexReaderFactory(segments, deletes, snapshots, tokenizer, std::move(texts))
-                   .open_with_manifest(manifest)) {}
+        reader(std::make_shared<const Snapshot>(Snapshot{.manifest = manifest}), segments, deletes,
+               tokenizer, std::move(texts)) {}
 
   SegmentStore segments;
   DeleteStore deletes;
-  SharedSnapshotState snapshots;
   IndexSnapshotReader reader;
 };
 
 }  // namespace
+
+OutsideTexts texts_of(const Manifest& manifest, const std::filesystem::path& repo_root) {
+  OutsideTexts texts{.repo_root = repo_root};
+  if (const GitBase* source = git_base_of(manifest)) {
+    texts.read_git_blob = [blobs = std::make_shared<GitBlobReaderPool>(repo_root),
+                           commit = source->head_commit](std::string_view path) {
+      return blobs->read_blob(commit, path);
+    };
+  }
+  return texts;
+}
 
 WorkspaceBaseSnapshotIndex::WorkspaceBaseSnapshotIndex(const BuildConfig& config,
                                                        std::string repo_id)
@@ -68,30 +78,14 @@ std::string WorkspaceBaseSnapshotIndex::snapshot_key(const std::string& commit) 
 
 std::shared_ptr<const IndexSnapshotReader> WorkspaceBaseSnapshotIndex::open_committed() const {
   refuse_tracked();
-  const ManifestStore manifests(root_);
-  for (Manifest manifest = manifests.load_current();;) {
-    try {
-      return open(manifest);
-    } catch (const AppError&) {
-      // Its segments may have gone with it.
-      Manifest now = manifests.load_current();
-      if (now == manifest) throw;
-      manifest = std::move(now);
-    }
-  }
+  return ManifestStore(root_).with_current(
+      [&](const Manifest& manifest) { return open(manifest); });
 }
 
 std::shared_ptr<const IndexSnapshotReader> WorkspaceBaseSnapshotIndex::open(
     const Manifest& manifest) const {
-  OutsideTexts texts{.repo_root = config_.repo_path};
-  if (const GitBase* source = git_base_of(manifest)) {
-    texts.read_git_blob = [blobs = std::make_shared<GitBlobReaderPool>(config_.repo_path),
-                           commit = source->head_commit](std::string_view path) {
-      return blobs->read_blob(commit, path);
-    };
-  }
-  const auto opened = std::make_shared<const OpenSnapshot>(root_, config_.tokenizer_options(),
-                                                           std::move(texts), manifest);
+  const auto opened = std::make_shared<const OpenSnapshot>(
+      root_, config_.tokenizer_options(), texts_of(manifest, config_.repo_path), manifest);
   opened->segments.refuse_old_terms(manifest.active_segments);
   return {opened, &opened->reader};
 }

@@ -28,7 +28,6 @@ struct BaseSnapshotBuildOptions {
 };
 
 struct BaseSnapshotBuildResult {
-  WorkspaceBaseSnapshotMetadata metadata;
   std::uint64_t document_count = 0;
   bool reused = false;  // it was there already
 };
@@ -36,27 +35,27 @@ struct BaseSnapshotBuildResult {
 // What it took to get from one commit to another.
 struct BaseAdvanceResult {
   std::string from_head;
-  std::string to_head;
   std::string parent_manifest_id;
   std::string candidate_manifest_id;  // that is current now
-  std::uint64_t paths = 0;            // that differ: added, modified and deleted ones
-  std::uint64_t added = 0;
+  std::uint64_t added = 0;            // paths that differ
   std::uint64_t modified = 0;
   std::uint64_t deleted = 0;
-  std::uint64_t git_blobs = 0;  // that were read
-  std::uint64_t tokenized = 0;  // the texts among them
-  std::uint64_t filtered = 0;   // the others
+  std::uint64_t tokenized = 0;  // the texts among those that were read
   std::uint64_t deleted_docs = 0;
-  std::uint64_t live_segments_added = 0;
-  std::uint64_t delete_segments_added = 0;
   std::uint64_t delta_bytes = 0;
   bool cache_hit = false;  // the commit was at HEAD before, and nothing had to be read
+
+  std::uint64_t git_blobs() const { return added + modified; }  // that were read
+  std::uint64_t paths() const { return git_blobs() + deleted; }
 };
 
 // The commit that a manifest stands for; nothing when it stands for none.
 inline const GitBase* git_base_of(const Manifest& manifest) {
   return manifest.source ? manifest.source->as<GitBase>() : nullptr;
 }
+
+// The texts of a base snapshot are those of its commit.
+OutsideTexts texts_of(const Manifest& manifest, const std::filesystem::path& repo_root);
 
 // Everything throws AppError, or what git_queries.h throws. All waits and all long work can
 // be cancelled, which leaves what is there as it was.
@@ -104,9 +103,10 @@ class WorkspaceBaseSnapshotIndex {
   std::string snapshot_key(const std::string& commit) const;
   std::shared_ptr<const IndexSnapshotReader> open(const Manifest& manifest) const;
   bool can_open(const WorkspaceBaseSnapshotShardMetadata& shard) const;
-  WorkspaceBaseSnapshotMetadata rebuild(
-      const std::string& commit, const std::vector<WorkspaceBaseSnapshotShardMetadata>& known,
-      const BaseSnapshotBuildOptions& options) const;
+  // Gives the number of documents.
+  std::uint64_t rebuild(const std::string& commit,
+                        const std::vector<WorkspaceBaseSnapshotShardMetadata>& known,
+                        const BaseSnapshotBuildOptions& options) const;
   void remember(const Manifest& manifest, std::size_t cached_heads) const;
   std::optional<Manifest> remembered_manifest(const std::string& commit,
                                               std::size_t cached_heads) const;

@@ -46,8 +46,8 @@ TEST(BaseSnapshot, FollowsHeadAcrossBranches) {
       commits.push_back(repository.commit());
     }
     if (repository.pick(8) == 0) {
-      EXPECT_EQ(index.build({.force_rebuild = repository.pick(2) == 0}).metadata.head_commit,
-                commits.back());
+      index.build({.force_rebuild = repository.pick(2) == 0});
+      EXPECT_EQ(index.read_snapshot_metadata()->head_commit, commits.back());
     } else {
       from_cache += index.advance_to_head(commits.back(), 3).cache_hit;
     }
@@ -216,7 +216,8 @@ TEST(BaseSnapshot, StaysWholeAmongOthersWhoDie) {
     two.kill();
     look();
     if (round % 3 > 0) continue;
-    EXPECT_EQ(index.build().metadata.head_commit, newest);
+    index.build();
+    EXPECT_EQ(index.read_snapshot_metadata()->head_commit, newest);
     EXPECT_EQ(search(*index.open_committed(), word), newer);
   }
 }

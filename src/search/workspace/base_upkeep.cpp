@@ -21,24 +21,8 @@ namespace {
 
 bool has(const auto& ids, const std::string& id) { return std::ranges::count(ids, id) > 0; }
 
-// Puts `merged` in the place of those with these ids. Gives the bytes of what goes.
-template <class Ref>
-std::uint64_t replace(std::vector<Ref>& refs, const std::vector<std::string>& ids,
-                      const std::vector<Ref>& merged) {
-  std::uint64_t bytes = 0;
-  std::erase_if(refs, [&](const Ref& ref) {
-    const bool goes = has(ids, ref.id);
-    bytes += goes ? ref.size_bytes : 0;
-    return goes;
-  });
-  std::ranges::copy(merged, std::back_inserter(refs));
-  return bytes;
-}
-
-std::uint64_t bytes_of(const auto& refs) {
-  std::uint64_t bytes = 0;
-  for (const auto& ref : refs) bytes += ref.size_bytes;
-  return bytes;
+std::uint64_t all_bytes(const Manifest& manifest) {
+  return bytes_of(manifest.active_segments) + bytes_of(manifest.active_delete_segments);
 }
 
 void count_deltas(const Manifest& manifest, GitBase& source) {
@@ -66,10 +50,10 @@ std::uint64_t WorkspaceBaseSnapshotIndex::compact_base_deltas(const BaseDeltaMer
     throw_if_cancelled();
     Stopwatch watch;
     const MergeResult merged = execute_merge(*task, manifest, segments, deletes);
-    const std::uint64_t input_bytes =
-        replace(manifest.active_segments, task->segment_ids, merged.segments) +
-        replace(manifest.active_delete_segments, task->delete_segment_ids, merged.delete_segments);
+    const std::uint64_t before = all_bytes(manifest);
+    replace_merged(manifest, *task, merged);
     const std::uint64_t output_bytes = bytes_of(merged.segments) + bytes_of(merged.delete_segments);
+    const std::uint64_t input_bytes = before + output_bytes - all_bytes(manifest);
 
     GitBase source = *git_base_of(manifest);
     source.parent_manifest_id = manifest.manifest_id;

@@ -7,8 +7,7 @@
 
 #include "base/async/parallel.h"
 #include "base/files/read_file.h"
-#include "base/text/ascii.h"
-#include "base/text/lines.h"
+#include "base/text/definition_file.h"
 #include "base/text/numbers.h"
 #include "base/text/trim.h"
 
@@ -24,17 +23,6 @@ std::string_view variable(const char* name) {
 std::optional<std::size_t> size_of(const char* name) {
   const auto size = parse_number<std::size_t>(variable(name));
   return size == 0 ? std::nullopt : size;
-}
-
-std::optional<bool> switch_of(const char* name) {
-  const std::string word = to_lower(trim(variable(name)));
-  for (const std::string_view yes : {"1", "on", "yes", "true"}) {
-    if (word == yes) return true;
-  }
-  for (const std::string_view no : {"0", "no", "off", "false"}) {
-    if (word == no) return false;
-  }
-  return std::nullopt;
 }
 
 std::optional<std::uint64_t> number_in(const char* path) {
@@ -64,7 +52,7 @@ std::optional<std::uint64_t> available_memory_bytes() {
 
 BuildTuning BuildTuning::from_environment() {
   const auto available = available_memory_bytes();
-  const bool low_memory = switch_of("QUARRIX_BASE_SNAPSHOT_LOW_MEMORY")
+  const bool low_memory = parse_bool_text(variable("QUARRIX_BASE_SNAPSHOT_LOW_MEMORY"))
                               .value_or(available && *available <= std::uint64_t{2} << 30);
   BuildTuning tuning;
   if (!low_memory) tuning = {processor_count(), 32 << 20};

@@ -12,7 +12,6 @@
 #include "search/files/repository_paths.h"
 #include "search/workspace/file_clock.h"
 #include "search/workspace/git_head.h"
-#include "search/workspace/git_queries.h"
 
 namespace brask::search {
 
@@ -53,12 +52,10 @@ FileForm form_of_file(const std::filesystem::path& path) {
 }
 
 std::vector<CommitFile> commit_files(const BuildConfig& config, const std::string& commit) {
-  std::vector<CommitFile> files;
-  for (GitHeadPathEntry& entry : head_tracked_entries(config.repo_path, commit)) {
-    if (entry.mode != "120000" && is_indexed_path(config, entry.path)) {
-      files.push_back({std::move(entry.path), std::move(entry.object_id)});
-    }
-  }
+  std::vector<CommitFile> files = head_tracked_entries(config.repo_path, commit);
+  std::erase_if(files, [&](const CommitFile& file) {
+    return file.mode == "120000" || !is_indexed_path(config, file.path);
+  });
   return files;
 }
 

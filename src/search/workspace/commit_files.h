@@ -11,13 +11,9 @@
 
 #include "search/workspace/build_config.h"
 #include "search/workspace/git_blob_reader.h"
+#include "search/workspace/git_queries.h"
 
 namespace brask::search {
-
-struct CommitFile {
-  std::string path;       // within the repository
-  std::string object_id;  // of its content, in git
-};
 
 // Whether the index wants a file of this name: hidden ones only if the configuration says so,
 // and never what this program keeps in the repository.

@@ -4,6 +4,7 @@
 #include <string_view>
 #include <system_error>
 
+#include "base/files/link_target.h"
 #include "base/files/read_file.h"
 #include "base/git/linked_tree.h"
 #include "base/text/lines.h"
@@ -64,9 +65,7 @@ std::optional<std::string> resolve_git_head(const fs::path& root) {
 }
 
 std::string canonical_repo_root(const fs::path& root) {
-  std::error_code error;
-  const fs::path canonical = fs::canonical(root, error);
-  return to_utf8((error ? root : canonical).string());
+  return to_utf8(link_target(root).string());
 }
 
 }  // namespace brask::search

@@ -6,7 +6,9 @@
 #include <system_error>
 #include <utility>
 
+#include "base/git/raw_change.h"
 #include "base/git/run_git.h"
+#include "base/git/status_entry.h"
 #include "base/text/lines.h"
 #include "base/text/utf8.h"
 #include "search/workspace/git_look.h"
@@ -34,17 +36,12 @@ void add(GitCommitDiff& diff, std::string_view mode_before, std::string_view mod
   list.push_back(to_utf8(path));
 }
 
-// Reads records such as ":100644 100644 <id> <id> M", each with its path behind it.
 void read_diff(std::string_view output, const fs::path& root, GitCommitDiff& diff) {
-  while (!output.empty()) {
-    std::string_view record = take_until('\0', output);
-    const std::string_view path = take_until('\0', output);
-    if (!record.starts_with(':') || path.empty()) {
+  for (const RawChange& change : raw_changes(output)) {
+    if (change.path.empty()) {
       throw git_fault("git diff returned a status without a path for " + root.string());
     }
-    record.remove_prefix(1);
-    const auto [before, now] = take_fields<2>(record);
-    add(diff, before, now, path);
+    add(diff, change.old_mode, change.mode, change.path);
   }
 }
 
@@ -148,17 +145,16 @@ void probe(const fs::path& root, const std::string& commit, bool with_ignored,
 
 }  // namespace
 
-std::vector<GitHeadPathEntry> head_tracked_entries(const fs::path& root,
-                                                   const std::string& commit) {
+std::vector<CommitFile> head_tracked_entries(const fs::path& root, const std::string& commit) {
   const std::string output = ask_git("enumerate git tree entries", root,
                                      {"ls-tree", "-r", "-z", "--end-of-options", commit}, {"."});
-  std::vector<GitHeadPathEntry> entries;
+  std::vector<CommitFile> entries;
   for (std::string_view rest = output; !rest.empty();) {
     // "100644 blob <id><TAB>path"
     std::string_view path = take_until('\0', rest);
     std::string_view facts = take_until('\t', path);
     const auto [mode, type, id] = take_fields<3>(facts);
-    if (type == "blob") entries.push_back({std::string(mode), to_utf8(path), std::string(id)});
+    if (type == "blob") entries.push_back({to_utf8(path), std::string(id), std::string(mode)});
   }
   return entries;
 }
@@ -175,9 +171,7 @@ std::unordered_set<std::string> dirty_tracked_paths(const fs::path& root) {
                                       "--no-renames", "--ignore-submodules=all"});
   std::unordered_set<std::string> paths;
   for (std::string_view rest = output; !rest.empty();) {
-    // " M path"
-    const std::string_view record = take_until('\0', rest);
-    if (record.size() > 3) paths.insert(to_utf8(record.substr(3)));
+    paths.insert(to_utf8(take_status_entry(rest).path));
   }
   return paths;
 }

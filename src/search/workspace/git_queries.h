@@ -15,16 +15,16 @@
 
 namespace brask::search {
 
-struct GitHeadPathEntry {
-  std::string mode;  // "100644", "100755", or "120000" for a symbolic link
+struct CommitFile {
   std::string path;
-  std::string object_id;
+  std::string object_id;  // of its content, in git
+  std::string mode = {};  // "100644", "100755", or "120000" for a symbolic link
 };
 
 // The files of a commit, in git's order. Submodules are none. Needs none of their contents, which
 // may still be elsewhere.
-std::vector<GitHeadPathEntry> head_tracked_entries(const std::filesystem::path& root,
-                                                   const std::string& commit);
+std::vector<CommitFile> head_tracked_entries(const std::filesystem::path& root,
+                                             const std::string& commit);
 
 // Whether contents of commits may be missing here, and git would fetch those that are asked for.
 bool is_partial_clone(const std::filesystem::path& root);

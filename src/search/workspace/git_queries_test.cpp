@@ -40,7 +40,7 @@ TEST(GitQueries, ListTheFilesOfACommit) {
   const std::string commit = repository.git({"rev-parse", "HEAD"});
   fs::remove(repository / "d/kept");  // the working tree doesn't matter
   std::vector<std::string> found;
-  for (const auto& [mode, path, id] : head_tracked_entries(repository.path(), commit)) {
+  for (const auto& [path, id, mode] : head_tracked_entries(repository.path(), commit)) {
     found.push_back(mode + " " + path);
     if (path == "d/old") EXPECT_EQ(id, repository.git({"rev-parse", "HEAD:d/old"}));
   }

@@ -62,22 +62,6 @@ std::set<std::string, std::less<>> files_without_text(const BuildConfig& config,
 
 }  // namespace
 
-// The stores of one life of the overlay. Readers keep them.
-struct WorkspaceOverlayIndex::Engine {
-  Engine(const fs::path& directory, TokenizerOptions tokenizer)
-      : index({.index_dir = directory, .tokenizer = tokenizer}),
-        readers(index.segments(), index.deletes(), index.snapshots(), tokenizer) {
-    index.segments().refuse_old_terms(index.snapshots().committed()->manifest.active_segments);
-    // From the start: this is what makes merges keep the deletions.
-    if (!index.snapshots().committed()->manifest.source) {
-      index.writer().set_manifest_source(WorkspaceOverlay());
-    }
-  }
-
-  IndexEngine index;
-  IndexReaderFactory readers;
-};
-
 OverlaySnapshot::OverlaySnapshot(IndexSnapshotReader reader, std::shared_ptr<const void> stores)
     : stores_(std::move(stores)), reader_(std::move(reader)), keys_(reader_.visible_keys()) {
   for (const DocKey& key : keys_.live) paths_.insert(key.logical_path);
@@ -117,14 +101,22 @@ void WorkspaceOverlayIndex::claim(Place& place) const {
   });
 }
 
-std::shared_ptr<WorkspaceOverlayIndex::Engine> WorkspaceOverlayIndex::open_engine(
-    const Place& place) const {
-  return std::make_shared<Engine>(place.directory, config_.tokenizer_options());
+std::shared_ptr<IndexEngine> WorkspaceOverlayIndex::open_engine(const Place& place) const {
+  auto engine = std::make_shared<IndexEngine>(
+      EngineConfig{.index_dir = place.directory, .tokenizer = config_.tokenizer_options()});
+  const auto committed = engine->snapshots().committed();
+  engine->segments().refuse_old_terms(committed->manifest.active_segments);
+  // From the start: this is what makes merges keep the deletions.
+  if (!committed->manifest.source) engine->writer().set_manifest_source(WorkspaceOverlay());
+  return engine;
 }
 
 std::shared_ptr<const OverlaySnapshot> WorkspaceOverlayIndex::open_snapshot() const {
   const auto engine = this->engine();
-  return std::make_shared<const OverlaySnapshot>(engine->readers.open_snapshot(), engine);
+  return std::make_shared<const OverlaySnapshot>(
+      IndexSnapshotReader(engine->snapshots().refreshed(), engine->segments(), engine->deletes(),
+                          config_.tokenizer_options()),
+      engine);
 }
 
 void WorkspaceOverlayIndex::take_place() {
@@ -167,7 +159,7 @@ void WorkspaceOverlayIndex::refresh(Known& known, const IndexSnapshotReader& bas
   auto written = known.shown;
   if (!written || has_more_than(*written)) {
     // The last refresh was cut short.
-    engine()->index.writer().refresh();
+    engine()->writer().refresh();
     written = open_snapshot();
   }
 
@@ -182,7 +174,7 @@ void WorkspaceOverlayIndex::refresh(Known& known, const IndexSnapshotReader& bas
     std::erase_if(known.textless, [&](const auto& file) { return !files.contains(file.first); });
   }
   known.source = {manifest, commit, known.source.probe_epoch + 1};
-  engine()->index.writer().set_manifest_source(known.source);
+  engine()->writer().set_manifest_source(known.source);
   take_up(files, known, *written);
   // Searches may not have seen what was known from the start here.
   if (written != known.shown || has_more_than(*written)) publish(known);
@@ -279,7 +271,7 @@ OverlayState WorkspaceOverlayIndex::state_of(const Known& known) const {
 }
 
 bool WorkspaceOverlayIndex::has_more_than(const OverlaySnapshot& snapshot) const {
-  return engine()->index.writer().last_seq_no() != snapshot.reader().manifest().refreshed_seq_no;
+  return engine()->writer().last_seq_no() != snapshot.reader().manifest().refreshed_seq_no;
 }
 
 // Searches go on with the snapshot that they have.
@@ -332,7 +324,7 @@ void WorkspaceOverlayIndex::take_up(const Files& files, Known& known,
   written.reader().each_document([&](DocKeyView key, const DocMetadata& metadata) {
     stamps.emplace(key.logical_path, FileStamp{metadata.size, metadata.modified_ns});
   });
-  IndexWriter& writer = engine()->index.writer();
+  IndexWriter& writer = engine()->writer();
   std::uint64_t pending = 0;
   for (const auto& [path, may_exist] : files) {
     throw_if_cancelled();
@@ -360,7 +352,7 @@ void WorkspaceOverlayIndex::take_up(const Files& files, Known& known,
 }
 
 void WorkspaceOverlayIndex::publish(Known& known) {
-  IndexWriter& writer = engine()->index.writer();
+  IndexWriter& writer = engine()->writer();
   const bool commits =
       writer.last_seq_no() - writer.committed_seq_no() >= options_.max_uncommitted_ops;
   if (commits) {
@@ -374,72 +366,67 @@ void WorkspaceOverlayIndex::publish(Known& known) {
 
 void WorkspaceOverlayIndex::clear() {
   const auto known = known_.lock();
-  if (engine()->index.writer().last_seq_no() == 0) return;
+  if (engine()->writer().last_seq_no() == 0) return;
   *known = {.place = std::move(known->place)};
   start_anew(*known);
 }
 
 void WorkspaceOverlayIndex::checkpoint() {
   const auto known = known_.lock();
-  engine()->index.writer().commit();
+  engine()->writer().commit();
   request_merge();
 }
 
 void WorkspaceOverlayIndex::request_merge() {
-  if (!std::exchange(merging_.lock()->requested, true)) options_.on_merge_wanted();
+  if (!std::exchange(merging_.lock()->merge_requested, true)) options_.on_merge_wanted();
 }
 
 bool WorkspaceOverlayIndex::run_requested_merge() {
   const auto turn = merge_turn_.lock();
   {
     const auto merging = merging_.lock();
-    if (!std::exchange(merging->requested, false)) return false;
-    merging->running = true;
-    ++merging->attempts;
+    if (!std::exchange(merging->merge_requested, false)) return false;
+    merging->merge_running = true;
+    ++merging->merge_attempts;
   }
   const struct End {
-    Guarded<Merging>& merging;
-    ~End() { merging.lock()->running = false; }
+    Guarded<protocol::WorkspaceOverlayStatus>& merging;
+    ~End() { merging.lock()->merge_running = false; }
   } end{merging_};
   try {
-    IndexEngine& index = engine()->index;
+    IndexEngine& index = *engine();
     std::uint64_t merges = 0;
     while (index.maybe_merge()) ++merges;
     const std::size_t removed = index.vacuum();
     const auto merging = merging_.lock();
-    merging->completed += merges;
-    merging->last_error = std::nullopt;
+    merging->merge_completed += merges;
+    merging->last_merge_error = std::nullopt;
     return merges > 0 || removed > 0;
   } catch (const std::exception& error) {
     std::clog << fill_in("quarrix[overlay][warn] workspace overlay background merge failed: {}\n",
                          error.what());
     const auto merging = merging_.lock();
-    ++merging->failed;
-    merging->last_error = error.what();
+    ++merging->merge_failed;
+    merging->last_merge_error = error.what();
     throw;
   }
 }
 
 protocol::WorkspaceOverlayStatus WorkspaceOverlayIndex::runtime_stats() const {
   const auto engine = this->engine();
-  const auto state = engine->index.snapshots().refreshed();
+  const auto state = engine->snapshots().refreshed();
   const Manifest& manifest = state->manifest;
   const auto* source = manifest.source ? manifest.source->as<WorkspaceOverlay>() : nullptr;
-  const IndexWriter& writer = engine->index.writer();
-  const auto merging = merging_.lock();
-  return {.base_manifest_id = source ? std::optional(source->base_manifest_id) : std::nullopt,
-          .committed_seq_no = writer.committed_seq_no(),
-          .last_seq_no = writer.last_seq_no(),
-          .uncommitted_ops = writer.last_seq_no() - writer.committed_seq_no(),
-          .pending_docs = state->pending_documents.size(),
-          .active_segments = manifest.active_segments.size(),
-          .active_delete_segments = manifest.active_delete_segments.size(),
-          .merge_requested = merging->requested,
-          .merge_running = merging->running,
-          .merge_attempts = merging->attempts,
-          .merge_completed = merging->completed,
-          .merge_failed = merging->failed,
-          .last_merge_error = merging->last_error};
+  const IndexWriter& writer = engine->writer();
+  protocol::WorkspaceOverlayStatus status = *merging_.lock();
+  if (source) status.base_manifest_id = source->base_manifest_id;
+  status.committed_seq_no = writer.committed_seq_no();
+  status.last_seq_no = writer.last_seq_no();
+  status.uncommitted_ops = writer.last_seq_no() - writer.committed_seq_no();
+  status.pending_docs = state->pending_documents.size();
+  status.active_segments = manifest.active_segments.size();
+  status.active_delete_segments = manifest.active_delete_segments.size();
+  return status;
 }
 
 }  // namespace brask::search

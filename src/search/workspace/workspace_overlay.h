@@ -106,7 +106,6 @@ class WorkspaceOverlayIndex {
   protocol::WorkspaceOverlayStatus runtime_stats() const;
 
  private:
-  struct Engine;
   // Where the overlay lies.
   struct Place {
     std::filesystem::path directory;
@@ -146,14 +145,6 @@ class WorkspaceOverlayIndex {
     std::set<std::string> untracked_apart;
     Untold untold;
   };
-  struct Merging {
-    bool requested = false;
-    bool running = false;
-    std::uint64_t attempts = 0;
-    std::uint64_t completed = 0;
-    std::uint64_t failed = 0;
-    std::optional<std::string> last_error;
-  };
   using Files = std::map<std::string, bool>;  // and whether there may be one at all
 
   void claim(Place& place) const;
@@ -173,8 +164,9 @@ class WorkspaceOverlayIndex {
   OverlayState state_of(const Known& known) const;
 
   bool is_in(const Scope& scope, std::string_view path) const;
-  std::shared_ptr<Engine> open_engine(const Place& place) const;
-  std::shared_ptr<Engine> engine() const { return *engine_.lock(); }
+  // The stores of one life of the overlay. Readers keep them.
+  std::shared_ptr<IndexEngine> open_engine(const Place& place) const;
+  std::shared_ptr<IndexEngine> engine() const { return *engine_.lock(); }
   std::shared_ptr<const OverlaySnapshot> open_snapshot() const;
   bool has_more_than(const OverlaySnapshot& snapshot) const;
   void request_merge();
@@ -184,8 +176,8 @@ class WorkspaceOverlayIndex {
   const OverlayOptions options_;
   FairGuarded<Known> known_;
   FairMutex merge_turn_;  // taken after that
-  Guarded<std::shared_ptr<Engine>> engine_;
-  Guarded<Merging> merging_;
+  Guarded<std::shared_ptr<IndexEngine>> engine_;
+  Guarded<protocol::WorkspaceOverlayStatus> merging_;  // all that it says of merges
 };
 
 }  // namespace brask::search

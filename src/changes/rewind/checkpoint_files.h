@@ -26,6 +26,6 @@ struct CheckpointFiles {
 // brought back. Changes nothing, and doesn't look what stands in the way of a file. Throws Failure.
 CheckpointFiles files_of_checkpoint(const std::filesystem::path& workspace,
                                     const CheckpointSnapshot& then, const CheckpointSnapshot& now,
-                                    const FilePaths& only);
+                                    FilePaths only);
 
 }  // namespace brask

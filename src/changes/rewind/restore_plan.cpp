@@ -217,8 +217,8 @@ class Planner {
       all->insert(all->end(), later->begin(), later->end());
     }
     // Nobody sees what commands do to files that git is to ignore.
-    const bool is_seen =
-        work_.unseen.empty() || work_.moments.empty() || has_file(work_.moments.back(), now);
+    const bool is_seen = work_.unseen.empty() || work_.moments.empty() ||
+                         !files_among(work_.moments.back(), {now}).empty();
     if (!is_seen) return false;
     // Who has only moved a file hasn't made it. What the turns have moved goes back.
     return take_out(*all, now, is_moved_by_turns(path) ? path : now, path != now);

@@ -293,11 +293,17 @@ class Planner {
   // else.
   void take_back_permissions() {
     constexpr std::size_t kMost = 1000;  // files of which a checkpoint notes them
-    const auto then = work_.moments.empty() ? std::nullopt : work_.moments.front().permissions;
+    auto then = work_.moments.empty() ? std::nullopt : work_.moments.front().permissions;
     if (!then || then->others.size() >= kMost || work_.unseen.empty()) return;
     const std::string tracked = git_bytes(work_.workspace, {"ls-files", "-z"});
-    for (const std::string_view name : split_records(tracked)) {
-      const std::string path(name);
+    const auto names = split_records(tracked);
+    FilePaths paths(names.begin(), names.end());
+    for (const CheckpointFileRecord& it : work_.moments.front().files) {
+      if (!it.permissions) continue;
+      then->others[it.path] = *it.permissions;
+      paths.insert(it.path);
+    }
+    for (const std::string& path : paths) {
       const fs::path place = work_.workspace / path;
       const FileState present = glance(place);
       if (files_.contains(path) || changes_.contains(path) || !present.mode) continue;

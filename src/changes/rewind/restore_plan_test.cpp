@@ -682,6 +682,7 @@ TEST_F(Restore, LeavesIndexLineEndsAndPermissionsAsTheyWere) {
            {"chmod 600 b; chmod 400 app/a", "rm b app/a"},
            {"chmod 640 b; chmod 755 app/a; git add .", "chmod 600 b; chmod 700 app/a"},
            {"chmod 600 b; chmod 640 app/a", "echo 2 > b; chmod 644 b; chmod 777 app/a"},
+           {"echo mine > key; chmod 600 key", "chmod 644 key"},
            {"echo mine > b; echo mine > new; git rm -q --cached app/a; git add b new; "
             "echo later > b",
             "echo 2 > b; echo 2 > new; echo 2 > app/a; git add .; git gc -q --prune=now"},

@@ -86,8 +86,8 @@ class Planner {
       const bool is_gone = !is_here && !file.is_changed_unseen;
       if (is_gone && edits_.of(path) && edits_.of(path)->empty()) continue;
       // Somebody else has removed the file, and committed that: there is nothing to take back.
-      if (!is_here && file.is_others_since && work_.committed.contains(path) &&
-          !differs_from_commit(path, work_.moments.back())) {
+      if (!is_here && !file.is_changed_unseen && file.is_others_since &&
+          work_.committed.contains(path) && !differs_from_commit(path, work_.moments.back())) {
         continue;
       }
       const bool is_brought = work_.brought.contains(path);

@@ -534,9 +534,7 @@ class Planner {
 }  // namespace
 
 void RestorePlan::leave(const FilePaths& files, const std::string& reason) {
-  for (const std::string& path : files) {
-    if (left.insert(path).second) reasons.emplace(path, reason);
-  }
+  for (const std::string& path : files) left.emplace(path, reason);
 }
 
 void RestorePlan::leave_rest(FilePaths files, const std::string& reason) {

@@ -228,6 +228,7 @@ class BesideOthers : public SessionHold {
   // In the application, whatever runs meanwhile.
   void save() {
     if (pick(6) == 0) {
+      pause();  // who pulls may have written anything that was written at that moment
       const auto writing = reviews.user_writes().begin({work});
       tell("user pulls");
       return pull();
@@ -554,13 +555,17 @@ class BesideOthers : public SessionHold {
   bool is_evening = false;
 };
 
-TEST(GoingBack, LosesNothingOfOthers) {
-  // One day for all who build; GTEST_RANDOM_SEED names another.
-  const auto seed = static_cast<unsigned>(GTEST_FLAG_GET(random_seed));
+class GoingBack : public testing::TestWithParam<unsigned> {};
+
+TEST_P(GoingBack, LosesNothingOfOthers) {
+  // The same days for all who build; GTEST_RANDOM_SEED names others.
+  const unsigned seed = static_cast<unsigned>(GTEST_FLAG_GET(random_seed)) + GetParam();
   BesideOthers all(seed);
   all.run(80);
   EXPECT_THAT(all.faults, testing::IsEmpty()) << "The seed is " << seed << "\n" << all.story;
 }
+// One in each kind of repository.
+INSTANTIATE_TEST_SUITE_P(, GoingBack, testing::Values(0, 3, 4));
 
 }  // namespace
 }  // namespace brask

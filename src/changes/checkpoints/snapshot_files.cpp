@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <fstream>
+#include <iterator>
 #include <memory>
 #include <system_error>
 #include <utility>
@@ -15,7 +16,6 @@
 #include "base/git/run_git.h"
 #include "base/log/attempt.h"
 #include "base/text/lines.h"
-#include "changes/checkpoints/checkpoint_trees.h"
 #include "changes/checkpoints/on_disk.h"
 #include "changes/checkpoints/own_repository.h"
 #include "changes/checkpoints/snapshot_names.h"
@@ -311,29 +311,24 @@ std::vector<std::string> hidden_since(const CheckpointSnapshot& then,
                                       const CheckpointSnapshot& now) {
   std::vector<std::string> hidden;
   if (!then.checkpoint_commit || !now.checkpoint_commit) return hidden;
-  const auto is_file = [&](std::string_view path) {
+  FilePaths paths;
+  for (const CheckpointFileRecord& it : then.files) {
+    if (!it.deleted) paths.insert(it.path);
+  }
+  if (then.committed() && now.committed() && then.committed() != now.committed()) {
+    const std::string gone = git_bytes(
+        now.workspace_path, {"diff-tree", "-r", "-z", "--name-only", "--no-renames",
+                             "--diff-filter=D", *then.committed(), *now.committed(), "--"});
+    for (const std::string_view path : split_records(gone)) paths.emplace(path);
+  }
+  for (const CheckpointOmission& it : now.omissions) paths.erase(it.path);
+  for (const std::string& path : files_among(now, paths)) paths.erase(path);
+  std::ranges::copy_if(paths, std::back_inserter(hidden), [&](const std::string& path) {
     std::error_code error;
     const fs::path place = fs::path(now.workspace_path) / path;
-    return fs::symlink_status(place, error).type() == fs::file_type::regular;
-  };
-  if (then.store && now.store && then.head_tree == now.head_tree) {
-    // They differ only in what they list themselves.
-    std::set<std::string_view> there;
-    for (const CheckpointFileRecord& it : now.files) there.insert(it.path);
-    const bool has_all = std::ranges::none_of(then.files, [&](const CheckpointFileRecord& it) {
-      return !it.deleted && !there.contains(it.path) && is_file(it.path);
-    });
-    if (has_all) return hidden;
-  }
-  const CheckpointTrees trees(now.workspace_path, {&then, &now});
-  const std::string gone = trees.git({"diff-tree", "-r", "-z", "--name-only", "--no-renames",
-                                      "--diff-filter=D", trees.ids()[0], trees.ids()[1], "--"});
-  std::set<std::string_view> omitted;
-  for (const CheckpointOmission& it : now.omissions) omitted.insert(it.path);
-  for (const std::string_view path : split_records(gone)) {
-    if (!is_file(path) || omitted.contains(path)) continue;
-    if (!is_behind_link(now.workspace_path, std::string(path))) hidden.emplace_back(path);
-  }
+    return fs::symlink_status(place, error).type() == fs::file_type::regular &&
+           !is_behind_link(now.workspace_path, path);
+  });
   return hidden;
 }
 

@@ -17,13 +17,6 @@ namespace brask {
 
 namespace fs = std::filesystem;
 
-bool is_in_any(std::string_view path, const FilePaths& folders) {
-  for (std::size_t end = path.find('/'); end != path.npos; end = path.find('/', end + 1)) {
-    if (folders.contains(path.substr(0, end))) return true;
-  }
-  return false;
-}
-
 CheckpointFiles files_of_checkpoint(const fs::path& workspace, const CheckpointSnapshot& then,
                                     const CheckpointSnapshot& now, FilePaths only) {
   // A link may have taken the place of the project's folder.

@@ -4,16 +4,12 @@
 #include <filesystem>
 #include <map>
 #include <string>
-#include <string_view>
 
 #include "changes/checkpoints/checkpoint_records.h"
 #include "changes/checkpoints/snapshot_files.h"
 #include "changes/rewind/rollback_journal.h"
 
 namespace brask {
-
-// Whether a file lies in one of these folders, however deep.
-bool is_in_any(std::string_view path, const FilePaths& folders);
 
 struct CheckpointFiles {
   std::map<std::string, FileChange> changes;

@@ -21,6 +21,7 @@
 #include "changes/checkpoints/snapshot_files.h"
 #include "changes/review/file_state.h"
 #include "changes/rewind/changed_files.h"
+#include "changes/rewind/checkpoint_files.h"
 #include "changes/rewind/edits_of_turns.h"
 #include "changes/rewind/unkept_changes.h"
 

@@ -5,7 +5,6 @@
 #include <string>
 #include <vector>
 
-#include "changes/rewind/checkpoint_files.h"
 #include "changes/rewind/retired_work.h"
 #include "changes/rewind/rollback_journal.h"
 

@@ -334,10 +334,10 @@ bool Writing::record(OpenReview& review, NewEdits& edits, const RemoteHost* mach
     return false;
   }
   const FileState present = look(machine, place);
-  // Kept though the tool hasn't named it, and not written since.
+  // Kept though the tool hasn't named it, and still the same: git may have written it anew.
   if (!machine && is_named && told.empty() && present.exists &&
-      present.changed_at_ms == found->second.state.changed_at_ms &&
-      present.changed_at_ms + kClockTick < earliest()) {
+      is_same(found->second.state, present) &&
+      found->second.state.changed_at_ms + kClockTick < earliest()) {
     return false;
   }
   const std::string digest = digest_of(present);

@@ -188,6 +188,19 @@ TEST_F(WritingTest, KeepsWhatNoCheckpointHasYet) {
   EXPECT_EQ(reject("left"), "not on record");
 }
 
+// Git does so when it gives up a merge. Else nobody would know whose the other chat's file is.
+TEST_F(WritingTest, NotesNothingOfAFileThatGetsTheSameTextAnew) {
+  leave("f", "another's");
+  unkept.push_back(root / "f");
+  const auto beside = begin("ExecCommand", "another");
+  const auto command = begin("ExecCommand");
+  write("f", "another's");
+  command->end();
+  for (const TurnStep& it : TurnSteps::read(reviews.open(scope).directory(), "s").steps) {
+    EXPECT_FALSE(it.file_path);
+  }
+}
+
 // Refusing such an edit would delete the user's file.
 TEST_F(WritingTest, KnowsAFileThatIsCalledNew) {
   write("f", "old");

@@ -334,10 +334,12 @@ bool Writing::record(OpenReview& review, NewEdits& edits, const RemoteHost* mach
     return false;
   }
   const FileState present = look(machine, place);
-  // Kept though the tool hasn't named it, and still the same: git may have written it anew.
+  // Kept though the tool hasn't named it, and still the same, since git may have written it anew;
+  // or somebody else has on record all that has become of it.
   if (!machine && is_named && told.empty() && present.exists &&
-      is_same(found->second.state, present) &&
-      found->second.state.changed_at_ms + kClockTick < earliest()) {
+      found->second.state.changed_at_ms + kClockTick < earliest() &&
+      (is_same(found->second.state, present) ||
+       writer(review, place, present, earliest()) == Writer::somebody_else)) {
     return false;
   }
   const std::string digest = digest_of(present);

@@ -4,6 +4,7 @@
 #include <random>
 
 #include "base/async/wait.h"
+#include "base/files/change_time.h"
 #include "base/files/read_file.h"
 #include "base/git/test_repository.h"
 #include "base/text/lines.h"
@@ -252,16 +253,25 @@ class BesideOthers : public SessionHold {
     tell("colleague pushes " + line.substr(0, line.size() - 1) + " in " + path);
   }
   void pull() {
-    const Files before = read();
+    // Git may write a file anew that has the same text. Only edits tell whose that is.
+    const auto look = [&] {
+      std::map<std::string, std::pair<Lines, std::uint64_t>> all;
+      for (const auto& [path, lines] : read()) {
+        const bool is_output = path.starts_with("own/") && path.find('.') != path.npos;
+        all[path] = {lines, is_output ? change_time(work / path) : 0};
+      }
+      return all;
+    };
+    const auto before = look();
     const std::string server = theirs.parent_path() / "server";
     git(work, {"pull", "-q", "--no-rebase", "--no-edit", server, "main"});
     if (!git(work, {"rev-parse", "-q", "--verify", "MERGE_HEAD"}).empty()) {
       git(work, {"merge", "--abort"});
     }
     // That puts back what was staged, whoever has changed it since.
-    const Files after = read();
-    for (const Files* all : {&before, &after}) {
-      for (const auto& [path, lines] : *all) {
+    const auto after = look();
+    for (const auto* all : {&before, &after}) {
+      for (const auto& [path, state] : *all) {
         if (!before.contains(path) || !after.contains(path) || before.at(path) != after.at(path)) {
           shared.insert(path);
         }

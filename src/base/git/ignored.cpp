@@ -33,14 +33,18 @@ path users_ignore_file(const path& settings) {
 }
 
 std::optional<std::set<std::string, std::less<>>> ignored_among(
-    const std::string& tree, const std::set<std::string, std::less<>>& paths) try {
+    const std::string& tree, const std::set<std::string, std::less<>>& paths,
+    const std::string& repository) try {
   std::set<std::string, std::less<>> ignored;
   if (paths.empty()) return ignored;
   constexpr std::string_view kHere = "./";  // git takes names such as ":(top)" for more than that
   std::string names;
   for (const std::string& path : paths) names.append(kHere).append(path) += '\0';
-  const Output output =
-      run_git(tree, {"check-ignore", "--no-index", "-z", "--stdin"}, {.input = std::move(names)});
+  std::vector<std::string> question = {"check-ignore", "--no-index", "-z", "--stdin"};
+  if (!repository.empty()) {
+    question.insert(question.begin(), {"--git-dir=" + repository, "--work-tree=" + tree});
+  }
+  const Output output = run_git(tree, std::move(question), {.input = std::move(names)});
   constexpr int kNone = 1;
   if (!output.status.success() && output.status.code != kNone) return std::nullopt;
   for (const std::string_view path : split_records(output.text)) {

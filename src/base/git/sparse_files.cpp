@@ -8,8 +8,7 @@
 namespace brask {
 
 std::set<std::string, std::less<>> sparse_files(const std::filesystem::path& top,
-                                                const std::string& commit,
-                                                const std::string& objects) {
+                                                const std::string& commit) {
   std::set<std::string, std::less<>> names;
   // Without rules git leaves out nothing, whatever its settings say.
   const auto directories = git_directories(top);
@@ -26,8 +25,7 @@ std::set<std::string, std::less<>> sparse_files(const std::filesystem::path& top
   const auto git = [&](std::vector<std::string> arguments) {
     arguments.insert(arguments.begin(),
                      {"--git-dir=" + directories->own.string(), "--work-tree=" + nothing.string()});
-    return git_bytes(nothing, std::move(arguments),
-                     {.index_file = scratch / "index", .objects = objects});
+    return git_bytes(nothing, std::move(arguments), {.index_file = scratch / "index"});
   };
   git({"read-tree", "-m", "-u", commit});
   const std::string files = git({"ls-files", "-t", "-z"});

@@ -8,9 +8,8 @@
 namespace brask {
 
 // The files of that commit which the rules of the working tree leave out of it, wherever they are
-// right now. None when the checkout isn't sparse. `objects` are as in GitOptions. Throws GitError.
+// right now. None when the checkout isn't sparse. Throws GitError.
 std::set<std::string, std::less<>> sparse_files(const std::filesystem::path& top,
-                                                const std::string& commit,
-                                                const std::string& objects = {});
+                                                const std::string& commit);
 
 }  // namespace brask

@@ -98,8 +98,6 @@ struct MarksAndLinks {
   std::vector<std::string> links;
 };
 
-class MadeTrees;
-
 struct CheckpointSnapshot {
   std::uint32_t schema_version = 1;
   std::string workspace_path;
@@ -127,10 +125,11 @@ struct CheckpointSnapshot {
   std::uint64_t looked_at_ms = 0;
   std::string repository = {};                     // the user's; the index of the session has it
   std::shared_ptr<const MarksAndLinks> seen = {};  // if anybody has looked
-  // Which whole trees have been made since; see checkpoint_trees.h. Who goes back asks several
-  // times for the same.
-  std::shared_ptr<MadeTrees> trees = {};
 
+  // Which tree has the files that aren't among those of the snapshot.
+  const std::optional<std::string>& committed() const {
+    return store ? head_tree : checkpoint_commit;
+  }
   // All that was written until then is in here. What was saved while the files were looked at may
   // not be.
   std::uint64_t whole_until() const { return looked_at_ms > 0 ? looked_at_ms : captured_at_ms; }

@@ -17,7 +17,6 @@
 #include "base/log/log.h"
 #include "base/text/numbers.h"
 #include "base/text/utf8.h"
-#include "changes/checkpoints/checkpoint_trees.h"
 #include "changes/checkpoints/file_lists.h"
 #include "changes/checkpoints/on_disk.h"
 #include "changes/checkpoints/own_repository.h"
@@ -421,11 +420,6 @@ TurnCheckpointRecord CheckpointStore::create_safety_snapshot(const TurnCheckpoin
   TurnCheckpointRecord then = target;
   load_files(directory, then);
   if (const auto hidden = hidden_since(then.snapshot, now); !hidden.empty()) now = capture(hidden);
-  // Who goes back compares all that was kept since then with this one.
-  if (now.checkpoint_commit) {
-    now.trees = std::make_shared<MadeTrees>(now.workspace_path,
-                                            std::vector<const CheckpointSnapshot*>{&now});
-  }
   const TurnCheckpointRecord record =
       TurnCheckpointRecord::of(id,
                                {.session_id = target.session_id,

@@ -1,18 +1,21 @@
 #include "changes/checkpoints/snapshot_files.h"
 
 #include <algorithm>
+#include <fstream>
+#include <iterator>
 #include <memory>
 #include <system_error>
 #include <utility>
 
-#include "base/crypto/random.h"
+#include "base/crypto/hash.h"
 #include "base/files/is_within.h"
-#include "base/git/git_error.h"
+#include "base/files/read_file.h"
+#include "base/files/temporary_directory.h"
 #include "base/git/ignored.h"
+#include "base/git/linked_tree.h"
 #include "base/git/run_git.h"
 #include "base/log/attempt.h"
 #include "base/text/lines.h"
-#include "changes/checkpoints/checkpoint_trees.h"
 #include "changes/checkpoints/on_disk.h"
 #include "changes/checkpoints/own_repository.h"
 #include "changes/checkpoints/snapshot_names.h"
@@ -23,15 +26,15 @@ namespace fs = std::filesystem;
 
 namespace {
 
-// As "ls-tree" tells it, of files that aren't among those of the snapshot. Nothing of those that
-// there weren't.
+// "100644 blob {id}\t{path}", as "ls-tree" tells it, of files that aren't among those of the
+// snapshot. Nothing of those that there weren't.
 std::string committed_entries(const CheckpointSnapshot& snapshot, const FilePaths& paths) {
-  const auto& tree = snapshot.store ? snapshot.head_tree : snapshot.checkpoint_commit;
   std::string entries;
-  if (!tree) return entries;
+  if (!snapshot.committed()) return entries;
   constexpr std::ptrdiff_t kMostNames = 1000;  // for one command line
   for (auto at = paths.begin(); at != paths.end();) {
-    std::vector<std::string> arguments = {"--literal-pathspecs", "ls-tree", "-z", *tree, "--"};
+    std::vector<std::string> arguments = {"--literal-pathspecs", "ls-tree", "-z",
+                                          *snapshot.committed(), "--"};
     for (std::ptrdiff_t count = 0; count < kMostNames && at != paths.end(); ++count) {
       arguments.push_back(*at++);
     }
@@ -40,41 +43,118 @@ std::string committed_entries(const CheckpointSnapshot& snapshot, const FilePath
   return entries;
 }
 
-// Texts as git puts them into a working tree, by their ids and the paths of their files.
-std::vector<std::string> checked_out(
-    const std::string& workspace, const std::vector<std::pair<std::string, std::string>>& files) {
-  std::vector<std::string> texts;
-  if (files.empty()) return texts;
-  // Git tells how long each is before its filters, and not behind them. So it's asked after each
-  // for an object that there isn't, and the answer marks the end.
-  const std::string nothing = new_uuid();
-  std::string names;
-  for (auto [id, path] : files) {
-    std::ranges::replace(path, '\n', ' ');  // the filters go by folders and endings
-    names += id + " " + path + "\n" + nothing + "\n";
-  }
-  const std::string all = git_bytes(workspace, {"cat-file", "--batch", "--filters"},
-                                    {.runs = ItsPrograms::filters, .input = std::move(names)});
-  const std::string mark = "\n" + nothing + " missing\n";
-  std::string_view rest = all;
-  for (const auto& [id, path] : files) {
-    const bool is_there = !take_until('\n', rest).ends_with(" missing");
-    const std::size_t end = rest.find(mark);
-    if (!is_there || end == rest.npos) {
-      throw GitError(GitError::command_failed, "Git has lost what was committed of " + path);
-    }
-    texts.emplace_back(rest.substr(0, end));
-    rest.remove_prefix(end + mark.size());
-  }
-  return texts;
+bool is_folder_entry(std::string_view entry) { return entry.starts_with("04"); }
+std::string path_in(std::string_view entry) {
+  return std::string(entry.substr(entry.find('\t') + 1));
 }
+
+// The files with rules for these: those in their folders and in those around.
+FilePaths rules_for(const FilePaths& files) {
+  FilePaths rules;
+  for (fs::path folder : files) {
+    do {
+      folder = folder.parent_path();
+      rules.insert(folder / ".gitignore");
+    } while (rules.insert(folder / ".gitattributes").second && !folder.empty());
+  }
+  return rules;
+}
+
+// A working tree that has only what is put there, with an index of its own. So the rules for line
+// ends, filters and ignored files are those of then, whatever an agent has made of them.
+class TreeOfThen {
+ public:
+  TreeOfThen(const CheckpointSnapshot& then, const fs::path& folder)
+      : workspace_(then.workspace_path),
+        repository_(git_directories(workspace_).value_or(GitDirectories()).own),
+        index_(folder / "index"),
+        files_(folder / "files") {
+    fs::create_directory(files_);
+  }
+
+  void write(const fs::path& path, std::string_view text) const {
+    fs::create_directories((files_ / path).parent_path());
+    std::ofstream(files_ / path) << text;
+  }
+
+  // Takes what "ls-tree -z" has told. Gives the place of the files.
+  const fs::path& check_out(std::string entries) const {
+    if (entries.empty()) return files_;
+    git({"update-index", "-z", "--index-info"}, std::move(entries));
+    git({"checkout-index", "--all"});
+    keep_plain_line_ends();
+    return files_;
+  }
+
+  std::optional<FilePaths> ignored_among(const FilePaths& paths) const {
+    return brask::ignored_among(files_, paths, repository_);
+  }
+
+ private:
+  std::string git(std::vector<std::string> arguments, std::string input = {}) const {
+    arguments.insert(arguments.begin(),
+                     {"--git-dir=" + repository_, "--work-tree=" + files_.string()});
+    return git_bytes(
+        files_, std::move(arguments),
+        {.runs = ItsPrograms::filters, .input = std::move(input), .index_file = index_});
+  }
+
+  // With "core.autocrlf" git gives files other line ends than those have that were written here,
+  // and calls them unchanged all the same. The user's index knows how large each was when it last
+  // was as staged: exactly as large, if its line ends are. One that it has forgotten is as all
+  // others are.
+  void keep_plain_line_ends() const {
+    if (git({"config", "--default=false", "core.autocrlf"}) != "true\n") return;
+    // "100644 {id} 0\t{path}", and behind it lines such as "  size: 4\tflags: 0".
+    const std::string text = git_bytes(workspace_, {"ls-files", "-z", "--stage", "--debug"});
+    std::vector<std::pair<std::string_view, std::string_view>> files;  // and their sizes on disk
+    std::string ids;
+    for (std::string_view rest = text; !rest.empty();) {
+      const std::string_view entry = take_until('\0', rest);
+      const std::string_view head = entry.substr(0, entry.find('\t'));
+      constexpr std::string_view kSize = "\n  size: ";
+      const std::size_t size = rest.find(kSize);
+      if (size == rest.npos || head.size() == entry.size()) break;
+      rest.remove_prefix(size + kSize.size());
+      files.emplace_back(entry.substr(head.size() + 1), take_until('\t', rest));
+      take_until('\n', rest);
+      ids.append(head, 7, head.rfind(' ') - 7) += '\n';
+    }
+    const std::string sizes = git({"cat-file", "--batch-check=%(objectsize)"}, std::move(ids));
+    const auto staged = split_lines(sizes);
+    std::map<std::string_view, bool> is_converted;
+    bool is_any = false;
+    for (std::size_t at = 0; at < files.size() && at < staged.size(); ++at) {
+      const auto& [path, size] = files[at];
+      if (size == "0" && staged[at] != "0") continue;  // git isn't sure
+      is_any |= is_converted[path] = size != staged[at];
+    }
+    std::string plain;
+    const std::string names = git({"ls-files", "-z"});
+    for (const std::string_view path : split_records(names)) {
+      const auto known = is_converted.find(path);
+      if (!(known == is_converted.end() ? is_any : known->second)) plain.append(path) += '\0';
+    }
+    if (plain.empty()) return;
+    git({"-c", "core.autocrlf=false", "checkout-index", "-f", "-z", "--stdin"}, std::move(plain));
+  }
+
+  const std::string workspace_, repository_;
+  const fs::path index_, files_;
+};
 
 }  // namespace
 
-bool has_file(const CheckpointSnapshot& snapshot, const std::string& path) {
-  const auto changed = std::ranges::find(snapshot.files, path, &CheckpointFileRecord::path);
-  return changed == snapshot.files.end() ? !committed_entries(snapshot, {path}).empty()
-                                         : !changed->deleted;
+FilePaths files_among(const CheckpointSnapshot& snapshot, FilePaths paths) {
+  FilePaths there;
+  for (const CheckpointFileRecord& it : snapshot.files) {
+    if (paths.erase(it.path) > 0 && !it.deleted) there.insert(it.path);
+  }
+  const std::string entries = committed_entries(snapshot, paths);
+  for (const std::string_view entry : split_records(entries)) {
+    if (!is_folder_entry(entry)) there.insert(path_in(entry));
+  }
+  return there;
 }
 
 std::optional<FileState> file_in_snapshot(const CheckpointSnapshot& snapshot,
@@ -86,18 +166,46 @@ std::optional<FileState> file_in_snapshot(const CheckpointSnapshot& snapshot,
 }
 
 FileStates states_in_snapshot(const CheckpointSnapshot& snapshot, FilePaths paths) {
-  FileStates states;
-  if (!snapshot.checkpoint_commit) return states;
+  const TemporaryDirectory folder;
+  FileStates states = files_of_then(snapshot, std::move(paths), folder.path()).states;
+  for (auto& [path, it] : states) {
+    if (!it.stored_at.empty()) it.content = read_file(std::exchange(it.stored_at, {}));
+  }
+  return states;
+}
+
+FilesOfThen files_of_then(const CheckpointSnapshot& snapshot, FilePaths paths,
+                          const fs::path& folder) {
+  FilesOfThen then;
+  if (!snapshot.checkpoint_commit) return then;
+  const FilePaths rules = rules_for(paths);
+  FilePaths committed = rules;
+  committed.insert(paths.begin(), paths.end());
   std::vector<const CheckpointFileRecord*> captured;
   std::vector<std::string> ids;
   for (const CheckpointFileRecord& it : snapshot.files) {
-    if (paths.erase(it.path) == 0) continue;
-    if (it.deleted) {
-      states.emplace(it.path, FileState());
-    } else {
+    if (committed.erase(it.path) == 0) continue;
+    if (!it.deleted) {
       captured.push_back(&it);
       ids.push_back(it.blob_oid.value());
+    } else if (paths.erase(it.path) > 0) {
+      then.states.emplace(it.path, FileState());
     }
+  }
+  const TreeOfThen tree(snapshot, folder);
+  const Blobs blobs(place_of(snapshot), ids);
+  for (std::size_t at = 0; at < captured.size(); ++at) {
+    const CheckpointFileRecord& it = *captured[at];
+    const auto& text = blobs.texts()[at];
+    if (!text || sha256_hex(*text) != it.sha256) {
+      throw Failure("A checkpoint has lost its text of " + it.path);
+    }
+    if (rules.contains(it.path)) tree.write(it.path, *text);
+    if (paths.erase(it.path) == 0) continue;
+    FileState& state = then.states[it.path];
+    state = {.exists = true, .mode = it.permissions};
+    (it.mode == CheckpointFileRecord::kLink ? state.link : state.content) = *text;
+    if (it.mode == CheckpointFileRecord::kProgram) then.programs.insert(it.path);
   }
   // Of a folder that was left out some files may have been taken all the same.
   for (const CheckpointOmission& it : snapshot.omissions) {
@@ -106,40 +214,36 @@ FileStates states_in_snapshot(const CheckpointSnapshot& snapshot, FilePaths path
     auto at = paths.lower_bound(below);
     while (at != paths.end() && at->starts_with(below)) at = paths.erase(at);
   }
-  const Blobs blobs(place_of(snapshot), ids);
-  for (std::size_t at = 0; at < captured.size(); ++at) {
-    const auto& text = blobs.texts()[at];
-    const std::string& path = captured[at]->path;
-    if (!text)
-      throw GitError(GitError::command_failed, "A checkpoint has lost its text of " + path);
-    states.emplace(path, FileState{.exists = true,
-                                   .mode = captured[at]->permissions,
-                                   .content = std::string(*text)});
-  }
-  std::vector<std::pair<std::string, std::string>> committed;
-  const std::string entries = committed_entries(snapshot, paths);
+  if (paths.empty()) return then;
+  const std::string entries = committed_entries(snapshot, committed);
+  std::string index;
   for (const std::string_view entry : split_records(entries)) {
-    // "100644 blob {id}\t{path}"
-    const std::size_t tab = entry.find('\t');
-    const std::string path(entry.substr(tab + 1));
-    if (paths.erase(path) == 0 || !entry.starts_with("100")) continue;
+    if (entry.starts_with("160000")) {
+      paths.erase(path_in(entry));  // nobody knows what another repository has there
+    } else if (!is_folder_entry(entry)) {
+      index.append(entry) += '\0';
+    }
+  }
+  const fs::path& files = tree.check_out(std::move(index));
+  for (const std::string_view entry : split_records(entries)) {
+    const std::string path = path_in(entry);
+    if (is_folder_entry(entry) || paths.erase(path) == 0) continue;
+    FileState& state = then.states[path];
+    state.exists = true;
+    if (entry.starts_with("120000")) {
+      state.link = fs::read_symlink(files / path);
+      continue;
+    }
     const bool is_program = entry.starts_with("100755");
-    committed.emplace_back(entry.substr(12, tab - 12), path);
-    states.emplace(
-        path, FileState{.exists = true,
-                        .mode = snapshot.permissions ? snapshot.permissions->of(path, is_program)
-                                                     : std::nullopt});
+    if (is_program) then.programs.insert(path);
+    if (snapshot.permissions) state.mode = snapshot.permissions->of(path, is_program);
+    state.stored_at = files / path;
   }
-  const auto texts = checked_out(snapshot.workspace_path, committed);
-  for (std::size_t at = 0; at < texts.size(); ++at) {
-    states.at(committed[at].second).content = texts[at];
-  }
-  const auto ignored = ignored_among(snapshot.workspace_path, paths);
-  if (!ignored) return states;
+  then.ignored = tree.ignored_among(paths).value_or(paths);
   for (const std::string& path : paths) {
-    if (!ignored->contains(path)) states.emplace(path, FileState());
+    if (!then.ignored.contains(path)) then.states.emplace(path, FileState());
   }
-  return states;
+  return then;
 }
 
 std::vector<fs::path> files_in_snapshot(const CheckpointSnapshot& snapshot,
@@ -156,10 +260,10 @@ std::vector<fs::path> files_in_snapshot(const CheckpointSnapshot& snapshot,
     changed.insert(it.path);
     if (!it.deleted) files.push_back(workspace / it.path);
   }
-  const auto& tree = snapshot.store ? snapshot.head_tree : snapshot.checkpoint_commit;
-  if (!tree) return files;
-  const std::string committed = git_bytes(
-      workspace, {"--literal-pathspecs", "ls-tree", "-r", "-z", "--name-only", *tree, "--", below});
+  if (!snapshot.committed()) return files;
+  const std::string committed =
+      git_bytes(workspace, {"--literal-pathspecs", "ls-tree", "-r", "-z", "--name-only",
+                            *snapshot.committed(), "--", below});
   for (const std::string_view path : split_records(committed)) {
     if (!changed.contains(path)) files.push_back(workspace / path);
   }
@@ -173,8 +277,7 @@ std::map<fs::path, LastSeen> last_seen(const fs::path& workspace,
   std::map<std::string, std::shared_ptr<const FilePaths>> trees;  // most moments have the same
   for (auto then = moments.rbegin(); then != moments.rend() && !files.empty(); ++then) {
     attempt<Failure>("changes", "A checkpoint can't be read", [&] {
-      const std::string tree =
-          (then->store ? then->head_tree : then->checkpoint_commit).value_or("");
+      const std::string tree = then->committed().value_or("");
       auto& committed = trees[tree];
       if (!committed) {
         const std::string names =
@@ -208,29 +311,24 @@ std::vector<std::string> hidden_since(const CheckpointSnapshot& then,
                                       const CheckpointSnapshot& now) {
   std::vector<std::string> hidden;
   if (!then.checkpoint_commit || !now.checkpoint_commit) return hidden;
-  const auto is_file = [&](std::string_view path) {
+  FilePaths paths;
+  for (const CheckpointFileRecord& it : then.files) {
+    if (!it.deleted) paths.insert(it.path);
+  }
+  if (then.committed() && now.committed() && then.committed() != now.committed()) {
+    const std::string gone = git_bytes(
+        now.workspace_path, {"diff-tree", "-r", "-z", "--name-only", "--no-renames",
+                             "--diff-filter=D", *then.committed(), *now.committed(), "--"});
+    for (const std::string_view path : split_records(gone)) paths.emplace(path);
+  }
+  for (const CheckpointOmission& it : now.omissions) paths.erase(it.path);
+  for (const std::string& path : files_among(now, paths)) paths.erase(path);
+  std::ranges::copy_if(paths, std::back_inserter(hidden), [&](const std::string& path) {
     std::error_code error;
     const fs::path place = fs::path(now.workspace_path) / path;
-    return fs::symlink_status(place, error).type() == fs::file_type::regular;
-  };
-  if (then.store && now.store && then.head_tree == now.head_tree) {
-    // They differ only in what they list themselves.
-    std::set<std::string_view> there;
-    for (const CheckpointFileRecord& it : now.files) there.insert(it.path);
-    const bool has_all = std::ranges::none_of(then.files, [&](const CheckpointFileRecord& it) {
-      return !it.deleted && !there.contains(it.path) && is_file(it.path);
-    });
-    if (has_all) return hidden;
-  }
-  const CheckpointTrees trees(now.workspace_path, {&then, &now});
-  const std::string gone = trees.git({"diff-tree", "-r", "-z", "--name-only", "--no-renames",
-                                      "--diff-filter=D", trees.ids()[0], trees.ids()[1], "--"});
-  std::set<std::string_view> omitted;
-  for (const CheckpointOmission& it : now.omissions) omitted.insert(it.path);
-  for (const std::string_view path : split_records(gone)) {
-    if (!is_file(path) || omitted.contains(path)) continue;
-    if (!is_behind_link(now.workspace_path, std::string(path))) hidden.emplace_back(path);
-  }
+    return fs::symlink_status(place, error).type() == fs::file_type::regular &&
+           !is_behind_link(now.workspace_path, path);
+  });
   return hidden;
 }
 

@@ -31,8 +31,18 @@ FileStates states_in_snapshot(const CheckpointSnapshot& snapshot, FilePaths path
 std::vector<std::filesystem::path> files_in_snapshot(const CheckpointSnapshot& snapshot,
                                                      const std::filesystem::path& folder);
 
-// Whether there was a file, by its path from the top, if the snapshot hasn't left it out.
-bool has_file(const CheckpointSnapshot& snapshot, const std::string& path);
+// The same for files that may be more than fits into memory: what was committed is put into an
+// empty folder, and stays there as `stored_at`. Throws Failure.
+struct FilesOfThen {
+  FileStates states;
+  FilePaths programs = {};
+  FilePaths ignored = {};  // git was to ignore these, so nobody knows them
+};
+FilesOfThen files_of_then(const CheckpointSnapshot& snapshot, FilePaths paths,
+                          const std::filesystem::path& folder);
+
+// Those of these paths from the top where there was a file, if the snapshot hasn't left it out.
+FilePaths files_among(const CheckpointSnapshot& snapshot, FilePaths paths);
 
 // A file that is gone, at the last moment when it was there.
 struct LastSeen {

@@ -125,7 +125,7 @@ struct Look {
 };
 constexpr Look kLooks[] = {
     {"git_is_repository", [](auto& git, auto&) { return Json(is_repository(git)); }},
-    {"git_get_repository_trust", [](auto& git, auto&) { return to_json(trust_report(git)); }},
+    {"git_get_repository_trust", [](auto& git, auto&) { return trust_report(git); }},
     {"git_trust_repository", [](auto& git, auto&) { return trust_repository(git); }},
     {"git_get_repository", [](auto& git, auto&) { return repository_summary(git, false); }},
     {"git_get_repository_basic", [](auto& git, auto&) { return repository_summary(git, true); }},

@@ -14,13 +14,6 @@ namespace {
 
 constexpr const char* kFolder = ".worktrees";
 
-bool branch_exists(const PanelGit& git, const std::string& name) {
-  const Output output = git.run({"show-ref", "--verify", "--quiet", "refs/heads/" + name});
-  if (output.status.success()) return true;
-  if (output.status.code == 1) return false;
-  throw Failure("Failed to validate worktree branch");
-}
-
 // Makes the folder, which may be no link to elsewhere.
 std::filesystem::path folder_for_worktrees(const PanelGit& git) {
   return or_say("Invalid worktree directory", [&] {
@@ -42,7 +35,7 @@ std::vector<GitWorktreeInfo> list_worktrees(const PanelGit& git) {
 
 GitWorktreeInfo add_worktree(const PanelGit& git, const std::string& branch, bool new_branch) {
   git.check_branch_name(branch);
-  if (branch_exists(git, branch) == new_branch) {
+  if (git.has_reference("refs/heads/" + branch) == new_branch) {
     throw Failure(new_branch ? "Worktree branch already exists" : "Worktree branch does not exist");
   }
   if (!git.head()) {

@@ -4,13 +4,10 @@
 #include <filesystem>
 
 #include "base/git/git_error.h"
-#include "base/json/record_code.h"
 #include "base/text/lines.h"
 #include "base/text/trim.h"
 
 namespace brask {
-
-template struct RecordCode<GitTrustReport>;
 
 namespace {
 
@@ -39,53 +36,54 @@ bool is_repository(const PanelGit& git) {
   return git.is_bare();
 }
 
-GitTrustReport trust_report(const PanelGit& git) {
-  GitTrustReport report = {.repository_path = normalize_reported_path(git.directory())};
+Json trust_report(const PanelGit& git) {
+  const auto report = [](const char* state, const std::optional<std::string>& path,
+                         const Json& detail = {}, const Json& command = {}) -> Json {
+    return {
+        {"state", state}, {"repositoryPath", path}, {"detail", detail}, {"manualCommand", command}};
+  };
+  const auto directory = normalize_reported_path(git.directory());
   if (is_missing(git.directory())) {
-    report.state = "not_a_repository";
-    report.detail = "Path does not exist";
-    return report;
+    return report("not_a_repository", directory, "Path does not exist");
   }
   const Output top = git.run({"rev-parse", "--show-toplevel"});
   if (top.status.success()) {
-    report.repository_path = normalize_reported_path(top.text);
-    if (report.repository_path) return report;
+    if (const auto path = normalize_reported_path(top.text)) return report("trusted", path);
     throw Failure("git rev-parse --show-toplevel reported success without naming a repository");
   }
   // One without a working tree has no top.
   const Output bare = git.run({"rev-parse", "--is-bare-repository"});
-  if (bare.status.success() && trim(bare.text) == "true") return report;
-  report.detail = git_complaint(top);
-  if (is_ownership_refusal(*report.detail)) {
-    report.state = "trust_required";
-    if (auto path = reported_repository_path(*report.detail)) report.repository_path = path;
-    report.manual_command = manual_trust_command(report.repository_path.value_or(git.directory()));
-  } else if (is_missing_repository_message(*report.detail)) {
-    report.state = "not_a_repository";
-  } else {
-    throw Failure("Failed to inspect Git repository trust: " + *report.detail);
+  if (bare.status.success() && trim(bare.text) == "true") return report("trusted", directory);
+  const std::string detail = git_complaint(top);
+  if (is_ownership_refusal(detail)) {
+    const auto named = reported_repository_path(detail);
+    const auto& path = named ? named : directory;
+    return report("trust_required", path, detail,
+                  manual_trust_command(path.value_or(git.directory())));
   }
-  return report;
+  if (is_missing_repository_message(detail)) return report("not_a_repository", directory, detail);
+  throw Failure("Failed to inspect Git repository trust: " + detail);
 }
 
 Json trust_repository(const PanelGit& git) {
-  GitTrustReport report = trust_report(git);
-  const bool is_trusted = report.state == "trusted";
+  Json report = trust_report(git);
+  const bool is_trusted = report["state"] == "trusted";
   JsonArray added;
   const auto outcome = [&] {
-    Json all = to_json(report);
-    all.set("alreadyTrusted", is_trusted);
-    all.set("addedEntries", std::move(added));
-    return all;
+    report.set("alreadyTrusted", is_trusted);
+    report.set("addedEntries", std::move(added));
+    return report;
   };
   if (is_trusted) return outcome();
-  if (report.state == "not_a_repository") throw Failure(report.detail.value_or(""));
-  if (!report.repository_path) throw Failure("Repository path cannot be empty");
-
-  const std::string path = *report.repository_path;
+  if (report["state"] == "not_a_repository") {
+    throw Failure(std::string(report["detail"].text().value_or("")));
+  }
+  const std::string path(report["repositoryPath"].text().value_or(""));
+  if (path.empty()) throw Failure("Repository path cannot be empty");
   if (is_pattern(path)) {
     // It would trust more than this repository.
-    report.detail = "Git reads '" + path + "' as a safe.directory pattern, not as a literal path";
+    report.set("detail",
+               "Git reads '" + path + "' as a safe.directory pattern, not as a literal path");
     return outcome();
   }
   std::vector<std::string> candidates = {path};
@@ -101,7 +99,7 @@ Json trust_repository(const PanelGit& git) {
       added.emplace_back(entry);
     }
     report = trust_report(git);
-    if (report.state == "trusted") break;
+    if (report["state"] == "trusted") break;
   }
   return outcome();
 }

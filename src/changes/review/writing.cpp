@@ -74,10 +74,8 @@ std::set<fs::path> brought_since(const fs::path& root, const std::string& head,
 // digest `first`: each has found there what was there then, or what another has left.
 bool is_all_theirs(const std::vector<TurnStep>& theirs, std::uint64_t since,
                    const std::string& first, const FileState& present) {
-  const auto is_last = [&](const TurnStep& it) {
-    return present.changed_at_ms <= it.end() + kClockTick;
-  };
-  return std::ranges::any_of(theirs, is_last) &&
+  const TurnStep& last = std::ranges::max(theirs, {}, &TurnStep::end);
+  return (present.changed_at_ms <= last.end() + kClockTick || last.after == digest_of(present)) &&
          std::ranges::all_of(theirs, [&](const TurnStep& it) {
            return it.begun_at_ms <= since + kClockTick || it.before == first ||
                   std::ranges::count(theirs, it.before, &TurnStep::after) > 0;
@@ -334,10 +332,12 @@ bool Writing::record(OpenReview& review, NewEdits& edits, const RemoteHost* mach
     return false;
   }
   const FileState present = look(machine, place);
-  // Kept though the tool hasn't named it, and not written since.
+  // Kept though the tool hasn't named it, and still the same, since git may have written it anew;
+  // or somebody else has on record all that has become of it.
   if (!machine && is_named && told.empty() && present.exists &&
-      present.changed_at_ms == found->second.state.changed_at_ms &&
-      present.changed_at_ms + kClockTick < earliest()) {
+      found->second.state.changed_at_ms + kClockTick < earliest() &&
+      (is_same(found->second.state, present) ||
+       writer(review, place, present, earliest()) == Writer::somebody_else)) {
     return false;
   }
   const std::string digest = digest_of(present);

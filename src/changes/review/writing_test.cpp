@@ -188,6 +188,24 @@ TEST_F(WritingTest, KeepsWhatNoCheckpointHasYet) {
   EXPECT_EQ(reject("left"), "not on record");
 }
 
+// Git writes a text anew when it gives up a merge. What the other chat has on record stays its own.
+TEST_F(WritingTest, NotesNothingOfWhatAnotherChatHasWritten) {
+  for (const char* file : {"f", "edited"}) {
+    leave(file, "another's");
+    unkept.push_back(root / file);
+  }
+  const auto beside = begin("ExecCommand", "another");
+  const auto command = begin("ExecCommand");
+  write("f", "another's");
+  write("edited", "new");
+  recorders.at("another").record({"another", "t", 1, "Edit"},
+                                 {"edited", {true, {}, "another's"}, {true, {}, "new"}});
+  command->end();
+  for (const TurnStep& it : TurnSteps::read(reviews.open(scope).directory(), "s").steps) {
+    EXPECT_FALSE(it.file_path);
+  }
+}
+
 // Refusing such an edit would delete the user's file.
 TEST_F(WritingTest, KnowsAFileThatIsCalledNew) {
   write("f", "old");

@@ -9,7 +9,6 @@
 #include "base/git/run_git.h"
 #include "base/text/lines.h"
 #include "changes/checkpoints/on_disk.h"
-#include "changes/rewind/checkpoint_files.h"
 
 namespace brask {
 
@@ -40,7 +39,11 @@ bool BetweenMoments::leaves_out(std::size_t moment, const std::string& path) con
   const FilePaths& paths = told_[moment].left_out;
   if (paths.empty() || record(moment, path)) return false;
   if (moment == last() && !is_there_itself(work_.workspace, path)) return false;
-  return paths.contains(path) || is_in_any(path, paths);
+  for (std::size_t end = 0; end != path.npos;) {
+    end = path.find('/', end + 1);
+    if (paths.contains(path.substr(0, end))) return true;
+  }
+  return false;
 }
 
 const Differences& BetweenMoments::differences(std::size_t at, std::size_t next) {

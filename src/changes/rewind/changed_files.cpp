@@ -553,7 +553,7 @@ class Finder {
       // Whether git is to ignore it takes a process, so it's asked last.
       file.may_have_more = (file.found || first.before.empty()) &&
                            may_have_hidden_doing(path, first) &&
-                           !has_file(work_.moments[own], path);
+                           files_among(work_.moments[own], {path}).empty();
     }
     // What a command has done before the first edit isn't among the edits.
     file.is_changed_unseen |= !file.found;

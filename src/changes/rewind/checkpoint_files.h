@@ -4,16 +4,12 @@
 #include <filesystem>
 #include <map>
 #include <string>
-#include <string_view>
 
 #include "changes/checkpoints/checkpoint_records.h"
 #include "changes/checkpoints/snapshot_files.h"
 #include "changes/rewind/rollback_journal.h"
 
 namespace brask {
-
-// Whether a file lies in one of these folders, however deep.
-bool is_in_any(std::string_view path, const FilePaths& folders);
 
 struct CheckpointFiles {
   std::map<std::string, FileChange> changes;
@@ -26,6 +22,6 @@ struct CheckpointFiles {
 // brought back. Changes nothing, and doesn't look what stands in the way of a file. Throws Failure.
 CheckpointFiles files_of_checkpoint(const std::filesystem::path& workspace,
                                     const CheckpointSnapshot& then, const CheckpointSnapshot& now,
-                                    const FilePaths& only);
+                                    FilePaths only);
 
 }  // namespace brask

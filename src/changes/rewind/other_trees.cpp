@@ -86,7 +86,7 @@ void add_other_trees(const RetiredWork& work, const TurnCheckpointRecord& target
         if (is_other(folder + path)) to->push_back(folder + path);
       }
     }
-    for (const auto& [path, reason] : its->reasons) plan.leave({folder + path}, reason);
+    for (const auto& [path, reason] : its->left) plan.leave({folder + path}, reason);
   }
   FilePaths all;
   for (const auto& [folder, files] : changed) {

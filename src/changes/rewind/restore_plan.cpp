@@ -21,6 +21,7 @@
 #include "changes/checkpoints/snapshot_files.h"
 #include "changes/review/file_state.h"
 #include "changes/rewind/changed_files.h"
+#include "changes/rewind/checkpoint_files.h"
 #include "changes/rewind/edits_of_turns.h"
 #include "changes/rewind/unkept_changes.h"
 
@@ -86,8 +87,8 @@ class Planner {
       const bool is_gone = !is_here && !file.is_changed_unseen;
       if (is_gone && edits_.of(path) && edits_.of(path)->empty()) continue;
       // Somebody else has removed the file, and committed that: there is nothing to take back.
-      if (!is_here && file.is_others_since && work_.committed.contains(path) &&
-          !differs_from_commit(path, work_.moments.back())) {
+      if (!is_here && !file.is_changed_unseen && file.is_others_since &&
+          work_.committed.contains(path) && !differs_from_commit(path, work_.moments.back())) {
         continue;
       }
       const bool is_brought = work_.brought.contains(path);
@@ -217,8 +218,8 @@ class Planner {
       all->insert(all->end(), later->begin(), later->end());
     }
     // Nobody sees what commands do to files that git is to ignore.
-    const bool is_seen =
-        work_.unseen.empty() || work_.moments.empty() || has_file(work_.moments.back(), now);
+    const bool is_seen = work_.unseen.empty() || work_.moments.empty() ||
+                         !files_among(work_.moments.back(), {now}).empty();
     if (!is_seen) return false;
     // Who has only moved a file hasn't made it. What the turns have moved goes back.
     return take_out(*all, now, is_moved_by_turns(path) ? path : now, path != now);
@@ -293,11 +294,17 @@ class Planner {
   // else.
   void take_back_permissions() {
     constexpr std::size_t kMost = 1000;  // files of which a checkpoint notes them
-    const auto then = work_.moments.empty() ? std::nullopt : work_.moments.front().permissions;
+    auto then = work_.moments.empty() ? std::nullopt : work_.moments.front().permissions;
     if (!then || then->others.size() >= kMost || work_.unseen.empty()) return;
     const std::string tracked = git_bytes(work_.workspace, {"ls-files", "-z"});
-    for (const std::string_view name : split_records(tracked)) {
-      const std::string path(name);
+    const auto names = split_records(tracked);
+    FilePaths paths(names.begin(), names.end());
+    for (const CheckpointFileRecord& it : work_.moments.front().files) {
+      if (!it.permissions) continue;
+      then->others[it.path] = *it.permissions;
+      paths.insert(it.path);
+    }
+    for (const std::string& path : paths) {
       const fs::path place = work_.workspace / path;
       const FileState present = glance(place);
       if (files_.contains(path) || changes_.contains(path) || !present.mode) continue;
@@ -528,9 +535,7 @@ class Planner {
 }  // namespace
 
 void RestorePlan::leave(const FilePaths& files, const std::string& reason) {
-  for (const std::string& path : files) {
-    if (left.insert(path).second) reasons.emplace(path, reason);
-  }
+  for (const std::string& path : files) left.emplace(path, reason);
 }
 
 void RestorePlan::leave_rest(FilePaths files, const std::string& reason) {

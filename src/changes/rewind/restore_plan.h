@@ -5,7 +5,6 @@
 #include <string>
 #include <vector>
 
-#include "changes/rewind/checkpoint_files.h"
 #include "changes/rewind/retired_work.h"
 #include "changes/rewind/rollback_journal.h"
 
@@ -18,10 +17,9 @@ struct RestorePlan {
   std::vector<FileChange> changes;
   std::vector<std::string> restored;  // the files that get their old content
   std::vector<std::string> removed;   // and those that go
-  // Those that stay as they are though the turns have changed them: somebody else has done so as
-  // well, or nothing has kept what they held.
-  FilePaths left;
-  Reasons reasons;  // why each of them stays, for the user
+  // Those that stay as they are though the turns have changed them, and why: somebody else has done
+  // so as well, or nothing has kept what they held.
+  Reasons left;
   // Names files that stay. One that has a reason keeps it.
   void leave(const FilePaths& files, const std::string& reason);
   // The same of those that don't go back.

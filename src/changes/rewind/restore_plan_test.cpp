@@ -5,6 +5,7 @@
 #include <sys/stat.h>
 
 #include <fstream>
+#include <ranges>
 
 #include "base/async/wait.h"
 #include "base/crypto/hash.h"
@@ -37,6 +38,11 @@ std::map<std::string, std::string> files_of(const fs::path& directory) {
     if (status.st_mode & 0111 && !it->is_symlink()) files[path] += " (program)";
   }
   return files;
+}
+
+FilePaths left_by(const RestorePlan& plan) {
+  const auto names = std::views::keys(plan.left);
+  return {names.begin(), names.end()};
 }
 
 // Of files that git doesn't look after only the recorded edits tell.
@@ -273,7 +279,7 @@ TEST_F(Restore, NamesWhatACommandHasChangedBeforeTheEdits) {
   for (const RetiredWork& it : {done, beside_another, put_back}) {
     const RestorePlan plan = plan_restore(it);
     EXPECT_TRUE(plan.changes.empty());
-    EXPECT_EQ(plan.left, FilePaths{"f"});
+    EXPECT_EQ(left_by(plan), FilePaths{"f"});
     EXPECT_TRUE(plan.refusals.contains("f"));
   }
 }
@@ -300,7 +306,7 @@ TEST_F(Restore, BringsBackADeletedFileWithWhatOthersHadWritten) {
                         .before = before,
                         .after = after}};
     const RestorePlan plan = plan_restore(done);
-    EXPECT_EQ(plan.left, FilePaths{"f"});
+    EXPECT_EQ(left_by(plan), FilePaths{"f"});
     apply(plan);
     EXPECT_EQ(read_file(work / "f"), last == "agent's" ? "old" : last);
   }
@@ -333,7 +339,7 @@ TEST_F(Restore, NamesWhatACommandHasRemovedBeforeAnotherChatWroteItAnew) {
   done.others["f"] = {wrote, {.begun_at_ms = gone, .ended_at_ms = gone, .before = wrote.after}};
   const RestorePlan plan = plan_restore(done);
   EXPECT_TRUE(plan.changes.empty());
-  EXPECT_EQ(plan.left, FilePaths{"f"});
+  EXPECT_EQ(left_by(plan), FilePaths{"f"});
 }
 
 // His editor tells nobody of it, and no checkpoint has seen what the command left.
@@ -351,7 +357,7 @@ TEST_F(Restore, NamesWhatTheUserHasSavedRightAfterACommand) {
   done.unseen = {{then.captured_at_ms, ended_at, true}};
   const RestorePlan plan = plan_restore(done);
   EXPECT_TRUE(plan.changes.empty());
-  EXPECT_EQ(plan.left, FilePaths{"f"});
+  EXPECT_EQ(left_by(plan), FilePaths{"f"});
   // It may be the user's alone, so the turn can go.
   EXPECT_TRUE(plan.refusals.empty());
 }
@@ -369,7 +375,7 @@ TEST_F(Restore, NamesWhatTheUserMayHaveSavedBeforeACommand) {
   command.is_unkept = true;
   const RestorePlan plan = plan_restore(done);
   EXPECT_TRUE(plan.changes.empty());
-  EXPECT_EQ(plan.left, FilePaths{"f"});
+  EXPECT_EQ(left_by(plan), FilePaths{"f"});
 }
 
 // Then a "git checkout" has cost the user all that he had not committed, and nothing stands there
@@ -386,7 +392,7 @@ TEST_F(Restore, BringsBackWhatACommandHasTakenThoughTheUserMayHaveSavedMore) {
     return plan_restore(done);
   };
   const RestorePlan back = plan();
-  EXPECT_EQ(back.left, FilePaths{"f"});
+  EXPECT_EQ(left_by(back), FilePaths{"f"});
   apply(back);
   EXPECT_EQ(read_file(work / "f"), "user's");
 
@@ -408,8 +414,8 @@ TEST_F(Restore, BringsNoConflictsBackWhoseMergeHasEnded) {
   work.commit();
   const RestorePlan plan = plan_restore(since(then));
   EXPECT_EQ(plan.restored, std::vector<std::string>{"other"});
-  EXPECT_EQ(plan.left, FilePaths{"f"});
-  EXPECT_THAT(plan.reasons.at("f"), testing::HasSubstr("merge has ended"));
+  EXPECT_EQ(left_by(plan), FilePaths{"f"});
+  EXPECT_THAT(plan.left.at("f"), testing::HasSubstr("merge has ended"));
 }
 
 // A formatter finds the files of all workers, too.
@@ -444,7 +450,7 @@ TEST_F(Restore, TakesBackWhatACommandDidWhereFilesHaveTimesInWholeSeconds) {
   done.unseen = {{before, before + 500}};
   const RestorePlan plan = plan_restore(done);
   EXPECT_TRUE(plan.changes.empty());
-  EXPECT_EQ(plan.left, FilePaths{"f"});
+  EXPECT_EQ(left_by(plan), FilePaths{"f"});
 }
 
 // His window died while it wrote the file, so nobody knows until when that went on.
@@ -458,7 +464,7 @@ TEST_F(Restore, NamesWhatACommandHasChangedAfterTheUsersWindowDied) {
   done.others["f"] = {{.begun_at_ms = then.captured_at_ms, .before = sha256_hex("old")}};
   const RestorePlan plan = plan_restore(done);
   EXPECT_TRUE(plan.changes.empty());
-  EXPECT_EQ(plan.left, FilePaths{"f"});
+  EXPECT_EQ(left_by(plan), FilePaths{"f"});
 }
 
 // The command changes the same file afterwards, so nobody has his text alone.
@@ -477,7 +483,7 @@ TEST_F(Restore, NamesWhatTheUserHasSavedWhileACheckpointWasMade) {
       {.begun_at_ms = saved_at, .ended_at_ms = saved_at, .before = "old", .after = "user's"}};
   const RestorePlan plan = plan_restore(done);
   EXPECT_TRUE(plan.changes.empty());
-  EXPECT_EQ(plan.left, FilePaths{"f"});
+  EXPECT_EQ(left_by(plan), FilePaths{"f"});
 }
 
 TEST_F(Restore, RefusesToWriteBehindLinks) {
@@ -568,14 +574,14 @@ TEST_F(Restore, BringsBackOrNamesWhatCommandsHaveDone) {
     done.unseen.push_back({then.captured_at_ms, after.captured_at_ms});
     RestorePlan plan = plan_restore(done);
     apply(plan);
-    plan.left.merge(unseen_changes(done));
+    plan.leave(unseen_changes(done), "");
     std::string files, left;
     for (const auto& [path, text] : files_of(work.path())) {
       if (path.find("m/") == 0 || path.find(".git/") != path.npos || text.starts_with("->"))
         continue;
       files += (files.empty() ? "" : " ") + path + "=" + std::string(split_lines(text)[0]);
     }
-    for (const std::string& path : plan.left) left += (left.empty() ? "" : " ") + path;
+    for (const std::string& path : left_by(plan)) left += (left.empty() ? "" : " ") + path;
     EXPECT_EQ(files, it.after) << it.command;
     EXPECT_EQ(left, it.left) << it.command;
   }
@@ -682,6 +688,7 @@ TEST_F(Restore, LeavesIndexLineEndsAndPermissionsAsTheyWere) {
            {"chmod 600 b; chmod 400 app/a", "rm b app/a"},
            {"chmod 640 b; chmod 755 app/a; git add .", "chmod 600 b; chmod 700 app/a"},
            {"chmod 600 b; chmod 640 app/a", "echo 2 > b; chmod 644 b; chmod 777 app/a"},
+           {"echo mine > key; chmod 600 key", "chmod 644 key"},
            {"echo mine > b; echo mine > new; git rm -q --cached app/a; git add b new; "
             "echo later > b",
             "echo 2 > b; echo 2 > new; echo 2 > app/a; git add .; git gc -q --prune=now"},
@@ -764,7 +771,7 @@ TEST_F(Restore, NamesWhatACommandHasChangedBesideAnotherChat) {
   done.unseen.front().end = command_end;
   done.others = others;
   const RestorePlan plan = plan_restore(done);
-  EXPECT_THAT(plan.left, testing::ElementsAre("at_once", "edited_after", "shared"));
+  EXPECT_THAT(left_by(plan), testing::ElementsAre("at_once", "edited_after", "shared"));
   EXPECT_TRUE(plan.changes.empty());
 }
 
@@ -793,7 +800,7 @@ TEST_F(Restore, NamesWhatACommandHasLeftWithTheTextOfAnotherChat) {
        .before = between,
        .after = digest_at(work / "f")}};
   const RestorePlan plan = plan_restore(done);
-  EXPECT_EQ(plan.left, FilePaths{"f"});
+  EXPECT_EQ(left_by(plan), FilePaths{"f"});
   EXPECT_TRUE(plan.changes.empty());
 }
 
@@ -839,7 +846,7 @@ TEST_F(Restore, NamesWhatACommandHasDeletedRightAfterItWasSaved) {
   done.others = saves;
   const RestorePlan plan = plan_restore(done);
   EXPECT_THAT(plan.restored, testing::ElementsAre("old"));
-  EXPECT_THAT(plan.left, testing::ElementsAre("new", "old", "reset"));
+  EXPECT_THAT(left_by(plan), testing::ElementsAre("new", "old", "reset"));
 }
 
 // Who pushes next would take them back for everybody. What the turn has written into the same files
@@ -891,7 +898,7 @@ TEST_F(Restore, LeavesWhatCameWithTheCommitsOfOthers) {
     const RestorePlan plan = plan_restore(done);
     EXPECT_EQ(plan.restored, it.restored) << it.command;
     EXPECT_THAT(plan.removed, testing::IsEmpty()) << it.command;
-    EXPECT_THAT(plan.left, testing::ElementsAreArray(it.left)) << it.command;
+    EXPECT_THAT(left_by(plan), testing::ElementsAreArray(it.left)) << it.command;
     apply(plan);
     tidy_index(done, plan.restored);
     if (!it.left.empty()) continue;
@@ -950,7 +957,7 @@ TEST_F(Restore, FollowsFilesThatOthersHaveMovedOrChangedSince) {
       std::ranges::replace(text, '\n', ',');
       files += (files.empty() ? "" : " ") + path + "=" + text.substr(0, text.size() - 1);
     }
-    for (const std::string& path : plan.left) left += (left.empty() ? "" : " ") + path;
+    for (const std::string& path : left_by(plan)) left += (left.empty() ? "" : " ") + path;
     const std::string what = it.command + "; " + it.meanwhile;
     EXPECT_EQ(files, it.after) << what;
     EXPECT_EQ(left, it.left) << what;
@@ -985,7 +992,7 @@ TEST_F(Restore, TakesBackAMoveWithTheEditsThatFollowed) {
     apply(plan);
     EXPECT_EQ(fs::exists(work / "shop/a"), has_others);
     EXPECT_EQ(read_file(work / "cart/a").value_or(""), has_others ? "" : "1\n2\n3\n4\n5\n");
-    EXPECT_EQ(plan.left, has_others ? FilePaths{"shop/a"} : FilePaths());
+    EXPECT_EQ(left_by(plan), has_others ? FilePaths{"shop/a"} : FilePaths());
   }
 }
 
@@ -1005,7 +1012,7 @@ TEST_F(Restore, LeavesInTheStashWhatTheUserHasParkedRightAfterACommand) {
                    .unseen = {{then.captured_at_ms, end}}};
   const RestorePlan plan = plan_restore(done);
   EXPECT_TRUE(plan.changes.empty());
-  EXPECT_EQ(plan.left, FilePaths{"changed"});
+  EXPECT_EQ(left_by(plan), FilePaths{"changed"});
   // Nobody else has parked it.
   done.parked = parked_in(work.path());
   done.unseen.front().end = done.moments.back().captured_at_ms;
@@ -1025,7 +1032,7 @@ TEST_F(Restore, KeepsWhatWasMovedWhenItsPlaceIsTaken) {
   const RestorePlan plan = plan_restore({.workspace = work.path(),
                                          .moments = {then, after, capture("now")},
                                          .unseen = {{then.captured_at_ms, after.captured_at_ms}}});
-  EXPECT_THAT(plan.left, testing::ElementsAre("new/taken", "taken"));
+  EXPECT_THAT(left_by(plan), testing::ElementsAre("new/taken", "taken"));
   apply(plan);
   EXPECT_THAT(files_of(work.path()),
               testing::ElementsAre(testing::Pair("free", "free before\n"),
@@ -1047,7 +1054,7 @@ TEST_F(Restore, NamesAFileWhosePlaceAFolderKeeps) {
                                          .moments = {then, capture("now")},
                                          .unseen = {{then.captured_at_ms, done}}});
   EXPECT_THAT(plan.removed, testing::ElementsAre("f/new"));
-  EXPECT_THAT(plan.left, testing::ElementsAre("f", "f/users"));
+  EXPECT_THAT(left_by(plan), testing::ElementsAre("f", "f/users"));
 }
 
 // Such as what a database in a container keeps. Nobody is kept out who runs this as root.

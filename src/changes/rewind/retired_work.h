@@ -13,10 +13,10 @@
 
 #include "base/git/parked.h"
 #include "changes/checkpoints/checkpoint_store.h"
+#include "changes/checkpoints/snapshot_files.h"
 #include "changes/review/file_state.h"
 #include "changes/review/review_store.h"
 #include "changes/review/turn_steps.h"
-#include "changes/rewind/checkpoint_files.h"
 #include "changes/rewind/turn_cut.h"
 
 namespace brask {

@@ -549,7 +549,7 @@ GoneBack SessionRewind::go_back(const RewindSessionToTurnRequest& request, const
 
   done.replaced = std::move(files.plan.restored);
   done.removed = std::move(files.plan.removed);
-  done.left = std::move(files.plan.reasons);
+  done.left = std::move(files.plan.left);
   done.undo = files.undo;
   done.head_then = files.work.former_head();
   const CancelShield shield;

@@ -4,6 +4,7 @@
 #include <random>
 
 #include "base/async/wait.h"
+#include "base/files/change_time.h"
 #include "base/files/read_file.h"
 #include "base/git/test_repository.h"
 #include "base/text/lines.h"
@@ -228,6 +229,7 @@ class BesideOthers : public SessionHold {
   // In the application, whatever runs meanwhile.
   void save() {
     if (pick(6) == 0) {
+      pause();  // who pulls may have written anything that was written at that moment
       const auto writing = reviews.user_writes().begin({work});
       tell("user pulls");
       return pull();
@@ -251,16 +253,25 @@ class BesideOthers : public SessionHold {
     tell("colleague pushes " + line.substr(0, line.size() - 1) + " in " + path);
   }
   void pull() {
-    const Files before = read();
+    // Git may write a file anew that has the same text. Only edits tell whose that is.
+    const auto look = [&] {
+      std::map<std::string, std::pair<Lines, std::uint64_t>> all;
+      for (const auto& [path, lines] : read()) {
+        const bool is_output = path.starts_with("own/") && path.find('.') != path.npos;
+        all[path] = {lines, is_output ? change_time(work / path) : 0};
+      }
+      return all;
+    };
+    const auto before = look();
     const std::string server = theirs.parent_path() / "server";
     git(work, {"pull", "-q", "--no-rebase", "--no-edit", server, "main"});
     if (!git(work, {"rev-parse", "-q", "--verify", "MERGE_HEAD"}).empty()) {
       git(work, {"merge", "--abort"});
     }
     // That puts back what was staged, whoever has changed it since.
-    const Files after = read();
-    for (const Files* all : {&before, &after}) {
-      for (const auto& [path, lines] : *all) {
+    const auto after = look();
+    for (const auto* all : {&before, &after}) {
+      for (const auto& [path, state] : *all) {
         if (!before.contains(path) || !after.contains(path) || before.at(path) != after.at(path)) {
           shared.insert(path);
         }
@@ -554,13 +565,17 @@ class BesideOthers : public SessionHold {
   bool is_evening = false;
 };
 
-TEST(GoingBack, LosesNothingOfOthers) {
-  // One day for all who build; GTEST_RANDOM_SEED names another.
-  const auto seed = static_cast<unsigned>(GTEST_FLAG_GET(random_seed));
+class GoingBack : public testing::TestWithParam<unsigned> {};
+
+TEST_P(GoingBack, LosesNothingOfOthers) {
+  // The same days for all who build; GTEST_RANDOM_SEED names others.
+  const unsigned seed = static_cast<unsigned>(GTEST_FLAG_GET(random_seed)) + GetParam();
   BesideOthers all(seed);
   all.run(80);
   EXPECT_THAT(all.faults, testing::IsEmpty()) << "The seed is " << seed << "\n" << all.story;
 }
+// One in each kind of repository.
+INSTANTIATE_TEST_SUITE_P(, GoingBack, testing::Values(0, 3, 4));
 
 }  // namespace
 }  // namespace brask

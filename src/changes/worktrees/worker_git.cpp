@@ -29,15 +29,6 @@ std::string git(const std::string& directory, std::vector<std::string> arguments
   return std::move(output.text);
 }
 
-std::string git_for(const std::string& failure, const std::string& directory,
-                    std::vector<std::string> arguments, bool changes) {
-  try {
-    return git(directory, std::move(arguments), changes);
-  } catch (const Failure& error) {
-    throw Failure(failure + ": " + error.what());
-  }
-}
-
 std::string commit_of(const std::string& directory, const std::string& revision) {
   return git(directory, {"rev-parse", "--verify", "--end-of-options", revision + "^{commit}"});
 }

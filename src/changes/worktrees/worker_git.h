@@ -19,9 +19,6 @@ Output try_git(const std::string& directory, std::vector<std::string> arguments,
 // What git wrote, without the end of its last line. Throws Failure when it doesn't succeed.
 std::string git(const std::string& directory, std::vector<std::string> arguments,
                 bool changes = false);
-// The same, with words before what went wrong.
-std::string git_for(const std::string& failure, const std::string& directory,
-                    std::vector<std::string> arguments, bool changes = false);
 
 // The id of the commit that a revision means.
 std::string commit_of(const std::string& directory, const std::string& revision);

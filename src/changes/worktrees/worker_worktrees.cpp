@@ -111,8 +111,9 @@ WorkerWorktree WorkerWorktrees::create(const WorkerWorktreeWish& wish, const Not
     throw Failure("Repository root path is required to create an isolated worktree");
   }
   WorkerWorktree made;
-  made.root = canonical_text(git_for("Target directory is not a Git repository", wish.place,
-                                     {"rev-parse", "--show-toplevel"}));
+  made.root = canonical_text(or_say("Target directory is not a Git repository", [&] {
+    return git(wish.place, {"rev-parse", "--show-toplevel"});
+  }));
   const auto turn = lock(made.root);
   const fs::path folder = folder_in(made.root);
   const std::string left = wish.left_branch.value_or("");
@@ -134,13 +135,14 @@ WorkerWorktree WorkerWorktrees::create(const WorkerWorktreeWish& wish, const Not
   const std::string base = goes_on
                                ? "refs/heads/" + left
                                : PanelGit(made.root).branch_first(wish.base_ref.value_or("HEAD"));
-  made.base_commit = git_for(fill_in("Cannot resolve base ref '{}'", base), made.root,
-                             {"rev-parse", "--verify", "--end-of-options", base + "^{commit}"});
+  made.base_commit = or_say(fill_in("Cannot resolve base ref '{}'", base),
+                            [&] { return commit_of(made.root, base); });
   const fs::path inside = fs::path(canonical_text(wish.place)).lexically_relative(made.root);
   if (inside != ".") {
-    git_for(
-        fill_in("Git doesn't have the folder '{}' in {}", inside.string(), base), made.root,
-        {"rev-parse", "--verify", "--end-of-options", made.base_commit + ":" + inside.string()});
+    or_say(fill_in("Git doesn't have the folder '{}' in {}", inside.string(), base), [&] {
+      git(made.root,
+          {"rev-parse", "--verify", "--end-of-options", made.base_commit + ":" + inside.string()});
+    });
   }
   const std::string start = git(made.root, {"rev-parse", "--symbolic-full-name", base});
   made.id = free_name(worker_worktree_id(wish.worker_id), [&](const std::string& name) {
@@ -178,8 +180,10 @@ WorkerWorktree WorkerWorktrees::create(const WorkerWorktreeWish& wish, const Not
   made.directory = inside == "." ? made.path : (fs::path(made.path) / inside).native();
   try {
     if (!goes_on) {
-      git_for(kFailed, made.root,
-              {"config", start_setting(made.branch), made.base_commit + " " + start}, true);
+      or_say(kFailed, [&] {
+        git(made.root, {"config", start_setting(made.branch), made.base_commit + " " + start},
+            true);
+      });
     }
     note(made);
   } catch (const Failure&) {
@@ -221,8 +225,9 @@ void WorkerWorktrees::remove_held(const WorkerWorktree& worktree) {
   const Output found =
       try_git(worktree.root, {"for-each-ref", "--format=%(refname)%(worktreepath)", ref});
   if (found.text != ref + "\n") return;
-  git_for(fill_in("Worktree removed, but branch {} could not be deleted", worktree.branch),
-          worktree.root, {"branch", "-D", "--", worktree.branch}, true);
+  or_say(fill_in("Worktree removed, but branch {} could not be deleted", worktree.branch), [&] {
+    git(worktree.root, {"branch", "-D", "--", worktree.branch}, true);
+  });
 }
 
 bool WorkerWorktrees::put_files_away(const NotedWorktree& noted) try {

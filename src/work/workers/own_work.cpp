@@ -303,7 +303,7 @@ void OwnWork::take_back(Others& others) const {
   const auto names = split_changed(listed);
   const std::set<std::string_view> unlike(names.begin(), names.end());
   const RestorePlan plan = plan_restore(work);
-  others.mixed.insert(plan.left.begin(), plan.left.end());
+  for (const auto& [path, reason] : plan.left) others.mixed.insert(path);
   std::vector<const FileChange*> sure;
   for (const FileChange& it : plan.changes) {
     const std::string path = it.path.lexically_relative(work.workspace);

@@ -98,12 +98,13 @@ TEST(LoadConfig, RefusesWhatItCantServe) {
 // Whoever mends his file by hand shouldn't have to mend all of it before he can go on.
 TEST(ReadableConfig, LosesOnlyWhatCantBeRead) {
   const auto config = readable_config(parse_json(R"({
-      "app": {"language": "de", "zoom_level": "big"}, "editor": 7, "plugin": [7],
+      "app": {"language": "de", "zoom_level": "big", "worktrees": {"branchPrefix": 7}},
+      "editor": 7, "workspace": 7, "plugin": [7],
       "ai": {"agent_models": {}, "subagent_max_concurrency": 2, "models": [{"id": 1}],
              "agent_profiles": {"a": {"removed_tools": ["Write"], "added_tools": 7}}}})"));
   EXPECT_EQ(config.app.language, "de");
-  EXPECT_EQ(config.app.zoom_level, AppConfig().zoom_level);
-  EXPECT_EQ(config.editor, EditorConfig());
+  EXPECT_EQ(config.app.worktrees.branch_prefix, WorktreeSettings().branch_prefix);
+  EXPECT_EQ(config.workspace.max_file_size, WorkspaceConfig().max_file_size);
   EXPECT_EQ(config.ai.subagent_max_concurrency, 2u);
   ASSERT_TRUE(config.ai.agent_profiles.contains("a"));
   EXPECT_EQ(config.ai.agent_profiles.at("a").removed_tools, std::vector<std::string>{"Write"});

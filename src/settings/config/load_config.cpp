@@ -5,6 +5,7 @@
 
 #include "base/json/first_member.h"
 #include "base/log/log.h"
+#include "base/or_say.h"
 #include "base/text/joined.h"
 #include "settings/config/account_guard.h"
 #include "settings/config/config_checks.h"
@@ -173,11 +174,8 @@ LoadedConfig load_config(const Json& document) {
   Json whole = complete(document);
   LoadedConfig loaded;
   loaded.diagnostics = restore_account_models(whole);
-  try {
-    loaded.config = from_json<GlobalConfig>(whole);
-  } catch (const JsonError& error) {
-    throw Failure(std::string("Failed to deserialize config file: ") + error.what());
-  }
+  loaded.config =
+      or_say("Failed to deserialize config file", [&] { return from_json<GlobalConfig>(whole); });
   for (auto& repair : recover_config(loaded.config)) {
     loaded.diagnostics.push_back(std::move(repair));
   }

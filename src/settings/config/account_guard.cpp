@@ -18,9 +18,8 @@ constexpr std::string_view kPlaceholderKey = "requires-subscription-accounts-v1"
 constexpr std::string_view kPlaceholderUrl = "https://requires-newer-marivex.invalid";
 
 JsonArray* models_of(Json& document) {
-  Json* const ai = document.object() ? document.object()->find("ai") : nullptr;
-  Json* const models = ai && ai->object() ? ai->object()->find("models") : nullptr;
-  return models ? models->array() : nullptr;
+  Json* const ai = document.find("ai");
+  return ai ? ai->array("models") : nullptr;
 }
 
 const Json* binding_of(const Json& model) { return model["metadata"].find(kBinding); }

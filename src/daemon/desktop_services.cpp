@@ -84,8 +84,7 @@ void DesktopServices::connect(Router& router, Lifecycle& lifecycle) {
   add_diagnostics_commands(router, services.roots.user_root, config, [this] { return state(); });
   add_host_commands(router, host, config);
   add_control_surface_commands(router, control_surface);
-  add_product_control_command(router, config, control_surface,
-                              [&](bool enabled) { host.prevent_sleep = enabled; });
+  add_product_control_command(router, config, control_surface);
   router.add("desktop_external_control", [&](Call& call) { return external_control.run(call); });
 
   lifecycle.later.push_back({"The control by other programs", [&] { external_control.start(); }});

@@ -16,13 +16,17 @@
 #include "base/files/atomic_write_json.h"
 #include "base/files/confined.h"
 #include "base/files/copy_file.h"
+#include "base/files/entries_in.h"
 #include "base/files/is_within.h"
 #include "base/files/readable_json.h"
 #include "base/files/replace_file.h"
 #include "base/files/unfinished_path.h"
+#include "base/json/as_list.h"
 #include "base/json/elements.h"
+#include "base/json/required_text.h"
 #include "base/text/ascii.h"
 #include "base/text/fill_in.h"
+#include "base/text/or_os_error.h"
 #include "base/text/os_error.h"
 #include "base/text/sanitize_identifier.h"
 #include "base/text/trim.h"
@@ -125,22 +129,17 @@ void copy_plain(const fs::path& source, const fs::path& target) {
 }
 
 void remove_pack(const fs::path& path) {
-  std::error_code error;
-  const bool is_directory = fs::is_directory(path, error);
-  fs::remove_all(path, error);
-  if (error) {
-    throw Failure(fill_in("Failed to delete character pack {}: {}",
-                          is_directory ? "directory" : "file", os_error(error)));
-  }
+  std::error_code ignored;
+  or_os_error(fs::is_directory(path, ignored) ? "Failed to delete character pack directory"
+                                              : "Failed to delete character pack file",
+              [&] { fs::remove_all(path); });
 }
 
 // Makes an empty one at the place, or beside it when there is something: nobody else gets that.
 fs::path take_place(const fs::path& wanted, bool is_directory) {
-  fs::path place = wanted;
-  for (int number = 1;; ++number) {
-    if (is_directory ? fs::create_directory(place) : create_file(place, "")) return place;
-    place = numbered_path(wanted, number);
-  }
+  return put_under_free_name(wanted, [&](const fs::path& place) {
+    return is_directory ? fs::create_directory(place) : create_file(place, "");
+  });
 }
 
 }  // namespace
@@ -168,12 +167,10 @@ JsonArray CharacterPacks::list() const {
 }
 
 fs::path CharacterPacks::managed_path(const std::string& pack) const {
-  std::error_code error;
-  const fs::path path = fs::canonical(pack, error);
-  if (error) {
-    throw Failure(fill_in("Character pack path does not exist '{}': {}", pack, os_error(error)));
-  }
+  const fs::path path = or_os_error(fill_in("Character pack path does not exist '{}'", pack),
+                                    [&] { return fs::canonical(pack); });
   for (const char* const name : kDirectories) {
+    std::error_code error;
     const fs::path directory = fs::canonical(data_ / name, error);
     if (!error && path != directory && is_within(path, directory)) return path;
   }
@@ -220,12 +217,10 @@ Json CharacterPacks::import(const fs::path& source) const {
                          {"encoding", "json"}});
     }
   } else {
-    try {
+    or_os_error("Failed to import character pack file", [&] {
       fs::remove(target.path());
       copy_file_like(source, target.path());
-    } catch (const std::system_error& failure) {
-      throw Failure("Failed to import character pack file: " + os_error(failure.code()));
-    }
+    });
   }
   Json pack = describe(target.path());
   if (pack.is_null()) {
@@ -240,13 +235,10 @@ void CharacterPacks::remove(const std::string& pack) const {
   const fs::path path = managed_path(pack);
   const Json id = describe(path)["id"];
   for (const char* const name : kDirectories) {
-    std::error_code error;
-    std::vector<fs::path> same;
-    for (const auto& entry : fs::directory_iterator(data_ / name, error)) {
-      if (!id.is_null() && describe(entry.path())["id"] == id) same.push_back(entry.path());
-    }
-    for (const fs::path& other : same) {
-      if (!fs::equivalent(other, path, error)) remove_pack(other);
+    for (const fs::path& other : entries_in(data_ / name)) {
+      std::error_code error;
+      const bool is_same = !id.is_null() && describe(other)["id"] == id;
+      if (is_same && !fs::equivalent(other, path, error)) remove_pack(other);
     }
   }
   remove_pack(path);
@@ -285,25 +277,18 @@ std::string CharacterPacks::load_asset(const std::string& pack, const std::strin
 }
 
 void add_character_pack_commands(Router& router, const CharacterPacks& packs) {
-  const auto needed = [](const Call& call, MemberNames names) {
-    const auto text = first_text(call.params(), names);
-    if (!text) throw Failure("Missing '" + std::string(*names.begin()) + "' parameter");
-    return *text;
-  };
   router.add("list_character_packs", [&](Call&) { return Json(packs.list()); });
   router.add("import_character_pack",
-             [=, &packs](Call& call) { return packs.import(needed(call, {"path"})); });
-  router.add("delete_character_pack", [=, &packs](Call& call) {
-    packs.remove(needed(call, {"packagePath", "package_path", "path"}));
+             [&](Call& call) { return packs.import(required_text(call.params(), {"path"})); });
+  router.add("delete_character_pack", [&](Call& call) {
+    packs.remove(required_text(call.params(), {"packagePath", "package_path", "path"}));
     return Json();
   });
-  router.add("load_character_pack_asset", [=, &packs](Call& call) {
-    const std::string bytes = packs.load_asset(needed(call, {"packagePath", "package_path"}),
-                                               needed(call, {"relativePath", "relative_path"}));
-    JsonArray numbers;
-    numbers.reserve(bytes.size());
-    for (const char byte : bytes) numbers.emplace_back(static_cast<unsigned char>(byte));
-    return Json(std::move(numbers));
+  router.add("load_character_pack_asset", [&](Call& call) {
+    const std::string bytes =
+        packs.load_asset(required_text(call.params(), {"packagePath", "package_path"}),
+                         required_text(call.params(), {"relativePath", "relative_path"}));
+    return as_list(std::span(reinterpret_cast<const unsigned char*>(bytes.data()), bytes.size()));
   });
 }
 

@@ -11,6 +11,7 @@
 #include "base/files/atomic_write_json.h"
 #include "base/json/elements.h"
 #include "base/text/address_logins.h"
+#include "base/text/or_os_error.h"
 #include "base/text/os_error.h"
 #include "base/text/utf8.h"
 #include "base/time/rfc3339.h"
@@ -92,11 +93,7 @@ Json append_entries(const fs::path& directory, const Json& entries) {
   if (!log) throw Failure("Failed to open diagnostics log: " + os_error(errno));
   std::string lines;
   for (const Json& entry : elements(entries)) lines += write_json(entry) + "\n";
-  try {
-    write_all(log.get(), lines);
-  } catch (const std::system_error& refused) {
-    throw Failure("Failed to write diagnostic entry: " + os_error(refused.code()));
-  }
+  or_os_error("Failed to write diagnostic entry", [&] { write_all(log.get(), lines); });
   return entries.array()->size();
 }
 

@@ -6,13 +6,10 @@
 #include "base/json/elements.h"
 #include "base/text/ascii.h"
 #include "base/time/rfc3339.h"
-#include "settings/config/key_path.h"
 
 namespace brask {
 
 namespace {
-
-constexpr std::string_view kPreventSleep = "app.prevent_sleep";
 
 HostControls::ClipboardImage image_in(const Call& call) {
   constexpr auto kUsualType = "image/png";
@@ -45,17 +42,12 @@ bool offers_devtools() {
 }  // namespace
 
 void add_host_commands(Router& router, HostControls& controls, ConfigStore& config) {
-  router.add("get_prevent_sleep_enabled", [&](Call&) {
-    const auto document = config.document();
-    const Json* const setting = find_at_path(*document, kPreventSleep);
-    return Json(setting && setting->boolean() ? *setting->boolean()
-                                              : controls.prevent_sleep.load());
-  });
+  router.add("get_prevent_sleep_enabled",
+             [&](Call&) { return Json((*config.document())["app"]["prevent_sleep"] == true); });
   router.add("set_prevent_sleep_enabled", saves("settings"), [&](Call& call) {
     const auto enabled = call.params()["enabled"].boolean();
     if (!enabled) throw Failure("Missing 'enabled' boolean parameter");
-    controls.prevent_sleep = *enabled;
-    config.set(kPreventSleep, *enabled, call.events());
+    config.set("app.prevent_sleep", *enabled, call.events());
     call.events().emit("host://prevent-sleep-changed", {{"enabled", *enabled}});
     return Json();
   });

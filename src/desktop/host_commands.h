@@ -17,7 +17,6 @@ struct HostControls {
     std::optional<std::string> base64;
     std::optional<std::string> mime_type;
   };
-  std::atomic<bool> prevent_sleep = false;  // unless the settings say anything else
   Guarded<ClipboardImage> clipboard;
   std::atomic<bool> has_picked_element = false;
 };

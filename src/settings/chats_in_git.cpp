@@ -4,6 +4,7 @@
 #include <system_error>
 
 #include "base/crypto/hash.h"
+#include "base/files/entries_in.h"
 #include "base/files/read_file.h"
 #include "base/git/linked_tree.h"
 
@@ -25,10 +26,8 @@ std::string checkpoint_names_of(const std::string& session_id) {
 ChatsInGit::ChatsInGit(const fs::path& directory) {
   const auto git = git_directories(directory);
   if (!git || git->top != directory || !git->is_first()) return;
-  std::error_code error;
-  for (fs::directory_iterator at(git->shared / kCheckpoints, error), end; !error && at != end;
-       at.increment(error)) {
-    names_.insert(std::string(kCheckpoints) + at->path().filename().string() + "/");
+  for (const fs::path& chat : entries_in(git->shared / kCheckpoints)) {
+    names_.insert(std::string(kCheckpoints) + chat.filename().string() + "/");
   }
   // Now and then git puts all names into one file.
   const std::string packed =

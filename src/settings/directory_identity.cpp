@@ -10,6 +10,7 @@
 #include <system_error>
 
 #include "base/crypto/random.h"
+#include "base/files/entries_in.h"
 #include "base/files/replace_file.h"
 #include "base/git/git_setting.h"
 #include "base/log/log.h"
@@ -78,14 +79,12 @@ std::optional<fs::path> find_beside(const fs::path& data, const fs::path& projec
       (now && (noted->is_same(*now) || (!now->mark.empty() && now->mark == noted->mark)))) {
     return std::nullopt;
   }
-  std::error_code error;
-  for (fs::directory_iterator at(project.parent_path(), error), end; !error && at != end;
-       at.increment(error)) {
+  for (const fs::path& beside : entries_in(project.parent_path())) {
     std::error_code ignored;
-    if (at->symlink_status(ignored).type() != fs::file_type::directory) continue;
-    const auto other = identity_of(at->path());
+    if (fs::symlink_status(beside, ignored).type() != fs::file_type::directory) continue;
+    const auto other = identity_of(beside);
     if (!other || !noted->is_same(*other)) continue;
-    return have_same_origin(project, at->path()) ? std::nullopt : std::optional(at->path());
+    return have_same_origin(project, beside) ? std::nullopt : std::optional(beside);
   }
   return std::nullopt;
 }

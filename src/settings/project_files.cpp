@@ -4,6 +4,7 @@
 #include <cstdlib>
 #include <system_error>
 
+#include "base/files/entries_in.h"
 #include "base/files/is_within.h"
 #include "base/files/read_file.h"
 #include "base/log/log.h"
@@ -71,13 +72,11 @@ std::optional<std::string> ProjectFiles::read_users(const std::filesystem::path&
 }
 
 std::vector<std::filesystem::path> ProjectFiles::list(const std::filesystem::path& directory) {
-  std::vector<std::filesystem::path> files;
-  std::error_code error;
-  std::filesystem::directory_iterator at(directory, error);
-  for (; !error && at != std::filesystem::directory_iterator(); at.increment(error)) {
+  std::vector<std::filesystem::path> files = entries_in(directory);
+  std::erase_if(files, [](const auto& file) {
     std::error_code unknown;
-    if (at->is_regular_file(unknown)) files.push_back(at->path());
-  }
+    return !std::filesystem::is_regular_file(file, unknown);
+  });
   std::ranges::sort(files);
   return files;
 }

@@ -10,6 +10,7 @@
 #include <system_error>
 
 #include "base/files/directory_tree.h"
+#include "base/files/entries_in.h"
 #include "base/files/read_file.h"
 #include "base/git/linked_tree.h"
 #include "base/text/address_logins.h"
@@ -147,9 +148,9 @@ std::vector<std::filesystem::path> git_settings_with_logins(
       }
       place /= "modules";
     }
-    for (std::filesystem::directory_iterator at(place, error), end; !error && at != end;
-         at.increment(error)) {
-      if (at->is_directory(error) && !at->is_symlink(error)) places.push_back(at->path());
+    for (std::filesystem::path& entry : entries_in(place)) {
+      const auto type = std::filesystem::symlink_status(entry, error).type();
+      if (type == std::filesystem::file_type::directory) places.push_back(std::move(entry));
     }
   }
   return all;

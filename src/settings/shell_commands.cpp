@@ -8,6 +8,7 @@
 #include "base/async/deadline.h"
 #include "base/async/guarded.h"
 #include "base/json/record_code.h"
+#include "base/or_say.h"
 #include "base/text/ascii.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
@@ -55,11 +56,7 @@ AppStatus read_status(const Json& value) {
     if (word == "initializing") return {false, false, {}};
     throw Failure("Unsupported app status string: '" + word + "'");
   }
-  try {
-    return from_json<AppStatus>(value);
-  } catch (const JsonError& error) {
-    throw Failure(std::string("Invalid 'status' parameter: ") + error.what());
-  }
+  return or_say("Invalid 'status' parameter", [&] { return from_json<AppStatus>(value); });
 }
 
 const Json& parameter(const Call& call, const char* name) {
@@ -99,12 +96,9 @@ Json toggle_fullscreen(Call& call, ShellState& state) {
 }
 
 Json control_window(Call& call, ShellState& state) {
-  WindowAction action;
-  try {
-    action = from_json<WindowAction>(parameter(call, "action"));
-  } catch (const JsonError& error) {
-    throw Failure(std::string("Invalid startup window control action: ") + error.what());
-  }
+  const Json& wanted = parameter(call, "action");
+  const auto action = or_say("Invalid startup window control action",
+                             [&] { return from_json<WindowAction>(wanted); });
   bool maximized;
   {
     const auto window = state.window.lock();

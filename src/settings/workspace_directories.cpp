@@ -8,8 +8,10 @@
 
 #include "base/crypto/hash.h"
 #include "base/failure.h"
+#include "base/files/entries_in.h"
 #include "base/files/file_lock.h"
 #include "base/files/json_file.h"
+#include "base/files/readable_json.h"
 #include "base/json/first_member.h"
 #include "base/log/log.h"
 #include "base/text/ascii.h"
@@ -139,18 +141,12 @@ struct SharedSessions {
 SharedSessions sessions_in(const fs::path& older, const fs::path& workspace) {
   const std::string root = canonical_workspace_root_norm(workspace);
   SharedSessions found;
-  std::error_code error;
-  for (fs::directory_iterator at(older / "sessions", error), end; !error && at != end;
-       at.increment(error)) {
+  for (const fs::path& session : entries_in(older / "sessions")) {
     std::error_code ignored;
-    if (!at->is_directory(ignored)) continue;
-    std::string theirs;
-    try {
-      const Json metadata = read_json_file(at->path() / "metadata.json").value_or(Json());
-      theirs = first_text(metadata, {"workspacePath", "workspace_path"}).value_or("");
-    } catch (const Failure&) {
-      // Damaged: it goes with the others.
-    }
+    if (!fs::is_directory(session, ignored)) continue;
+    // A damaged one goes with the others.
+    const Json metadata = readable_json(session / "metadata.json");
+    std::string theirs = first_text(metadata, {"workspacePath", "workspace_path"}).value_or("");
     // One that works elsewhere, as in a working tree of its own, is no other workspace's.
     if (!theirs.empty()) theirs = canonical_workspace_root_norm(theirs);
     const bool is_other = !theirs.empty() && theirs != root &&
@@ -158,7 +154,7 @@ SharedSessions sessions_in(const fs::path& older, const fs::path& workspace) {
     if (is_other) {
       found.has_others = true;
     } else {
-      found.own.push_back(at->path());
+      found.own.push_back(session);
     }
   }
   return found;
@@ -257,17 +253,12 @@ void follow_in_sessions(const fs::path& sessions, const ProjectMove& move) {
 
 // The path after which the data of a project are named. Their chats have it, beside others.
 std::optional<std::string> place_in_chats(const StorageRoots& roots, const fs::path& data) {
-  std::error_code error;
-  for (fs::directory_iterator at(data / "sessions", error), end; !error && at != end;
-       at.increment(error)) {
-    try {
-      const Json metadata = read_json_file(at->path() / "metadata.json").value_or(Json());
-      for (const auto& [name, value] : metadata.object() ? *metadata.object() : JsonObject()) {
-        const std::string place(value.text().value_or(""));
-        if (place.starts_with('/') && data_named_after(roots, place) == data) return place;
-      }
-    } catch (const Failure&) {
-      // Damaged: others may tell.
+  for (const fs::path& session : entries_in(data / "sessions")) {
+    // Of a damaged one others may tell.
+    const Json metadata = readable_json(session / "metadata.json");
+    for (const auto& [name, value] : metadata.object() ? *metadata.object() : JsonObject()) {
+      const std::string place(value.text().value_or(""));
+      if (place.starts_with('/') && data_named_after(roots, place) == data) return place;
     }
   }
   return std::nullopt;
@@ -279,11 +270,9 @@ bool was_renamed(const ChatsInGit& chats, const fs::path& data, const fs::path& 
   std::error_code error;
   if (fs::status(place, error).type() != fs::file_type::not_found) return false;
   if (fs::is_empty(place.parent_path(), error) || error) return false;
-  for (fs::directory_iterator at(data / "sessions", error), end; !error && at != end;
-       at.increment(error)) {
-    if (chats.contains(at->path().filename())) return true;
-  }
-  return false;
+  return std::ranges::any_of(entries_in(data / "sessions"), [&](const fs::path& session) {
+    return chats.contains(session.filename());
+  });
 }
 
 // What there is to move of a remote workspace. Its older directory also holds those of
@@ -401,10 +390,8 @@ std::vector<std::string> places_in_chats(const StorageRoots& roots, const fs::pa
   std::vector<std::string> places;
   const auto found = identity_of(now);
   const ChatsInGit chats(now);
-  std::error_code error;
-  for (fs::directory_iterator at(projects_root(roots), error), end; found && !error && at != end;
-       at.increment(error)) {
-    const fs::path data = at->path();
+  if (!found) return places;
+  for (const fs::path& data : entries_in(projects_root(roots))) {
     const auto noted = noted_identity(data);
     const bool may_be =
         noted ? noted->is_same(*found) || (!noted->mark.empty() && noted->mark == found->mark)
@@ -429,10 +416,8 @@ std::optional<std::string> renamed_beside(const StorageRoots& roots, const fs::p
 }
 
 void follow_in_all_sessions(const StorageRoots& roots, const ProjectMove& move) {
-  std::error_code error;
-  for (fs::directory_iterator at(projects_root(roots), error), end; !error && at != end;
-       at.increment(error)) {
-    const fs::path sessions = at->path() / "sessions";
+  for (const fs::path& data : entries_in(projects_root(roots))) {
+    const fs::path sessions = data / "sessions";
     std::error_code ignored;
     if (!fs::is_directory(sessions, ignored)) continue;
     const auto lock = lock_json_file(sessions / ".index");

@@ -1,5 +1,6 @@
 #include "changes/commits/commit_commands.h"
 
+#include "base/json/as_list.h"
 #include "base/json/first_member.h"
 #include "base/text/ascii.h"
 #include "settings/config/global_config.h"
@@ -37,8 +38,6 @@ struct Proposals {
   }
 };
 
-JsonArray texts(const std::vector<std::string>& all) { return {all.begin(), all.end()}; }
-
 Json whole(const CommitMessage& message) {
   const CommitText& text = message.text;
   JsonArray files;
@@ -58,8 +57,8 @@ Json whole(const CommitMessage& message) {
                          {"totalDeletions", message.deletions},
                          {"filesChanged", message.changes.size()},
                          {"fileChanges", std::move(files)},
-                         {"affectedModules", texts(message.modules)},
-                         {"changePatterns", texts(message.patterns)}}}};
+                         {"affectedModules", as_list(message.modules)},
+                         {"changePatterns", as_list(message.patterns)}}}};
   if (text.body) answer.set("body", *text.body);
   if (text.footer) answer.set("footer", *text.footer);
   if (text.scope) answer.set("scope", *text.scope);

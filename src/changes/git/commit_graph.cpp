@@ -5,6 +5,7 @@
 #include <set>
 #include <unordered_map>
 
+#include "base/json/as_list.h"
 #include "base/text/lines.h"
 #include "base/text/numbers.h"
 #include "changes/git/history.h"
@@ -121,13 +122,12 @@ Json commit_graph(const PanelGit& git, std::uint64_t most_commits,
   }
   for (GraphNode& node : nodes) node.children = std::move(children[node.hash]);
   const std::int32_t lanes = allocate_lanes(nodes);
-  const auto list = [](const auto& all) { return JsonArray(all.begin(), all.end()); };
   for (std::size_t at = 0; at < nodes.size(); ++at) {
-    shown[at].set("parents", list(nodes[at].parents));
-    shown[at].set("children", list(nodes[at].children));
+    shown[at].set("parents", as_list(nodes[at].parents));
+    shown[at].set("children", as_list(nodes[at].children));
     shown[at].set("lane", nodes[at].lane);
-    shown[at].set("forkingLanes", list(nodes[at].forking_lanes));
-    shown[at].set("passingLanes", list(nodes[at].passing_lanes));
+    shown[at].set("forkingLanes", as_list(nodes[at].forking_lanes));
+    shown[at].set("passingLanes", as_list(nodes[at].passing_lanes));
   }
   return {{"nodes", std::move(shown)},
           {"maxLane", lanes},

@@ -12,6 +12,7 @@
 #include "base/text/fill_in.h"
 #include "base/text/filled.h"
 #include "base/text/joined.h"
+#include "base/text/or_os_error.h"
 #include "base/text/os_error.h"
 #include "base/text/percent_encoded.h"
 #include "base/text/utf8.h"
@@ -184,8 +185,7 @@ RunningBrowsers::Launched FingerprintBrowsers::launch_plain(const BrowserLaunch&
 
 bool FingerprintBrowsers::knows_profile(const RunningBrowserInstance& browser) {
   const auto profile = profiles_.find(browser.profile_id);
-  const auto engine = browser.engine.value_or(BrowserEngineKind::chromium);
-  return !profile || is_told_alike(engine, *profile, browser.profile);
+  return !profile || is_told_alike(browser.engine, *profile, browser.profile);
 }
 
 std::string FingerprintBrowsers::shortcomings(const RunningBrowserInstance& browser,
@@ -296,9 +296,7 @@ void FingerprintBrowsers::install_kernel(const std::optional<std::string>& mirro
       &installing_, [](std::atomic<bool>* installing) { *installing = false; });
   const FingerprintBrowserConfig settings = load_browser_settings(config_);
   const fs::path root = kernel_root(data_, settings.engine).parent_path();
-  std::error_code error;
-  fs::create_directories(root, error);
-  if (error) throw Failure(os_error(error));
+  or_os_error("", [&] { fs::create_directories(root); });
   const auto turn = FileLock::try_acquire(root / ".install.lock");
   if (!turn) {
     throw Failure("Another window of the application installs the fingerprint browser already");
@@ -377,9 +375,7 @@ void FingerprintBrowsers::uninstall_kernel(bool with_custom_path, const EventBus
 
 std::string FingerprintBrowsers::open_runtime_directory() {
   const fs::path directory = kernel_root(data_, BrowserEngineKind::chromium);
-  std::error_code error;
-  fs::create_directories(directory, error);
-  if (error) throw Failure(os_error(error));
+  or_os_error("", [&] { fs::create_directories(directory); });
   // Not every desktop has the first.
   for (const char* const program : {"open", "xdg-open"}) {
     const auto file = find_tool(program);

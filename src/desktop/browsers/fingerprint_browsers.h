@@ -62,9 +62,6 @@ class FingerprintBrowsers {
   bool stop_anywhere(const std::string& profile);
   // Whether this daemon has started or starts one.
   bool has_browser(const std::string& profile) const { return running_.has(profile); }
-  std::optional<RunningBrowserInstance> find_running(const std::string& profile) const {
-    return running_.find(profile);
-  }
 
   // Gives the profile, with a "notice" where its browser goes on without the change.
   Json save_profile(const BrowserProfileChange& change, const EventBus& events);

@@ -103,7 +103,7 @@ TEST_F(FingerprintBrowsersTest, TellWhatABrowserThatRanAlreadyLacks) {
   page.url = "example.com";
   page.wish = {};
   EXPECT_EQ(failure_of([&] { browsers_.launch(page); }), "Invalid browser URL");
-  EXPECT_TRUE(browsers_.find_running("agent-default"));
+  EXPECT_TRUE(browsers_.has_browser("agent-default"));
 }
 
 }  // namespace

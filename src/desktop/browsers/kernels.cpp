@@ -6,6 +6,7 @@
 #include <system_error>
 
 #include "base/async/cancel.h"
+#include "base/files/entries_in.h"
 #include "base/files/is_within.h"
 #include "base/files/json_file.h"
 #include "base/files/readable_json.h"
@@ -80,13 +81,6 @@ std::optional<BrowserKernel> bundled_chromium() {
   return std::nullopt;
 }
 
-std::optional<BrowserKernel> older_chromium(const fs::path& data) {
-  const Json state = readable_json(older_state_path(data));
-  const auto path = trimmed_text(first_member(state, {"customExecutablePath", "executablePath"}));
-  if (!path || !is_file(*path)) return std::nullopt;
-  return BrowserKernel{*path, trimmed_text(state["kernelVersion"]).value_or("local")};
-}
-
 }  // namespace
 
 fs::path kernel_root(const fs::path& data, BrowserEngineKind engine) {
@@ -113,15 +107,13 @@ std::optional<fs::path> find_browser_executable(const fs::path& path, BrowserEng
   std::deque<std::pair<fs::path, int>> directories = {{path, 0}};
   for (; !directories.empty(); directories.pop_front()) {
     const auto [directory, depth] = directories.front();
-    std::error_code error;
-    for (fs::directory_iterator entry(directory, error), end; !error && entry != end;
-         entry.increment(error)) {
+    for (const fs::path& entry : entries_in(directory)) {
       throw_if_cancelled();  // a whole disk may lie below
       std::error_code unknown;
-      if (is_file(entry->path())) {
-        if (is_one_of(entry->path().filename().native(), names)) return entry->path();
-      } else if (depth < kDeepest && fs::is_directory(entry->path(), unknown)) {
-        directories.emplace_back(entry->path(), depth + 1);
+      if (is_file(entry)) {
+        if (is_one_of(entry.filename().native(), names)) return entry;
+      } else if (depth < kDeepest && fs::is_directory(entry, unknown)) {
+        directories.emplace_back(entry, depth + 1);
       }
     }
   }
@@ -183,7 +175,10 @@ std::optional<BrowserKernel> effective_kernel(const fs::path& data, BrowserEngin
 
 std::optional<BrowserKernel> fallback_chromium(const fs::path& data) {
   if (auto kernel = bundled_chromium()) return kernel;
-  return older_chromium(data);
+  const Json state = readable_json(older_state_path(data));
+  const auto path = trimmed_text(first_member(state, {"customExecutablePath", "executablePath"}));
+  if (!path || !is_file(*path)) return std::nullopt;
+  return BrowserKernel{*path, trimmed_text(state["kernelVersion"]).value_or("local")};
 }
 
 void remove_kernel(const fs::path& data, BrowserEngineKind engine, const fs::path& directory,
@@ -198,12 +193,11 @@ void remove_kernel(const fs::path& data, BrowserEngineKind engine, const fs::pat
 void uninstall_kernel(const fs::path& data, BrowserEngineKind engine,
                       const FingerprintBrowserConfig& settings, bool forget_older) {
   std::error_code error;
-  std::vector<fs::path> directories;
-  for (const auto& entry : fs::directory_iterator(kernel_root(data, engine), error)) {
+  for (const fs::path& directory : entries_in(kernel_root(data, engine))) {
     // Somebody may be unpacking another one right now.
-    if (!entry.path().filename().native().starts_with('.')) directories.push_back(entry.path());
+    if (directory.filename().native().starts_with('.')) continue;
+    remove_kernel(data, engine, directory, settings);
   }
-  for (const fs::path& directory : directories) remove_kernel(data, engine, directory, settings);
   fs::remove(manifest_path(data, engine), error);
   if (error) throw Failure(os_error(error));
   if (forget_older) fs::remove(older_state_path(data), error);

@@ -12,7 +12,7 @@
 #include "base/rpc/line_reader.h"
 #include "base/text/fill_in.h"
 #include "base/text/numbers.h"
-#include "base/text/os_error.h"
+#include "base/text/or_os_error.h"
 #include "base/text/percent_encoded.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
@@ -142,9 +142,7 @@ OwnedBrowser launch_browser(const BrowserProfiles& profiles, const BrowserProfil
   const bool is_camoufox = kernel.engine == BrowserEngineKind::camoufox;
   BrowserLaunchOptions options{
       .data_directory = profiles.data_directory(profile.id), .headless = !wish.headed, .url = page};
-  std::error_code error;
-  fs::create_directories(options.data_directory, error);
-  if (error) throw Failure(os_error(error));
+  or_os_error("", [&] { fs::create_directories(options.data_directory); });
   auto lock = profiles.try_lock(profile.id);
   if (!lock) {
     throw Failure("The browser of profile '" + profile.id +
@@ -180,14 +178,8 @@ OwnedBrowser launch_browser(const BrowserProfiles& profiles, const BrowserProfil
     instance.cdp_url = "http://127.0.0.1:" + std::to_string(*port);
     if (is_camoufox) instance.bidi_url = "ws://127.0.0.1:" + std::to_string(*port) + "/session";
   }
-  const auto start = [&] {
-    try {
-      return Child(command);
-    } catch (const std::system_error& refused) {
-      throw Failure("Failed to spawn managed fingerprint Chromium: " + os_error(refused.code()));
-    }
-  };
-  Child child = start();
+  Child child =
+      or_os_error("Failed to spawn managed fingerprint Chromium", [&] { return Child(command); });
   Task<> held = hold_until_end(*std::move(lock), child);
   OwnedBrowser browser{std::move(instance), std::move(held), std::move(child)};
   browser.instance.pid = static_cast<std::uint32_t>(browser.child.id());

@@ -7,10 +7,11 @@
 #include "base/json/record_code.h"
 #include "base/net/ask_within.h"
 #include "base/net/http_status.h"
+#include "base/or_say.h"
 #include "base/process/run.h"
 #include "base/text/ascii.h"
 #include "base/text/letters.h"
-#include "base/text/os_error.h"
+#include "base/text/or_os_error.h"
 #include "base/text/percent_encoded.h"
 #include "base/text/trim.h"
 #include "desktop/browsers/launch_arguments.h"
@@ -44,24 +45,18 @@ WholeReply ask(const std::string& url, Duration limit, const std::string& method
 constexpr auto kPatience = std::chrono::seconds(6);
 
 std::vector<CdpTarget> list_targets(const std::string& base) {
-  WholeReply reply;
-  try {
-    reply = ask(base + "/json/list", kPatience);
-  } catch (const HttpError& error) {
-    throw Failure(std::string("Failed to query CDP targets: ") + error.what());
-  }
+  const WholeReply reply =
+      or_say("Failed to query CDP targets", [&] { return ask(base + "/json/list", kPatience); });
   if (reply.status >= 400) {
     throw Failure("CDP /json/list returned error: " + status_text(reply.status));
   }
-  try {
+  return or_say("Failed to parse CDP /json/list", [&] {
     std::vector<CdpTarget> targets;
     const Json list = parse_json(reply.text);
     if (!list.array()) throw JsonError("expected a list");
     for (const Json& each : *list.array()) targets.push_back(from_json<CdpTarget>(each));
     return targets;
-  } catch (const JsonError& error) {
-    throw Failure(std::string("Failed to parse CDP /json/list: ") + error.what());
-  }
+  });
 }
 
 CdpTarget open_target(const std::string& base, const std::string& url) {
@@ -73,22 +68,15 @@ CdpTarget open_target(const std::string& base, const std::string& url) {
     // Older ones want a GET.
   }
   if (!reply.is_good()) {
-    try {
-      reply = ask(address, kPatience);
-    } catch (const HttpError& error) {
-      throw Failure(std::string("Failed to open new CDP tab: ") + error.what());
-    }
+    reply = or_say("Failed to open new CDP tab", [&] { return ask(address, kPatience); });
     if (reply.status >= 400) {
       throw Failure("CDP /json/new returned error: " + status_text(reply.status));
     }
   }
-  try {
-    CdpTarget target = parse_record<CdpTarget>(reply.text);
-    if (!target.web_socket) throw Failure("CDP target missing webSocketDebuggerUrl");
-    return target;
-  } catch (const JsonError& error) {
-    throw Failure(std::string("Failed to parse CDP /json/new response: ") + error.what());
-  }
+  CdpTarget target = or_say("Failed to parse CDP /json/new response",
+                            [&] { return parse_record<CdpTarget>(reply.text); });
+  if (!target.web_socket) throw Failure("CDP target missing webSocketDebuggerUrl");
+  return target;
 }
 
 bool is_empty(const CdpTarget& target) {
@@ -126,13 +114,11 @@ void hand_over(const RunningBrowserInstance& browser, const std::string& url) {
                         .arguments = chromium_arguments(
                             browser.profile, {.data_directory = browser.user_data_dir, .url = url}),
                         .never_outlives_us = true};
-  try {
-    const Output output = run(command, {.time = std::chrono::seconds(10)});
-    if (output.status.success()) return;
-    throw Failure("The browser didn't take the page: " + output.status.describe());
-  } catch (const std::system_error& refused) {
-    throw Failure("The browser can't be asked for the page: " + os_error(refused.code()));
-  }
+  const Output output = or_os_error("The browser can't be asked for the page", [&] {
+    return run(command, {.time = std::chrono::seconds(10)});
+  });
+  if (output.status.success()) return;
+  throw Failure("The browser didn't take the page: " + output.status.describe());
 }
 
 }  // namespace
@@ -180,11 +166,8 @@ void show_page(const RunningBrowserInstance& browser, const std::string& url) {
     open_target(*browser.cdp_url, url);
     return;
   }
-  try {
-    ask(*browser.cdp_url + "/json/activate/" + shown->id, kPatience);
-  } catch (const HttpError& error) {
-    throw Failure(std::string("Failed to show the page: ") + error.what());
-  }
+  or_say("Failed to show the page",
+         [&] { ask(*browser.cdp_url + "/json/activate/" + shown->id, kPatience); });
 }
 
 bool PreviewTargets::close(const RunningBrowserInstance& browser, const std::string& target) {

@@ -8,7 +8,7 @@
 #include "base/text/fill_in.h"
 #include "base/text/filled.h"
 #include "base/text/letters.h"
-#include "base/text/os_error.h"
+#include "base/text/or_os_error.h"
 #include "base/text/utf8.h"
 #include "base/time/rfc3339.h"
 #include "desktop/browsers/launch_arguments.h"
@@ -169,12 +169,12 @@ std::filesystem::path BrowserProfiles::data_directory(std::string_view id) const
   return directory_ / "profiles" / browser_profile_id(id);
 }
 
-std::optional<FileLock> BrowserProfiles::try_lock(std::string_view id) const try {
-  const std::filesystem::path file = data_directory(id).string() + ".lock";
-  std::filesystem::create_directories(file.parent_path());
-  return FileLock::try_acquire(file);
-} catch (const std::system_error& error) {
-  throw Failure(os_error(error.code()));
+std::optional<FileLock> BrowserProfiles::try_lock(std::string_view id) const {
+  return or_os_error("", [&] {
+    const std::filesystem::path file = data_directory(id).string() + ".lock";
+    std::filesystem::create_directories(file.parent_path());
+    return FileLock::try_acquire(file);
+  });
 }
 
 }  // namespace brask

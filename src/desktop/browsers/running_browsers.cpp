@@ -40,21 +40,11 @@ void end(OwnedBrowser& browser) {
   }
 }
 
-// A request without an engine takes any.
-bool is_same_engine(std::optional<BrowserEngineKind> wanted,
-                    std::optional<BrowserEngineKind> there) {
-  return !wanted || *wanted == there.value_or(BrowserEngineKind::chromium);
-}
-
-bool fits(const BrowserWish& wish, const RunningBrowserInstance& browser) {
-  const bool is_seen_alike = wish.mode == LaunchMode::cdp || wish.headed == browser.headed;
-  return wish.mode == browser.mode && is_seen_alike && is_same_engine(wish.engine, browser.engine);
-}
-
-bool fits(const BrowserWish& wish, const BrowserWish& launched) {
-  const bool is_seen_alike = wish.mode == LaunchMode::cdp || wish.headed == launched.headed;
-  return wish.mode == launched.mode && is_seen_alike &&
-         (!wish.engine || wish.engine == launched.engine);
+// `there` is a browser that runs, or what was wished of one that is about to start. A request
+// without an engine takes any.
+bool fits(const BrowserWish& wish, const auto& there) {
+  const bool is_seen_alike = wish.mode == LaunchMode::cdp || wish.headed == there.headed;
+  return wish.mode == there.mode && is_seen_alike && (!wish.engine || wish.engine == there.engine);
 }
 
 // The ports of this machine that some program is connected to right now, as the system tells.

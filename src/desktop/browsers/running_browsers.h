@@ -35,7 +35,7 @@ struct RunningBrowserInstance {
   std::optional<std::uint16_t> cdp_port;
   std::optional<std::string> cdp_url;
   std::optional<std::string> ws_endpoint;
-  std::optional<BrowserEngineKind> engine;
+  BrowserEngineKind engine = BrowserEngineKind::chromium;
   std::optional<std::string> bidi_url;
   std::optional<std::string> protocol;  // "cdp" or "bidi"
   std::string user_data_dir;

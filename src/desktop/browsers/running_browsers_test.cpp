@@ -22,7 +22,7 @@ class RunningBrowsersTest : public testing::Test {
       sleep_for(wait);
       RunningBrowserInstance instance{.profile_id = "p", .mode = wish.mode, .headed = wish.headed};
       if (port) instance.cdp_port = static_cast<std::uint16_t>(port);
-      instance.engine = wish.engine;
+      instance.engine = wish.engine.value_or(BrowserEngineKind::chromium);
       Child child({.program = "sleep", .arguments = {"1000"}});
       Task<> lock = hold_until_end(FileLock::acquire(files_ / "lock"), child);
       OwnedBrowser browser{std::move(instance), std::move(lock), std::move(child)};

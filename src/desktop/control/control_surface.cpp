@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "base/crypto/random.h"
+#include "base/json/required_text.h"
 
 namespace brask {
 
@@ -10,11 +11,7 @@ namespace {
 
 constexpr std::size_t kMostWaiting = 128;
 
-std::string id_in(const Json& report) {
-  const auto id = first_text(report, {"requestId", "request_id"});
-  if (!id) throw Failure("Missing 'requestId' parameter");
-  return *id;
-}
+std::string id_in(const Json& report) { return required_text(report, {"requestId", "request_id"}); }
 
 }  // namespace
 

@@ -6,8 +6,10 @@
 #include "base/crypto/encoding.h"
 #include "base/crypto/hash.h"
 #include "base/crypto/random.h"
-#include "base/json/elements.h"
+#include "base/json/as_list.h"
 #include "base/json/record_code.h"
+#include "base/json/required_text.h"
+#include "base/json/texts_in.h"
 #include "base/log/log.h"
 #include "base/text/fill_in.h"
 #include "base/text/os_error.h"
@@ -119,27 +121,19 @@ HttpAnswer ExternalControl::answer(const HttpCall& call, std::uint16_t port) con
 Json ExternalControl::run(const Call& call) {
   const Json& params = call.params();
   const std::string operation = first_text(params, {"operation"}).value_or("status");
-  const auto needed = [&](const char* name) {
-    const auto text = first_text(params, {name});
-    if (!text) throw Failure(std::string("Missing '") + name + "' parameter");
-    return *text;
-  };
   const auto listener = listener_.lock();
   std::optional<std::string> token;
   if (operation == "issue") {
     ExternalControlGrant grant{.id = "grant-" + new_hex_id(),
-                               .name = needed("name"),
+                               .name = required_text(params, {"name"}),
                                .origin = first_text(params, {"origin"})};
-    const Json& ids =
-        params["workspaceIds"].array() ? params["workspaceIds"] : params["workspace_ids"];
-    for (const Json& id : elements(ids)) {
-      if (id.text()) grant.workspace_ids.emplace_back(*id.text());
-    }
+    grant.workspace_ids =
+        texts_in(params[params["workspaceIds"].array() ? "workspaceIds" : "workspace_ids"]);
     token = "brask_ext_" + new_hex_id() + new_hex_id();
     grant.token_hash = digest_of(*token);
     settings_.change([&](auto& now) { now.grants.push_back(grant); });
   } else if (operation == "revoke") {
-    const std::string id = needed("id");
+    const std::string id = required_text(params, {"id"});
     settings_.change(
         [&](auto& now) { std::erase_if(now.grants, [&](auto& grant) { return grant.id == id; }); });
   } else if (operation == "setEnabled") {
@@ -158,11 +152,10 @@ Json ExternalControl::run(const Call& call) {
 
   JsonArray grants, opened;
   for (const ExternalControlGrant& grant : now->grants) {
-    grants.push_back(
-        {{"id", grant.id},
-         {"name", grant.name},
-         {"workspaceIds", JsonArray(grant.workspace_ids.begin(), grant.workspace_ids.end())},
-         {"origin", grant.origin}});
+    grants.push_back({{"id", grant.id},
+                      {"name", grant.name},
+                      {"workspaceIds", as_list(grant.workspace_ids)},
+                      {"origin", grant.origin}});
   }
   try {
     const auto catalog = workspaces_.catalog_snapshot();

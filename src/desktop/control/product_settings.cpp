@@ -7,6 +7,7 @@
 #include "base/crypto/encoding.h"
 #include "base/crypto/hash.h"
 #include "base/json/elements.h"
+#include "base/json/required_text.h"
 #include "base/log/log.h"
 #include "base/text/ascii.h"
 #include "base/text/sanitize_identifier.h"
@@ -16,7 +17,6 @@ namespace brask {
 
 namespace {
 
-constexpr std::string_view kPreventSleep = "app.prevent_sleep";
 constexpr std::string_view kLoggingLevel = "logging.level";
 
 Json option(const char* id, const char* type, std::string_view path, const Json& usual = {}) {
@@ -35,7 +35,7 @@ Json capability(const char* id, const char* title, JsonArray options) {
 const JsonArray& catalog() {
   static const JsonArray all = {
       capability("setting.application.general", "Application General Settings",
-                 {option("prevent-sleep", "boolean", kPreventSleep, false),
+                 {option("prevent-sleep", "boolean", "app.prevent_sleep", false),
                   option("launch-at-login", "boolean", "system.launch_at_login", false),
                   option("language", "string", "app.language")}),
       capability("setting.appearance.theme", "Appearance & Theme",
@@ -57,14 +57,8 @@ std::span<const Json> options_of(std::string_view capability) {
   return {};
 }
 
-std::string needed(const Json& params, const char* name, const char* old_name) {
-  const auto text = first_text(params, {name, old_name});
-  if (!text) throw Failure(std::string("Missing '") + name + "' parameter");
-  return *text;
-}
-
 std::string capability_in(const Json& params) {
-  return needed(params, "capabilityId", "capability_id");
+  return required_text(params, {"capabilityId", "capability_id"});
 }
 
 Json list(const Json& params) {
@@ -109,7 +103,7 @@ struct Change {
 
 Change change_in(const Json& params) {
   Change change{.capability = capability_in(params),
-                .option = needed(params, "optionId", "option_id")};
+                .option = required_text(params, {"optionId", "option_id"})};
   const Json* const value = params.find("value");
   if (!value) throw Failure("Missing 'value' parameter");
   change.value = *value;
@@ -130,8 +124,7 @@ Change change_in(const Json& params) {
 
 }  // namespace
 
-void add_product_control_command(Router& router, ConfigStore& config, ControlSurface& surface,
-                                 std::function<void(bool)> prevent_sleep) {
+void add_product_control_command(Router& router, ConfigStore& config, ControlSurface& surface) {
   const auto revision = std::make_shared<std::atomic<std::uint64_t>>(1);
   const auto configure = [=, &config](const Json& params, const EventBus& events) {
     const Change change = change_in(params);
@@ -140,7 +133,6 @@ void add_product_control_command(Router& router, ConfigStore& config, ControlSur
     if (change.path == kLoggingLevel && log_level_named(change.value.text().value_or(""))) {
       config.set("app.logging.level", change.value, events);
     }
-    if (change.path == kPreventSleep) prevent_sleep(*change.value.boolean());
     return Json{{"catalogDigest", catalog_digest()},
                 {"capabilityId", change.capability},
                 {"optionId", change.option},
@@ -151,20 +143,19 @@ void add_product_control_command(Router& router, ConfigStore& config, ControlSur
   };
   router.add("product_control_invoke", [=, &config, &surface](Call& call) {
     const Json& params = call.params();
-    const auto action = first_text(params, {"action"});
-    if (!action) throw Failure("Missing 'action' parameter");
-    if (*action == "list" || *action == "search") return list(params);
-    if (*action == "get") return get(params, config, *revision);
-    if (*action == "configure") return configure(params, call.events());
-    if (*action == "open" || *action == "execute") {
-      return surface.present({{"action", *action},
+    const std::string action = required_text(params, {"action"});
+    if (action == "list" || action == "search") return list(params);
+    if (action == "get") return get(params, config, *revision);
+    if (action == "configure") return configure(params, call.events());
+    if (action == "open" || action == "execute") {
+      return surface.present({{"action", action},
                               {"capabilityId", capability_in(params)},
                               {"operationId", first_text(params, {"operationId", "operation_id"})},
                               {"itemId", first_text(params, {"itemId", "item_id"})},
                               {"arguments", params["arguments"]}},
                              call.events());
     }
-    throw Failure("Unsupported product_control_invoke action: '" + *action + "'");
+    throw Failure("Unsupported product_control_invoke action: '" + action + "'");
   });
 }
 

@@ -13,7 +13,7 @@ namespace {
 class ProductSettingsTest : public testing::Test {
  protected:
   ProductSettingsTest() {
-    add_product_control_command(router_, config_, surface_, [this](bool on) { sleep_ = on; });
+    add_product_control_command(router_, config_, surface_);
     add_control_surface_commands(router_, surface_);
   }
   Json ask(const std::string& command, const Json& params) {
@@ -27,7 +27,6 @@ class ProductSettingsTest : public testing::Test {
   ConfigStore config_{files_ / "app.json"};
   ControlSurface surface_;
   Router router_;
-  bool sleep_ = false;
 };
 
 TEST_F(ProductSettingsTest, AreFoundReadAndChanged) {
@@ -49,7 +48,6 @@ TEST_F(ProductSettingsTest, AreFoundReadAndChanged) {
   EXPECT_EQ(configure(general, "prevent-sleep", "yes"),
             Json("Option 'prevent-sleep' requires a boolean value"));
   EXPECT_EQ(configure(general, "prevent-sleep", true)["revision"], Json(2));
-  EXPECT_TRUE(sleep_);
   EXPECT_EQ(configure("my.cap", "opt x", 3)["changedPaths"],
             Json(JsonArray{"product_control.my_cap.opt_x"}));
   configure("setting.logging", "level", "error");

@@ -8,6 +8,7 @@
 #include "base/json/first_member.h"
 #include "base/text/fill_in.h"
 #include "base/text/filled.h"
+#include "base/text/or_os_error.h"
 #include "base/text/os_error.h"
 #include "base/text/utf8.h"
 #include "desktop/pellwick/web_route.h"
@@ -315,9 +316,7 @@ void Pellwick::apply(PellwickPreference preference, const std::string& value) {
 }
 
 std::string Pellwick::open_data_directory() const {
-  std::error_code error;
-  fs::create_directories(data_, error);
-  if (error) throw Failure("Failed to create Pellwick data dir: " + os_error(error));
+  or_os_error("Failed to create Pellwick data dir", [&] { fs::create_directories(data_); });
   return to_utf8(data_.native());
 }
 

@@ -7,6 +7,7 @@
 #include "base/json/elements.h"
 #include "base/json/first_member.h"
 #include "base/net/web_url.h"
+#include "base/text/letters.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
 
@@ -79,9 +80,7 @@ std::string validate_loopback_cdp_url(std::string_view text) {
 
 bool is_safe_pellwick_session_id(std::string_view id) {
   id = trim(id);
-  return !id.empty() && id.size() <= 128 && !id.starts_with('-') &&
-         id.find_first_not_of(
-             "abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ0123456789._-") == id.npos;
+  return !id.empty() && id.size() <= 128 && !id.starts_with('-') && is_plain_word(id, "._-");
 }
 
 }  // namespace brask

@@ -12,6 +12,7 @@
 #include "base/text/ascii.h"
 #include "base/text/fill_in.h"
 #include "base/text/filled.h"
+#include "base/text/letters.h"
 #include "base/text/os_error.h"
 #include "base/text/trim.h"
 #include "base/time/rfc3339.h"
@@ -41,9 +42,7 @@ std::optional<std::string> from_environment(const char* name) {
 
 bool is_path_segment(std::string_view text) {
   text = trim(text);
-  return !text.empty() && text != "." && text != ".." &&
-         text.find_first_not_of(
-             "abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ0123456789._-") == text.npos;
+  return !text.empty() && text != "." && text != ".." && is_plain_word(text, "._-");
 }
 
 // Where the mirror has a file of the release; empty when it can't have it.

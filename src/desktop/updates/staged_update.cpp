@@ -13,6 +13,7 @@
 #include "base/text/ascii.h"
 #include "base/text/fill_in.h"
 #include "base/text/lines.h"
+#include "base/text/or_os_error.h"
 #include "base/text/os_error.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
@@ -109,27 +110,22 @@ Json load_staged(const fs::path& updates, const std::string& installed) {
 void stage(const fs::path& updates, const fs::path& package, const Json& record) {
   const UnfinishedPath fresh(updates / ("staged.tmp-" + new_hex_id()));
   const UnfinishedPath old(updates / ("staged.tmp-" + new_hex_id()));
-  const auto step = [](const std::string& what, const auto& action) {
-    std::error_code error;
-    action(error);
-    if (error) throw Failure(what + ": " + os_error(error));
-  };
-  step("Failed to create temporary update stage dir",
-       [&](auto& error) { fs::create_directory(fresh.path(), error); });
-  step("Failed to stage downloaded update", [&](auto& error) {
-    fs::rename(package, fresh.path() / *record["assetName"].text(), error);
-  });
+  or_os_error("Failed to create temporary update stage dir",
+              [&] { fs::create_directory(fresh.path()); });
+  or_os_error("Failed to stage downloaded update",
+              [&] { fs::rename(package, fresh.path() / *record["assetName"].text()); });
   atomic_write_json(fresh.path() / kRecord, record);
   const fs::path place = staged_directory(updates);
   if (fs::exists(place)) {
-    step("Failed to replace previous staged update directory",
-         [&](auto& error) { fs::rename(place, old.path(), error); });
+    or_os_error("Failed to replace previous staged update directory",
+                [&] { fs::rename(place, old.path()); });
   }
-  step("Failed to finalize staged update directory", [&](auto& error) {
-    fs::rename(fresh.path(), place, error);
-    std::error_code ignored;
-    if (error) fs::rename(old.path(), place, ignored);
-  });
+  std::error_code error;
+  fs::rename(fresh.path(), place, error);
+  if (!error) return;
+  std::error_code ignored;
+  fs::rename(old.path(), place, ignored);
+  throw Failure("Failed to finalize staged update directory: " + os_error(error));
 }
 
 Json verify_staged(const fs::path& updates, const Json& record) {
@@ -154,12 +150,8 @@ Json verify_staged(const fs::path& updates, const Json& record) {
   if (expected.size() != 64) {
     throw Failure("Staged update manifest is missing valid binarySha256");
   }
-  std::string digest;
-  try {
-    digest = file_digest(fs::path(package));
-  } catch (const std::system_error& unreadable) {
-    throw Failure("Failed reading " + package + ": " + os_error(unreadable.code()));
-  }
+  const std::string digest =
+      or_os_error("Failed reading " + package, [&] { return file_digest(fs::path(package)); });
   if (!equal_ignoring_case(digest, expected)) {
     throw Failure(fill_in("Staged update integrity check failed (expected SHA-256 {}, got {})",
                           expected, digest));

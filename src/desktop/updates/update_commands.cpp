@@ -4,6 +4,7 @@
 
 #include "base/async/guarded.h"
 #include "base/containers/bounded_lru_map.h"
+#include "base/json/required_text.h"
 #include "base/time/rfc3339.h"
 
 namespace brask {
@@ -31,9 +32,7 @@ void add_frontend_update_commands(Router& router) {
   using Known = Guarded<BoundedLruMap<std::string, Json>>;
   const auto known = std::make_shared<Known>(BoundedLruMap<std::string, Json>(64));
   const auto id_of = [](const Call& call) {
-    const auto id = first_text(call.params(), {"transactionId", "transaction_id"});
-    if (!id) throw Failure("Missing 'transactionId' parameter");
-    return *id;
+    return required_text(call.params(), {"transactionId", "transaction_id"});
   };
   const auto state = [](const std::string& id, std::string_view status, const Json& error = {}) {
     return Json{{"transactionId", id},

@@ -4,6 +4,7 @@
 #include "base/crypto/random.h"
 #include "base/json/elements.h"
 #include "base/net/ask_within.h"
+#include "base/or_say.h"
 #include "base/text/ascii.h"
 #include "base/text/fill_in.h"
 #include "base/text/joined.h"
@@ -37,12 +38,10 @@ std::string gemini_model_url(std::string_view base, std::string_view model) {
   return gemini_base(base) + "/v1beta/models/" + std::string(model);
 }
 
-WholeReply ask_service(const HttpClient& client, HttpRequest request, const char* service) {
-  try {
-    return ask_within(std::chrono::seconds(45), client, std::move(request));
-  } catch (const HttpError& error) {
-    throw Failure(fill_in("voice/failed: {} request failed: {}", service, error.what()));
-  }
+WholeReply ask_service(HttpRequest request, const char* service) {
+  constexpr auto kPatience = std::chrono::seconds(45);
+  return or_say(fill_in("voice/failed: {} request failed", service),
+                [&] { return ask_within(kPatience, voice_client(kPatience), std::move(request)); });
 }
 
 void check(const WholeReply& answer, const char* service) {
@@ -90,12 +89,8 @@ std::string prompt_for(std::string_view language, const VoiceTerms& terms) {
 
 // Without what the model only thought. Throws Failure when that isn't all that was said.
 std::string gemini_text(const std::string& answer) {
-  Json body;
-  try {
-    body = parse_json(answer);
-  } catch (const JsonError& error) {
-    throw Failure(std::string("voice/failed: invalid Gemini JSON response: ") + error.what());
-  }
+  const Json body =
+      or_say("voice/failed: invalid Gemini JSON response", [&] { return parse_json(answer); });
   const auto blocked = [](std::string_view why) {
     return Failure(
         fill_in("voice/failed: Gemini gave no transcription of this recording: {}", why));
@@ -174,27 +169,26 @@ double seconds_since(Deadline start) {
 
 }  // namespace
 
-CloudRecognizer CloudRecognizer::gemini(const VoiceSettings& settings, const std::string& model) {
+CloudRecognizer CloudRecognizer::gemini(const VoiceInputConfig& settings,
+                                        const std::string& model) {
   const std::string key(trim(settings.cloud_api_key));
   if (key.empty()) throw Failure("voice/not-ready: Google AI Studio API key is empty");
   // The settings may hold what is usual for the other kind of service. That mustn't get this key.
   const VoiceInputConfig usual;
-  const std::string base = settings.cloud_base_url.value_or("");
+  const std::string& base = settings.cloud_base_url;
   return {
       trim(base) == usual.cloud_base_url ? "" : base, key,
-      is_blank(model) || model == usual.cloud_model_id ? kUsualGemini : std::string(trim(model)),
-      voice_client(settings, std::chrono::seconds(45))};
+      is_blank(model) || model == usual.cloud_model_id ? kUsualGemini : std::string(trim(model))};
 }
 
-CloudRecognizer CloudRecognizer::open_ai(const VoiceSettings& settings, const std::string& model) {
-  const VoiceInputConfig usual;
-  const std::string base =
-      without_end(trim(settings.cloud_base_url.value_or(usual.cloud_base_url)), "/");
+CloudRecognizer CloudRecognizer::open_ai(const VoiceInputConfig& settings,
+                                         const std::string& model) {
+  const std::string base = without_end(trim(settings.cloud_base_url), "/");
   if (base.empty()) throw Failure("voice/not-ready: cloud STT base URL is empty");
   const std::string key(trim(settings.cloud_api_key));
   if (key.empty()) throw Failure("voice/not-ready: cloud STT API key is empty");
-  return {base, key, is_blank(model) ? usual.cloud_model_id : std::string(trim(model)),
-          voice_client(settings, std::chrono::seconds(45))};
+  return {base, key,
+          is_blank(model) ? VoiceInputConfig().cloud_model_id : std::string(trim(model))};
 }
 
 Recognized CloudRecognizer::ask_gemini(const Clip& clip, std::string_view language,
@@ -210,8 +204,7 @@ Recognized CloudRecognizer::ask_gemini(const Clip& clip, std::string_view langua
         {"contents", JsonArray{{{"role", "user"},
                                 {"parts", JsonArray{audio, {{"text", "请转写这段语音。"}}}}}}},
         {"generationConfig", settings}};
-    return ask_service(client,
-                       {.url = gemini_model_url(base_url, model) + ":generateContent",
+    return ask_service({.url = gemini_model_url(base_url, model) + ":generateContent",
                         .method = "POST",
                         .headers = {{"x-goog-api-key", key}, {"Content-Type", "application/json"}},
                         .body = write_json(body)},
@@ -230,8 +223,7 @@ Recognized CloudRecognizer::ask_open_ai(const Clip& clip, std::string_view langu
   const std::string boundary = "----brask-voice-" + new_hex_id();
   const Deadline start = Clock::now();
   const WholeReply answer =
-      ask_service(client,
-                  {.url = base_url + std::string(base_url.ends_with(kPath) ? "" : kPath),
+      ask_service({.url = base_url + std::string(base_url.ends_with(kPath) ? "" : kPath),
                    .method = "POST",
                    .headers = {{"Authorization", "Bearer " + key},
                                {"Content-Type", "multipart/form-data; boundary=" + boundary}},
@@ -242,8 +234,7 @@ Recognized CloudRecognizer::ask_open_ai(const Clip& clip, std::string_view langu
 }
 
 Json test_cloud_recognizer(const std::string& provider, const std::string& given,
-                           const std::string& given_key, const std::string& model,
-                           const VoiceSettings& settings) {
+                           const std::string& given_key, const std::string& model) {
   const Deadline start = Clock::now();
   const auto verdict = [&](bool success, const std::string& message, bool asked = true) {
     return Json{{"success", success},
@@ -265,7 +256,7 @@ Json test_cloud_recognizer(const std::string& provider, const std::string& given
   std::string asked;
   HttpRequest request;
   if (is_gemini) {
-    VoiceSettings tried = settings;
+    VoiceInputConfig tried;
     tried.cloud_base_url = given;
     tried.cloud_api_key = key;
     const CloudRecognizer service = CloudRecognizer::gemini(tried, model);
@@ -279,7 +270,7 @@ Json test_cloud_recognizer(const std::string& provider, const std::string& given
   int status = 0;
   try {
     constexpr auto kPatience = std::chrono::seconds(12);
-    status = ask_within(kPatience, voice_client(settings, kPatience), std::move(request)).status;
+    status = ask_within(kPatience, voice_client(kPatience), std::move(request)).status;
   } catch (const HttpError& error) {
     return verdict(false, std::string("Connection failed: ") + error.what());
   }

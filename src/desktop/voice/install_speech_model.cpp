@@ -12,6 +12,7 @@
 #include "base/net/url.h"
 #include "base/text/ascii.h"
 #include "base/text/fill_in.h"
+#include "base/text/or_os_error.h"
 #include "base/text/os_error.h"
 #include "base/text/trim.h"
 #include "desktop/releases/release_feed.h"
@@ -60,9 +61,8 @@ std::string text_of(const DownloadError& error, std::string_view resource,
 }
 
 void make_parent(const fs::path& file, const char* what) {
-  std::error_code error;
-  fs::create_directories(file.parent_path(), error);
-  if (error) throw Failure(std::string("Failed to create ") + what + ": " + os_error(error));
+  or_os_error(std::string("Failed to create ") + what,
+              [&] { fs::create_directories(file.parent_path()); });
 }
 
 // Another window of the application may be getting the same. Who comes second finds what is there.
@@ -120,9 +120,7 @@ void fetch(const SpeechInstallation& wanted, const std::vector<std::string>& url
       download(wanted.client,
                {.url = url, .resume = true, .size = size, .sha256 = sha256, .progress = report},
                part);
-      std::error_code error;
-      fs::rename(part, file, error);
-      if (error) throw Failure(fill_in("Failed to finalize {}: {}", resource, os_error(error)));
+      or_os_error(fill_in("Failed to finalize {}", resource), [&] { fs::rename(part, file); });
       return;
     } catch (const DownloadError& error) {
       const std::string why = text_of(error, resource, sha256.value_or(""));

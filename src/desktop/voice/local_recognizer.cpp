@@ -9,6 +9,7 @@
 #include "base/text/fill_in.h"
 #include "base/text/joined.h"
 #include "base/text/lines.h"
+#include "base/text/or_os_error.h"
 #include "base/text/os_error.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
@@ -94,15 +95,13 @@ Recognized LocalRecognizer::recognize(const Clip& clip, std::string_view languag
   for (std::string& argument : model_arguments(model.engine, directory, language)) {
     command.arguments.push_back(std::move(argument));
   }
-  try {
+  or_os_error("Failed to write temporary WAV segment", [&] {
     for (std::size_t number = 0; number < parts.size(); ++number) {
       const fs::path file = recordings / ("seg-" + std::to_string(number) + ".wav");
       replace_file(file, parts[number], {.mode = kOwnerOnly, .may_be_lost = true});
       command.arguments.push_back(file);
     }
-  } catch (const std::system_error& error) {
-    throw Failure("Failed to write temporary WAV segment: " + os_error(error.code()));
-  }
+  });
   // Its libraries lie beside the program.
   std::string libraries =
       (runtime.directory / "lib").string() + ":" + (runtime.directory / "bin").string();

@@ -120,12 +120,12 @@ VoicePreparationState ModelPreparation::prepare(const std::string& model_id,
   begun.step = has_runtime ? "model" : "runtime";
   publish(model.id, begun, events);
   try {
-    const VoiceSettings settings = load_voice_settings(config_);
+    const VoiceInputConfig settings = parse_voice_settings(*config_.document());
     const SpeechInstallation wanted{
         .model = model,
         .files = files_,
         .source = voice_download_source(is_blank(source) ? settings.download_source : source),
-        .client = voice_client(settings, std::chrono::seconds(60)),
+        .client = voice_client(std::chrono::seconds(60)),
         .total = begun.total_bytes,
         .tell = [this, &model, events](const auto& state) { publish(model.id, state, events); }};
     tasks_.start(token, [this, wanted, events] { run(wanted, events); });

@@ -11,6 +11,7 @@
 #include "base/rpc/event_bus.h"
 #include "desktop/voice/install_speech_model.h"
 #include "desktop/voice/voice_settings.h"
+#include "settings/config/config_store.h"
 
 namespace brask {
 

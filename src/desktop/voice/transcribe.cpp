@@ -1,6 +1,7 @@
 #include "desktop/voice/transcribe.h"
 
 #include "base/crypto/encoding.h"
+#include "base/or_say.h"
 #include "base/text/ascii.h"
 #include "base/text/filled.h"
 
@@ -9,16 +10,11 @@ namespace brask {
 namespace {
 
 Clip read_clip(std::string_view audio) {
-  const std::string kind = "voice/invalid-audio: ";
   Clip clip{.base64 = trim(audio)};
   auto bytes = from_base64(clip.base64);
-  if (!bytes) throw Failure(kind + "invalid base64: the text is damaged");
+  if (!bytes) throw Failure("voice/invalid-audio: invalid base64: the text is damaged");
   clip.bytes = *std::move(bytes);
-  try {
-    clip.recording = parse_wav(clip.bytes);
-  } catch (const Failure& failure) {
-    throw Failure(kind + failure.what());
-  }
+  clip.recording = or_say("voice/invalid-audio", [&] { return parse_wav(clip.bytes); });
   return clip;
 }
 
@@ -36,12 +32,11 @@ std::string clean_recognized_text(std::string_view text) {
   return one_line(plain);
 }
 
-Json transcribe(const TranscriptionRequest& request, const VoiceSettings& settings,
+Json transcribe(const TranscriptionRequest& request, const VoiceInputConfig& settings,
                 const VoiceTerms& terms, const SpeechFiles& files) {
   const std::string wanted = filled(request.provider).value_or(settings.provider);
-  const std::string language = filled(request.language).value_or(settings.language);
-  const std::string cloud_model =
-      filled(request.model).value_or(settings.cloud_model_id.value_or(""));
+  const std::string language = filled(request.language).value_or(settings.default_language);
+  const std::string cloud_model = filled(request.model).value_or(settings.cloud_model_id);
   const auto answer = [&](const Clip& clip, const Recognized& recognized, const char* provider,
                           std::string_view model) {
     return Json{{"text", recognized.text},

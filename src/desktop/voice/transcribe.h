@@ -23,7 +23,7 @@ struct TranscriptionRequest {
 
 // {"text", "audioSeconds", "inferenceSeconds", "provider", "modelId"}. Throws Failure, whose text
 // begins with "voice/" and the kind of the failure.
-Json transcribe(const TranscriptionRequest& request, const VoiceSettings& settings,
+Json transcribe(const TranscriptionRequest& request, const VoiceInputConfig& settings,
                 const VoiceTerms& terms, const SpeechFiles& files);
 
 // Without the signs of speech models for languages, moods and noises, and in one line.
@@ -55,11 +55,10 @@ struct CloudRecognizer {
   std::string base_url;
   std::string key;
   std::string model;
-  HttpClient client;
 
   // These fill in what the user has left out, or throw Failure when that can't be done.
-  static CloudRecognizer gemini(const VoiceSettings& settings, const std::string& model);
-  static CloudRecognizer open_ai(const VoiceSettings& settings, const std::string& model);
+  static CloudRecognizer gemini(const VoiceInputConfig& settings, const std::string& model);
+  static CloudRecognizer open_ai(const VoiceInputConfig& settings, const std::string& model);
 
   Recognized ask_gemini(const Clip& clip, std::string_view language, const VoiceTerms& terms) const;
   Recognized ask_open_ai(const Clip& clip, std::string_view language) const;
@@ -67,7 +66,6 @@ struct CloudRecognizer {
 
 // Whether a service can be reached with that key: {"success", "elapsedMs", "message"}.
 Json test_cloud_recognizer(const std::string& provider, const std::string& base_url,
-                           const std::string& key, const std::string& model,
-                           const VoiceSettings& settings);
+                           const std::string& key, const std::string& model);
 
 }  // namespace brask

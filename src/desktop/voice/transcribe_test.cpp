@@ -9,7 +9,8 @@
 #include "base/files/replace_file.h"
 #include "base/files/temporary_directory.h"
 #include "base/net/test_server.h"
-#include "settings/config/global_config.h"
+#include "base/net/user_proxy.h"
+#include "settings/config/parsed_proxy.h"
 
 namespace brask {
 namespace {
@@ -36,7 +37,7 @@ class TranscribeTest : public testing::Test {
     std::filesystem::create_directories(program.parent_path());
     replace_file(program, "#!/bin/sh\n" + script, {.mode = 0755});
   }
-  Json transcribe(const TranscriptionRequest& request, const VoiceSettings& settings = {}) {
+  Json transcribe(const TranscriptionRequest& request, const VoiceInputConfig& settings = {}) {
     return brask::transcribe(request, settings, {{.term = "Kubernetes", .aliases = {"k8s", "k 8"}}},
                              files_);
   }
@@ -92,7 +93,7 @@ class CloudTest : public TranscribeTest {
 };
 
 TEST_F(CloudTest, GeminiGetsTheVocabularyAndTheClip) {
-  VoiceSettings settings{.provider = "gemini", .cloud_api_key = " key ", .proxy = {}};
+  VoiceInputConfig settings{.provider = "gemini", .cloud_api_key = " key "};
   settings.cloud_base_url = server_.url("/v1beta/");
   settings.cloud_model_id = "models/gemini-pro";
   *answers_.lock() = {
@@ -127,15 +128,16 @@ TEST_F(CloudTest, GeminiGetsTheVocabularyAndTheClip) {
   settings.cloud_base_url = usual.cloud_base_url;
   EXPECT_EQ(CloudRecognizer::gemini(settings, "").base_url, "");
   *answers_.lock() = {"403 no"};
-  settings.proxy = HttpSettings::Proxy{server_.url(), "me", "secret"};
-  test_cloud_recognizer("gemini", usual.cloud_base_url, "key", usual.cloud_model_id, settings);
+  set_user_proxy(HttpSettings::Proxy{server_.url(), "me", "secret"});
+  test_cloud_recognizer("gemini", usual.cloud_base_url, "key", usual.cloud_model_id);
+  set_user_proxy(std::nullopt);
   EXPECT_THAT(asked_.lock()->back(),
               testing::AllOf(testing::StartsWith("CONNECT generativelanguage.googleapis.com:443 "),
                              HasSubstr("Proxy-Authorization: Basic " + to_base64("me:secret"))));
 }
 
 TEST_F(CloudTest, OthersGetAForm) {
-  VoiceSettings settings{.provider = "cloud", .cloud_api_key = "key"};
+  VoiceInputConfig settings{.provider = "cloud", .cloud_api_key = "key"};
   settings.cloud_base_url = server_.url("/v1/");
   *answers_.lock() = {R"(200 {"text": "One"})", "200 plain  text", "500 " + std::string(500, 'x')};
   EXPECT_EQ(transcribe({.audio = clip_of(9000), .language = "EN "}, settings)["text"], Json("One"));
@@ -159,7 +161,7 @@ TEST_F(CloudTest, OthersGetAForm) {
 
   *answers_.lock() = {"404 no", "401 no"};
   const auto test = [&](const std::string& key) {
-    return test_cloud_recognizer("", server_.url("/audio/transcriptions"), key, "", settings);
+    return test_cloud_recognizer("", server_.url("/audio/transcriptions"), key, "");
   };
   EXPECT_EQ(test("k")["success"], Json(true));
   EXPECT_EQ(test("k")["message"], Json("Authentication or endpoint error (HTTP 401)"));
@@ -173,16 +175,18 @@ TEST(RecognizedText, IsWhatWasSaid) {
 }
 
 TEST(VoiceSettings, AreReadAsPeopleWriteThem) {
-  const auto settings = parse_voice_settings(parse_json(
+  const Json document = parse_json(
       R"({"app": {"aiExperience": {"voice_input": {"provider": " ", "modelId": "m",
           "cloud_api_key": ""}}}, "ai": {"proxy": {"enabled": true, "url": " http://p ",
-          "username": "me", "password": " x"}}})"));
+          "username": "me", "password": " x"}}})");
+  const VoiceInputConfig settings = parse_voice_settings(document);
   EXPECT_EQ(settings.provider, "local");
   EXPECT_EQ(settings.model_id, "m");
-  ASSERT_TRUE(settings.proxy);
-  EXPECT_EQ(settings.proxy->url, "http://p");
-  EXPECT_EQ(settings.proxy->user + settings.proxy->password, "me x");
-  EXPECT_EQ(settings.cloud_base_url, std::nullopt);
+  EXPECT_EQ(settings.cloud_base_url, VoiceInputConfig().cloud_base_url);
+  const auto proxy = proxy_settings(parse_proxy(document["ai"]["proxy"]));
+  ASSERT_TRUE(proxy);
+  EXPECT_EQ(proxy->url, "http://p");
+  EXPECT_EQ(proxy->user + proxy->password, "me x");
 }
 
 }  // namespace

@@ -55,15 +55,14 @@ void add_voice_commands(Router& router, Dictation& dictation) {
                                        .provider = call.optional_text("provider"),
                                        .model = call.optional_text("modelId", "model_id"),
                                        .language = call.optional_text("language")};
-    return transcribe(request, load_voice_settings(dictation.config), dictation.vocabulary.terms(),
-                      dictation.files);
+    return transcribe(request, parse_voice_settings(*dictation.config.document()),
+                      dictation.vocabulary.terms(), dictation.files);
   });
-  add("brask_voice_test_cloud", [](Call& call, Dictation& dictation) {
+  add("brask_voice_test_cloud", [](Call& call, Dictation&) {
     return test_cloud_recognizer(call.optional_text("provider").value_or(""),
                                  call.optional_text("baseUrl", "base_url").value_or(""),
                                  call.optional_text("apiKey", "api_key").value_or(""),
-                                 call.optional_text("modelId", "model_id").value_or(""),
-                                 load_voice_settings(dictation.config));
+                                 call.optional_text("modelId", "model_id").value_or(""));
   });
   add("brask_voice_vocab_list",
       [](Call&, Dictation& dictation) { return snapshot(dictation.vocabulary.terms()); });

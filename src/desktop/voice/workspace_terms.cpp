@@ -4,6 +4,7 @@
 #include <array>
 #include <map>
 
+#include "base/files/entries_in.h"
 #include "base/files/readable_json.h"
 #include "base/json/json.h"
 #include "base/text/ascii.h"
@@ -98,19 +99,17 @@ void add_file_names(const fs::path& workspace, Candidates& candidates) {
     const auto [directory, depth] = directories.back();
     directories.pop_back();
     if (depth > kDeepest) continue;
-    std::error_code error;
-    for (fs::directory_iterator entry(directory, error), end; !error && entry != end;
-         entry.increment(error)) {
+    for (const fs::path& entry : entries_in(directory)) {
       if (seen++ == kMostEntries) return;
-      const std::string name = entry->path().filename();
+      const std::string name = entry.filename();
       std::error_code unknown;
       if (name.starts_with('.')) continue;
-      if (!entry->is_directory(unknown)) {
-        const std::string stem = entry->path().stem();
+      if (!fs::is_directory(entry, unknown)) {
+        const std::string stem = entry.stem();
         if (stem.size() >= 5 && has_mixed_case(stem)) candidates.add(stem, 1);
       } else if (std::ranges::count(kPassedOver, to_lower(name)) == 0) {
         if (name.find_first_of("-_") != name.npos || has_mixed_case(name)) candidates.add(name, 2);
-        directories.emplace_back(entry->path(), depth + 1);
+        directories.emplace_back(entry, depth + 1);
       }
     }
   }

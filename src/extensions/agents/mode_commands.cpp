@@ -1,4 +1,5 @@
 #include "agent/tool_effects.h"
+#include "base/json/as_list.h"
 #include "base/json/texts_in.h"
 #include "base/text/fill_in.h"
 #include "extensions/agents/agent_commands.h"
@@ -11,10 +12,6 @@ namespace brask {
 
 namespace {
 
-Json to_json(const std::vector<std::string>& texts) {
-  return JsonArray(texts.begin(), texts.end());
-}
-
 JsonObject mode_info(std::string_view id, std::string_view name, std::string_view description,
                      const std::vector<std::string>& tools) {
   return {{"id", id},
@@ -22,7 +19,7 @@ JsonObject mode_info(std::string_view id, std::string_view name, std::string_vie
           {"description", description},
           {"isReadonly", false},
           {"toolCount", tools.size()},
-          {"defaultTools", to_json(tools)},
+          {"defaultTools", as_list(tools)},
           {"promptCacheScopeKey", id},
           {"configProfileId", id},
           {"configProfileMemberModeIds", JsonArray{id}},
@@ -60,8 +57,8 @@ Json profile_view(const std::string& id, const Json* stored) {
     return value ? *value : Json(JsonArray());
   };
   return {{"profile_id", id},
-          {"enabled_tools", to_json(enabled)},
-          {"default_tools", to_json(usual)},
+          {"enabled_tools", as_list(enabled)},
+          {"default_tools", as_list(usual)},
           {"disabled_user_skills", list("disabled_user_skills")},
           {"enabled_user_skills", list("enabled_user_skills")}};
 }
@@ -87,7 +84,7 @@ Json set_profile(const Call& call, ConfigStore& settings) {
       [&](const Json* now) {
         Json profile = *config;
         if (!profile.object()) return profile;
-        profile.set(kOfferedTools, to_json(default_tools_for_kind("mode")));
+        profile.set(kOfferedTools, as_list(default_tools_for_kind("mode")));
         if (!now || !now->object()) return profile;
         // Who saves what he was shown doesn't mean to allow what else is switched off.
         const Json shown = profile_view(id, nullptr);
@@ -97,7 +94,7 @@ Json set_profile(const Call& call, ConfigStore& settings) {
         if (const auto removed = texts_in(std::as_const(profile)["removed_tools"]);
             !removed.empty()) {
           const auto ticked = texts_in(std::as_const(profile)["enabled_tools"]);
-          profile.set("removed_tools", to_json(tools_without(removed, ticked)));
+          profile.set("removed_tools", as_list(tools_without(removed, ticked)));
         }
         return profile;
       },

@@ -4,6 +4,7 @@
 #include <map>
 
 #include "agent/subagents/subagent_catalog.h"
+#include "base/json/as_list.h"
 #include "base/text/ascii.h"
 #include "extensions/mode_settings_path.h"
 #include "settings/config/chosen_settings.h"
@@ -75,8 +76,6 @@ std::map<std::string, std::string> switches_for(const Json& settings, const std:
   return switches;
 }
 
-JsonArray list(const auto& texts) { return JsonArray(texts.begin(), texts.end()); }
-
 // As one that a user has described.
 CustomAgentDetail described(const SubagentSpec& spec, const Exposure& exposure,
                             const std::map<std::string, std::string>& models) {
@@ -104,7 +103,7 @@ Json info_of(const CustomAgentDetail& agent, const Exposure& exposure) {
                {"isReadonly", agent.readonly},
                {"isReview", agent.review},
                {"toolCount", agent.tools.size()},
-               {"defaultTools", list(agent.tools)},
+               {"defaultTools", as_list(agent.tools)},
                {"promptCacheScopeKey", agent.agent_id},
                {"source", agent.level},
                {"subagentSource", agent.level},
@@ -112,8 +111,8 @@ Json info_of(const CustomAgentDetail& agent, const Exposure& exposure) {
                {"modelIsExplicit", agent.model_is_explicit},
                {"visibility",
                 {{"exposure", exposure.exposure},
-                 {"allowedParentAgentIds", list(exposure.allowed)},
-                 {"deniedParentAgentIds", list(exposure.denied)},
+                 {"allowedParentAgentIds", as_list(exposure.allowed)},
+                 {"deniedParentAgentIds", as_list(exposure.denied)},
                  {"showInGlobalRegistry", true}}},
                {"supportsFollowUp", true}};
   if (!agent.path.empty()) info.set("path", agent.path);

@@ -6,6 +6,7 @@
 #include "base/files/canonical_text.h"
 #include "base/files/json_file.h"
 #include "base/files/link_target.h"
+#include "base/json/required_text.h"
 #include "extensions/hooks/hook_imports.h"
 
 namespace brask {
@@ -26,12 +27,6 @@ ExternalHookSourceKey source_key(const Json& params, const char* name) {
   } catch (const JsonError& error) {
     throw Failure(std::string("Invalid 'source' parameter: ") + error.what());
   }
-}
-
-std::string needed(const Json& params, MemberNames names) {
-  const auto text = first_text(params, names);
-  if (!text) throw Failure("Missing '" + std::string(*names.begin()) + "' parameter");
-  return *text;
 }
 
 void tell_change(const Call& call, const std::string& action, Json about) {
@@ -88,8 +83,8 @@ void add_hook_commands(Router& router, const UserPlaces& places, const ProjectRo
   router.add("apply_external_hook_import_command", kSavesHooks, [=](Call& call) {
     const Json& request = wrapped(call, "importRequest", "import_request");
     const ExternalHookSourceKey key = source_key(request, "importRequest.source");
-    const auto [kind, about, revision] =
-        imports->apply(find(call), key, needed(request, {"planFingerprint", "plan_fingerprint"}));
+    const auto [kind, about, revision] = imports->apply(
+        find(call), key, required_text(request, {"planFingerprint", "plan_fingerprint"}));
     if (kind == "applied") {
       tell_change(call, "apply_import", {{"source", request["source"]}, {"revision", revision}});
     }
@@ -99,7 +94,7 @@ void add_hook_commands(Router& router, const UserPlaces& places, const ProjectRo
   });
   router.add("mutate_external_hook_import_command", kSavesHooks, [=](Call& call) {
     const Json& mutation = wrapped(call, "mutation", "mutation");
-    const std::string expected = needed(mutation, {"expectedRevision", "expected_revision"});
+    const std::string expected = required_text(mutation, {"expectedRevision", "expected_revision"});
     const Json& action = mutation["action"];
     if (!action.object()) throw Failure("Missing 'action' object parameter");
     if (!action["kind"].text()) throw Failure("Missing 'action.kind' parameter");

@@ -8,6 +8,7 @@
 #include "base/containers/add_once.h"
 #include "base/files/file_lock.h"
 #include "base/files/json_file.h"
+#include "base/json/as_list.h"
 #include "base/json/record_code.h"
 #include "base/log/log.h"
 #include "base/text/ascii.h"
@@ -85,8 +86,6 @@ Keys keys_in(const Json* value) {
   }
   return keys;
 }
-
-Json to_json(const Keys& keys) { return JsonArray(keys.begin(), keys.end()); }
 
 void set_listed(Keys& keys, const std::string& key, bool listed) {
   if (listed) {
@@ -185,8 +184,8 @@ std::map<std::string, std::size_t> SkillSwitches::count_enabled(
 Json SkillSwitches::global_settings() const {
   const Keys users = keys_in(find_at_path(*settings_.document(), kGloballyDisabled));
   const Keys projects = policy_of(project_).globally_disabled_skills;
-  return {{"globallyDisabledUserSkillKeys", to_json(users)},
-          {"globallyDisabledProjectSkillKeys", to_json(projects)},
+  return {{"globallyDisabledUserSkillKeys", as_list(users)},
+          {"globallyDisabledProjectSkillKeys", as_list(projects)},
           {"directSkillManagementVersion", 1}};
 }
 
@@ -198,7 +197,7 @@ void SkillSwitches::set_disabled(SkillLocation level, const std::string& key, bo
         [&](const Json* now) {
           Keys keys = keys_in(now);
           set_listed(keys, key, disabled);
-          return to_json(keys);
+          return as_list(keys);
         },
         events);
   }
@@ -221,7 +220,7 @@ void SkillSwitches::set_disabled_in_mode(const std::string& mode, SkillLocation 
             Keys keys = keys_in(profile.find(name));
             set_listed(keys, key, listed);
             std::ranges::sort(keys);
-            profile.set(name, to_json(keys));
+            profile.set(name, as_list(keys));
           }
           return profile;
         },
@@ -250,7 +249,7 @@ void SkillSwitches::select_in_mode(const std::string& mode, const std::vector<Sk
       mode_settings_path(mode),
       [&](const Json* now) {
         Json profile = now && now->object() ? *now : Json(JsonObject());
-        profile.set("disabled_user_skills", to_json(users));
+        profile.set("disabled_user_skills", as_list(users));
         profile.set("enabled_user_skills", JsonArray());
         return profile;
       },

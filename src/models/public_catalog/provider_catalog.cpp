@@ -6,6 +6,7 @@
 #include <set>
 
 #include "base/crypto/hash.h"
+#include "base/json/as_list.h"
 #include "base/json/only_filled.h"
 #include "base/json/record_code.h"
 #include "base/text/ascii.h"
@@ -20,8 +21,6 @@ template struct RecordCode<CatalogPrices>;
 namespace {
 
 using Names = std::set<std::string_view>;
-
-JsonArray list(const auto& items) { return JsonArray(items.begin(), items.end()); }
 
 // The provider's endpoints that serve models of one of these; all without a choice.
 JsonArray endpoints_for(const BuiltinProvider& provider, const Names* upstream) {
@@ -55,7 +54,7 @@ Json described(const BuiltinProvider& provider, const PublicModel& model, const 
        {"last_updated", model.last_updated},
        {"knowledge", model.knowledge},
        {"open_weights", model.open_weights},
-       {"catalog_provider_ids", list(upstream)},
+       {"catalog_provider_ids", as_list(upstream)},
        {"endpoint_ids", endpoints_for(provider, &upstream)},
        {"capabilities",
         only_filled({{"chat", true},
@@ -63,8 +62,8 @@ Json described(const BuiltinProvider& provider, const PublicModel& model, const 
                      {"reasoning", model.reasons()},
                      {"attachment", model.attachment.value_or(false) || more_than_text},
                      {"structured_output", model.structured_output.value_or(false)},
-                     {"input_modalities", list(modalities.input)},
-                     {"output_modalities", list(modalities.output)}})},
+                     {"input_modalities", as_list(modalities.input)},
+                     {"output_modalities", as_list(modalities.output)}})},
        {"limits", shown(model.limit)},
        {"pricing", shown(model.cost)}});
 }
@@ -74,7 +73,7 @@ Json recommended_model(const BuiltinProvider& provider, std::string_view id) {
   return only_filled({{"id", id},
                       {"recommended", true},
                       {"source", "marivex"},
-                      {"catalog_provider_ids", list(provider.catalog_ids)},
+                      {"catalog_provider_ids", as_list(provider.catalog_ids)},
                       {"endpoint_ids", endpoints_for(provider, nullptr)},
                       {"capabilities",
                        {{"chat", true},
@@ -135,14 +134,14 @@ Json resolved(const BuiltinProvider& provider, const PublicCatalog& catalog) {
                                      {"label", endpoint.label},
                                      {"is_default", &endpoint == &provider.endpoints.front()},
                                      {"trusted_for_auto_detection", endpoint.trusted},
-                                     {"catalog_provider_ids", list(endpoint.catalog_ids)}}));
+                                     {"catalog_provider_ids", as_list(endpoint.catalog_ids)}}));
   }
   Json all = only_filled({{"id", provider.id},
                           {"display_order", provider.display_order},
                           {"name", provider.name},
                           {"description", provider.description},
                           {"requires_api_key", provider.requires_api_key},
-                          {"catalog_provider_ids", list(provider.catalog_ids)},
+                          {"catalog_provider_ids", as_list(provider.catalog_ids)},
                           {"catalog_providers", std::move(upstream)},
                           {"endpoints", std::move(endpoints)}});
   if (!provider.help_url.empty()) all.set("help_url", provider.help_url);
@@ -180,11 +179,12 @@ Json reasoning_catalog(const PublicCatalog& catalog, std::string_view revision,
     if (models.empty()) continue;
     providers.emplace(
         to_lower(provider.name),
-        Json{{"id", id}, {"name", provider.name}, {"models", list(models | std::views::values)}});
+        Json{
+            {"id", id}, {"name", provider.name}, {"models", as_list(models | std::views::values)}});
   }
   return only_filled({{"revision", revision},
                       {"source", to_word(source)},
-                      {"providers", list(providers | std::views::values)}});
+                      {"providers", as_list(providers | std::views::values)}});
 }
 
 std::optional<CatalogBinding> trusted_binding(const PublicCatalog& catalog,

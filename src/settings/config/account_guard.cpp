@@ -18,9 +18,8 @@ constexpr std::string_view kPlaceholderKey = "requires-subscription-accounts-v1"
 constexpr std::string_view kPlaceholderUrl = "https://requires-newer-marivex.invalid";
 
 JsonArray* models_of(Json& document) {
-  Json* const ai = document.object() ? document.object()->find("ai") : nullptr;
-  Json* const models = ai && ai->object() ? ai->object()->find("models") : nullptr;
-  return models ? models->array() : nullptr;
+  Json* const ai = document.find("ai");
+  return ai ? ai->array("models") : nullptr;
 }
 
 const Json* binding_of(const Json& model) { return model["metadata"].find(kBinding); }
@@ -146,31 +145,22 @@ GuardSources account_guard_sources(const Json& document) {
   return sources;
 }
 
-std::vector<ConfigDiagnostic> restore_account_models(Json& document) {
-  std::vector<ConfigDiagnostic> diagnostics;
+void restore_account_models(Json& document) {
   JsonArray* const models = models_of(document);
-  if (!models) return diagnostics;
+  if (!models) return;
   const Json before = *models;
   const auto ids = ids_of(*before.array());
-  for (std::size_t at = 0; at < models->size(); ++at) {
-    Json& model = (*models)[at];
+  for (Json& model : *models) {
     if (!is_placeholder(model)) continue;
     const Json binding = *binding_of(model);
+    // Several with one id can't be told apart.
     const bool shared = ids.count(model["id"].text().value_or("")) > 1;
     if (!shared && can_restore(model, binding)) {
       model = binding["model"];
-      continue;
+    } else {
+      make_placeholder(model, binding);
     }
-    make_placeholder(model, binding);
-    diagnostics.push_back(
-        {.path = "ai.models[" + std::to_string(at) + "]",
-         .message = shared ? "Multiple models share this account binding's configuration ID; their "
-                             "original records were preserved and requests are blocked."
-                           : "This subscription account binding is unreadable or requires a newer "
-                             "Marivex; its original data was preserved and requests are blocked.",
-         .code = "SUBSCRIPTION_ACCOUNT_BINDING_UNSUPPORTED"});
   }
-  return diagnostics;
 }
 
 void protect_account_models(Json& document, const GuardSources& sources) {

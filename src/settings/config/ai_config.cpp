@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/or_say.h"
 #include "settings/config/config_code.h"
 
 namespace brask {
@@ -48,13 +49,11 @@ const AIModelConfig* AIConfig::resolve_model(std::string_view selection) const {
 
 AgentModelSelections AIConfig::effective_selections() const {
   AgentModelSelections selections = AgentModelSelections::from_legacy(agent_model_defaults);
-  try {
-    if (agent_model_selections) {
-      selections = from_json<AgentModelSelections>(
+  if (agent_model_selections) {
+    selections = or_say("Invalid ai.agent_model_selections", [&] {
+      return from_json<AgentModelSelections>(
           with_members(to_json(selections), *agent_model_selections));
-    }
-  } catch (const JsonError& error) {
-    throw Failure(std::string("Invalid ai.agent_model_selections: ") + error.what());
+    });
   }
   if (const auto fault = selections.fault()) throw Failure(*fault);
   return selections;
@@ -64,12 +63,8 @@ AgentModelSelection AIConfig::side_question_selection() const {
   if (!btw.object()) throw Failure("Invalid ai.btw configuration");
   const Json* chosen = btw.find("model_selection");
   if (!chosen) return InheritedModel();
-  AgentModelSelection selection;
-  try {
-    selection = from_json<AgentModelSelection>(*chosen);
-  } catch (const JsonError& error) {
-    throw Failure(std::string("Unsupported ai.btw.model_selection: ") + error.what());
-  }
+  const auto selection = or_say("Unsupported ai.btw.model_selection",
+                                [&] { return from_json<AgentModelSelection>(*chosen); });
   if (const auto* choice = selection.as<ModelChoice>()) {
     const auto* model = resolve_model(choice->model_ref);
     if (!model || !model->supports(ModelCapability::text_chat)) {

@@ -27,87 +27,52 @@ constexpr auto words(SubagentBatchExecutionPolicy) {
 }
 
 struct DecisionModelConfig {
-  std::string endpoint = "https://api.jev.example/v1";
-  std::string model_name = "jev-latest";
-
-  static void fields(auto& f, auto& it) {
-    f("endpoint", it.endpoint);
-    f("model_name", it.model_name);
+  static void fields(auto& f, auto&) {
+    only_checked(f, "endpoint", "https://api.jev.example/v1");
+    only_checked(f, "model_name", "jev-latest");
   }
-  bool operator==(const DecisionModelConfig&) const = default;
 };
 
 struct ModelRoutingConfig {
-  std::optional<std::string> default_mode;
-  std::optional<std::string> router_model_id;
-  std::string protocol = "openai_logprobs";
-  std::string tokenizer_path;
-  double simple_threshold = 0.75;
-  std::uint64_t timeout_ms = 10'000;
-  std::string subagent_model = "primary";
-  bool summary_enabled = true;
-
-  static void fields(auto& f, auto& it) {
-    f("default_mode", it.default_mode);
-    f("router_model_id", it.router_model_id, null_when_absent);
-    f("protocol", it.protocol);
-    f("tokenizer_path", it.tokenizer_path);
-    f("simple_threshold", it.simple_threshold);
-    f("timeout_ms", it.timeout_ms);
-    f("subagent_model", it.subagent_model);
-    f("summary_enabled", it.summary_enabled);
+  static void fields(auto& f, auto&) {
+    only_checked(f, "default_mode", std::optional<std::string>());
+    only_checked(f, "router_model_id", std::optional<std::string>(), null_when_absent);
+    only_checked(f, "protocol", "openai_logprobs");
+    only_checked(f, "tokenizer_path", "");
+    only_checked(f, "simple_threshold", 0.75);
+    only_checked(f, "timeout_ms", std::uint64_t{10'000});
+    only_checked(f, "subagent_model", "primary");
+    only_checked(f, "summary_enabled", true);
   }
-  bool operator==(const ModelRoutingConfig&) const = default;
 };
 
 struct ReviewTeamConfig {
-  std::vector<std::string> extra_subagent_ids;
-  std::string strategy_level = "normal";
-  std::map<std::string, std::string> member_strategy_overrides;
-  std::uint64_t reviewer_timeout_seconds = 3600;
-  std::uint64_t judge_timeout_seconds = 2400;
-  bool auto_fix_enabled = false;
-  std::uint64_t reviewer_file_split_threshold = 20;
-  std::uint64_t max_same_role_instances = 3;
-  std::uint64_t max_retries_per_role = 1;
-  std::uint64_t max_parallel_reviewers = 2;
-  std::uint64_t max_queue_wait_seconds = 1200;
-  bool allow_provider_capacity_queue = true;
-  bool allow_bounded_auto_retry = false;
-  std::uint64_t auto_retry_elapsed_guard_seconds = 180;
-
-  static void fields(auto& f, auto& it) {
-    f("extra_subagent_ids", it.extra_subagent_ids);
-    f("strategy_level", it.strategy_level);
-    f("member_strategy_overrides", it.member_strategy_overrides);
-    f("reviewer_timeout_seconds", it.reviewer_timeout_seconds);
-    f("judge_timeout_seconds", it.judge_timeout_seconds);
-    f("auto_fix_enabled", it.auto_fix_enabled);
-    f("reviewer_file_split_threshold", it.reviewer_file_split_threshold);
-    f("max_same_role_instances", it.max_same_role_instances);
-    f("max_retries_per_role", it.max_retries_per_role);
-    f("max_parallel_reviewers", it.max_parallel_reviewers);
-    f("max_queue_wait_seconds", it.max_queue_wait_seconds);
-    f("allow_provider_capacity_queue", it.allow_provider_capacity_queue);
-    f("allow_bounded_auto_retry", it.allow_bounded_auto_retry);
-    f("auto_retry_elapsed_guard_seconds", it.auto_retry_elapsed_guard_seconds);
+  static void fields(auto& f, auto&) {
+    only_checked(f, "extra_subagent_ids", std::vector<std::string>());
+    only_checked(f, "strategy_level", "normal");
+    only_checked(f, "member_strategy_overrides", std::map<std::string, std::string>());
+    only_checked(f, "reviewer_timeout_seconds", std::uint64_t{3600});
+    only_checked(f, "judge_timeout_seconds", std::uint64_t{2400});
+    only_checked(f, "auto_fix_enabled", false);
+    only_checked(f, "reviewer_file_split_threshold", std::uint64_t{20});
+    only_checked(f, "max_same_role_instances", std::uint64_t{3});
+    only_checked(f, "max_retries_per_role", std::uint64_t{1});
+    only_checked(f, "max_parallel_reviewers", std::uint64_t{2});
+    only_checked(f, "max_queue_wait_seconds", std::uint64_t{1200});
+    only_checked(f, "allow_provider_capacity_queue", true);
+    only_checked(f, "allow_bounded_auto_retry", false);
+    only_checked(f, "auto_retry_elapsed_guard_seconds", std::uint64_t{180});
   }
-  bool operator==(const ReviewTeamConfig&) const = default;
 };
 
+// What it says is read by parse_proxy().
 struct ProxyConfig {
-  bool enabled = false;
-  std::string url;
-  std::optional<std::string> username;
-  std::optional<std::string> password;
-
-  static void fields(auto& f, auto& it) {
-    f("enabled", it.enabled);
-    f("url", it.url);
-    f("username", it.username, null_when_absent);
-    f("password", it.password, null_when_absent);
+  static void fields(auto& f, auto&) {
+    only_checked(f, "enabled", false);
+    only_checked(f, "url", "");
+    only_checked(f, "username", std::optional<std::string>(), null_when_absent);
+    only_checked(f, "password", std::optional<std::string>(), null_when_absent);
   }
-  bool operator==(const ProxyConfig&) const = default;
 };
 
 enum class AgentSubagentOverrideState { enabled, disabled };
@@ -122,7 +87,6 @@ struct AgentProfileConfig {
   std::vector<std::string> disabled_user_skills;
   std::vector<std::string> enabled_user_skills;
   std::map<std::string, AgentSubagentOverrideState> subagent_overrides;
-  std::vector<PermissionRule> tool_permission_rules;
   JsonObject others;
 
   static void fields(auto& f, auto& it) {
@@ -132,10 +96,9 @@ struct AgentProfileConfig {
     f("disabled_user_skills", it.disabled_user_skills, omit_if(it.disabled_user_skills.empty()));
     f("enabled_user_skills", it.enabled_user_skills, omit_if(it.enabled_user_skills.empty()));
     f("subagent_overrides", it.subagent_overrides, omit_if(it.subagent_overrides.empty()));
-    f("tool_permission_rules", it.tool_permission_rules, omit_if(it.tool_permission_rules.empty()));
+    only_checked(f, "tool_permission_rules", std::vector<PermissionRule>(), omit_if(true));
     f.others(it.others);
   }
-  bool operator==(const AgentProfileConfig&) const = default;
 };
 
 // By agent id. Profiles that were stored under former ids of one agent are merged
@@ -155,87 +118,58 @@ struct AIConfig {
       agent_model_selections;  // an AgentModelSelections, see effective_selections()
   AgentProfiles agent_profiles;
   std::uint64_t subagent_max_concurrency = 5;
-  ProxyConfig proxy;
   std::optional<std::uint64_t> stream_idle_timeout_secs = 600;
   std::optional<std::uint64_t> stream_ttft_timeout_secs = 600;
   ContextCompactionSettings compaction;
   WebSearchConfig web_search;
-  std::uint64_t max_rounds = 128;
   std::uint64_t max_turn_tokens = 20'000'000;
   std::optional<std::uint64_t> tool_execution_timeout_secs;
 
-  // Here the daemon only checks what these are like. Some are read from the document itself, as in
-  // `desktop/pellwick`; all others are the application's own. Whoever reads one here moves it up.
-  DecisionModelConfig decision_model;
-  ToolPresentationMode tool_presentation_mode = ToolPresentationMode::native;
-  ModelRoutingConfig model_routing;
-  SkillSettingsConfig skill_settings;
-  std::map<std::string, ReviewTeamConfig> review_teams = {{"default", {}}};
-  Json review_team_rate_limit_status = JsonObject();
-  bool allow_subagent_model_override = true;
-  std::uint64_t swarm_max_concurrency = 16;
-  SubagentBatchExecutionPolicy subagent_batch_execution_policy =
-      SubagentBatchExecutionPolicy::force_parallel;
-  std::optional<std::uint32_t> user_question_timeout_secs = 180;
-  bool enable_deferred_tool_loading = true;
-  bool enable_context_compression_prefetch = true;
-  bool enable_edit_constraint_guard = false;
-  bool allow_tool_json_repair = true;
-  std::string generative_ui_library = "openui";
-  bool computer_use_enabled = true;
-  std::string computer_use_engine = "native";
-  std::string pellwick_default_mode = "background";
-  std::string pellwick_default_browser = "clean";
-  bool pellwick_share_with_acp = true;
-  FingerprintBrowserConfig fingerprint_browser;
-  std::string browser_control_preferred_browser;
-  bool browser_control_auto_connect_on_startup = false;
-
+  // Some of what is only checked is read from the document itself, as in `desktop/pellwick`.
   static void fields(auto& f, auto& it) {
-    f("decision_model", it.decision_model);
+    only_checked(f, "decision_model", DecisionModelConfig());
     f("models", it.models);
-    f("tool_presentation_mode", it.tool_presentation_mode);
+    only_checked(f, "tool_presentation_mode", ToolPresentationMode::native);
     f("model_pools", it.model_pools);
     f("task_models", it.task_models, omit_if(it.task_models == TaskModelsConfig()));
     f("btw", it.btw);
     f("default_models", it.default_models);
-    f("model_routing", it.model_routing);
+    only_checked(f, "model_routing", ModelRoutingConfig());
     f("agent_model_defaults", it.agent_model_defaults);
     f("agent_model_selections", it.agent_model_selections, null_is_value);
     f("agent_profiles", it.agent_profiles);
-    f("skill_settings", it.skill_settings);
-    f("review_teams", it.review_teams);
-    f("review_team_rate_limit_status", it.review_team_rate_limit_status);
-    f("allow_subagent_model_override", it.allow_subagent_model_override);
+    only_checked(f, "skill_settings", SkillSettingsConfig());
+    only_checked(f, "review_teams", std::map<std::string, ReviewTeamConfig>{{"default", {}}});
+    only_checked(f, "review_team_rate_limit_status", Json(JsonObject()));
+    only_checked(f, "allow_subagent_model_override", true);
     f("subagent_max_concurrency", it.subagent_max_concurrency);
-    f("swarm_max_concurrency", it.swarm_max_concurrency);
-    f("subagent_batch_execution_policy", it.subagent_batch_execution_policy);
-    f("proxy", it.proxy);
+    only_checked(f, "swarm_max_concurrency", std::uint64_t{16});
+    only_checked(f, "subagent_batch_execution_policy",
+                 SubagentBatchExecutionPolicy::force_parallel);
+    only_checked(f, "proxy", ProxyConfig());
     f("stream_idle_timeout_secs", it.stream_idle_timeout_secs, null_when_absent);
     f("stream_ttft_timeout_secs", it.stream_ttft_timeout_secs, null_when_absent);
     f("tool_execution_timeout_secs", it.tool_execution_timeout_secs, null_when_absent);
-    f("user_question_timeout_secs", it.user_question_timeout_secs, null_when_absent);
-    f("enable_deferred_tool_loading", it.enable_deferred_tool_loading);
+    only_checked(f, "user_question_timeout_secs", std::optional<std::uint32_t>(180),
+                 null_when_absent);
+    only_checked(f, "enable_deferred_tool_loading", true);
     f("compaction", it.compaction, null_is_default);
-    f("enable_context_compression_prefetch", it.enable_context_compression_prefetch,
-      omit_if(it.enable_context_compression_prefetch));
-    f("enable_edit_constraint_guard", it.enable_edit_constraint_guard,
-      omit_if(!it.enable_edit_constraint_guard));
-    f("allow_tool_json_repair", it.allow_tool_json_repair);
-    f("generative_ui_library", it.generative_ui_library);
-    f("computer_use_enabled", it.computer_use_enabled);
-    f("computer_use_engine", it.computer_use_engine);
-    f("pellwick_default_mode", it.pellwick_default_mode);
-    f("pellwick_default_browser", it.pellwick_default_browser);
-    f("pellwick_share_with_acp", it.pellwick_share_with_acp);
-    f("fingerprint_browser", it.fingerprint_browser);
-    f("browser_control_preferred_browser", it.browser_control_preferred_browser);
+    only_checked(f, "enable_context_compression_prefetch", true, omit_if(true));
+    only_checked(f, "enable_edit_constraint_guard", false, omit_if(true));
+    only_checked(f, "allow_tool_json_repair", true);
+    only_checked(f, "generative_ui_library", "openui");
+    only_checked(f, "computer_use_enabled", true);
+    only_checked(f, "computer_use_engine", "native");
+    only_checked(f, "pellwick_default_mode", "background");
+    only_checked(f, "pellwick_default_browser", "clean");
+    only_checked(f, "pellwick_share_with_acp", true);
+    only_checked(f, "fingerprint_browser", FingerprintBrowserConfig());
+    only_checked(f, "browser_control_preferred_browser", "");
     f("web_search", it.web_search);
-    f("browser_control_auto_connect_on_startup", it.browser_control_auto_connect_on_startup);
-    f("max_rounds", it.max_rounds);
+    only_checked(f, "browser_control_auto_connect_on_startup", false);
+    only_checked(f, "max_rounds", std::uint64_t{128});
     f("max_turn_tokens", it.max_turn_tokens);
   }
-  bool operator==(const AIConfig&) const = default;
 
   // The enabled model that a reference names: an id that is there once, or also
   // "primary" and "fast". Null when there is none.

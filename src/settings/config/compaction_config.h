@@ -35,7 +35,6 @@ struct ContextCompactionSettings {
     CompactionBudgetSettings::fields(f, it.budget);
     f("model_overrides", it.model_overrides, omit_if(it.model_overrides.empty()));
   }
-  bool operator==(const ContextCompactionSettings&) const = default;
 };
 
 struct CompactionConfig {

@@ -9,6 +9,7 @@
 
 #include "base/crypto/random.h"
 #include "base/failure.h"
+#include "base/files/entries_in.h"
 #include "base/files/read_file.h"
 #include "base/files/replace_file.h"
 #include "base/time/wall_clock.h"
@@ -60,12 +61,10 @@ void remove_old_backups(const fs::path& file) {
   constexpr std::chrono::weeks kLongest(4);
   std::error_code error;
   std::vector<std::pair<fs::file_time_type, fs::path>> all;
-  for (fs::directory_iterator at(file.parent_path() / "backups", error), end; !error && at != end;
-       at.increment(error)) {
-    const bool is_ours = at->path().filename().native().starts_with("app_");
-    std::error_code gone;
-    const auto made = at->last_write_time(gone);
-    if (is_ours && !gone) all.emplace_back(made, at->path());
+  for (const fs::path& backup : entries_in(file.parent_path() / "backups")) {
+    const bool is_ours = backup.filename().native().starts_with("app_");
+    const auto made = fs::last_write_time(backup, error);
+    if (is_ours && !error) all.emplace_back(made, backup);
   }
   std::ranges::sort(all, std::greater());
   for (std::size_t at = 0; at < all.size(); ++at) {

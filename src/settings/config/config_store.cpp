@@ -8,8 +8,10 @@
 #include "base/files/atomic_write_json.h"
 #include "base/files/link_target.h"
 #include "base/files/read_file.h"
+#include "base/json/as_list.h"
 #include "base/log/log.h"
 #include "base/net/user_proxy.h"
+#include "base/or_say.h"
 #include "base/text/ascii.h"
 #include "base/text/byte_order_mark.h"
 #include "base/text/trim.h"
@@ -40,11 +42,8 @@ void check_compaction(const Json& document, std::string_view path) {
   const bool touched =
       path == "ai" || path == "ai.compaction" || path.starts_with("ai.compaction.");
   if (!touched || compaction.is_null()) return;
-  try {
-    from_json<CompactionConfig>(without_unset(compaction));
-  } catch (const JsonError& error) {
-    throw Failure(std::string("Invalid ai.compaction configuration: ") + error.what());
-  }
+  or_say("Invalid ai.compaction configuration",
+         [&] { from_json<CompactionConfig>(without_unset(compaction)); });
 }
 
 // Dictation sends the key for Google to the address that stands there. Who turns to Google, and
@@ -144,12 +143,8 @@ void check_import(const Json& document) {
 
 // Rules that can't be read can't be obeyed.
 void check_permission_rules(const Json& document) {
-  try {
-    PermissionRules(document).of("");
-  } catch (const Failure& fault) {
-    throw Failure(std::string("Invalid tool_permissions.policy.rules configuration: ") +
-                  fault.what());
-  }
+  or_say("Invalid tool_permissions.policy.rules configuration",
+         [&] { PermissionRules(document).of(""); });
 }
 
 // Nothing when a part of it can't be read.
@@ -164,11 +159,9 @@ std::optional<LoadedConfig> fully_read(const Json& document) {
 
 // Throws for the first thing that worked before a change and doesn't after it.
 void check_change(const LoadedConfig& before, const LoadedConfig& after) {
-  for (const auto& finding : after.diagnostics) {
-    const bool lost = finding.resolution == ConfigResolution::disabled ||
-                      finding.resolution == ConfigResolution::reset_to_default;
-    if (lost && std::ranges::find(before.diagnostics, finding) == before.diagnostics.end()) {
-      throw Failure("Invalid configuration update: " + finding.path + ": " + finding.message);
+  for (const std::string& why : after.lost) {
+    if (std::ranges::find(before.lost, why) == before.lost.end()) {
+      throw Failure("Invalid configuration update: " + why);
     }
   }
 }
@@ -355,15 +348,13 @@ ConfigStore::Import ConfigStore::import(const JsonObject& values, bool are_whole
     set_at_path(after, path, value);
     done.paths.push_back(path);
   }
+  const auto has = [&](std::string_view section) {
+    return std::ranges::any_of(done.paths, [&](auto& path) { return path.starts_with(section); });
+  };
   // What came in counts, whatever stands in the file that these servers have as well.
-  if (std::ranges::any_of(done.paths,
-                          [](const auto& path) { return path.starts_with("mcp_servers"); })) {
-    after.set(kSavedMcpServers, kImportedMcpServers);
-  }
+  if (has("mcp_servers")) after.set(kSavedMcpServers, kImportedMcpServers);
   check_import(after);
-  const bool has_rules = std::ranges::any_of(
-      done.paths, [](const auto& path) { return path.starts_with("tool_permissions"); });
-  if (has_rules) check_permission_rules(after);
+  if (has("tool_permissions")) check_permission_rules(after);
   if (const auto why = why_foreign(after)) throw Failure(*why);
   check_readable(before, after);
   check_readers(before, after);
@@ -371,8 +362,7 @@ ConfigStore::Import ConfigStore::import(const JsonObject& values, bool are_whole
     done.backup = back_up_config(path_, "pre-import", "Operation aborted");
   }
   save(std::move(after));
-  events.emit(kChanged, {{"path", nullptr},
-                         {"importedKeys", JsonArray(done.paths.begin(), done.paths.end())}});
+  events.emit(kChanged, {{"path", nullptr}, {"importedKeys", as_list(done.paths)}});
   return done;
 }
 

@@ -3,6 +3,7 @@
 #include <system_error>
 
 #include "base/files/read_file.h"
+#include "base/json/as_list.h"
 #include "base/json/elements.h"
 #include "base/log/log.h"
 #include "base/text/byte_order_mark.h"
@@ -19,36 +20,25 @@ namespace brask {
 
 namespace {
 
-// What a look at the document finds, in two forms.
-class Findings {
- public:
-  void add_error(std::string_view path, std::string_view message, std::string_view code) {
-    add(errors_, path, message, code, {"error", "defaults_used"});
-  }
-  void add_warning(std::string_view path, std::string_view message, std::string_view code) {
-    add(warnings_, path, message, code, {"warning", "auto_fix"});
-  }
-  Json report() const {
-    return {{"valid", errors_.empty()},
-            {"errors", errors_},
-            {"warnings", warnings_},
-            {"diagnostics", diagnostics_}};
-  }
+// What a look at a document finds, in two forms.
+Json nothing_found() {
+  return {{"valid", true},
+          {"errors", JsonArray()},
+          {"warnings", JsonArray()},
+          {"diagnostics", JsonArray()}};
+}
 
- private:
-  void add(JsonArray& to, std::string_view path, std::string_view message, std::string_view code,
-           std::pair<std::string_view, std::string_view> kind) {
-    Json finding = {{"path", path}, {"message", message}, {"code", code}};
-    to.push_back(finding);
-    finding.set("severity", kind.first);
-    finding.set("recoverability", kind.second);
-    diagnostics_.push_back(std::move(finding));
-  }
-
-  JsonArray errors_;
-  JsonArray warnings_;
-  JsonArray diagnostics_;
-};
+// `list` is "errors" or "warnings".
+void add(Json& report, std::string_view list, std::string_view path, std::string_view message,
+         std::string_view code) {
+  const bool is_error = list == "errors";
+  Json finding = {{"path", path}, {"message", message}, {"code", code}};
+  report.array(list)->push_back(finding);
+  finding.set("severity", is_error ? "error" : "warning");
+  finding.set("recoverability", is_error ? "defaults_used" : "auto_fix");
+  report.array("diagnostics")->push_back(std::move(finding));
+  if (is_error) report.set("valid", false);
+}
 
 // What agents may do from now on without asking, and what runs by itself. Whoever takes over
 // somebody's settings may not know.
@@ -123,7 +113,7 @@ Json import_config(Call& call, ConfigStore& store) {
     const ConfigStore::Import done =
         store.import(*values, inner.object() != nullptr, call.events());
     report.set("success", true);
-    report.set("importedKeys", JsonArray(done.paths.begin(), done.paths.end()));
+    report.set("importedKeys", as_list(done.paths));
     report.set("warnings", told_of_import(*before, *store.document()));
     if (done.backup) report.set("backupPath", done.backup->string());
   } catch (const std::exception& refused) {
@@ -135,17 +125,17 @@ Json import_config(Call& call, ConfigStore& store) {
 // What is wrong with a settings document, for the application. Who can't read a part of it doesn't
 // keep the others from using theirs.
 Json validate_config_value(const ConfigStore& store, const Json& document) {
-  Findings findings;
+  Json report = nothing_found();
   if (!document.object()) {
-    findings.add_error("", "Configuration root must be a JSON object", "invalid_root");
-    return findings.report();
+    add(report, "errors", "", "Configuration root must be a JSON object", "invalid_root");
+    return report;
   }
   if (const Json* const ai = document.find("ai")) {
     const Json* const models = ai->find("models");
     if (!ai->object()) {
-      findings.add_error("ai", "'ai' section must be an object", "invalid_type");
+      add(report, "errors", "ai", "'ai' section must be an object", "invalid_type");
     } else if (models && !models->array()) {
-      findings.add_error("ai.models", "'ai.models' must be an array", "invalid_type");
+      add(report, "errors", "ai.models", "'ai.models' must be an array", "invalid_type");
     }
   }
   for (const auto& [path, value] : {std::pair<std::string_view, const Json&>(
@@ -154,15 +144,15 @@ Json validate_config_value(const ConfigStore& store, const Json& document) {
     const auto level = value.text();
     if (!level) continue;
     if (!log_level_named(*level)) {
-      findings.add_warning(path, "Unknown logging level '" + std::string(*level) + "'",
-                           "unknown_log_level");
+      add(report, "warnings", path, "Unknown logging level '" + std::string(*level) + "'",
+          "unknown_log_level");
     }
     break;
   }
   for (const std::string& fault : store.faults_in(document)) {
-    findings.add_warning("", fault, "unreadable_part");
+    add(report, "warnings", "", fault, "unreadable_part");
   }
-  return findings.report();
+  return report;
 }
 
 // The file as it is now, which somebody may have edited.
@@ -223,9 +213,9 @@ void add_config_transfer_commands(Router& router, ConfigStore& store, const std:
   router.add("validate_config", [&](Call&) {
     const auto fault = store.fault();
     if (!fault) return validate_config_value(store, *store.document());
-    Findings findings;
-    findings.add_error("", *fault, "unreadable_file");
-    return findings.report();
+    Json report = nothing_found();
+    add(report, "errors", "", *fault, "unreadable_file");
+    return report;
   });
   router.add("get_global_config_health", [&](Call& call) {
     const Json health = health_of(store);

@@ -42,7 +42,6 @@ struct ImageGenerationParams {
     f("prompt_extend", it.prompt_extend);
     f("seed", it.seed);
   }
-  bool operator==(const ImageGenerationParams&) const = default;
 };
 
 struct ImageServiceConfig {
@@ -75,18 +74,15 @@ struct ImageServiceConfig {
     f("custom_headers_mode", it.custom_headers_mode);
     f("skip_ssl_verify", it.skip_ssl_verify);
   }
-  bool operator==(const ImageServiceConfig&) const = default;
 };
 
 struct MediaConfig {
   std::vector<ImageServiceConfig> image_services;
-  std::optional<std::string> default_image_service;
 
   static void fields(auto& f, auto& it) {
     f("image_services", it.image_services);
-    f("default_image_service", it.default_image_service);
+    only_checked(f, "default_image_service", std::optional<std::string>());
   }
-  bool operator==(const MediaConfig&) const = default;
 };
 
 enum class MemoryExternalContextPolicy { clear_tool_results, allow, skip_session };
@@ -95,77 +91,42 @@ constexpr auto words(MemoryExternalContextPolicy) {
 }
 
 struct MemoriesConfig {
-  bool generate_memories = false;
-  bool generate_for_btw_sessions = false;
-  bool use_memories = false;
-  MemoryExternalContextPolicy external_context_policy =
-      MemoryExternalContextPolicy::clear_tool_results;
-  std::uint64_t max_raw_memories_for_consolidation = 64;
-  std::int64_t max_unused_days = 30;
-  std::int64_t max_rollout_age_days = 10;
-  std::uint64_t max_rollouts_per_startup = 2;
-  std::uint64_t max_rollouts_scan_limit = 2000;
-  std::int64_t min_rollout_idle_hours = 6;
-  std::uint64_t phase1_max_concurrency = 1;
-  std::int64_t phase1_retry_backoff_minutes = 60;
-  std::int64_t phase1_lease_seconds = 3600;
-  std::int64_t phase2_lease_seconds = 3600;
-  std::int64_t phase2_success_cooldown_seconds = 21600;
-  std::int64_t phase2_retry_delay_seconds = 3600;
-  std::optional<std::string> extract_model;
-  std::optional<std::string> consolidation_model;
-
-  static void fields(auto& f, auto& it) {
-    f("generate_memories", it.generate_memories);
-    f("generate_for_btw_sessions", it.generate_for_btw_sessions);
-    f("use_memories", it.use_memories);
-    f("external_context_policy", it.external_context_policy);
-    f("max_raw_memories_for_consolidation", it.max_raw_memories_for_consolidation);
-    f("max_unused_days", it.max_unused_days);
-    f("max_rollout_age_days", it.max_rollout_age_days);
-    f("max_rollouts_per_startup", it.max_rollouts_per_startup);
-    f("max_rollouts_scan_limit", it.max_rollouts_scan_limit);
-    f("min_rollout_idle_hours", it.min_rollout_idle_hours);
-    f("phase1_max_concurrency", it.phase1_max_concurrency);
-    f("phase1_retry_backoff_minutes", it.phase1_retry_backoff_minutes);
-    f("phase1_lease_seconds", it.phase1_lease_seconds);
-    f("phase2_lease_seconds", it.phase2_lease_seconds);
-    f("phase2_success_cooldown_seconds", it.phase2_success_cooldown_seconds);
-    f("phase2_retry_delay_seconds", it.phase2_retry_delay_seconds);
-    f("extract_model", it.extract_model, null_when_absent);
-    f("consolidation_model", it.consolidation_model, null_when_absent);
+  static void fields(auto& f, auto&) {
+    only_checked(f, "generate_memories", false);
+    only_checked(f, "generate_for_btw_sessions", false);
+    only_checked(f, "use_memories", false);
+    only_checked(f, "external_context_policy", MemoryExternalContextPolicy::clear_tool_results);
+    only_checked(f, "max_raw_memories_for_consolidation", std::uint64_t{64});
+    only_checked(f, "max_unused_days", std::int64_t{30});
+    only_checked(f, "max_rollout_age_days", std::int64_t{10});
+    only_checked(f, "max_rollouts_per_startup", std::uint64_t{2});
+    only_checked(f, "max_rollouts_scan_limit", std::uint64_t{2000});
+    only_checked(f, "min_rollout_idle_hours", std::int64_t{6});
+    only_checked(f, "phase1_max_concurrency", std::uint64_t{1});
+    only_checked(f, "phase1_retry_backoff_minutes", std::int64_t{60});
+    only_checked(f, "phase1_lease_seconds", std::int64_t{3600});
+    only_checked(f, "phase2_lease_seconds", std::int64_t{3600});
+    only_checked(f, "phase2_success_cooldown_seconds", std::int64_t{21600});
+    only_checked(f, "phase2_retry_delay_seconds", std::int64_t{3600});
+    only_checked(f, "extract_model", std::optional<std::string>(), null_when_absent);
+    only_checked(f, "consolidation_model", std::optional<std::string>(), null_when_absent);
   }
-  bool operator==(const MemoriesConfig&) const = default;
 };
 
 struct ProjectConfig {
-  Json mcp_servers;
-
-  static void fields(auto& f, auto& it) {
-    f("mcp_servers", it.mcp_servers, omit_if(it.mcp_servers.is_null()));
-  }
-  bool operator==(const ProjectConfig&) const = default;
+  static void fields(auto& f, auto&) { only_checked(f, "mcp_servers", Json(), omit_if(true)); }
 };
 
 struct GlobalConfig {
   std::string product_id = "brask";
   AppConfig app;
-  EditorConfig editor;
-  TerminalConfig terminal;
   WorkspaceConfig workspace;
   AIConfig ai;
   MediaConfig media;
-  ToolPermissionConfig tool_permissions;
-  MemoriesConfig memories;
-  ProjectConfig project;
-  Json mcp_servers;
-  Json acp_clients;
   std::vector<PluginDeclarationConfig> plugin;
   AppearanceConfig appearance;
-  std::optional<FontPreferenceSnapshot> font;
   std::uint32_t schema_version = 1;
   std::string version = "1.2.0";
-  std::int64_t last_modified = 0;  // milliseconds since 1970
 
   // Read from the same document, in ways of their own.
   ChosenSettings chosen;
@@ -174,24 +135,23 @@ struct GlobalConfig {
   static void fields(auto& f, auto& it) {
     f("product_id", it.product_id, required);
     f("app", it.app, required);
-    f("editor", it.editor, required);
-    f("terminal", it.terminal, required);
+    only_checked(f, "editor", EditorConfig(), required);
+    only_checked(f, "terminal", TerminalConfig(), required);
     f("workspace", it.workspace, required);
     f("ai", it.ai, required);
     f("media", it.media);
-    f("tool_permissions", it.tool_permissions);
-    f("memories", it.memories);
-    f("project", it.project, omit_if(it.project.mcp_servers.is_null()));
-    f("mcp_servers", it.mcp_servers, omit_if(it.mcp_servers.is_null()), required_in_array);
-    f("acp_clients", it.acp_clients, omit_if(it.acp_clients.is_null()), required_in_array);
+    only_checked(f, "tool_permissions", ToolPermissionConfig());
+    only_checked(f, "memories", MemoriesConfig());
+    only_checked(f, "project", ProjectConfig(), omit_if(true));
+    only_checked(f, "mcp_servers", Json(), omit_if(true), required_in_array);
+    only_checked(f, "acp_clients", Json(), omit_if(true), required_in_array);
     f("plugin", it.plugin, omit_if(it.plugin.empty()));
     f("appearance", it.appearance, required);
-    f("font", it.font, required_in_array);
+    only_checked(f, "font", std::optional<FontPreferenceSnapshot>(), required_in_array);
     f("schema_version", it.schema_version, required);
     f("version", it.version, required);
-    f("last_modified", it.last_modified, required);
+    only_checked(f, "last_modified", std::int64_t{0}, required);  // milliseconds since 1970
   }
-  bool operator==(const GlobalConfig&) const = default;
 };
 
 }  // namespace brask

@@ -5,6 +5,7 @@
 
 #include "base/json/first_member.h"
 #include "base/log/log.h"
+#include "base/or_say.h"
 #include "base/text/joined.h"
 #include "settings/config/account_guard.h"
 #include "settings/config/config_checks.h"
@@ -171,16 +172,11 @@ LoadedConfig load_config(const Json& document) {
                   "'; use the explicit data migration tool instead");
   }
   Json whole = complete(document);
+  restore_account_models(whole);
   LoadedConfig loaded;
-  loaded.diagnostics = restore_account_models(whole);
-  try {
-    loaded.config = from_json<GlobalConfig>(whole);
-  } catch (const JsonError& error) {
-    throw Failure(std::string("Failed to deserialize config file: ") + error.what());
-  }
-  for (auto& repair : recover_config(loaded.config)) {
-    loaded.diagnostics.push_back(std::move(repair));
-  }
+  loaded.config =
+      or_say("Failed to deserialize config file", [&] { return from_json<GlobalConfig>(whole); });
+  loaded.lost = recover_config(loaded.config);
   loaded.config.chosen = ChosenSettings(document);
   loaded.config.permission_rules = PermissionRules(document);
   if (const auto fault = unmendable_fault(loaded.config)) {

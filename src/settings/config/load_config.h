@@ -5,14 +5,13 @@
 #include <string>
 #include <vector>
 
-#include "settings/config/config_diagnostic.h"
 #include "settings/config/global_config.h"
 
 namespace brask {
 
 struct LoadedConfig {
   GlobalConfig config;
-  std::vector<ConfigDiagnostic> diagnostics;  // what had to be mended for it
+  std::vector<std::string> lost;  // what doesn't count as it stands there; see recover_config()
 };
 
 // Why the document is none of ours, if so: another product's, or one of a version

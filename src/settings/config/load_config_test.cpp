@@ -20,7 +20,7 @@ TEST(LoadConfig, AFreshConfigurationHasEveryDefault) {
   EXPECT_EQ(config, to_json(load_config(config).config)) << "what it writes, it reads";
   EXPECT_EQ(config["ai"].object()->size(), 36u);
   EXPECT_EQ(config["app"].object()->size(), 22u);
-  EXPECT_TRUE(load_config(config).diagnostics.empty());
+  EXPECT_TRUE(load_config(config).lost.empty());
 }
 
 TEST(LoadConfig, ReadsWhatIsStored) {
@@ -98,12 +98,13 @@ TEST(LoadConfig, RefusesWhatItCantServe) {
 // Whoever mends his file by hand shouldn't have to mend all of it before he can go on.
 TEST(ReadableConfig, LosesOnlyWhatCantBeRead) {
   const auto config = readable_config(parse_json(R"({
-      "app": {"language": "de", "zoom_level": "big"}, "editor": 7, "plugin": [7],
+      "app": {"language": "de", "zoom_level": "big", "worktrees": {"branchPrefix": 7}},
+      "editor": 7, "workspace": 7, "plugin": [7],
       "ai": {"agent_models": {}, "subagent_max_concurrency": 2, "models": [{"id": 1}],
              "agent_profiles": {"a": {"removed_tools": ["Write"], "added_tools": 7}}}})"));
   EXPECT_EQ(config.app.language, "de");
-  EXPECT_EQ(config.app.zoom_level, AppConfig().zoom_level);
-  EXPECT_EQ(config.editor, EditorConfig());
+  EXPECT_EQ(config.app.worktrees.branch_prefix, WorktreeSettings().branch_prefix);
+  EXPECT_EQ(config.workspace.max_file_size, WorkspaceConfig().max_file_size);
   EXPECT_EQ(config.ai.subagent_max_concurrency, 2u);
   ASSERT_TRUE(config.ai.agent_profiles.contains("a"));
   EXPECT_EQ(config.ai.agent_profiles.at("a").removed_tools, std::vector<std::string>{"Write"});
@@ -150,12 +151,8 @@ TEST(LoadConfig, ABrokenModelIsSwitchedOffAndNothingPointsAtIt) {
   EXPECT_EQ(ai.default_models.speech_recognition, "s");
   EXPECT_EQ(ai.task_models, TaskModelsConfig());
   EXPECT_FALSE(ai.models[2].temperature);
-
-  std::vector<std::string> codes;
-  for (const auto& diagnostic : loaded.diagnostics) codes.push_back(diagnostic.code);
-  EXPECT_EQ(codes, (std::vector<std::string>{"MODEL_FIELD_NOT_APPLICABLE", "CONFIG_MODEL_DISABLED",
-                                             "MODEL_REFERENCE_REPAIRED", "MODEL_REFERENCE_REPAIRED",
-                                             "MODEL_REFERENCE_REPAIRED"}));
+  EXPECT_EQ(loaded.lost,
+            std::vector<std::string>{"ai.models[0]: Model name is required at index 0"});
 }
 
 }  // namespace

@@ -104,22 +104,13 @@ bool AIModelConfig::supports(ModelCapability capability) const {
   return std::ranges::find(all, capability) != all.end();
 }
 
-void AIModelConfig::complete_capabilities() {
+void AIModelConfig::normalize() {
   if (capabilities.empty()) capabilities = capabilities_of(category);
-}
-
-std::vector<std::string> AIModelConfig::drop_inapplicable_fields() {
-  std::vector<std::string> dropped;
-  if (supports(text_chat)) return dropped;
-  const auto drop = [&](const char* name, auto& field) {
-    if (field) dropped.emplace_back(name);
-    field.reset();
-  };
-  drop("context_window", context_window);
-  drop("max_tokens", max_tokens);
-  drop("temperature", temperature);
-  drop("top_p", top_p);
-  return dropped;
+  if (supports(text_chat)) return;
+  context_window.reset();
+  max_tokens.reset();
+  temperature.reset();
+  top_p.reset();
 }
 
 }  // namespace brask

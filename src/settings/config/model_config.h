@@ -114,7 +114,6 @@ struct ResponsesRequestSettings {
     f("transport", it.transport);
     f("context", it.context);
   }
-  bool operator==(const ResponsesRequestSettings&) const = default;
 };
 
 // What choosing a reasoning preset does to a request.
@@ -123,28 +122,24 @@ struct EffortAction {
   static constexpr bool closed = true;
   std::string value;
   static void fields(auto& f, auto& it) { f("value", it.value, required); }
-  bool operator==(const EffortAction&) const = default;
 };
 struct ToggleAction {
   static constexpr std::string_view tag = "toggle";
   static constexpr bool closed = true;
   bool enabled = false;
   static void fields(auto& f, auto& it) { f("enabled", it.enabled, required); }
-  bool operator==(const ToggleAction&) const = default;
 };
 struct BudgetTokensAction {
   static constexpr std::string_view tag = "budget_tokens";
   static constexpr bool closed = true;
   std::uint32_t value = 0;
   static void fields(auto& f, auto& it) { f("value", it.value, required); }
-  bool operator==(const BudgetTokensAction&) const = default;
 };
 struct RequestPatchAction {
   static constexpr std::string_view tag = "request_patch";
   static constexpr bool closed = true;
   Json body;
   static void fields(auto& f, auto& it) { f("body", it.body, required); }
-  bool operator==(const RequestPatchAction&) const = default;
 };
 struct ReasoningPresetAction
     : Tagged<"type", EffortAction, ToggleAction, BudgetTokensAction, RequestPatchAction> {
@@ -166,14 +161,12 @@ struct ReasoningPreset {
     f("disabled", it.disabled, omit_if(!it.disabled));
     f("actions", it.actions, omit_if(it.actions.empty()));
   }
-  bool operator==(const ReasoningPreset&) const = default;
 };
 
 // Where further presets come from.
 struct AutoCatalog {
   static constexpr std::string_view tag = "auto";
   static void fields(auto&, auto&) {}
-  bool operator==(const AutoCatalog&) const = default;
 };
 struct ModelsDevCatalog {
   static constexpr std::string_view tag = "models_dev";
@@ -183,12 +176,10 @@ struct ModelsDevCatalog {
     f("provider", it.provider, required);
     f("model", it.model, required);
   }
-  bool operator==(const ModelsDevCatalog&) const = default;
 };
 struct NoCatalog {
   static constexpr std::string_view tag = "disabled";
   static void fields(auto&, auto&) {}
-  bool operator==(const NoCatalog&) const = default;
 };
 struct ReasoningCatalogBinding : Tagged<"source", AutoCatalog, ModelsDevCatalog, NoCatalog> {
   using Tagged::Tagged;
@@ -205,7 +196,6 @@ struct ReasoningConfig {
     f("default_preset", it.default_preset);
     f("presets", it.presets, omit_if(it.presets.empty()));
   }
-  bool operator==(const ReasoningConfig&) const = default;
 
   // What is wrong with the presets, if anything: the first fault.
   std::optional<std::string> fault() const;
@@ -222,7 +212,6 @@ struct ModelChannelRouting {
     f("fallback_model_ids", it.fallback_model_ids);
     f("manual_channel", it.manual_channel);
   }
-  bool operator==(const ModelChannelRouting&) const = default;
 };
 
 struct AIModelConfig {
@@ -289,15 +278,12 @@ struct AIModelConfig {
     f("auth", it.auth);
     f("channel_routing", it.channel_routing);
   }
-  bool operator==(const AIModelConfig&) const = default;
 
   // By its own list or, without one, by its category.
   bool supports(ModelCapability capability) const;
-  // Gives an entry without capabilities those of its category.
-  void complete_capabilities();
-  // Takes the settings of text generation from an entry that can't generate text,
-  // and gives the names of those it had.
-  std::vector<std::string> drop_inapplicable_fields();
+  // Gives an entry without capabilities those of its category, and takes the settings of text
+  // generation from one that can't generate text.
+  void normalize();
 };
 
 }  // namespace brask

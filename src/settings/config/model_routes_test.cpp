@@ -60,12 +60,12 @@ TEST(ModelRoutes, PoolsRememberThatTheyChanged) {
   const auto stored = pooled({"a"}, 5);
   auto changed = pooled({"a", "b"}, 5);
   reconcile_account_pools(stored, changed, true);
-  EXPECT_EQ(changed, pooled({"a", "b"}, 6));
+  EXPECT_EQ(to_json(changed), to_json(pooled({"a", "b"}, 6)));
 
   auto stale = pooled({"b"}, 4);
   EXPECT_NE(failure_of([&] { reconcile_account_pools(stored, stale, true); }), "");
   reconcile_account_pools(stored, stale, false);
-  EXPECT_EQ(stale, pooled({"b"}, 6));
+  EXPECT_EQ(to_json(stale), to_json(pooled({"b"}, 6)));
 }
 
 }  // namespace

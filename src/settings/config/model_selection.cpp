@@ -4,6 +4,7 @@
 #include <set>
 
 #include "base/json/record_code.h"
+#include "base/or_say.h"
 #include "base/text/trim.h"
 
 namespace brask {
@@ -94,11 +95,8 @@ ModelPoolDefinition ModelPoolDocument::read(std::string_view id) const {
   if (std::any_of(found + 1, pools.end(), matches)) {
     throw Failure("Duplicate model pool ID: " + std::string(id));
   }
-  try {
-    return from_json<ModelPoolDefinition>(*found);
-  } catch (const JsonError& error) {
-    throw Failure("Model pool needs repair: " + std::string(id) + ": " + error.what());
-  }
+  return or_say("Model pool needs repair: " + std::string(id),
+                [&] { return from_json<ModelPoolDefinition>(*found); });
 }
 
 }  // namespace brask

@@ -30,7 +30,6 @@ struct DefaultModelsConfig {
     f("image_generation", it.image_generation, null_when_absent);
     f("speech_recognition", it.speech_recognition, null_when_absent);
   }
-  bool operator==(const DefaultModelsConfig&) const = default;
 };
 
 // Elsewhere a model is chosen by the id of its entry or by "primary" or "fast".
@@ -76,7 +75,6 @@ struct SubagentModelDefaultsConfig {
     f("builtin", it.builtin);
     f("fork", it.fork);
   }
-  bool operator==(const SubagentModelDefaultsConfig&) const = default;
 };
 struct AgentModelDefaultsConfig {
   std::string mode = "primary";
@@ -86,7 +84,6 @@ struct AgentModelDefaultsConfig {
     f("mode", it.mode);
     f("subagents", it.subagents);
   }
-  bool operator==(const AgentModelDefaultsConfig&) const = default;
 };
 
 // A model, a pool of models or, for agents that have a parent, the parent's choice.
@@ -119,7 +116,6 @@ struct SubagentModelSelections {
     f("builtin", it.builtin, required);
     f("fork", it.fork, required);
   }
-  bool operator==(const SubagentModelSelections&) const = default;
 };
 struct AgentModelSelections {
   ModelSelection mode = ModelChoice{"primary"};
@@ -129,7 +125,6 @@ struct AgentModelSelections {
     f("mode", it.mode, required);
     f("subagents", it.subagents, required);
   }
-  bool operator==(const AgentModelSelections&) const = default;
 
   static AgentModelSelections from_legacy(const AgentModelDefaultsConfig& legacy);
   // What is wrong, if anything: a reference that names nothing.
@@ -151,7 +146,6 @@ struct ModelPoolDefinition {
     f("member_model_ids", it.member_model_ids);
     f.others(it.others);
   }
-  bool operator==(const ModelPoolDefinition&) const = default;
 
   std::optional<std::string> fault() const;
 };
@@ -168,7 +162,6 @@ struct ModelPoolDocument {
     f("pools", it.pools);
     f.others(it.others);
   }
-  bool operator==(const ModelPoolDocument&) const = default;
 
   // Throws Failure when there is no such pool, or it can't be used.
   ModelPoolDefinition get(std::string_view id) const;

@@ -7,7 +7,7 @@
 #include <string_view>
 #include <vector>
 
-#include "base/json/record.h"
+#include "settings/config/only_checked.h"
 
 namespace brask {
 
@@ -44,53 +44,33 @@ struct PermissionRule {
 };
 
 struct PermissionPolicyConfig {
-  std::string preset = "full_access";  // what agents obey is ChosenSettings::permission_preset
-  std::vector<PermissionRule> rules;
-
-  static void fields(auto& f, auto& it) {
-    f("preset", it.preset);
-    f("rules", it.rules);
+  static void fields(auto& f, auto&) {
+    only_checked(f, "preset", "full_access");  // agents obey ChosenSettings::permission_preset
+    only_checked(f, "rules", std::vector<PermissionRule>());
   }
-  bool operator==(const PermissionPolicyConfig&) const = default;
 };
 
 struct PermissionInteractionConfig {
-  bool auto_approve_ask = false;
-
-  static void fields(auto& f, auto& it) { f("auto_approve_ask", it.auto_approve_ask); }
-  bool operator==(const PermissionInteractionConfig&) const = default;
+  static void fields(auto& f, auto&) { only_checked(f, "auto_approve_ask", false); }
 };
 
 struct PermissionApprovalConfig {
-  PermissionApprovalStrategy strategy = PermissionApprovalStrategy::interactive;
-  PermissionApprovalModelKind model_kind = PermissionApprovalModelKind::chat;
-  std::string chat_model_id = "fast";
-  std::uint64_t timeout_ms = 30'000;
-  PermissionApprovalOnAsk on_ask = PermissionApprovalOnAsk::user;
-  PermissionApprovalOnError on_error = PermissionApprovalOnError::ask;
-
-  static void fields(auto& f, auto& it) {
-    f("strategy", it.strategy);
-    f("model_kind", it.model_kind);
-    f("chat_model_id", it.chat_model_id);
-    f("timeout_ms", it.timeout_ms);
-    f("on_ask", it.on_ask);
-    f("on_error", it.on_error);
+  static void fields(auto& f, auto&) {
+    only_checked(f, "strategy", PermissionApprovalStrategy::interactive);
+    only_checked(f, "model_kind", PermissionApprovalModelKind::chat);
+    only_checked(f, "chat_model_id", "fast");
+    only_checked(f, "timeout_ms", std::uint64_t{30'000});
+    only_checked(f, "on_ask", PermissionApprovalOnAsk::user);
+    only_checked(f, "on_error", PermissionApprovalOnError::ask);
   }
-  bool operator==(const PermissionApprovalConfig&) const = default;
 };
 
 struct ToolPermissionConfig {
-  PermissionPolicyConfig policy;
-  PermissionInteractionConfig interaction;
-  PermissionApprovalConfig approval;
-
-  static void fields(auto& f, auto& it) {
-    f("policy", it.policy);
-    f("interaction", it.interaction);
-    f("approval", it.approval, omit_if(it.approval == PermissionApprovalConfig()));
+  static void fields(auto& f, auto&) {
+    only_checked(f, "policy", PermissionPolicyConfig());
+    only_checked(f, "interaction", PermissionInteractionConfig());
+    only_checked(f, "approval", PermissionApprovalConfig(), omit_if(true));
   }
-  bool operator==(const ToolPermissionConfig&) const = default;
 };
 
 // What the user allows and forbids, for all agents and for each. Unlike the rest of the settings

@@ -7,7 +7,7 @@
 #include <string>
 #include <vector>
 
-#include "base/json/record.h"
+#include "settings/config/only_checked.h"
 
 namespace brask {
 
@@ -27,75 +27,50 @@ struct SkillMarketSource {
     f("enabled", it.enabled);
     f("api_token", it.api_token);
   }
-  bool operator==(const SkillMarketSource&) const = default;
 };
 
 // Also reads the older form, which had a single source.
 struct SkillMarketConfig {
   std::vector<SkillMarketSource> sources = {SkillMarketSource()};
-
-  bool operator==(const SkillMarketConfig&) const = default;
 };
 
 struct UserToolGroup {
-  std::string id;
-  std::string name;
-  std::vector<std::string> tool_names;
-
-  static void fields(auto& f, auto& it) {
-    f("id", it.id, required);
-    f("name", it.name, required);
-    f("toolNames", it.tool_names, required);
+  static void fields(auto& f, auto&) {
+    only_checked(f, "id", "", required);
+    only_checked(f, "name", "", required);
+    only_checked(f, "toolNames", std::vector<std::string>(), required);
   }
-  bool operator==(const UserToolGroup&) const = default;
 };
 
 struct UserToolGroupsConfig {
-  std::uint32_t version = 1;
-  std::vector<UserToolGroup> groups;
-
-  static void fields(auto& f, auto& it) {
-    f("version", it.version, required);
-    f("groups", it.groups, required);
+  static void fields(auto& f, auto&) {
+    only_checked(f, "version", 1u, required);
+    only_checked(f, "groups", std::vector<UserToolGroup>(), required);
   }
-  bool operator==(const UserToolGroupsConfig&) const = default;
 };
 
 struct UserSkillGroup {
-  std::string id;
-  std::string name;
-  std::vector<std::string> skill_keys;
-
-  static void fields(auto& f, auto& it) {
-    f("id", it.id, required);
-    f("name", it.name, required);
-    f("skillKeys", it.skill_keys, required);
+  static void fields(auto& f, auto&) {
+    only_checked(f, "id", "", required);
+    only_checked(f, "name", "", required);
+    only_checked(f, "skillKeys", std::vector<std::string>(), required);
   }
-  bool operator==(const UserSkillGroup&) const = default;
 };
 
 struct UserSkillGroupsConfig {
-  std::uint32_t version = 1;
-  std::vector<UserSkillGroup> groups;
-
-  static void fields(auto& f, auto& it) {
-    f("version", it.version, required);
-    f("groups", it.groups, required);
+  static void fields(auto& f, auto&) {
+    only_checked(f, "version", 1u, required);
+    only_checked(f, "groups", std::vector<UserSkillGroup>(), required);
   }
-  bool operator==(const UserSkillGroupsConfig&) const = default;
 };
 
 struct SkillSettingsConfig {
-  std::vector<std::string> globally_disabled_user_skills;
-  std::map<std::string, std::vector<std::string>> globally_disabled_project_skills;
-
-  static void fields(auto& f, auto& it) {
-    f("globally_disabled_user_skills", it.globally_disabled_user_skills,
-      omit_if(it.globally_disabled_user_skills.empty()));
-    f("globally_disabled_project_skills", it.globally_disabled_project_skills,
-      omit_if(it.globally_disabled_project_skills.empty()));
+  static void fields(auto& f, auto&) {
+    using Skills = std::vector<std::string>;
+    only_checked(f, "globally_disabled_user_skills", Skills(), omit_if(true));
+    only_checked(f, "globally_disabled_project_skills", std::map<std::string, Skills>(),
+                 omit_if(true));
   }
-  bool operator==(const SkillSettingsConfig&) const = default;
 };
 
 struct PluginDeclarationDetails {
@@ -108,7 +83,6 @@ struct PluginDeclarationDetails {
     f("options", it.options);
     f("baseDirectory", it.base_directory);
   }
-  bool operator==(const PluginDeclarationDetails&) const = default;
 };
 
 // Its spec alone, or with details.

@@ -32,7 +32,6 @@ struct FingerprintBrowserConfig {
     f("customExecutablePath", it.custom_executable_path);
     f("downloadMirrorPrefix", it.download_mirror_prefix);
   }
-  bool operator==(const FingerprintBrowserConfig&) const = default;
 };
 
 // The search records keep members that newer versions may have added.
@@ -45,7 +44,6 @@ struct WebSearchCredentialProviderConfig {
     f("credentialId", it.credential_id);
     f.others(it.others);
   }
-  bool operator==(const WebSearchCredentialProviderConfig&) const = default;
 };
 
 struct MarivexSearchHttpAuthConfig {
@@ -61,7 +59,6 @@ struct MarivexSearchHttpAuthConfig {
     f("headerName", it.header_name);
     f.others(it.others);
   }
-  bool operator==(const MarivexSearchHttpAuthConfig&) const = default;
 };
 
 struct MarivexSearchHttpConfig {
@@ -75,7 +72,6 @@ struct MarivexSearchHttpConfig {
     f("auth", it.auth);
     f.others(it.others);
   }
-  bool operator==(const MarivexSearchHttpConfig&) const = default;
 };
 
 struct WebSearchProviderConfigs {
@@ -95,7 +91,6 @@ struct WebSearchProviderConfigs {
     f("marivex_search_http", it.marivex_search_http);
     f.others(it.others);
   }
-  bool operator==(const WebSearchProviderConfigs&) const = default;
 };
 
 struct WebSearchConfig {
@@ -109,7 +104,6 @@ struct WebSearchConfig {
     f("providers", it.providers);
     f.others(it.others);
   }
-  bool operator==(const WebSearchConfig&) const = default;
 };
 
 }  // namespace brask

@@ -9,7 +9,7 @@
 #include "base/log/attempt.h"
 #include "base/text/ascii.h"
 #include "base/text/fill_in.h"
-#include "base/text/os_error.h"
+#include "base/text/or_os_error.h"
 #include "base/text/utf8.h"
 #include "base/yaml/yaml.h"
 
@@ -21,23 +21,16 @@ constexpr std::array kMembers = {"name", "creature", "vibe", "avatar", "emoji"};
 constexpr std::string_view kFileName = "IDENTITY.md";
 constexpr const char* kNameThen = "nameInIdentityFile";
 
-Failure unreadable(const std::filesystem::path& path, const std::string& why) {
-  return Failure(fill_in("Failed to read identity file '{}': {}", path.string(), why));
-}
-
 std::optional<std::string> read_identity(const std::filesystem::path& path) {
-  try {
-    auto text = read_file(path);
-    if (text && !is_utf8(*text)) throw unreadable(path, "stream did not contain valid UTF-8");
-    return text;
-  } catch (const std::system_error& error) {
-    throw unreadable(path, os_error(error.code()));
-  }
+  const std::string what = fill_in("Failed to read identity file '{}'", path.string());
+  auto text = or_os_error(what, [&] { return read_file(path); });
+  if (text && !is_utf8(*text)) throw Failure(what + ": stream did not contain valid UTF-8");
+  return text;
 }
 
 }  // namespace
 
-IdentityFile load_identity_from_workspace_root_sync(const std::filesystem::path& root) {
+DiskIdentity load_identity_from_workspace_root_sync(const std::filesystem::path& root) {
   const auto text = read_identity(root / kFileName);
   if (!text) return {};
   const Json values = split_front_matter(*text).values;
@@ -45,8 +38,7 @@ IdentityFile load_identity_from_workspace_root_sync(const std::filesystem::path&
   for (const char* name : kMembers) {
     if (const auto value = trimmed_text(values[name])) identity.set(name, *value);
   }
-  if (identity.empty()) return {.exists = true, .identity = {}};
-  return {.exists = true, .identity = std::move(identity)};
+  return identity.empty() ? Json() : Json(std::move(identity));
 }
 
 bool is_identity_markdown_path(const std::filesystem::path& path) {
@@ -54,11 +46,10 @@ bool is_identity_markdown_path(const std::filesystem::path& path) {
 }
 
 std::vector<std::string> apply_disk_identity_to_workspace(WorkspaceInfoDto& record,
-                                                          const IdentityFile& file) {
-  if (!record.is_assistant()) return {};
-  if (!file.exists && record.identity) return {};
+                                                          const DiskIdentity& file) {
+  if (!record.is_assistant() || (!file && record.identity)) return {};
   const Json before = record.identity.value_or(Json());
-  const Json after = file.identity.value_or(Json());
+  const Json after = file.value_or(Json());
 
   std::vector<std::string> changed;
   for (const char* name : kMembers) {
@@ -76,17 +67,15 @@ std::vector<std::string> apply_disk_identity_to_workspace(WorkspaceInfoDto& reco
     if (metadata.object()) record.metadata->set("assistantNameSource", "identity");
     add_once(changed, "name");
   }
-  if (!changed.empty()) record.identity = file.identity;
+  if (!changed.empty()) record.identity = after.is_null() ? std::nullopt : file;
   return changed;
 }
 
 void note_name_in_identity_file(WorkspaceInfoDto& record) {
   if (!record.is_assistant() || record.has_remote_identity()) return;
-  if (!record.metadata || !record.metadata->object()) record.metadata = JsonObject();
   Json name;
   attempt<Failure>("workspaces", "", [&] {
-    name =
-        load_identity_from_workspace_root_sync(record.root_path).identity.value_or(Json())["name"];
+    name = load_identity_from_workspace_root_sync(record.root_path).value_or(Json())["name"];
   });
   record.metadata->set(kNameThen, std::move(name));
 }

@@ -12,13 +12,11 @@
 
 namespace brask {
 
-struct IdentityFile {
-  bool exists = false;
-  std::optional<Json> identity;  // what it says, if anything
-};
+// What the identity file of an assistant says; null when that is nothing. Missing without a file.
+using DiskIdentity = std::optional<Json>;
 
 // Throws Failure when the file is there, but can't be read or has no front matter.
-IdentityFile load_identity_from_workspace_root_sync(const std::filesystem::path& root);
+DiskIdentity load_identity_from_workspace_root_sync(const std::filesystem::path& root);
 
 // Whether a file of that path would be an identity file, going by its name.
 bool is_identity_markdown_path(const std::filesystem::path& path);
@@ -27,7 +25,7 @@ bool is_identity_markdown_path(const std::filesystem::path& path);
 // assistants. An identity whose file is gone stays, and so does a name that the user chose in
 // the application, until the file gets another one.
 std::vector<std::string> apply_disk_identity_to_workspace(WorkspaceInfoDto& record,
-                                                          const IdentityFile& file);
+                                                          const DiskIdentity& file);
 
 // Notes which name the file has while the user chooses one for an assistant in the application.
 void note_name_in_identity_file(WorkspaceInfoDto& record);

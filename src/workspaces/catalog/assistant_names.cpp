@@ -35,7 +35,6 @@ std::string default_assistant_name(std::uint64_t number, std::string_view langua
 
 void name_assistant(WorkspaceCatalog& catalog, WorkspaceInfoDto& record,
                     std::string_view language) {
-  if (!record.metadata || !record.metadata->object()) record.metadata = JsonObject();
   Json& metadata = *record.metadata;
   if (!number_of(record)) {
     std::uint64_t& last = catalog.assistant_name_sequence;
@@ -57,9 +56,7 @@ void name_assistant(WorkspaceCatalog& catalog, WorkspaceInfoDto& record,
 }
 
 void note_chosen_name(WorkspaceInfoDto& record) {
-  if (!record.is_assistant()) return;
-  if (!record.metadata || !record.metadata->object()) record.metadata = JsonObject();
-  record.metadata->set(kSource, "custom");
+  if (record.is_assistant()) record.metadata->set(kSource, "custom");
 }
 
 }  // namespace brask

@@ -9,6 +9,7 @@
 #include "base/log/log.h"
 #include "base/text/fill_in.h"
 #include "base/text/filled.h"
+#include "base/text/or_os_error.h"
 #include "base/text/os_error.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
@@ -45,7 +46,7 @@ WorkspaceInfoDto new_record(const path& directory, std::string name,
 }
 
 // An identity file that can't be read counts as none.
-IdentityFile read_identity(const WorkspaceInfoDto& record) {
+DiskIdentity read_identity(const WorkspaceInfoDto& record) {
   try {
     return load_identity_from_workspace_root_sync(record.root_path);
   } catch (const Failure& failure) {
@@ -104,12 +105,8 @@ WorkspaceInfoDto create_assistant_workspace(WorkspaceStore& store, const NewAssi
                                             std::string_view language) {
   const std::string id = new_hex_id().substr(0, 8);
   const path directory = resolve_assistant_workspace_dir(store.roots(), id);
-  std::error_code error;
-  std::filesystem::create_directories(directory, error);
-  if (error) {
-    throw Failure(fill_in("Failed to create assistant workspace directory '{}': {}",
-                          directory.string(), os_error(error)));
-  }
+  or_os_error(fill_in("Failed to create assistant workspace directory '{}'", directory.string()),
+              [&] { std::filesystem::create_directories(directory); });
   if (const auto soul = filled(wanted.system_prompt)) create_file(directory / "SOUL.md", *soul);
 
   WorkspaceInfoDto record =

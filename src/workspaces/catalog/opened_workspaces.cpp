@@ -8,6 +8,8 @@
 #include "base/files/canonical_text.h"
 #include "base/files/is_within.h"
 #include "base/json/first_member.h"
+#include "base/json/text_of.h"
+#include "base/json/texts_in.h"
 #include "base/text/fill_in.h"
 #include "settings/workspace_directories.h"
 #include "settings/workspace_keys.h"
@@ -121,9 +123,10 @@ WorkspaceInfoDto& named_record_of(const StorageRoots& roots, WorkspaceCatalog& c
 
 // The main working tree gets a record, and is neither opened nor among the recent ones by that.
 void note_worktree(const StorageRoots& roots, WorkspaceCatalog& catalog, const std::string& id,
-                   std::optional<WorktreeFacts> facts, const std::optional<Place>& main) {
-  if (facts && main) facts->main_workspace_id = named_record_of(roots, catalog, *main).id;
-  catalog.find(id)->worktree = facts ? std::optional(to_json(*facts)) : std::nullopt;
+                   Json facts, const std::optional<Place>& main) {
+  // Whose data it shares.
+  if (main) facts.set("mainWorkspaceId", named_record_of(roots, catalog, *main).id);
+  catalog.find(id)->worktree = facts.is_null() ? std::nullopt : std::optional(std::move(facts));
 }
 
 }  // namespace
@@ -141,11 +144,11 @@ WorkspaceInfoDto open_workspace_path(WorkspaceStore& store, const std::string& t
   }
   // All that has to look at disks comes before the catalogue is locked.
   const Place place = place_of(store, std::filesystem::canonical(directory));
-  const auto worktree = look_at_worktree(place.root);
+  const Json worktree = look_at_worktree(place.root);
+  const path main_root = worktree["mainRepoPath"].text().value_or("");
   std::optional<Place> main;
-  if (worktree && !worktree->is_main &&
-      std::filesystem::is_directory(worktree->main_repo_path, error)) {
-    main = place_of(store, worktree->main_repo_path);
+  if (worktree["isMain"] == false && std::filesystem::is_directory(main_root, error)) {
+    main = place_of(store, main_root);
   }
   const auto assistant = assistant_in(store.roots(), place.root);
 
@@ -246,15 +249,9 @@ WorkspaceInfoDto update_workspace_info(WorkspaceStore& store, const std::string&
     note_name_in_identity_file(*record);
   }
   if (const Json* description = request.find("description")) {
-    record->description.reset();
-    if (const auto text = description->text()) record->description = *text;
+    record->description = text_of(*description);
   }
-  if (const JsonArray* tags = request["tags"].array()) {
-    record->tags.clear();
-    for (const Json& tag : *tags) {
-      if (const auto text = tag.text()) record->tags.emplace_back(*text);
-    }
-  }
+  if (request["tags"].array()) record->tags = texts_in(request["tags"]);
   if (const auto* paths = first_member(request, {"relatedPaths", "related_paths"}).array()) {
     record->related_paths = *paths;
   }

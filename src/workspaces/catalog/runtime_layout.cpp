@@ -9,9 +9,10 @@
 #include "base/files/json_file.h"
 #include "base/json/first_member.h"
 #include "base/json/record_code.h"
+#include "base/or_say.h"
 #include "base/text/fill_in.h"
 #include "base/text/in_quotes.h"
-#include "base/text/os_error.h"
+#include "base/text/or_os_error.h"
 #include "base/text/utf8.h"
 #include "settings/ssh_connection_id.h"
 #include "settings/workspace_directories.h"
@@ -70,23 +71,16 @@ void prepare_runtime_layout(const StorageRoots& roots, const WorkspaceInfoDto& w
     const std::filesystem::path directory = *name ? root / name : root;
     std::error_code error;
     if (std::filesystem::exists(directory, error)) continue;
-    std::filesystem::create_directories(directory, error);
-    if (error) {
-      throw Failure(fill_in("Failed to create directory {}: {}", in_quotes(directory.string()),
-                            os_error(error)));
-    }
+    or_os_error("Failed to create directory " + in_quotes(directory.string()),
+                [&] { std::filesystem::create_directories(directory); });
     is_new = true;
   }
   if (!workspace.has_remote_identity()) note_directory(roots, workspace.root_path);
   const std::filesystem::path state = root / "config/runtime_layout_state.json";
   std::error_code error;
   if (!is_new && std::filesystem::exists(state, error)) return;
-  try {
-    write_json_text(state, write_record_pretty(*layout));
-  } catch (const Failure& failure) {
-    throw Failure(
-        fill_in("Failed to write runtime layout state '{}': {}", state.string(), failure.what()));
-  }
+  or_say(fill_in("Failed to write runtime layout state '{}'", state.string()),
+         [&] { write_json_text(state, write_record_pretty(*layout)); });
 }
 
 }  // namespace brask

@@ -26,13 +26,6 @@ namespace {
 
 namespace fs = std::filesystem;
 
-// The first name that is free, as `make` finds out.
-fs::path make_new(const fs::path& wanted, const std::function<bool(const fs::path&)>& make) {
-  fs::path place = wanted;
-  for (int number = 1; !make(place); ++number) place = numbered_path(wanted, number);
-  return place;
-}
-
 // What the name of the archive says about its content; nothing when it is no archive.
 std::optional<std::string> stem_of_archive(const std::string& name) {
   const std::string folded = to_lower(name);
@@ -57,7 +50,7 @@ fs::path compress_path(const fs::path& given) {
 
   Descriptor file;
   UnfinishedPath archive(
-      make_new(source.parent_path() / (name + ".zip"), [&](const fs::path& place) {
+      put_under_free_name(source.parent_path() / (name + ".zip"), [&](const fs::path& place) {
         file = Descriptor(::open(place.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0666));
         if (!file && errno != EEXIST) {
           throw Failure(fill_in("Failed to create file '{}': {}", place.string(), os_error(errno)));
@@ -90,7 +83,7 @@ fs::path decompress_path(const fs::path& archive) {
                 archive.string()));
   }
   const fs::path wanted = archive.parent_path() / (stem->empty() ? "archive" : *stem);
-  const fs::path directory = make_new(wanted, [](const fs::path& place) {
+  const fs::path directory = put_under_free_name(wanted, [](const fs::path& place) {
     std::error_code error;
     const bool made = fs::create_directory(place, error);
     if (!error || error == std::errc::file_exists) return made;

@@ -9,6 +9,7 @@
 #include "base/crypto/lenient_base64.h"
 #include "base/crypto/random.h"
 #include "base/files/change_time.h"
+#include "base/files/entries_in.h"
 #include "base/files/read_file.h"
 #include "base/files/replace_file.h"
 #include "base/json/first_member.h"
@@ -16,7 +17,7 @@
 #include "base/text/ascii.h"
 #include "base/text/fill_in.h"
 #include "base/text/letters.h"
-#include "base/text/os_error.h"
+#include "base/text/or_os_error.h"
 #include "base/text/sanitize_identifier.h"
 #include "base/text/utf8.h"
 
@@ -71,14 +72,9 @@ std::optional<std::string> store_image(const std::string& id, const Json& image,
 
   const fs::path path =
       directory / (sanitize_identifier(id) + "-" + new_hex_id() + "." + extension_of(type, name));
-  std::error_code error;
-  fs::create_directories(directory, error);
-  if (error) throw Failure("Failed to create image attachment dir: " + os_error(error));
-  try {
-    replace_file(path, picture.bytes, {.mode = kOwnerOnly});
-  } catch (const ReplaceError& error) {
-    throw Failure("Failed to write image attachment: " + os_error(error.code()));
-  }
+  or_os_error("Failed to create image attachment dir", [&] { fs::create_directories(directory); });
+  or_os_error("Failed to write image attachment",
+              [&] { replace_file(path, picture.bytes, {.mode = kOwnerOnly}); });
   return to_utf8(path.native());
 }
 
@@ -138,17 +134,16 @@ std::optional<fs::path> find_picture(const fs::path& directory, std::string_view
   std::optional<std::string> bytes;
   std::optional<fs::path> found;
   std::uint64_t latest = 0;
-  std::error_code error;
-  for (fs::directory_iterator at(directory, error), end; !error && at != end; at.increment(error)) {
+  for (const fs::path& picture : entries_in(directory)) {
     try {
       if (!bytes) bytes = read_data_url(url).bytes;
-      const std::uint64_t written = change_time(at->path());
+      const std::uint64_t written = change_time(picture);
       // The same one may be pasted into another chat, where it waits to be sent.
-      if (written < latest || written > sent_at_ms || at->file_size() != bytes->size() ||
-          read_file(at->path()) != bytes) {
+      if (written < latest || written > sent_at_ms || fs::file_size(picture) != bytes->size() ||
+          read_file(picture) != bytes) {
         continue;
       }
-      found = at->path();
+      found = picture;
       latest = written;
     } catch (const std::exception&) {
       // Somebody has removed it, or the URL has no picture.

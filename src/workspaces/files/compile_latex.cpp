@@ -5,12 +5,13 @@
 #include <vector>
 
 #include "base/crypto/encoding.h"
+#include "base/files/entries_in.h"
 #include "base/files/read_file.h"
 #include "base/files/temporary_directory.h"
 #include "base/process/run.h"
 #include "base/process/tools.h"
 #include "base/text/fill_in.h"
-#include "base/text/os_error.h"
+#include "base/text/or_os_error.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
 
@@ -27,16 +28,14 @@ void make_folders_of(const fs::path& document, const fs::path& build) {
   const fs::path top = document.parent_path();
   std::vector<fs::path> folders = {""};
   for (std::size_t at = 0; at < folders.size(); ++at) {
-    std::error_code error;
-    fs::directory_iterator entry(top / folders[at], error);
-    for (; !error && entry != fs::directory_iterator(); entry.increment(error)) {
+    for (const fs::path& entry : entries_in(top / folders[at])) {
       std::error_code ignored;
-      const fs::path name = entry->path().filename();
-      if (name.native().starts_with('.') || !entry->is_directory(ignored)) continue;
+      const fs::path name = entry.filename();
+      if (name.native().starts_with('.') || !fs::is_directory(entry, ignored)) continue;
       const fs::path folder = folders[at] / name;
       fs::create_directory(build / folder, ignored);
       if (folders.size() == kMost) return;
-      if (!entry->is_symlink(ignored)) folders.push_back(folder);
+      if (!fs::is_symlink(entry, ignored)) folders.push_back(folder);
     }
   }
 }
@@ -71,12 +70,9 @@ Json compile_latex(const fs::path& source, const std::string& engine) {
                                     "-output-directory=" + build.path().string(), source});
   command.directory = source.has_parent_path() ? source.parent_path() : ".";
   command.pipe_output = command.pipe_errors = true;
-  Output output;
-  try {
-    output = run(std::move(command), {.time = std::chrono::minutes(5)});
-  } catch (const std::system_error& error) {
-    throw Failure(fill_in("Failed to execute '{}': {}", engine, os_error(error.code())));
-  }
+  const Output output = or_os_error(fill_in("Failed to execute '{}'", engine), [&] {
+    return run(std::move(command), {.time = std::chrono::minutes(5)});
+  });
   const std::string log = to_utf8(output.text) + "\n" + to_utf8(output.errors);
   const auto pdf = read_file(build / (source.stem().native() + ".pdf"));
   if (!output.status.success() || !pdf) {

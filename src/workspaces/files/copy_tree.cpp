@@ -18,8 +18,10 @@
 #include "base/files/rename.h"
 #include "base/files/unfinished_path.h"
 #include "base/text/fill_in.h"
+#include "base/text/or_os_error.h"
 #include "base/text/os_error.h"
 #include "base/text/utf8.h"
+#include "workspaces/files/directory_listing.h"
 #include "workspaces/files/save_file.h"
 
 namespace brask {
@@ -33,18 +35,15 @@ Failure failure(const char* text, const fs::path& path, const std::error_code& e
 }
 
 fs::path canonical(const fs::path& path, const char* text) {
-  std::error_code error;
-  const fs::path resolved = fs::canonical(path, error);
-  if (error) throw failure(text, path, error);
-  return resolved;
+  return or_os_error(fill_in(text, path.string()), [&] { return fs::canonical(path); });
 }
 
 void ensure_not_copying_into_itself(const fs::path& source, const fs::path& destination) {
-  const fs::path from = canonical(source, "Failed to resolve source directory '{}': {}");
+  const fs::path from = canonical(source, "Failed to resolve source directory '{}'");
   fs::path to = canonical(destination.has_parent_path() ? destination.parent_path() : ".",
-                          "Failed to resolve destination directory '{}': {}");
+                          "Failed to resolve destination directory '{}'");
   if (fs::exists(destination)) {
-    to = canonical(destination, "Failed to resolve destination '{}': {}");
+    to = canonical(destination, "Failed to resolve destination '{}'");
   } else {
     to /= destination.filename();
   }
@@ -100,11 +99,8 @@ void copy_regular_file(const fs::path& source, const fs::path& destination) {
 void copy_link(const fs::path& source, const fs::path& destination) {
   std::error_code error;
   if (fs::is_symlink(fs::symlink_status(destination, error))) fs::remove(destination, error);
-  fs::copy_symlink(source, destination, error);
-  if (error) {
-    throw Failure(fill_in("Failed to copy '{}' to '{}': {}", source.string(), destination.string(),
-                          os_error(error)));
-  }
+  or_os_error(fill_in("Failed to copy '{}' to '{}'", source.string(), destination.string()),
+              [&] { fs::copy_symlink(source, destination); });
 }
 
 // A private directory has a private copy. False when there is something of that name.
@@ -134,14 +130,6 @@ void copy_directory_recursive(const fs::path& source, const fs::path& destinatio
     }
   }
   if (error) throw failure("Failed to read directory '{}': {}", source, error);
-}
-
-// Calls `put` with a name after the other, until it gives true. That was the name.
-fs::path put_under_free_name(const fs::path& wanted,
-                             const std::function<bool(const fs::path&)>& put) {
-  fs::path place = wanted;
-  for (int number = 1; !put(place); ++number) place = numbered_path(wanted, number);
-  return place;
 }
 
 enum class Move { done, name_taken, impossible };
@@ -262,23 +250,15 @@ void delete_file(const fs::path& path) {
   if (fs::is_directory(status)) {
     throw Failure(fill_in("Path is a directory; use delete_directory: '{}'", path.string()));
   }
-  fs::remove(path, error);
-  if (error) throw failure("Failed to delete file '{}': {}", path, error);
+  or_os_error(fill_in("Failed to delete file '{}'", path.string()), [&] { fs::remove(path); });
 }
 
 void delete_directory(fs::path path, bool recursive) {
   // With a slash behind it a link would stand for the directory that it names.
   while (!path.has_filename() && path.has_relative_path()) path = path.parent_path();
-  std::error_code error;
-  const auto status = fs::status(path, error);
-  if (!fs::exists(status)) {
-    throw Failure(fill_in("Directory does not exist: '{}'", path.string()));
-  }
-  if (!fs::is_directory(status)) {
-    throw Failure(fill_in("Path is not a directory: '{}'", path.string()));
-  }
-  recursive ? fs::remove_all(path, error) : fs::remove(path, error);
-  if (error) throw failure("Failed to delete directory '{}': {}", path, error);
+  check_directory(path);
+  or_os_error(fill_in("Failed to delete directory '{}'", path.string()),
+              [&] { recursive ? fs::remove_all(path) : fs::remove(path); });
 }
 
 PasteResult paste_paths(const std::vector<fs::path>& sources, const fs::path& directory, bool cut) {
@@ -310,9 +290,14 @@ PasteResult paste_paths(const std::vector<fs::path>& sources, const fs::path& di
   return result;
 }
 
-fs::path numbered_path(const fs::path& path, int number) {
-  return path.parent_path() /
-         (path.stem().native() + " (" + std::to_string(number) + ")" + path.extension().native());
+fs::path put_under_free_name(const fs::path& wanted,
+                             const std::function<bool(const fs::path&)>& put) {
+  fs::path place = wanted;
+  for (int number = 1; !put(place); ++number) {
+    place.replace_filename(wanted.stem().native() + " (" + std::to_string(number) + ")" +
+                           wanted.extension().native());
+  }
+  return place;
 }
 
 }  // namespace brask

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <filesystem>
+#include <functional>
 #include <string>
 #include <utility>
 #include <vector>
@@ -39,7 +40,9 @@ struct PasteResult {
 PasteResult paste_paths(const std::vector<std::filesystem::path>& sources,
                         const std::filesystem::path& directory, bool cut);
 
-// "notes.txt" and 2 give "notes (2).txt".
-std::filesystem::path numbered_path(const std::filesystem::path& path, int number);
+// Calls `put` with "notes.txt", "notes (1).txt" and so on, until it gives true. That was the name.
+std::filesystem::path put_under_free_name(
+    const std::filesystem::path& wanted,
+    const std::function<bool(const std::filesystem::path&)>& put);
 
 }  // namespace brask

@@ -14,6 +14,17 @@
 
 namespace brask {
 
+void check_directory(const std::filesystem::path& directory) {
+  std::error_code ignored;
+  const auto status = std::filesystem::status(directory, ignored);
+  if (!std::filesystem::exists(status)) {
+    throw Failure(fill_in("Directory does not exist: '{}'", directory.string()));
+  }
+  if (!std::filesystem::is_directory(status)) {
+    throw Failure(fill_in("Path is not a directory: '{}'", directory.string()));
+  }
+}
+
 DirectoryListing DirectoryListing::read(const std::filesystem::path& directory) {
   const auto fail = [&] {
     throw Failure(

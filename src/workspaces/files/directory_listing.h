@@ -10,6 +10,9 @@
 
 namespace brask {
 
+// Throws Failure when there is none.
+void check_directory(const std::filesystem::path& directory);
+
 struct ListedEntry {
   std::string name;
   std::string folded;  // the same without capital letters, to sort by

@@ -6,6 +6,7 @@
 
 #include "base/crypto/hash.h"
 #include "base/crypto/random.h"
+#include "base/json/as_list.h"
 #include "base/json/path_text.h"
 #include "base/json/texts_in.h"
 #include "base/process/run.h"
@@ -78,8 +79,7 @@ Json reveal(const fs::path& path) {
 }
 
 Json list_files(const fs::path& directory, const Json& params) {
-  const auto names = list_directory_files(directory, texts_in(params["extensions"]));
-  return JsonArray(names.begin(), names.end());
+  return as_list(list_directory_files(directory, texts_in(params["extensions"])));
 }
 
 // The record of the workspace, with what it consists of now. Nothing is saved.

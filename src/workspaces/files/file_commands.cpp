@@ -8,6 +8,7 @@
 #include "base/json/path_text.h"
 #include "base/log/log.h"
 #include "base/text/fill_in.h"
+#include "base/text/or_os_error.h"
 #include "base/text/os_error.h"
 #include "workspaces/catalog/assistants.h"
 #include "workspaces/files/copy_tree.h"
@@ -35,15 +36,13 @@ Json read_file(const Json& request, const EventBus&) {
 Json create_directory(const Json& request, const FileRouting& routing) {
   const fs::path path = required_local_path(request, kDirectory);
   const auto writing = routing.note_writing({path});
-  std::error_code error;
-  const auto status = fs::status(path, error);
+  std::error_code ignored;
+  const auto status = fs::status(path, ignored);
   if (fs::exists(status) && !fs::is_directory(status)) {
     throw Failure(fill_in("Path already exists and is not a directory: '{}'", path.string()));
   }
-  fs::create_directories(path, error);
-  if (error) {
-    throw Failure(fill_in("Failed to create directory '{}': {}", path.string(), os_error(error)));
-  }
+  or_os_error(fill_in("Failed to create directory '{}'", path.string()),
+              [&] { fs::create_directories(path); });
   return nullptr;
 }
 

@@ -26,6 +26,7 @@
 #include "base/json/path_text.h"
 #include "base/text/ascii.h"
 #include "base/text/fill_in.h"
+#include "base/text/or_os_error.h"
 #include "base/text/os_error.h"
 #include "base/text/percent_encoded.h"
 #include "base/text/utf8.h"
@@ -190,7 +191,7 @@ HtmlPreviewBundle Previews::open(const Json& params, bool allow_scripts) const {
 
   if (!entry.has_filename() || !entry.has_parent_path()) throw Failure("Invalid preview entry");
   const std::string name = entry.filename();
-  try {
+  return or_os_error("", [&]() -> HtmlPreviewBundle {
     // Refuses ".." and links below the root, so that the page is where it seems to be.
     const auto page = confined::Entry::authorized(root.value_or(entry.parent_path()), entry);
     if (!is_page(name) || !S_ISREG(page.metadata().st_mode)) {
@@ -200,9 +201,7 @@ HtmlPreviewBundle Previews::open(const Json& params, bool allow_scripts) const {
             .directory = page.parent(),
             .allow_scripts = allow_scripts,
             .entry_in_root = !root || workspace_path_key(entry.parent_path().native()) == top};
-  } catch (const std::system_error& error) {
-    throw Failure(os_error(error.code()));
-  }
+  });
 }
 
 void check_is_for_pages(const HtmlPreviewBundle& page, const fs::path& path) {
@@ -234,13 +233,11 @@ std::string content_of(const Descriptor& file, std::uint64_t size) {
   }
   std::string content(size + 1, '\0');
   std::size_t length = 0;
-  try {
+  or_os_error("Failed to read preview resource", [&] {
     while (const std::size_t count = read_some(file.get(), std::span(content).subspan(length))) {
       length += count;
     }
-  } catch (const std::system_error& error) {
-    throw Failure("Failed to read preview resource: " + os_error(error.code()));
-  }
+  });
   if (length != size) throw Failure("Preview resource changed while reading");
   content.resize(length);
   return content;

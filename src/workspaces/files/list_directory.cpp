@@ -24,17 +24,6 @@ namespace {
 
 namespace fs = std::filesystem;
 
-void check_directory(const fs::path& directory) {
-  std::error_code ignored;
-  const auto status = fs::status(directory, ignored);
-  if (!fs::exists(status)) {
-    throw Failure(fill_in("Directory does not exist: '{}'", directory.string()));
-  }
-  if (!fs::is_directory(status)) {
-    throw Failure(fill_in("Path is not a directory: '{}'", directory.string()));
-  }
-}
-
 // Puts those from `begin` to `end` into their places.
 void sort(std::vector<ListedEntry>& children, std::size_t begin, std::size_t end) {
   const auto is_before = [](const ListedEntry& a, const ListedEntry& b) {

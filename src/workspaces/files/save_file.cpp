@@ -9,7 +9,9 @@
 #include "base/crypto/hash.h"
 #include "base/files/read_file.h"
 #include "base/files/replace_checked.h"
+#include "base/or_say.h"
 #include "base/text/fill_in.h"
+#include "base/text/or_os_error.h"
 #include "base/text/os_error.h"
 #include "base/text/utf8.h"
 #include "base/text/utf8_fault.h"
@@ -27,23 +29,14 @@ std::optional<std::string> read_regular_file(const fs::path& path) {
       throw Failure(fill_in("it is larger than {} MiB", kLargest / (1024 * 1024)));
     }
   }
-  try {
-    return read_file(path);
-  } catch (const std::system_error& error) {
-    throw Failure(os_error(error.code()));
-  }
+  return or_os_error("", [&] { return read_file(path); });
 }
 
 namespace {
 
 void check_unchanged(const fs::path& path, const std::string& expected_hash) {
-  std::optional<std::string> current;
-  try {
-    current = read_regular_file(path);
-  } catch (const Failure& failure) {
-    throw Failure(
-        fill_in("Failed to inspect '{}' before writing: {}", path.string(), failure.what()));
-  }
+  const auto current = or_say(fill_in("Failed to inspect '{}' before writing", path.string()),
+                              [&] { return read_regular_file(path); });
   using enum FileConflict::Kind;
   if (!current) {
     if (!expected_hash.empty()) throw FileConflict(removed);
@@ -94,14 +87,11 @@ std::string encode_file_content(std::string bytes, bool as_base64) {
 }
 
 std::string read_file_content(const fs::path& path, bool as_base64) {
-  std::string bytes;
-  try {
+  auto bytes = or_say(fill_in("Failed to read file '{}'", path.string()), [&] {
     auto content = read_regular_file(path);
     if (!content) throw Failure(os_error(ENOENT));
-    bytes = *std::move(content);
-  } catch (const Failure& failure) {
-    throw Failure(fill_in("Failed to read file '{}': {}", path.string(), failure.what()));
-  }
+    return *std::move(content);
+  });
   return encode_file_content(std::move(bytes), as_base64);
 }
 
@@ -124,11 +114,9 @@ void create_file_with(const fs::path& path, std::string_view bytes, bool overwri
   const auto taken = [&] { return Failure(fill_in("File already exists: '{}'", path.string())); };
   if (fs::exists(status)) throw taken();
   ensure_parent_directory(path);
-  try {
+  or_os_error(fill_in("Failed to create file '{}'", path.string()), [&] {
     if (!create_file(path, bytes)) throw taken();
-  } catch (const std::system_error& error) {
-    throw Failure(fill_in("Failed to create file '{}': {}", path.string(), os_error(error.code())));
-  }
+  });
 }
 
 void ensure_parent_directory(const fs::path& path) {

@@ -132,7 +132,7 @@ WorkspaceStatistics scan_workspace_statistics(const fs::path& root) {
                            [&](const std::string& name) { return scan.languages[name]; });
   statistics.counts = {{"filesByExtension", to_json(scan.extensions)},
                        {"filesByLanguage", to_json(scan.languages)},
-                       {"lastUpdated", to_rfc3339(std::chrono::system_clock::now(), "+00:00")},
+                       {"lastUpdated", rfc3339_now()},
                        {"totalFiles", scan.files},
                        {"totalLines", scan.lines},
                        {"totalSize", scan.size}};

@@ -5,7 +5,10 @@
 
 #include "base/containers/add_once.h"
 #include "base/crypto/random.h"
+#include "base/json/as_list.h"
 #include "base/json/path_text.h"
+#include "base/json/required_text.h"
+#include "base/json/texts_in.h"
 #include "base/log/log.h"
 #include "base/text/fill_in.h"
 #include "base/text/utf8.h"
@@ -17,14 +20,6 @@
 namespace brask {
 
 namespace {
-
-std::string now() { return to_rfc3339(std::chrono::system_clock::now(), "+00:00"); }
-
-std::string required_text(const Json& params, MemberNames names) {
-  const auto text = first_text(params, names);
-  if (!text) throw Failure(fill_in("Missing '{}' parameter", *names.begin()));
-  return *text;
-}
 
 std::string workspace_id_of(const Call& call) {
   return required_text(call.params(), {"workspaceId", "workspace_id"});
@@ -62,7 +57,7 @@ Json open_remote_workspace(WorkspaceExtState& state, const FileRouting& routing,
   const std::string connection = required_text(params, {"connectionId", "connection_id"});
   const std::string root = routing.path_there(connection, given);
   const std::string name = std::filesystem::path(workspace_path_key(root)).filename();
-  const std::string time = now();
+  const std::string time = rfc3339_now();
   Json record = {{"name", name.empty() ? root : name},
                  {"rootPath", root},
                  {"workspaceType", "remoteProject"},
@@ -113,8 +108,7 @@ void clear_identity(WorkspaceStore& workspaces, const std::string& id, const Eve
   CatalogUpdate update = workspaces.begin_catalog_update();
   WorkspaceInfoDto* record = update.catalog.find(id);
   if (!record) return;
-  const auto changed =
-      apply_disk_identity_to_workspace(*record, {.exists = true, .identity = std::nullopt});
+  const auto changed = apply_disk_identity_to_workspace(*record, Json());
   if (changed.empty()) return;
   const WorkspaceInfoDto cleared = *record;
   update.commit();
@@ -126,7 +120,7 @@ Json reset_assistant(WorkspaceStore& workspaces, const FileRouting& routing, Cal
   reset_persona_templates(routing.local_root("reset_assistant_workspace", {{"workspaceId", id}}));
   clear_identity(workspaces, id, call.events());
   WorkspaceInfoDto record = assistant(workspaces, id);
-  record.last_accessed = now();
+  record.last_accessed = rfc3339_now();
   tell(call, "assistant_reset", id);
   return to_json(record);
 }
@@ -144,13 +138,10 @@ Json reset_persona(WorkspaceStore& workspaces, const FileRouting& routing, Call&
 }
 
 Json reorder_opened(WorkspaceStore& workspaces, WorkspaceExtState& state, Call& call) {
-  const JsonArray* wanted = call.params()["workspaceIds"].array();
-  if (!wanted) wanted = call.params()["workspace_ids"].array();
-  if (!wanted) throw Failure("Missing 'workspaceIds' array parameter");
-  std::vector<std::string> order;
-  for (const Json& id : *wanted) {
-    if (id.text()) order.emplace_back(*id.text());
-  }
+  const Json& params = call.params();
+  const Json& wanted = params[params["workspaceIds"].array() ? "workspaceIds" : "workspace_ids"];
+  if (!wanted.array()) throw Failure("Missing 'workspaceIds' array parameter");
+  const std::vector<std::string> order = texts_in(wanted);
   change_if_readable(state, [&](auto& now) { now.opened_order = order; });
 
   CatalogUpdate update = workspaces.begin_catalog_update();
@@ -159,9 +150,8 @@ Json reorder_opened(WorkspaceStore& workspaces, WorkspaceExtState& state, Call& 
     return std::ranges::find(order, id) - order.begin();
   });
   update.commit();
-  call.events().emit(
-      "workspace-catalog-changed",
-      {{"workspaceIds", JsonArray(order.begin(), order.end())}, {"reason", "reordered"}});
+  call.events().emit("workspace-catalog-changed",
+                     {{"workspaceIds", as_list(order)}, {"reason", "reordered"}});
   return nullptr;
 }
 

@@ -2,10 +2,9 @@
 
 #include <string_view>
 
-#include "base/failure.h"
 #include "base/files/replace_file.h"
 #include "base/text/fill_in.h"
-#include "base/text/os_error.h"
+#include "base/text/or_os_error.h"
 
 namespace brask {
 
@@ -27,12 +26,9 @@ void reset_persona_templates(const std::filesystem::path& root) {
   if (!std::filesystem::is_directory(root, ignored)) {
     throw Failure(fill_in("Workspace directory does not exist: '{}'", root.string()));
   }
-  for (const auto& [name, text] : kTemplates) {
-    try {
-      replace_file(root / name, text);
-    } catch (const ReplaceError& error) {
-      throw Failure(fill_in("Failed to reset {}: {}", name, os_error(error.code())));
-    }
+  for (const Template& file : kTemplates) {
+    or_os_error(std::string("Failed to reset ") + file.name,
+                [&] { replace_file(root / file.name, file.text); });
   }
   for (const char* name : {"USER.md", "MEMORY.md"}) {
     if (!std::filesystem::is_directory(root / name, ignored)) {

@@ -3,11 +3,10 @@
 #include <string_view>
 #include <system_error>
 
-#include "base/failure.h"
 #include "base/files/replace_file.h"
 #include "base/text/fill_in.h"
 #include "base/text/line_ends.h"
-#include "base/text/os_error.h"
+#include "base/text/or_os_error.h"
 #include "settings/project_files.h"
 
 namespace brask {
@@ -190,12 +189,8 @@ void make_missing_files(const fs::path& root) {
   const bool introduced = exists("USER.md") && exists("IDENTITY.md");
   for (const PersonaFile& file : kFiles) {
     if (exists(file.name) || (introduced && file.first_text == kBootstrap)) continue;
-    try {
-      create_file(root / file.name, file.first_text);
-    } catch (const std::system_error& error) {
-      throw Failure(
-          fill_in("Failed to create {}: {}", (root / file.name).string(), os_error(error.code())));
-    }
+    or_os_error("Failed to create " + (root / file.name).string(),
+                [&] { create_file(root / file.name, file.first_text); });
   }
 }
 

@@ -10,8 +10,8 @@
 
 #include "base/crypto/random.h"
 #include "base/files/saved_document.h"
-#include "base/json/first_member.h"
 #include "base/json/record_code.h"
+#include "base/json/required_text.h"
 #include "base/text/fill_in.h"
 #include "base/text/sanitize_identifier.h"
 
@@ -151,9 +151,7 @@ void set_icon(WorkspaceIconSnapshot& now, const std::string& workspace_id, const
 }
 
 std::string workspace_id_of(const Json& params) {
-  const auto id = first_text(params, {"workspaceId", "workspace_id"});
-  if (!id) throw Failure("Missing 'workspaceId' parameter");
-  return *id;
+  return required_text(params, {"workspaceId", "workspace_id"});
 }
 
 Json set_workspace_icon(const std::filesystem::path& directory, const Call& call) {

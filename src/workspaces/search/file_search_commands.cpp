@@ -5,7 +5,7 @@
 #include <utility>
 
 #include "base/crypto/random.h"
-#include "base/json/first_member.h"
+#include "base/json/required_text.h"
 #include "workspaces/search/file_search.h"
 
 namespace brask {
@@ -179,11 +179,10 @@ void stream(const StreamedKind& kind, const FileSearch& search, const std::strin
 Json start_stream(const Call& call, const StreamedKind& kind, FileSearches& searches,
                   const FileRouting& routing) {
   const Json params = unwrap_file_request(call.raw_params());
-  auto pattern = first_text(params, {"pattern"});
-  if (!pattern) throw Failure("Missing 'pattern' parameter");
+  std::string pattern = required_text(params, {"pattern"});
   FileSearch search{.root = routing.local_root(kind.command, params,
                                                {"rootPath", "root_path", "workspacePath", "path"}),
-                    .pattern = *std::move(pattern),
+                    .pattern = std::move(pattern),
                     .rules = rules_of(params),
                     .limit = limit_of(params, {"maxResults", "max_results"}, kind.usual_limit),
                     .with_directories = wants_directories(params),

@@ -5,6 +5,7 @@
 
 #include "base/json/first_member.h"
 #include "base/log/attempt.h"
+#include "base/or_say.h"
 #include "workspaces/search/index_views.h"
 
 namespace brask {
@@ -50,15 +51,12 @@ Json repo_status(const Json& params, const Place& place) {
 Json build(const Json& params, const Place& place, bool rebuild) {
   const std::string root =
       indexable_root(rebuild ? "search_rebuild_index" : "search_build_index", params, place);
-  try {
-    const WorkspaceIndex index = place.indexes.open(place.settings, root);
-    const auto task = index.start_build(rebuild);
-    return {{"task", view_of(task)}, {"repoStatus", view_of(index.status())}};
-  } catch (const Failure& failure) {
-    throw Failure(
-        (rebuild ? "Failed to rebuild workspace index: " : "Failed to build workspace index: ") +
-        std::string(failure.what()));
-  }
+  return or_say(rebuild ? "Failed to rebuild workspace index" : "Failed to build workspace index",
+                [&] {
+                  const WorkspaceIndex index = place.indexes.open(place.settings, root);
+                  const auto task = index.start_build(rebuild);
+                  return Json{{"task", view_of(task)}, {"repoStatus", view_of(index.status())}};
+                });
 }
 
 // Whether the user still sees it somewhere.

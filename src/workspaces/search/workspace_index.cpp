@@ -12,6 +12,7 @@
 #include "base/git/ignore_line.h"
 #include "base/log/attempt.h"
 #include "base/log/log.h"
+#include "base/or_say.h"
 #include "base/process/find_program.h"
 #include "search/client/daemon_client.h"
 #include "search/client/managed_daemon.h"
@@ -88,13 +89,13 @@ auto in_time(Duration limit, const auto& ask) {
 
 template <class Answer>
 Answer ask(const std::string& address, search::protocol::Request question,
-           const std::string& what_for) try {
-  const search::protocol::Response answer = in_time(
-      kLongestAnswer, [&] { return search::DaemonClient(address).send(std::move(question)); });
-  if (const auto* wanted = answer.as<Answer>()) return *wanted;
-  throw Failure("unexpected response: " + search::protocol::describe(answer));
-} catch (const std::exception& error) {
-  throw Failure(what_for + ": " + error.what());
+           const std::string& what_for) {
+  return or_say(what_for, [&]() -> Answer {
+    const search::protocol::Response answer = in_time(
+        kLongestAnswer, [&] { return search::DaemonClient(address).send(std::move(question)); });
+    if (const auto* wanted = answer.as<Answer>()) return *wanted;
+    throw Failure("unexpected response: " + search::protocol::describe(answer));
+  });
 }
 
 }  // namespace
@@ -138,7 +139,7 @@ WorkspaceIndex::WorkspaceIndex(const ConfigStore& settings, const fs::path& give
                 "warmup: path=" +
                     root_.string() + ", error=" + error.what());
   }
-  try {
+  or_say("Failed to open quarrix repository session", [&] {
     if (!program) {
       throw Failure(
           "workspace search daemon binary is missing; expected one of bundled resources "
@@ -150,9 +151,7 @@ WorkspaceIndex::WorkspaceIndex(const ConfigStore& settings, const fs::path& give
     });
     address_ = std::move(repo.addr);
     repo_id_ = std::move(repo.repo_id);
-  } catch (const Failure& failure) {
-    throw Failure("Failed to open quarrix repository session: " + std::string(failure.what()));
-  }
+  });
 }
 
 search::protocol::RepoStatus WorkspaceIndex::status() const {

@@ -14,7 +14,8 @@
 #include "base/files/unfinished_path.h"
 #include "base/json/path_text.h"
 #include "base/json/record_code.h"
-#include "base/text/os_error.h"
+#include "base/json/required_text.h"
+#include "base/text/or_os_error.h"
 #include "base/text/utf8.h"
 #include "workspaces/catalog/project.h"
 #include "workspaces/catalog/renamed_projects.h"
@@ -61,15 +62,6 @@ template <class T>
 T needed(std::optional<T> value, const std::string& otherwise) {
   if (!value) throw Failure(otherwise);
   return *std::move(value);
-}
-
-// Runs `action`. What the system refuses it is said behind `what`, if that is anything.
-auto trying(const std::string& what, const auto& action) {
-  try {
-    return action();
-  } catch (const std::system_error& error) {
-    throw Failure((what.empty() ? "" : what + ": ") + os_error(error.code()));
-  }
 }
 
 // `params` are what the request was read from.
@@ -146,8 +138,7 @@ fs::path place_in(const fs::path& root, const std::string& given) {
 constexpr std::string_view kStaged = ".brask-upload-";
 
 std::string upload_id(const Json& params) {
-  return needed(first_text(params, {"uploadId", "upload_id", "id"}),
-                "Missing 'uploadId' parameter");
+  return required_text(params, {"uploadId", "upload_id", "id"});
 }
 
 // Without proof: whoever finishes last wins.
@@ -158,15 +149,15 @@ Json upload(const Json& params, Transfers& transfers, const WorkspaceStore& work
   const auto place = [&](const std::string& missing) {
     const auto path = needed(first_path(params, {"relativePath", "relative_path", "path"}),
                              "Missing " + missing + " parameter");
-    return trying("Failed to resolve workspace", [&] {
+    return or_os_error("Failed to resolve workspace", [&] {
       return named_on_disk(place_in(routing.local_root("workspace_file_upload", params), path));
     });
   };
   const auto open = [&](const std::string& id, const fs::path& to, const std::string& directory) {
     require_projects_around(workspaces, {to});
-    trying("Failed to create " + directory, [&] { fs::create_directories(to.parent_path()); });
+    or_os_error("Failed to create " + directory, [&] { fs::create_directories(to.parent_path()); });
     remove_leftovers(to.parent_path(), kStaged);
-    return trying("Failed to create upload staging file", [&] {
+    return or_os_error("Failed to create upload staging file", [&] {
       return std::make_shared<Uploads::OpenFile>(
           to.parent_path() / (std::string(kStaged) + id + ".tmp"), to);
     });
@@ -190,7 +181,7 @@ Json upload(const Json& params, Transfers& transfers, const WorkspaceStore& work
     const auto file = open(new_id(), to, "directory");
     const auto received = file->lock();
     const auto writing = routing.note_writing({to});
-    trying("Failed to write uploaded file", [&] {
+    or_os_error("Failed to write uploaded file", [&] {
       received->file->append(bytes);
       received->file->publish();
     });
@@ -205,7 +196,7 @@ Json upload(const Json& params, Transfers& transfers, const WorkspaceStore& work
     const auto received = file->lock();
     if (!received->file) throw Failure("Upload file handle already closed");
     try {
-      trying("Failed to write upload chunk", [&] { received->file->append(bytes); });
+      or_os_error("Failed to write upload chunk", [&] { received->file->append(bytes); });
     } catch (const Failure&) {
       received->missing.insert(sha256_hex(bytes));
       throw;
@@ -223,7 +214,7 @@ Json upload(const Json& params, Transfers& transfers, const WorkspaceStore& work
       throw Failure("Failed to finalize uploaded file: a part of it could not be written");
     }
     const auto writing = routing.note_writing({received->file->destination()});
-    trying("Failed to finalize uploaded file", [&] { received->file->publish(); });
+    or_os_error("Failed to finalize uploaded file", [&] { received->file->publish(); });
     return {{"uploadId", id},
             {"status", "completed"},
             {"bytesWritten", received->file->size()},
@@ -240,21 +231,18 @@ Json upload(const Json& params, Transfers& transfers, const WorkspaceStore& work
 Json download(const Json& params, Transfers& transfers, const WorkspaceStore& workspaces,
               const FileRouting& routing) {
   using Downloads = OpenFiles<std::uint32_t>;
-  const auto text = [&](const char* name) {
-    return needed(first_text(params, {name}), "Missing '" + std::string(name) + "' parameter");
-  };
-  const std::string action = text("action");
+  const std::string action = required_text(params, {"action"});
   if (action == "begin") {
-    const fs::path to = text("destination");
+    const fs::path to = required_text(params, {"destination"});
     if (!to.is_absolute()) throw Failure("Download destination must be an absolute path");
     if (!to.has_relative_path()) throw Failure("Missing destination parent directory");
     require_projects_around(workspaces, {to});
     const std::uint32_t id = transfers.next_download++;
-    trying("Failed to prepare destination directory",
-           [&] { fs::create_directories(to.parent_path()); });
+    or_os_error("Failed to prepare destination directory",
+                [&] { fs::create_directories(to.parent_path()); });
     const std::string name =
         ".brask-download-" + std::to_string(::getpid()) + "-" + std::to_string(id) + ".tmp";
-    transfers.downloads.add(id, trying("Failed to create download staging file", [&] {
+    transfers.downloads.add(id, or_os_error("Failed to create download staging file", [&] {
                               return std::make_shared<Downloads::OpenFile>(to.parent_path() / name,
                                                                            to);
                             }));
@@ -279,7 +267,7 @@ Json download(const Json& params, Transfers& transfers, const WorkspaceStore& wo
     const auto received = file->lock();
     if (!received->file) throw Failure("Download file handle already closed");
     if (offset != received->file->size()) throw Failure("Download offset mismatch");
-    trying("Failed to write download chunk", [&] { received->file->append(bytes); });
+    or_os_error("Failed to write download chunk", [&] { received->file->append(bytes); });
     return answer;
   }
   const auto size = params["size"].natural();
@@ -290,7 +278,7 @@ Json download(const Json& params, Transfers& transfers, const WorkspaceStore& wo
   const Downloads::Received::Closing closing{*received};
   if (received->file->size() != *size) throw Failure("Incomplete download");
   const auto writing = routing.note_writing({received->file->destination()});
-  trying("Failed to persist downloaded file", [&] { received->file->publish(); });
+  or_os_error("Failed to persist downloaded file", [&] { received->file->publish(); });
   return answer;
 }
 
@@ -306,7 +294,7 @@ void add_transfer_commands(Router& router, Transfers& transfers, const Workspace
     if (!params.find("transferId")) return upload(params, transfers, workspaces, routing);
     const auto request =
         Call(params, call.events()).read<WorkspaceUploadRequest>("Invalid upload request");
-    return trying("", [&] {
+    return or_os_error("", [&] {
       const UploadTarget target = target_of(request, params, workspaces, routing);
       const auto writing =
           request.action == "finish" ? routing.note_writing({target.destination}) : nullptr;

@@ -24,11 +24,7 @@ namespace fs = std::filesystem;
 constexpr const char* kUnavailable =
     "Upload transfer is unavailable; the owning runtime may have restarted";
 
-bool is_digest(std::string_view text) {
-  return text.size() == 64 && std::ranges::all_of(text, [](char c) {
-           return (c >= '0' && c <= '9') || (to_lower(c) >= 'a' && to_lower(c) <= 'f');
-         });
-}
+bool is_digest(std::string_view text) { return text.size() == 64 && from_hex(text); }
 
 // The destination without links on its way, which must not lead out of the workspace.
 fs::path place_of(const UploadTarget& target) {

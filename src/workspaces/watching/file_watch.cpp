@@ -11,6 +11,7 @@
 #include <utility>
 
 #include "base/failure.h"
+#include "base/json/as_list.h"
 #include "base/text/utf8.h"
 #include "base/text/without_slashes.h"
 #include "base/time/wall_clock.h"
@@ -295,10 +296,10 @@ std::vector<std::string> FileWatch::watched_paths() const {
 }
 
 Json FileWatch::status() const {
-  JsonArray paths;
-  for (std::string& path : watched_paths()) paths.emplace_back(std::move(path));
   const Json failure = state_.lock()->failure;
-  return {{"failure", failure}, {"healthy", failure.is_null()}, {"watchedPaths", std::move(paths)}};
+  return {{"failure", failure},
+          {"healthy", failure.is_null()},
+          {"watchedPaths", as_list(watched_paths())}};
 }
 
 void FileWatch::tell_status(const EventBus& events) const {

@@ -1,5 +1,6 @@
 #include "workspaces/watching/watch_commands.h"
 
+#include "base/json/as_list.h"
 #include "base/json/path_text.h"
 
 namespace brask {
@@ -18,11 +19,7 @@ void add_watch_commands(Router& router, FileWatch& watch, const FileRouting& rou
     watch.stop({resolved, first_path(call.params(), {"path"}).value_or("")}, call.events());
     return Json();
   });
-  router.add("get_watched_paths", [&](Call&) {
-    JsonArray paths;
-    for (std::string& path : watch.watched_paths()) paths.emplace_back(std::move(path));
-    return Json(std::move(paths));
-  });
+  router.add("get_watched_paths", [&](Call&) { return as_list(watch.watched_paths()); });
   router.add("get_file_watch_status", [&](Call&) { return watch.status(); });
   router.add("retry_file_watch", [&](Call& call) {
     watch.retry(call.events());

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <set>
 
+#include "base/json/as_list.h"
 #include "base/log/attempt.h"
 #include "base/text/fill_in.h"
 #include "base/text/joined.h"
@@ -27,8 +28,6 @@ std::vector<std::string> sorted_texts(std::set<std::string> texts) {
 std::vector<std::string> one_or_none(const std::optional<std::string>& text) {
   return text ? std::vector{*text} : std::vector<std::string>();
 }
-
-Json texts(const std::vector<std::string>& list) { return JsonArray(list.begin(), list.end()); }
 
 // One round of the Chief.
 class Patrol {
@@ -206,8 +205,8 @@ class Patrol {
         assistants.size());
     found.related_assistant_ids = sorted_texts(assistants);
     found.related_item_ids = std::move(items);
-    found.draft_action =
-        Json{{"action", "open_unified_approval_inbox"}, {"approvalIds", texts(sorted_texts(ids))}};
+    found.draft_action = Json{{"action", "open_unified_approval_inbox"},
+                              {"approvalIds", as_list(sorted_texts(ids))}};
     raise(found);
   }
 
@@ -231,7 +230,7 @@ class Patrol {
     found.requires_user_approval = true;
     found.draft_action = Json{{"action", "cancel_blocked_downstream"},
                               {"missionId", it.id},
-                              {"upstreamMissionIds", texts(lost)}};
+                              {"upstreamMissionIds", as_list(lost)}};
     raise(found);
   }
 

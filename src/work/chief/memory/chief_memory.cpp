@@ -63,7 +63,7 @@ std::string persona_of(const KnownAssistant& assistant) {
   if (!assistant.root) return "";
   const std::filesystem::path root(*assistant.root);
   try {
-    const Json identity = load_identity_from_workspace_root_sync(root).identity.value_or(Json());
+    const Json identity = load_identity_from_workspace_root_sync(root).value_or(Json());
     std::vector<std::string> parts;
     for (const char* name : {"creature", "vibe"}) {
       if (const auto text = identity[name].text()) parts.emplace_back(*text);

@@ -145,22 +145,31 @@ GuardSources account_guard_sources(const Json& document) {
   return sources;
 }
 
-void restore_account_models(Json& document) {
+std::vector<ConfigDiagnostic> restore_account_models(Json& document) {
+  std::vector<ConfigDiagnostic> diagnostics;
   JsonArray* const models = models_of(document);
-  if (!models) return;
+  if (!models) return diagnostics;
   const Json before = *models;
   const auto ids = ids_of(*before.array());
-  for (Json& model : *models) {
+  for (std::size_t at = 0; at < models->size(); ++at) {
+    Json& model = (*models)[at];
     if (!is_placeholder(model)) continue;
     const Json binding = *binding_of(model);
-    // Several with one id can't be told apart.
     const bool shared = ids.count(model["id"].text().value_or("")) > 1;
     if (!shared && can_restore(model, binding)) {
       model = binding["model"];
-    } else {
-      make_placeholder(model, binding);
+      continue;
     }
+    make_placeholder(model, binding);
+    diagnostics.push_back(
+        {.path = "ai.models[" + std::to_string(at) + "]",
+         .message = shared ? "Multiple models share this account binding's configuration ID; their "
+                             "original records were preserved and requests are blocked."
+                           : "This subscription account binding is unreadable or requires a newer "
+                             "Marivex; its original data was preserved and requests are blocked.",
+         .code = "SUBSCRIPTION_ACCOUNT_BINDING_UNSUPPORTED"});
   }
+  return diagnostics;
 }
 
 void protect_account_models(Json& document, const GuardSources& sources) {

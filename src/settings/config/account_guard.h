@@ -5,8 +5,10 @@
 
 #include <map>
 #include <string>
+#include <vector>
 
 #include "base/json/json.h"
+#include "settings/config/config_diagnostic.h"
 
 namespace brask {
 
@@ -14,9 +16,8 @@ namespace brask {
 using GuardSources = std::map<std::string, Json, std::less<>>;
 GuardSources account_guard_sources(const Json& document);
 
-// For reading a document: puts the originals back. Where it can't, the placeholder stays, which
-// nobody can reach.
-void restore_account_models(Json& document);
+// For reading a document: puts the originals back, and says which it couldn't.
+std::vector<ConfigDiagnostic> restore_account_models(Json& document);
 
 // For writing one. What other versions have added to the placeholders, as
 // `sources` tells, is kept as long as the account is the same.

@@ -30,7 +30,7 @@ TEST(AccountGuard, PlaceholdersGiveTheModelsBack) {
   protect_account_models(again, {});
   EXPECT_EQ(again, stored) << "protecting twice changes nothing";
 
-  restore_account_models(stored);
+  EXPECT_TRUE(restore_account_models(stored).empty());
   EXPECT_EQ(stored, kDocument);
 }
 
@@ -63,7 +63,10 @@ TEST(AccountGuard, LeavesWhatItCantReadBlocked) {
       .member("marivex_subscription_account_binding")
       .set("version", 9);
   model(stored, 3).set("id", "pool");  // now two share an id
-  restore_account_models(stored);
+  const auto diagnostics = restore_account_models(stored);
+  ASSERT_EQ(diagnostics.size(), 3u);
+  EXPECT_EQ(diagnostics[0].path, "ai.models[1]");
+  EXPECT_EQ(diagnostics[0].code, "SUBSCRIPTION_ACCOUNT_BINDING_UNSUPPORTED");
   for (const std::size_t at : {1, 2, 3}) {
     EXPECT_EQ(model(stored, at)["base_url"].text(), "https://requires-newer-marivex.invalid");
   }

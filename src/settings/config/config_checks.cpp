@@ -10,6 +10,8 @@ namespace {
 
 using enum ModelCapability;
 
+std::string quoted(const std::string& text) { return "'" + text + "'"; }
+
 // Whether a request body of the user's own would replace the conversation.
 bool overrides_conversation(const AIModelConfig& model) {
   if (!model.custom_request_body) return false;
@@ -28,35 +30,60 @@ bool is_incremental_without_socket(const std::optional<ResponsesRequestSettings>
 
 }  // namespace
 
-std::optional<std::string> model_fault(const AIModelConfig& model, std::size_t place) {
-  const std::string who = "Model '" + model.name + "' ", at = " at index " + std::to_string(place);
+std::optional<ConfigDiagnostic> check_model(const AIModelConfig& model, std::size_t place) {
+  const std::string index = std::to_string(place);
+  const auto fault = [&](const std::string& field, const std::string& code,
+                         const std::string& message) {
+    return ConfigDiagnostic{.path = "ai.models[" + index + "]." + field,
+                            .message = message,
+                            .code = "MODEL_" + code + "_INVALID",
+                            .severity = ConfigSeverity::error};
+  };
+  const std::string who = "Model " + quoted(model.name) + " ";
+  const std::string at = " at index " + index;
+
+  if (!model.supports(text_chat)) {
+    const auto unwanted = AIModelConfig(model).drop_inapplicable_fields();
+    if (!unwanted.empty()) {
+      std::string code = unwanted.front();
+      for (char& c : code) c = c >= 'a' && c <= 'z' ? static_cast<char>(c - 32) : c;
+      return fault(unwanted.front(), code,
+                   who + "has text-generation-only field " + unwanted.front() + at);
+    }
+  }
   if (!model.enabled) return std::nullopt;
   if (is_incremental_without_socket(model.responses) ||
       is_incremental_without_socket(model.responses_defaults)) {
-    return who + "incremental context requires WebSocket transport";
+    return fault("responses", "RESPONSES",
+                 who + "incremental context requires WebSocket transport");
   }
   if (model.max_images_per_request == 0u) {
-    return who + "max_images_per_request must be greater than 0" + at;
+    return fault("max_images_per_request", "MAX_IMAGES",
+                 who + "max_images_per_request must be greater than 0" + at);
   }
   if (model.max_images_per_request && overrides_conversation(model)) {
-    return who +
-           "custom_request_body cannot override messages, input, or contents when "
-           "max_images_per_request is configured" +
-           at;
+    return fault("max_images_per_request", "MAX_IMAGES",
+                 who +
+                     "custom_request_body cannot override messages, input, or contents when "
+                     "max_images_per_request is configured" +
+                     at);
   }
-  if (is_blank(model.name)) return "Model name is required" + at;
-  if (is_blank(model.provider)) return "Model provider is required" + at;
+  if (is_blank(model.name)) return fault("name", "NAME", "Model name is required" + at);
+  if (is_blank(model.provider))
+    return fault("provider", "PROVIDER", "Model provider is required" + at);
   constexpr std::uint32_t kSmallestWindow = 32'000;
   if (model.supports(text_chat)) {
     if (model.context_window && *model.context_window < kSmallestWindow) {
-      return who + "context_window must be at least " + std::to_string(kSmallestWindow) + at;
+      return fault("context_window", "CONTEXT_WINDOW",
+                   who + "context_window must be at least " + std::to_string(kSmallestWindow) + at);
     }
     if (model.max_tokens == 0u) {
-      return who + "max_tokens must be greater than 0" + at;
+      return fault("max_tokens", "MAX_TOKENS", who + "max_tokens must be greater than 0" + at);
     }
   }
   if (const auto wrong = model.reasoning ? model.reasoning->fault() : std::nullopt) {
-    return who + "reasoning config is invalid" + at + ": " + *wrong;
+    return fault("reasoning", "REASONING",
+                 who + "reasoning config is invalid" + at + ": " + *wrong);
   }
   return std::nullopt;
 }

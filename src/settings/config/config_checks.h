@@ -5,13 +5,14 @@
 #include <optional>
 #include <string>
 
+#include "settings/config/config_diagnostic.h"
 #include "settings/config/global_config.h"
 
 namespace brask {
 
 // The first thing wrong with one entry of "ai.models", which is switched off for it; `place` is its
 // index there.
-std::optional<std::string> model_fault(const AIModelConfig& model, std::size_t place);
+std::optional<ConfigDiagnostic> check_model(const AIModelConfig& model, std::size_t place);
 
 // What is still wrong when all has been mended that can be.
 std::optional<std::string> unmendable_fault(const GlobalConfig& config);

@@ -159,9 +159,11 @@ std::optional<LoadedConfig> fully_read(const Json& document) {
 
 // Throws for the first thing that worked before a change and doesn't after it.
 void check_change(const LoadedConfig& before, const LoadedConfig& after) {
-  for (const std::string& why : after.lost) {
-    if (std::ranges::find(before.lost, why) == before.lost.end()) {
-      throw Failure("Invalid configuration update: " + why);
+  for (const auto& finding : after.diagnostics) {
+    const bool lost = finding.resolution == ConfigResolution::disabled ||
+                      finding.resolution == ConfigResolution::reset_to_default;
+    if (lost && std::ranges::find(before.diagnostics, finding) == before.diagnostics.end()) {
+      throw Failure("Invalid configuration update: " + finding.path + ": " + finding.message);
     }
   }
 }

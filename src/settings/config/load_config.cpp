@@ -172,11 +172,13 @@ LoadedConfig load_config(const Json& document) {
                   "'; use the explicit data migration tool instead");
   }
   Json whole = complete(document);
-  restore_account_models(whole);
   LoadedConfig loaded;
+  loaded.diagnostics = restore_account_models(whole);
   loaded.config =
       or_say("Failed to deserialize config file", [&] { return from_json<GlobalConfig>(whole); });
-  loaded.lost = recover_config(loaded.config);
+  for (auto& repair : recover_config(loaded.config)) {
+    loaded.diagnostics.push_back(std::move(repair));
+  }
   loaded.config.chosen = ChosenSettings(document);
   loaded.config.permission_rules = PermissionRules(document);
   if (const auto fault = unmendable_fault(loaded.config)) {

@@ -5,13 +5,14 @@
 #include <string>
 #include <vector>
 
+#include "settings/config/config_diagnostic.h"
 #include "settings/config/global_config.h"
 
 namespace brask {
 
 struct LoadedConfig {
   GlobalConfig config;
-  std::vector<std::string> lost;  // what doesn't count as it stands there; see recover_config()
+  std::vector<ConfigDiagnostic> diagnostics;  // what had to be mended for it
 };
 
 // Why the document is none of ours, if so: another product's, or one of a version

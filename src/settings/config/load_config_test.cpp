@@ -20,7 +20,7 @@ TEST(LoadConfig, AFreshConfigurationHasEveryDefault) {
   EXPECT_EQ(config, to_json(load_config(config).config)) << "what it writes, it reads";
   EXPECT_EQ(config["ai"].object()->size(), 36u);
   EXPECT_EQ(config["app"].object()->size(), 22u);
-  EXPECT_TRUE(load_config(config).lost.empty());
+  EXPECT_TRUE(load_config(config).diagnostics.empty());
 }
 
 TEST(LoadConfig, ReadsWhatIsStored) {
@@ -151,8 +151,12 @@ TEST(LoadConfig, ABrokenModelIsSwitchedOffAndNothingPointsAtIt) {
   EXPECT_EQ(ai.default_models.speech_recognition, "s");
   EXPECT_EQ(ai.task_models, TaskModelsConfig());
   EXPECT_FALSE(ai.models[2].temperature);
-  EXPECT_EQ(loaded.lost,
-            std::vector<std::string>{"ai.models[0]: Model name is required at index 0"});
+
+  std::vector<std::string> codes;
+  for (const auto& diagnostic : loaded.diagnostics) codes.push_back(diagnostic.code);
+  EXPECT_EQ(codes, (std::vector<std::string>{"MODEL_FIELD_NOT_APPLICABLE", "CONFIG_MODEL_DISABLED",
+                                             "MODEL_REFERENCE_REPAIRED", "MODEL_REFERENCE_REPAIRED",
+                                             "MODEL_REFERENCE_REPAIRED"}));
 }
 
 }  // namespace

@@ -104,13 +104,22 @@ bool AIModelConfig::supports(ModelCapability capability) const {
   return std::ranges::find(all, capability) != all.end();
 }
 
-void AIModelConfig::normalize() {
+void AIModelConfig::complete_capabilities() {
   if (capabilities.empty()) capabilities = capabilities_of(category);
-  if (supports(text_chat)) return;
-  context_window.reset();
-  max_tokens.reset();
-  temperature.reset();
-  top_p.reset();
+}
+
+std::vector<std::string> AIModelConfig::drop_inapplicable_fields() {
+  std::vector<std::string> dropped;
+  if (supports(text_chat)) return dropped;
+  const auto drop = [&](const char* name, auto& field) {
+    if (field) dropped.emplace_back(name);
+    field.reset();
+  };
+  drop("context_window", context_window);
+  drop("max_tokens", max_tokens);
+  drop("temperature", temperature);
+  drop("top_p", top_p);
+  return dropped;
 }
 
 }  // namespace brask

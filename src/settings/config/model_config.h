@@ -281,9 +281,11 @@ struct AIModelConfig {
 
   // By its own list or, without one, by its category.
   bool supports(ModelCapability capability) const;
-  // Gives an entry without capabilities those of its category, and takes the settings of text
-  // generation from one that can't generate text.
-  void normalize();
+  // Gives an entry without capabilities those of its category.
+  void complete_capabilities();
+  // Takes the settings of text generation from an entry that can't generate text,
+  // and gives the names of those it had.
+  std::vector<std::string> drop_inapplicable_fields();
 };
 
 }  // namespace brask

@@ -235,10 +235,13 @@ void CharacterPacks::remove(const std::string& pack) const {
   const fs::path path = managed_path(pack);
   const Json id = describe(path)["id"];
   for (const char* const name : kDirectories) {
-    for (const fs::path& other : entries_in(data_ / name)) {
+    // All are found first: one may be a link to another.
+    std::vector<fs::path> same = entries_in(data_ / name);
+    std::erase_if(same,
+                  [&](const fs::path& it) { return id.is_null() || describe(it)["id"] != id; });
+    for (const fs::path& other : same) {
       std::error_code error;
-      const bool is_same = !id.is_null() && describe(other)["id"] == id;
-      if (is_same && !fs::equivalent(other, path, error)) remove_pack(other);
+      if (!fs::equivalent(other, path, error)) remove_pack(other);
     }
   }
   remove_pack(path);

@@ -16,12 +16,13 @@ VoiceInputConfig parse_voice_settings(const Json& document) {
   take(settings.model_id, {"model_id", "modelId"});
   take(settings.default_language, {"default_language", "defaultLanguage"});
   take(settings.download_source, {"download_source", "downloadSource"});
-  take(settings.cloud_api_key, {"cloud_api_key", "cloudApiKey"});
-  take(settings.cloud_model_id, {"cloud_model_id", "cloudModelId"});
+  const auto take_text = [&](std::string& setting, MemberNames names) {
+    if (const auto text = deciding_text(voice, names)) setting = *text;
+  };
+  take_text(settings.cloud_api_key, {"cloud_api_key", "cloudApiKey"});
+  take_text(settings.cloud_model_id, {"cloud_model_id", "cloudModelId"});
   // An empty one is none: a key that was for another service mustn't get to the usual one.
-  if (const auto url = deciding_text(voice, {"cloud_base_url", "cloudBaseUrl"})) {
-    settings.cloud_base_url = *url;
-  }
+  take_text(settings.cloud_base_url, {"cloud_base_url", "cloudBaseUrl"});
   return settings;
 }
 

@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <array>
 #include <map>
+#include <system_error>
 
-#include "base/files/entries_in.h"
 #include "base/files/readable_json.h"
 #include "base/json/json.h"
 #include "base/text/ascii.h"
@@ -99,8 +99,11 @@ void add_file_names(const fs::path& workspace, Candidates& candidates) {
     const auto [directory, depth] = directories.back();
     directories.pop_back();
     if (depth > kDeepest) continue;
-    for (const fs::path& entry : entries_in(directory)) {
+    std::error_code error;
+    for (fs::directory_iterator at(directory, error), end; !error && at != end;
+         at.increment(error)) {
       if (seen++ == kMostEntries) return;
+      const fs::path& entry = at->path();
       const std::string name = entry.filename();
       std::error_code unknown;
       if (name.starts_with('.')) continue;

@@ -5,7 +5,6 @@
 #include <vector>
 
 #include "base/crypto/encoding.h"
-#include "base/files/entries_in.h"
 #include "base/files/read_file.h"
 #include "base/files/temporary_directory.h"
 #include "base/process/run.h"
@@ -28,14 +27,16 @@ void make_folders_of(const fs::path& document, const fs::path& build) {
   const fs::path top = document.parent_path();
   std::vector<fs::path> folders = {""};
   for (std::size_t at = 0; at < folders.size(); ++at) {
-    for (const fs::path& entry : entries_in(top / folders[at])) {
+    std::error_code error;
+    fs::directory_iterator entry(top / folders[at], error);
+    for (; !error && entry != fs::directory_iterator(); entry.increment(error)) {
       std::error_code ignored;
-      const fs::path name = entry.filename();
-      if (name.native().starts_with('.') || !fs::is_directory(entry, ignored)) continue;
+      const fs::path name = entry->path().filename();
+      if (name.native().starts_with('.') || !entry->is_directory(ignored)) continue;
       const fs::path folder = folders[at] / name;
       fs::create_directory(build / folder, ignored);
       if (folders.size() == kMost) return;
-      if (!fs::is_symlink(entry, ignored)) folders.push_back(folder);
+      if (!entry->is_symlink(ignored)) folders.push_back(folder);
     }
   }
 }

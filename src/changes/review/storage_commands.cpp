@@ -2,6 +2,7 @@
 #include <limits>
 
 #include "base/json/record_code.h"
+#include "base/or_say.h"
 #include "base/text/utf8.h"
 #include "changes/review/review_commands.h"
 
@@ -97,15 +98,9 @@ Json inspect(const ReviewStore& reviews, std::uint64_t limit) {
 
 std::vector<SnapshotCandidate> candidates_of(const Call& call) {
   const Json* const given = call.params().find("candidates");
-  std::vector<SnapshotCandidate> candidates;
-  if (!given) return candidates;
-  try {
-    if (!given->array()) throw JsonError("expected a sequence");
-    for (const Json& it : *given->array()) candidates.push_back(from_json<SnapshotCandidate>(it));
-  } catch (const JsonError& error) {
-    throw Failure(std::string("Invalid 'candidates' parameter: ") + error.what());
-  }
-  return candidates;
+  if (!given) return {};
+  return or_say("Invalid 'candidates' parameter",
+                [&] { return from_json<std::vector<SnapshotCandidate>>(*given); });
 }
 
 }  // namespace

@@ -116,6 +116,8 @@ void RetiredWork::add(const OpenReview& review, const std::string& session_id, c
   for (TurnSteps& of_session : noted) {
     if (of_session.session_id == session_id) std::erase_if(of_session.steps, &TurnStep::is_gone);
     for (TurnStep& it : of_session.steps) {
+      // Where no checkpoint tells that it wasn't there before, the records do.
+      if (!it.moved_from.empty() && moments.empty()) it.before.clear();
       // An edit has the time of its file, and goes on record right after that.
       if (!it.file_path || it.ended_at_ms == 0) continue;
       it.begun_at_ms =

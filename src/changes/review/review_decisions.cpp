@@ -214,7 +214,7 @@ void take_back(Files& files, const OpenReview& review, const RemoteHost* machine
     going.push_back(&it);
     folders.push_back(place.parent_path());
     names.insert(file.names.begin(), file.names.end());
-    if (file.is_moved) moved.push_back(place);
+    if (!file.names.contains(place)) moved.push_back(place);
   }
   if (going.empty()) return;
   // What the session has made may stand where something else was.
@@ -231,7 +231,7 @@ void take_back(Files& files, const OpenReview& review, const RemoteHost* machine
                review.undos().directory_of(scope.session_id, scope.id));
   begin_half(review, scope.session_id, scope.id);
   kept->save();
-  // The session's steps know only the old place of a moved file. What happens at the new one is on
+  // Where others have moved a file the session's steps don't know it. What happens there is on
   // record as the user's writing.
   const auto writing = review.user_writes().begin(moved);
   for (auto* const it : going) {
@@ -414,7 +414,7 @@ Rejected reject(OpenReview& review, SessionEdits& session, const auto& is_reject
   const auto machine = review.machine();
   const std::uint64_t begun_at_ms = now_ms();
   for (auto& [place, it] : files) it.stays = plan(it, place, review, machine.get(), gone);
-  leave_to_branches(files);
+  if (!machine) leave_to_branches(files);
   const UndoScope scope{session.session_id, review.index().workspace_path,
                         review.index().connection_id};
   std::optional<CancelShield> shield;

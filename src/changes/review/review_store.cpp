@@ -84,11 +84,10 @@ ReviewScope ReviewStore::scope_of(const Json& request) {
 
 ReviewScope ReviewStore::scope_of(const SessionScope& named, const std::string& session_id) {
   SessionMetadata session;
-  try {
-    if (!is_blank(session_id))
+  if (!is_blank(session_id)) {
+    attempt<Failure>("changes", "No such session is ever stored", [&] {
       session = sessions_.find_metadata(session_id, named).value_or(session);
-  } catch (const Failure&) {
-    // No such id is ever stored.
+    });
   }
   const auto first = [](const auto& one, const auto& other) { return filled(one ? one : other); };
   const auto id = first(named.workspace_id, session.workspace_id);

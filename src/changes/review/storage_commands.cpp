@@ -2,6 +2,7 @@
 #include <limits>
 
 #include "base/json/record_code.h"
+#include "base/log/attempt.h"
 #include "base/or_say.h"
 #include "base/text/utf8.h"
 #include "changes/review/review_commands.h"
@@ -75,11 +76,7 @@ Json inspect(const ReviewStore& reviews, std::uint64_t limit) {
     const std::uint64_t bytes = directory_size(records);
     total += bytes;
     ReviewFiles files(records);
-    try {
-      files.read();
-    } catch (const Failure&) {
-      // Nobody can say whose it is.
-    }
+    attempt<Failure>("changes", "Nobody can say whose records these are", [&] { files.read(); });
     if (files.index.workspace_id.empty()) {
       unidentified += bytes;
     } else {

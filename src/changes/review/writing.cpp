@@ -376,8 +376,8 @@ bool Writing::record(OpenReview& review, NewEdits& edits, const RemoteHost* mach
     return false;
   }
   if (is_named && !machine) recording_->heard(place);
-  if (!is_named && !present.exists) {
-    const TurnStep then{.ended_at_ms = looked_at_ms_, .identity = last->identity};
+  if (!machine && !present.exists && !is_deletion) {
+    const TurnStep then{.ended_at_ms = looked_at_ms_, .identity = last ? last->identity : ""};
     gone_.emplace(place, LostFile{then, {{{place, {}, *before}}}});
   }
   if (!only_agent_knows) {
@@ -400,12 +400,13 @@ bool Writing::record(OpenReview& review, NewEdits& edits, const RemoteHost* mach
 // The files that the tool has moved are edited ones at their new places as well, so what commands
 // write there is on record. It may have written there itself.
 void Writing::record_moved(OpenReview& review, NewEdits& edits) {
-  if (gone_.empty()) return;
+  // Another branch may have files that are much like these.
+  if (gone_.empty() || (!head_.empty() && current_commit(recording_->root) != head_)) return;
   for (const auto& [old, now] : find_lost(recording_->root, gone_, {}, {}).moved) {
     std::vector<std::string> made;  // the same file, if it has been there before
     if (const auto there = found_.find(now); there != found_.end()) {
       const OperationRecord* const edit = review.last_edit(by_.session_id, now);
-      if (there->second.state.exists || !edit) continue;
+      if (there->second.state.exists || !edit || edit->before.existed) continue;
       made.push_back(edit->operation_id);
     }
     const FileState present = look(now);

@@ -578,29 +578,34 @@ TEST_F(WritingTest, FollowsAFileFromPlaceToPlace) {
            {{"EDIT", "mv a b", "mv b c", "sed -i s/3/agent/ c"}, "c"},
            {{"EDIT", "mv a b", "EDIT", "mv b a", "sed -i s/3/agent/ a"}, "a"},
            {{"EDIT", "mv a b; sed -i s/3/agent/ b", "mv b c", "USER mv c d"}, "d"}}) {
-    const std::string chat = testing::PrintToString(steps);
-    in_shell("rm -rf *; seq 9 > a");
-    for (const std::string& step : steps) {
-      sleep_for(std::chrono::milliseconds(3 * kClockTick));
-      if (step == "EDIT") {
-        const std::string file = fs::directory_iterator(root)->path().filename();
-        const auto watch = begin("Edit", chat);
-        watch->name(file);
-        in_shell("echo agent >> " + file + "; sed s/1/agent/ " + file + " > new; mv new " + file);
-      } else if (step.starts_with("USER ")) {
-        in_shell(step.substr(5));
-      } else {
-        const auto command = begin("ExecCommand", chat);
-        in_shell(step);
+    for (const bool is_kept : {true, false}) {
+      const std::string chat =
+          testing::PrintToString(steps) + (is_kept ? "" : " without checkpoints");
+      in_shell("rm -rf *; seq 9 > a");
+      for (const std::string& step : steps) {
+        sleep_for(std::chrono::milliseconds(3 * kClockTick));
+        if (step == "EDIT") {
+          const std::string file = fs::directory_iterator(root)->path().filename();
+          const auto watch = begin("Edit", chat);
+          watch->name(file);
+          in_shell("echo agent >> " + file + "; sed s/1/agent/ " + file + " > new; mv new " + file);
+        } else if (step.starts_with("USER ")) {
+          in_shell(step.substr(5));
+        } else {
+          unkept.clear();
+          if (!is_kept) unkept.assign(fs::directory_iterator(root), {});
+          const auto command = begin("ExecCommand", chat);
+          in_shell(step);
+        }
       }
+      const std::string all = "tail -n +1 *", before = in_shell(all);
+      OpenReview review = reviews.open(scope);
+      const Rejected rejected = reject_session(review, chat, false);
+      EXPECT_EQ(in_shell("ls; cat *"), outcome + "\n" + in_shell("seq 9")) << chat;
+      EXPECT_EQ(rejected.left, std::vector<std::string>()) << chat;
+      undo(review, chat, rejected.undo_id, events);
+      EXPECT_EQ(in_shell(all), before) << chat;
     }
-    const std::string all = "tail -n +1 *", before = in_shell(all);
-    OpenReview review = reviews.open(scope);
-    const Rejected rejected = reject_session(review, chat, false);
-    EXPECT_EQ(in_shell("ls; cat *"), outcome + "\n" + in_shell("seq 9")) << chat;
-    EXPECT_EQ(rejected.left, std::vector<std::string>()) << chat;
-    undo(review, chat, rejected.undo_id, events);
-    EXPECT_EQ(in_shell(all), before) << chat;
   }
 }
 

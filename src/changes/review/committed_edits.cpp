@@ -44,28 +44,26 @@ void accept_committed(ReviewStore& reviews, const std::vector<fs::path>& files,
     const TurnSteps by_user = reviews.user_writes().since(0);
     for (const auto& [records, scope] : reviews.scopes_around({files.begin(), files.end()})) {
       OpenReview review = reviews.open(scope);
-      std::map<fs::path, std::vector<const OperationRecord*>> done;  // by whichever session
-      EditedFiles edited;
+      std::vector<const OperationRecord*> all;  // by whichever session
       for (const auto& [session, edits] : review.index().sessions) {
         for (const OperationRecord& it : edits.operations) {
-          const fs::path place = review.place_of(it.file_path).lexically_normal();
-          if (!committed.contains(place)) continue;
-          edited.emplace(session, it.file_path);
-          done[place].push_back(&it);
+          if (committed.contains(review.place_of(it.file_path))) all.push_back(&it);
         }
       }
-      for (auto& [place, all] : done) std::ranges::stable_sort(all, {}, &OperationRecord::time);
+      std::ranges::stable_sort(all, {}, &OperationRecord::time);
+      std::map<fs::path, std::vector<FileMutation>> done;
+      EditedFiles edited;
+      for (const OperationRecord* it : all) {
+        edited.emplace(it->session_id, it->file_path);
+        done[review.place_of(it->file_path)].push_back(review.mutation(*it));
+      }
       std::erase_if(edited, [&](const auto& it) {
-        const fs::path place = review.place_of(it.second).lexically_normal();
-        const std::string left = digest_of(review.state(done.at(place).back()->after));
+        const fs::path place = review.place_of(it.second);
+        const std::vector<FileMutation>& edits = done.at(place);
         const FileState& text = committed.at(place);
-        const std::string now = digest_of(text);
+        const std::string left = digest_of(edits.back().after), now = digest_of(text);
         if (left == now) return false;
         // The user's own lines may stand beside those of the agent.
-        std::vector<FileMutation> edits;
-        for (const OperationRecord* it : done.at(place)) {
-          edits.push_back({it->file_path, review.state(it->before), review.state(it->after)});
-        }
         const auto rest = text.exists ? without(text, edits) : std::nullopt;
         if (rest && !has_same_content(*rest, text)) return false;
         return std::ranges::none_of(by_user.steps, [&](const TurnStep& his) {

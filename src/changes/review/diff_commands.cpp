@@ -3,6 +3,7 @@
 #include <cerrno>
 
 #include "base/json/path_text.h"
+#include "base/json/text_of.h"
 #include "base/text/apply_patch.h"
 #include "base/text/fill_in.h"
 #include "base/text/line_diff.h"
@@ -68,12 +69,6 @@ Json shown(const LineDiff& diff) {
           {"changes", diff.additions + diff.deletions}};
 }
 
-std::string required_content(const Json& params, const char* name) {
-  const auto text = params[name].text();
-  if (!text) throw Failure(fill_in("Missing '{}' parameter", name));
-  return std::string(*text);
-}
-
 }  // namespace
 
 void add_diff_commands(Router& router, const FileRouting& routing) {
@@ -86,18 +81,14 @@ void add_diff_commands(Router& router, const FileRouting& routing) {
     return shown(line_diff(before, after, read_options(params["options"])));
   });
   router.add("apply_patch", [](Call& call) -> Json {
-    const Json& params = call.params();
-    const std::string content = required_content(params, "content");
-    const std::string patch = required_content(params, "patch");
-    return apply_patch(content, patch,
-                       first_boolean(params, {"reverse", "revert"}).value_or(false));
+    return apply_patch(call.text("content"), call.text("patch"),
+                       first_boolean(call.params(), {"reverse", "revert"}).value_or(false));
   });
   router.add("save_merged_diff_content", saves_files({"filePath", "file_path"}), [&](Call& call) {
     const Json& params = call.params();
     const std::string path = required_path(params, {"filePath", "file_path"});
-    const std::string content = required_content(params, "content");
-    std::optional<std::string> hash;
-    if (const auto given = deciding_text(params, {"expectedHash", "expected_hash"})) hash = *given;
+    const std::string content = call.text("content");
+    const auto hash = text_of(params, {"expectedHash", "expected_hash"});
     const auto machine = routing.machine_of(params);
     // The user has seen a text in UTF-8 all the same.
     const auto there = machine ? machine->read(path) : read_regular_file(path);

@@ -2,7 +2,6 @@
 // back, does it here.
 #pragma once
 
-#include <cstdint>
 #include <filesystem>
 #include <span>
 #include <string>

@@ -4,7 +4,6 @@
 #include <filesystem>
 
 #include "base/files/is_within.h"
-#include "base/git/git_error.h"
 #include "base/git/worktree_list.h"
 #include "base/json/first_member.h"
 #include "base/text/fill_in.h"
@@ -21,9 +20,7 @@ namespace {
 
 // Where the workspace is on this machine.
 std::string root_of(const Json& request, const WorkspaceStore& workspaces) {
-  const auto text = [&](MemberNames names) {
-    return trimmed_text(Json(deciding_text(request, names)));
-  };
+  const auto text = [&](MemberNames names) { return filled_deciding_text(request, names); };
   const Failure remote("Git isolation must be checked on the remote workspace host");
   if (text({"remoteConnectionId", "remote_connection_id"}) ||
       text({"remoteSshHost", "remote_ssh_host"})) {

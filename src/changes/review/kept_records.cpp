@@ -17,9 +17,7 @@ constexpr const char* kEdits = "edits.json";
 
 // Whether a recorded path is that of one of the files.
 auto is_among(const OpenReview& review, const std::set<fs::path>& files) {
-  return [&](const std::string& path) {
-    return files.contains(review.place_of(path).lexically_normal());
-  };
+  return [&](const std::string& path) { return files.contains(review.place_of(path)); };
 }
 
 // A content lies at both places then, unless it is lost.

@@ -10,6 +10,7 @@
 
 #include "base/git/ignored.h"
 #include "base/git/run_git.h"
+#include "base/log/attempt.h"
 #include "base/text/letters.h"
 #include "base/text/lines.h"
 #include "changes/checkpoints/checkpoint_store.h"
@@ -95,15 +96,12 @@ std::vector<CheckpointSnapshot> moments_of(const fs::path& top,
   std::erase_if(moments, [&](const CheckpointSnapshot& it) {
     return !same_workspace_path(it.workspace_path, top);
   });
-  try {
-    const auto head = current_commit(top);
-    if (head) {
+  attempt<std::system_error>("changes", "Git can't tell what is committed", [&] {
+    if (const auto head = current_commit(top)) {
       moments.insert(moments.begin(),
                      {.workspace_path = top, .checkpoint_commit = head, .captured_at_ms = 0});
     }
-  } catch (const std::system_error&) {
-    // There is no git.
-  }
+  });
   return moments;
 }
 

@@ -6,7 +6,6 @@
 #include "changes/review/change_recorder.h"
 #include "changes/review/file_state.h"
 #include "changes/review/review_commands.h"
-#include "workspaces/files/save_file.h"
 
 namespace brask {
 

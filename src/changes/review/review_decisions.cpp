@@ -1,18 +1,21 @@
 #include "changes/review/review_decisions.h"
 
 #include <algorithm>
-#include <iterator>
-#include <limits>
+#include <functional>
 #include <map>
 #include <system_error>
 
 #include "agent/tool_effects.h"
 #include "base/async/cancel.h"
 #include "base/files/entries_in.h"
+#include "base/files/read_file.h"
+#include "base/files/replace_file.h"
 #include "base/git/files_away.h"
 #include "base/git/tree_lock.h"
 #include "base/log/attempt.h"
+#include "base/or_say.h"
 #include "base/text/fill_in.h"
+#include "base/text/lines.h"
 #include "base/text/os_error.h"
 #include "changes/checkpoints/on_disk.h"
 #include "changes/review/change_recorder.h"
@@ -35,17 +38,13 @@ std::string changed(const std::string& file_path) {
   return fill_in("File '{}' changed since its recorded snapshot", file_path);
 }
 
-FileMutation mutation_of(const OpenReview& review, const OperationRecord& edit) {
-  return {edit.file_path, review.state(edit.before), review.state(edit.after)};
-}
-
 // Whether there was a file, and nothing has kept what it held.
 bool is_lost(const FileState& state) {
   return state.exists && !state.content && !state.link && state.stored_at.empty();
 }
 
-// Whether the file has these edits, so that it would be another one without them.
-bool has_edits(const FileState& state, const std::vector<FileMutation>& edits) {
+// Whether a file has these edits, so that it would be another one without them.
+bool has_edits(const std::vector<FileMutation>& edits, const FileState& state) {
   const auto rest = without(state, edits);
   return rest && !has_same_content(*rest, state);
 }
@@ -54,39 +53,51 @@ bool has_edits(const FileState& state, const std::vector<FileMutation>& edits) {
 FoundFiles files_gone(const OpenReview& review, const std::vector<const OperationRecord*>& edits) {
   FoundFiles gone;
   if (review.index().connection_id) return gone;
-  std::map<fs::path, std::map<fs::path, LostFile>> lost;  // by the trees that they were in
-  std::map<fs::path, std::vector<FileMutation>> known;
-  std::uint64_t since = std::numeric_limits<std::uint64_t>::max();
-  for (const OperationRecord* it : edits) {
-    const fs::path place = review.place_of(it->file_path).lexically_normal();
-    if (!is_there(place)) bring_files_back(place);
-    if (is_there(place)) continue;
-    known[place].push_back(mutation_of(review, *it));
-    since = std::min(since, it->time_ms());
-  }
   // A command that has moved a file has deleted it, as far as the session has that on record. Who
   // rejects nothing but that has the file back where it was.
-  for (auto& [place, all] : known) {
-    while (!all.empty() && !all.back().after.exists) all.pop_back();
+  std::vector<const OperationRecord*> absent;
+  for (const OperationRecord* it : edits) {
+    const fs::path place = review.place_of(it->file_path);
+    if (!is_there(place)) bring_files_back(place);
+    if (it->after.existed && !is_there(place)) absent.push_back(it);
   }
-  std::erase_if(known, [](const auto& it) { return it.second.empty(); });
+  if (absent.empty()) return gone;
+  const std::uint64_t since = absent.front()->time_ms();
+  const std::string& session = absent.front()->session_id;
+  const auto steps = review.steps_since(since - std::min(since, kClockTick));
+  std::map<fs::path, fs::path> moved;  // by commands of the session, from place to place
+  for (const TurnSteps& all : steps) {
+    for (const TurnStep& it : all.steps) {
+      if (all.session_id == session && !it.moved_from.empty()) {
+        moved[it.moved_from] = review.place_of(*it.file_path);
+      }
+    }
+  }
+  std::map<fs::path, std::vector<FileMutation>> known;
+  for (const OperationRecord* it : absent) {
+    const fs::path old = review.place_of(it->file_path);
+    fs::path place = old;
+    for (std::size_t left = moved.size(); left > 0 && !is_there(place); --left) {
+      if (const auto next = moved.find(place); next != moved.end()) place = next->second;
+    }
+    if (place != old) gone.moved[old] = place;
+    if (!is_there(place)) known[place].push_back(review.mutation(*it));
+  }
   if (known.empty()) return gone;
+  std::map<fs::path, std::map<fs::path, LostFile>> lost;  // by the trees that they were in
   std::map<fs::path, const TurnStep*> found;  // the first that others have done at each place
   std::uint64_t last_ms = 0;
   std::set<std::string> texts;  // that the lost files have had
-  const std::string& session = edits.front()->session_id;
-  const auto steps = review.steps_since(since - std::min(since, kClockTick));
   for (const TurnSteps& all : steps) {
     for (const TurnStep& it : all.steps) {
       if (!it.file_path) continue;
-      const fs::path place = review.place_of(*it.file_path).lexically_normal();
+      const fs::path place = review.place_of(*it.file_path);
       // What the user has only staged may have come from elsewhere.
       if (!all.session_id.empty() || it.before != it.after) {
         const TurnStep*& first = found.try_emplace(place, &it).first->second;
         if (it.begun_at_ms < first->begun_at_ms) first = &it;
       }
-      const auto its = known.find(place);
-      if (all.session_id != session || its == known.end() || it.after.empty()) continue;
+      if (all.session_id != session || !known.contains(place) || it.after.empty()) continue;
       fs::path top = top_of(place);
       if (top.empty()) top = review.index().workspace_path;
       lost[top].insert_or_assign(place, LostFile{it});
@@ -105,6 +116,10 @@ FoundFiles files_gone(const OpenReview& review, const std::vector<const Operatio
   for (auto& [top, files] : lost) {
     for (auto& [place, file] : files) file.edits = std::move(known[place]);
     FoundFiles found = find_lost(top, std::move(files), made, moments);
+    // Somebody else may have moved them on from where commands had.
+    for (auto& [old, place] : gone.moved) {
+      if (const auto now = found.moved.find(place); now != found.moved.end()) place = now->second;
+    }
     gone.moved.merge(found.moved);
     gone.last.merge(found.last);
     gone.removed.merge(found.removed);
@@ -112,185 +127,160 @@ FoundFiles files_gone(const OpenReview& review, const std::vector<const Operatio
   return gone;
 }
 
-// Edits by the places where their files are now: the records may have one by several paths.
-using Edits = std::map<fs::path, std::vector<const OperationRecord*>>;
+// Names the undo by which files come back that are going back or forth just now: "{session}\n{id}".
+// When the daemon dies meanwhile, whoever opens the review next takes back the half that was done.
+fs::path half_done(const OpenReview& review) { return review.directory() / "half-done"; }
 
-// Files on their way back to what they were without some edits. Where somebody's work would go with
-// them the file stays.
-class TakingBack {
- public:
-  TakingBack(const OpenReview& review, const FoundFiles& gone)
-      : review_(review),
-        machine_(review.machine()),
-        root_(review.index().workspace_path),
-        gone_(gone) {}
-
-  std::uint64_t begun_at_ms() const { return begun_at_ms_; }
-
-  // The edits of one file, in order. Throws Failure when nobody can look at the files.
-  void add(const fs::path& place, const std::vector<const OperationRecord*>& edits) {
-    std::set<fs::path> names;
-    for (const OperationRecord* it : edits) {
-      names.insert(review_.place_of(it->file_path).lexically_normal());
-    }
-    const bool is_moved = !names.contains(place) || names.size() > 1;
-    const std::string& path = is_moved ? place.native() : edits.front()->file_path;
-    const auto stay = [&](std::string why) { left_.emplace(place, std::move(why)); };
-    if (!is_moved && !leads_there(machine_.get(), root_, *edits.front())) {
-      return stay(changed(path));
-    }
-    std::vector<FileMutation> mutations;
-    for (const OperationRecord* it : edits) mutations.push_back(mutation_of(review_, *it));
-    // The deletion on record was the move itself.
-    if (is_moved) std::erase_if(mutations, [](const auto& it) { return !it.after.exists; });
-    const FileState& first = mutations.front().before;
-    if (is_lost(first))
-      return stay(fill_in("What file '{}' held wasn't kept, or is damaged", path));
-    FileState present;
-    try {
-      present = look(machine_.get(), place);
-    } catch (const Failure& failure) {
-      throw Failure(fill_in("Failed to read file '{}': {}", place.string(), failure.what()));
-    }
-    auto wanted = without(present, mutations);
-    if (!present.exists && mutations.back().after.exists) {
-      // Somebody has deleted it since: it comes back as it was last seen, unless that is committed.
-      const auto last = gone_.last.find(place);
-      wanted = last == gone_.last.end() ? first : without(last->second, mutations);
-      if (gone_.removed.contains(place)) wanted = present;
-    }
-    if (!wanted) return stay(changed(path));
-    const FileState& last = mutations.back().after;
-    if (!machine_ && !has_same_content(first, last) && !has_same_content(present, last) &&
-        (!present.exists || has_same_content(present, *wanted))) {
-      absent_.emplace(place, AbsentEdits{edits.front()->time_ms(), [mutations](const auto& state) {
-                                           return has_edits(state, mutations);
-                                         }});
-    }
-    files_.push_back({path, place, edits.front()->turn_id, std::move(mutations), present, *wanted,
-                      std::move(names), is_moved});
+void begin_half(const OpenReview& review, const std::string& session_id, const std::string& id) {
+  const fs::path note = half_done(review);
+  // Who takes a half back begins no other one.
+  if (!review.index().connection_id && !fs::exists(note)) {
+    replace_file(note, session_id + "\n" + id, {kOwnerOnly});
   }
+}
 
-  Rejected apply(const std::string& session_id) {
-    for (const auto& [place, branch] : other_branches_with(absent_)) {
-      std::erase_if(files_, [&](const File& it) { return it.place == place; });
-      left_.emplace(place, fill_in("The changes of file '{}' aren't here but in '{}'",
-                                   place.string(), branch));
-    }
-    if (!files_.empty()) take_back(session_id);
-    Rejected rejected;
-    if (!files_.empty()) rejected.undo_id = undo_id_;
-    for (const File& it : files_) rejected.files.push_back(it.path);
-    std::ranges::sort(rejected.files);
-    for (const auto& [place, why] : left_) rejected.left.push_back(why);
-    rejected.remarks = std::move(remarks_);
-    return rejected;
-  }
-
-  bool stays(const fs::path& place) const { return left_.contains(place); }
-  // What a file held that was taken back.
-  const FileState& stood_at(const fs::path& place) const {
-    return std::ranges::find(files_, place, &File::place)->present;
-  }
-
- private:
-  struct File {
-    std::string path;  // as it is on record
-    fs::path place;
-    std::optional<std::string> first_turn;  // that has edited it
-    std::vector<FileMutation> edits;
-    FileState present;
-    FileState wanted;
-    std::set<fs::path> names;  // the places by which its edits are on record
-    bool is_moved = false;
-  };
-
-  void take_back(const std::string& session_id) {
-    // What the session has made may stand where something else was.
-    std::ranges::stable_partition(files_, [](const File& it) { return !it.wanted.exists; });
-    std::vector<fs::path> folders;
-    std::set<fs::path> places;
-    std::vector<fs::path> moved;
-    for (const File& it : files_) {
-      folders.push_back(it.place.parent_path());
-      places.insert(it.names.begin(), it.names.end());
-      if (it.is_moved) moved.push_back(it.place);
-    }
-    const auto trees = lock_to_save(machine_ ? std::vector<fs::path>() : folders);
-    shield_.emplace();
-    UndoScope scope{session_id, root_, {}, undo_id_};
-    if (machine_) scope.connection_id = review_.index().connection_id;
-    const auto kept = review_.undos().begin(std::move(scope));
-    for (File& it : files_) {
-      it.present = kept->keep(it.place, it.present, digest_of(it.wanted),
-                              it.is_moved ? it.names : std::set<fs::path>());
-    }
-    keep_records(review_, session_id, places, review_.undos().directory_of(session_id, undo_id_));
-    kept->save();
-    // The session's steps know only the old place of a moved file. What happens at the new one is
-    // on record as the user's writing.
-    const auto writing = moved.empty() ? nullptr : review_.user_writes().begin(moved);
-    std::vector<File> back;
-    for (File& it : files_) {
-      try {
-        if (!put(it)) throw Failure(changed(it.path));
-        back.push_back(std::move(it));
-      } catch (const Failure& failure) {
-        left_.emplace(it.place, failure.what());
-      }
-    }
-    files_ = std::move(back);
-    if (files_.empty()) return kept->forget();
-    if (machine_) return;
-    std::map<fs::path, TakenBack> taken;
-    for (const File& it : files_) taken.emplace(it.place, TakenBack{it.edits, it.present});
-    std::map<fs::path, std::string> staged;
-    std::map<std::string, std::map<fs::path, std::string>> before;  // by turns
-    attempt("changes", "What was staged before isn't known", [&] {
-      for (const File& it : files_) {
-        const fs::path top = top_of(it.place);
-        if (it.is_moved && it.wanted.exists && !top.empty()) {
-          staged.emplace(it.place, staged_as_it_is(top, it.place));
-        }
-        if (!it.first_turn) continue;
-        const auto [then, is_new] = before.try_emplace(*it.first_turn);
-        if (is_new) then->second = review_.staged_before(session_id, *it.first_turn);
-        if (const auto known = then->second.find(it.place); known != then->second.end()) {
-          staged.insert(*known);
-        }
-      }
-    });
-    for (const fs::path& it : unstage(taken, staged)) {
-      remarks_.push_back(fill_in(
-          "File '{}' is back, but what is staged of it may still have the changes", it.string()));
-    }
-  }
-
-  bool put(const File& file) const {
-    const FileState &present = file.present, &wanted = file.wanted;
-    if (is_same(wanted, present) && wanted.mode == present.mode) return true;
-    try {
-      return brask::put(machine_.get(), root_, file.place, wanted, present);
-    } catch (const std::system_error& error) {
-      throw Failure(fill_in(
-          wanted.exists ? "Failed to write file '{}': {}" : "Failed to remove file '{}': {}",
-          file.place.string(), os_error(error.code())));
-    }
-  }
-
-  const OpenReview& review_;
-  const std::unique_ptr<const RemoteHost> machine_;
-  const std::string root_;
-  const FoundFiles& gone_;
-  const std::uint64_t begun_at_ms_ = now_ms();
-  const std::string undo_id_ = new_undo_id();
-  // What has gone back is noted, whoever stops waiting: this lasts until the review is saved.
-  std::optional<CancelShield> shield_;
-  std::vector<File> files_;
-  std::vector<std::string> remarks_;        // see Rejected
-  std::map<fs::path, std::string> left_;    // why these stay
-  std::map<fs::path, AbsentEdits> absent_;  // which their files don't have
+// A file on its way back to what it was without some edits. Where somebody's work would go with
+// them it stays.
+struct GoingBack {
+  std::vector<const OperationRecord*> records = {};  // of the edits, in order
+  std::string path = {};                             // as it is on record
+  std::set<fs::path> names = {};                     // the places where the records have it
+  bool is_moved = false;
+  std::vector<FileMutation> edits = {};
+  FileState present = {}, wanted = {};
+  std::string stays = {};  // why
 };
+// By the places where they are now: the records may have one by several paths.
+using Files = std::map<fs::path, GoingBack>;
+
+// Finds out what the file is to hold. Gives why it stays, if it does. Throws Failure when nobody
+// can look at it.
+std::string plan(GoingBack& file, const fs::path& place, const OpenReview& review,
+                 const RemoteHost* machine, const FoundFiles& gone) {
+  for (const OperationRecord* it : file.records) {
+    file.names.insert(review.place_of(it->file_path));
+    file.edits.push_back(review.mutation(*it));
+  }
+  file.is_moved = !file.names.contains(place) || file.names.size() > 1;
+  file.path = file.is_moved ? place.native() : file.records.front()->file_path;
+  if (file.is_moved) {  // the deletion on record was the move itself
+    std::erase_if(file.edits, [](const FileMutation& it) { return !it.after.exists; });
+  } else if (!leads_there(machine, review.index().workspace_path, *file.records.front())) {
+    return changed(file.path);
+  }
+  const FileState& first = file.edits.front().before;
+  if (is_lost(first)) return fill_in("What file '{}' held wasn't kept, or is damaged", file.path);
+  file.present = or_say(fill_in("Failed to read file '{}'", place.string()),
+                        [&] { return look(machine, place); });
+  auto wanted = without(file.present, file.edits);
+  if (!file.present.exists && file.edits.back().after.exists) {
+    // Somebody has deleted it since: it comes back as it was last seen, unless that is committed.
+    const auto last = gone.last.find(place);
+    wanted = last == gone.last.end() ? first : without(last->second, file.edits);
+    if (gone.removed.contains(place)) wanted = file.present;
+  }
+  if (!wanted) return changed(file.path);
+  file.wanted = *std::move(wanted);
+  return "";
+}
+
+// Edits that aren't in their files but on another branch stay there.
+void leave_to_branches(Files& files) {
+  std::map<fs::path, AbsentEdits> absent;
+  for (const auto& [place, it] : files) {
+    if (!it.stays.empty()) continue;
+    const FileState &first = it.edits.front().before, &last = it.edits.back().after;
+    if (has_same_content(first, last) || has_same_content(it.present, last)) continue;
+    if (it.present.exists && !has_same_content(it.present, it.wanted)) continue;
+    absent.emplace(place, AbsentEdits{it.records.front()->time_ms(),
+                                      std::bind_front(has_edits, std::cref(it.edits))});
+  }
+  for (const auto& [place, branch] : other_branches_with(absent)) {
+    files.at(place).stays =
+        fill_in("The changes of file '{}' aren't here but in '{}'", place.string(), branch);
+  }
+}
+
+// Gives the files what they are to hold, but for those that somebody has just changed. What has
+// gone back is to be noted, whoever stops waiting: the shield is up from then on.
+void take_back(Files& files, const OpenReview& review, const RemoteHost* machine,
+               const UndoScope& scope, std::optional<CancelShield>& shield) {
+  std::vector<Files::value_type*> going;
+  std::vector<fs::path> folders, moved;
+  std::set<fs::path> names;
+  for (auto& it : files) {
+    const auto& [place, file] = it;
+    if (!file.stays.empty()) continue;
+    going.push_back(&it);
+    folders.push_back(place.parent_path());
+    names.insert(file.names.begin(), file.names.end());
+    if (!file.names.contains(place)) moved.push_back(place);
+  }
+  if (going.empty()) return;
+  // What the session has made may stand where something else was.
+  std::ranges::stable_partition(going, [](const auto* it) { return !it->second.wanted.exists; });
+  const auto trees = lock_to_save(machine ? std::vector<fs::path>() : folders);
+  shield.emplace();
+  const auto kept = review.undos().begin(scope);
+  for (auto* const it : going) {
+    auto& [place, file] = *it;
+    file.present = kept->keep(place, file.present, digest_of(file.wanted),
+                              file.is_moved ? file.names : std::set<fs::path>());
+  }
+  keep_records(review, scope.session_id, names,
+               review.undos().directory_of(scope.session_id, scope.id));
+  begin_half(review, scope.session_id, scope.id);
+  kept->save();
+  // Where others have moved a file the session's steps don't know it. What happens there is on
+  // record as the user's writing.
+  const auto writing = review.user_writes().begin(moved);
+  for (auto* const it : going) {
+    auto& [place, file] = *it;
+    const FileState &present = file.present, &wanted = file.wanted;
+    if (is_same(wanted, present) && wanted.mode == present.mode) continue;
+    try {
+      if (!put(machine, scope.root, place, wanted, present)) file.stays = changed(file.path);
+    } catch (const std::system_error& error) {
+      file.stays = fill_in(
+          wanted.exists ? "Failed to write file '{}': {}" : "Failed to remove file '{}': {}",
+          place.string(), os_error(error.code()));
+    } catch (const Failure& failure) {
+      file.stays = failure.what();
+    }
+  }
+  const auto stays = [](const auto* it) { return !it->second.stays.empty(); };
+  if (std::ranges::all_of(going, stays)) kept->forget();
+}
+
+// What was staged of these files isn't any more. Gives what the user has to hear of that.
+std::vector<std::string> unstage_edits(const Files& files, const OpenReview& review,
+                                       const std::string& session_id) {
+  std::map<fs::path, TakenBack> taken;
+  for (const auto& [place, it] : files) taken.emplace(place, TakenBack{it.edits, it.present});
+  std::map<fs::path, std::string> staged;
+  std::map<std::string, std::map<fs::path, std::string>> before;  // by turns
+  attempt("changes", "What was staged before isn't known", [&] {
+    for (const auto& [place, it] : files) {
+      const fs::path top = top_of(place);
+      if (it.is_moved && it.wanted.exists && !top.empty()) {
+        staged.emplace(place, staged_as_it_is(top, place));
+      }
+      const auto& turn = it.records.front()->turn_id;
+      if (!turn) continue;
+      const auto [then, is_new] = before.try_emplace(*turn);
+      if (is_new) then->second = review.staged_before(session_id, *turn);
+      if (const auto known = then->second.find(place); known != then->second.end()) {
+        staged.insert(*known);
+      }
+    }
+  });
+  std::vector<std::string> remarks;
+  for (const fs::path& it : unstage(taken, staged)) {
+    remarks.push_back(fill_in(
+        "File '{}' is back, but what is staged of it may still have the changes", it.string()));
+  }
+  return remarks;
+}
 
 // The user may believe that nothing was changed.
 void refuse_unreadable(const OpenReview& review, const std::string& session_id) {
@@ -332,70 +322,59 @@ void forget(OpenReview& review, SessionEdits& session, const auto& is_decided) {
 // What becomes of the later edits of a file when an edit is taken back and these stay.
 struct LaterEdits {
   std::map<std::string, FileMutation> edits = {};   // by their ids
-  std::map<std::string, std::string> digests = {};  // see rewrite_steps()
+  std::map<std::string, std::string> digests = {};  // of each state of the file: what it is now
 };
 
-// The steps of the session say what they would without the edits of a file that were taken back. So
-// who goes back later knows what he finds. `digests` tells of each state of the file since that
-// moment, when the first of them was made, what became of it: the file may have held the same
-// before. What stood there tells others whether anybody has written since.
-void rewrite_steps(TurnSteps& noted, const OpenReview& review, const std::string& file_path,
-                   std::uint64_t since_ms, const std::map<std::string, std::string>& digests,
-                   const TakingBack& taking_back, const fs::path& place) {
-  const FileState& stood = taking_back.stood_at(place);
-  const auto rewrite = [&](std::string& digest) {
-    const auto found = digests.find(digest);
-    if (found != digests.end()) digest = found->second;
-  };
-  std::optional<TurnStep> last;
-  for (TurnStep& it : noted.steps) {
-    if (!it.file_path || !review.is_same_file(*it.file_path, file_path)) continue;
-    if (it.ended_at_ms >= since_ms) {
-      rewrite(it.before);
-      rewrite(it.after);
-    }
-    last = it;
-  }
-  // Another chat may be at work, and has done nothing to the file just now.
-  if (last) {
-    last->begun_at_ms = taking_back.begun_at_ms();
-    last->ended_at_ms = now_ms();
-    last->found_at_ms = stood.exists ? stood.changed_at_ms : last->ended_at_ms;
-    last->before = last->after;
-    last->stood = digest_of(stood);
-    rewrite(last->stood);
-    last->identity = file_identity(place);
-    noted.add(*std::move(last));
-  }
-}
-
-void note_taken_back(TurnSteps& noted, const OpenReview& review, const Edits& edits,
-                     const TakingBack& taking_back, const LaterEdits& later) {
-  for (const auto& [place, all] : edits) {
-    std::set<std::string> names;
-    std::map<std::string, std::string> digests;
-    for (const OperationRecord* it : all) {
-      names.insert(it->file_path);
+// The steps of the session say what they would without the edits that were taken back. So who goes
+// back later knows what he finds. What stood there tells others whether anybody has written since.
+void note_taken_back(TurnSteps& noted, const OpenReview& review, const Files& files,
+                     const LaterEdits& later, std::uint64_t begun_at_ms) {
+  for (const auto& [place, file] : files) {
+    std::map<std::string, std::string> digests = later.digests;
+    for (const OperationRecord* it : file.records) {
+      if (!later.digests.empty()) break;
       const std::string before = digest_of(review.state(it->before));
       const auto earlier = digests.find(before);
       digests[digest_of(review.state(it->after))] =
           earlier == digests.end() ? before : earlier->second;
     }
-    if (!later.digests.empty()) digests = later.digests;
-    for (const std::string& name : names) {
-      rewrite_steps(noted, review, name, all.front()->time_ms(), digests, taking_back, place);
+    const auto rewrite = [&](std::string& digest) {
+      if (const auto now = digests.find(digest); now != digests.end()) digest = now->second;
+    };
+    std::map<fs::path, TurnStep> last;  // by the places where the records have the file
+    for (TurnStep& it : noted.steps) {
+      const fs::path name = it.file_path ? review.place_of(*it.file_path) : fs::path();
+      if (!file.names.contains(name)) continue;
+      // The file may have held the same before the first of these edits.
+      if (it.ended_at_ms >= file.records.front()->time_ms()) {
+        rewrite(it.before);
+        rewrite(it.after);
+      }
+      last[name] = it;
+    }
+    // Another chat may be at work, and has done nothing to the file just now.
+    for (auto& [name, it] : last) {
+      it.begun_at_ms = begun_at_ms;
+      it.ended_at_ms = now_ms();
+      it.found_at_ms = file.present.exists ? file.present.changed_at_ms : it.ended_at_ms;
+      it.before = it.after;
+      it.moved_from.clear();
+      it.stood = digest_of(file.present);
+      rewrite(it.stood);
+      it.identity = file_identity(place);
+      noted.add(std::move(it));
     }
   }
-  if (!edits.empty()) noted.save(review.directory());
+  if (!files.empty()) noted.save(review.directory());
 }
 
 // Parks again what commands had taken from the stash whose edits were taken back.
-void park_again(const TurnSteps& noted, const OpenReview& review, const Edits& edits,
+void park_again(const TurnSteps& noted, const OpenReview& review, const Files& files,
                 Rejected& rejected) {
   if (review.index().connection_id) return;
   std::set<std::optional<std::string>> turns;
-  for (const auto& [place, all] : edits) {
-    for (const OperationRecord* it : all) {
+  for (const auto& [place, file] : files) {
+    for (const OperationRecord* it : file.records) {
       if (may_change_unseen(effect_of(it->tool_name))) turns.insert(it->turn_id);
     }
   }
@@ -415,49 +394,58 @@ void park_again(const TurnSteps& noted, const OpenReview& review, const Edits& e
   });  // whoever takes this back finds it parked still
 }
 
-// Which of these files commands of the session may have changed since their edits, while others
-// were at work there as well: nobody knows whose that is, so it stays.
-std::vector<std::string> unclear_files(const TurnSteps& noted, const Edits& edits) {
-  std::vector<std::string> unclear;
-  for (const auto& [place, all] : edits) {
-    const std::string real = without_links(place);
-    const bool is_unclear = std::ranges::any_of(noted.steps, [&](const TurnStep& it) {
-      return it.end() >= all.front()->time_ms() && std::ranges::count(it.unclear, real) > 0;
-    });
-    if (is_unclear && is_there(place)) {
-      unclear.push_back(fill_in(
-          "File '{}' is back, but for what a command may have written there beside others", real));
-    }
-  }
-  return unclear;
-}
-
 // Takes back those edits of a session, and forgets them, but for files that stay. `later` is for
 // one edit alone.
 Rejected reject(OpenReview& review, SessionEdits& session, const auto& is_rejected,
                 const LaterEdits& later = {}) {
-  std::vector<const OperationRecord*> rejected_edits;
+  review.require_workspace();
+  std::vector<const OperationRecord*> edits;
   for (const OperationRecord& it : session.operations) {
-    if (is_rejected(it)) rejected_edits.push_back(&it);
+    if (is_rejected(it)) edits.push_back(&it);
   }
-  const FoundFiles gone = files_gone(review, rejected_edits);
-  const auto place_of = [&](const OperationRecord& it) {
-    const fs::path place = review.place_of(it.file_path).lexically_normal();
+  const FoundFiles gone = files_gone(review, edits);
+  const auto place_now = [&](const OperationRecord& it) {
+    const fs::path place = review.place_of(it.file_path);
     const auto now = gone.moved.find(place);
     return now == gone.moved.end() ? place : now->second;
   };
-  Edits edits;
-  for (const OperationRecord* it : rejected_edits) edits[place_of(*it)].push_back(it);
-  TakingBack taking_back(review, gone);
-  for (const auto& [place, all] : edits) taking_back.add(place, all);
-  Rejected rejected = taking_back.apply(session.session_id);
-  std::erase_if(edits, [&](const auto& it) { return taking_back.stays(it.first); });
+  Files files;
+  for (const OperationRecord* it : edits) files[place_now(*it)].records.push_back(it);
+  const auto machine = review.machine();
+  const std::uint64_t begun_at_ms = now_ms();
+  for (auto& [place, it] : files) it.stays = plan(it, place, review, machine.get(), gone);
+  if (!machine) leave_to_branches(files);
+  const UndoScope scope{session.session_id, review.index().workspace_path,
+                        review.index().connection_id};
+  std::optional<CancelShield> shield;
+  take_back(files, review, machine.get(), scope, shield);
+
+  Rejected rejected;
+  for (const auto& [place, it] : files) {
+    if (!it.stays.empty()) rejected.left.push_back(it.stays);
+  }
+  std::erase_if(files, [](const auto& it) { return !it.second.stays.empty(); });
+  for (const auto& [place, it] : files) rejected.files.push_back(it.path);
+  std::ranges::sort(rejected.files);
+  if (!files.empty()) rejected.undo_id = scope.id;
+  if (!machine) rejected.remarks = unstage_edits(files, review, session.session_id);
   auto noted = TurnSteps::read(review.directory(), session.session_id);
-  std::ranges::move(unclear_files(noted, edits), std::back_inserter(rejected.remarks));
-  note_taken_back(noted, review, edits, taking_back, later);
-  park_again(noted, review, edits, rejected);
+  for (const auto& [place, file] : files) {
+    const std::string real = without_links(place);
+    const bool is_unclear = std::ranges::any_of(noted.steps, [&](const TurnStep& it) {
+      return it.end() >= file.records.front()->time_ms() &&
+             std::ranges::count(it.unclear, real) > 0;
+    });
+    // Nobody knows whose that is, so it stays.
+    if (is_unclear && is_there(place)) {
+      rejected.remarks.push_back(fill_in(
+          "File '{}' is back, but for what a command may have written there beside others", real));
+    }
+  }
+  note_taken_back(noted, review, files, later, begun_at_ms);
+  park_again(noted, review, files, rejected);
   forget(review, session, [&](const OperationRecord& it) {
-    return is_rejected(it) && !taking_back.stays(place_of(it));
+    return is_rejected(it) && files.contains(place_now(it));
   });
   for (OperationRecord& it : session.operations) {
     const auto known = later.edits.find(it.operation_id);
@@ -466,7 +454,8 @@ Rejected reject(OpenReview& review, SessionEdits& session, const auto& is_reject
     it.after = review.keep(known->second.after);
     count_lines(it, known->second.before, known->second.after);
   }
-  review.save();
+  review.save_and_clean();
+  fs::remove(half_done(review));
   return rejected;
 }
 
@@ -500,7 +489,6 @@ std::string accept_operation(OpenReview& review, const std::string& session_id,
 }
 
 Rejected reject_session(OpenReview& review, const std::string& session_id, bool forget_session) {
-  review.require_workspace();
   Rejected rejected;
   if (SessionEdits* const session = find_session(review, session_id)) {
     rejected = reject(review, *session, [](const auto&) { return true; });
@@ -513,7 +501,6 @@ Rejected reject_session(OpenReview& review, const std::string& session_id, bool 
 }
 
 Rejected reject_file(OpenReview& review, const std::string& session_id, const std::string& named) {
-  review.require_workspace();
   Rejected rejected;
   const std::string file_path = review.recorded_path(named);
   if (SessionEdits* const session = find_session(review, session_id)) {
@@ -523,16 +510,14 @@ Rejected reject_file(OpenReview& review, const std::string& session_id, const st
   }
   if (!rejected.left.empty()) throw Failure(rejected.left.front());
   if (!rejected.files.empty()) rejected.files = {named};
-  review.save_and_clean();
   return rejected;
 }
 
 Rejected reject_operation(OpenReview& review, const std::string& session_id,
                           const std::string& operation_id) {
-  review.require_workspace();
   const OperationRecord operation = review.edit_of(session_id, operation_id);
   SessionEdits& session = review.edit(session_id);
-  const FileMutation refused = mutation_of(review, operation);
+  const FileMutation refused = review.mutation(operation);
   LaterEdits later{.digests = {{digest_of(refused.after), digest_of(refused.before)}}};
   // They stay as if this one had never been: from state to state, what the file `held` becomes what
   // it would have held `instead`.
@@ -553,14 +538,13 @@ Rejected reject_operation(OpenReview& review, const std::string& session_id,
   auto record = std::ranges::find_if(session.operations, is_this_one);
   while (++record != session.operations.end()) {
     if (!review.is_same_file(record->file_path, operation.file_path)) continue;
-    FileMutation edit = mutation_of(review, *record);
+    FileMutation edit = review.mutation(*record);
     edit.before = go_on_to(std::move(edit.before));
     edit.after = go_on_to(std::move(edit.after));
     later.edits.emplace(record->operation_id, std::move(edit));
   }
   Rejected rejected = reject(review, session, is_this_one, later);
   if (!rejected.left.empty()) throw Failure(rejected.left.front());
-  review.save_and_clean();
   return rejected;
 }
 
@@ -568,15 +552,37 @@ Undos::BroughtBack undo(OpenReview& review, const std::string& session_id,
                         const std::string& undo_id, const EventBus& events) {
   review.require_workspace();
   const Undos& undos = review.undos();
-  auto done = undos.bring_back(session_id, undo_id);
+  const auto writing = review.user_writes().begin(undos.places(session_id, undo_id));
+  const std::string new_id = new_undo_id();
+  begin_half(review, session_id, new_id);
+  auto done = undos.bring_back(session_id, undo_id, new_id);
   const CancelShield shield;
+  const fs::path kept = undos.directory_of(session_id, undo_id);
+  const fs::path other = undos.directory_of(session_id, new_id);
   attempt("changes", "What was rejected counts as the user's", [&] {
-    const auto edits =
-        exchange_records(review, session_id, done.names, undos.directory_of(session_id, undo_id),
-                         undos.directory_of(session_id, done.undo_id));
-    for (const OperationRecord& it : edits) events.emit("snapshot://recorded", summary_of(it));
+    for (const auto& it : exchange_records(review, session_id, done.names, kept, other)) {
+      events.emit("snapshot://recorded", summary_of(it));
+    }
   });
+  try {
+    exchange_parked(kept, other);
+  } catch (const std::exception& failure) {
+    done.reasons.emplace("git stash", failure.what());
+  }
+  fs::remove(half_done(review));
   return done;
+}
+
+void OpenReview::take_back_half_done() {
+  const auto note = read_file(half_done(*this));
+  std::error_code unknown;  // a disk may be out
+  if (!note || !fs::is_directory(index().workspace_path, unknown)) return;
+  attempt("changes", "Files stay that have gone back by halves", [&] {
+    std::string_view id = *note;
+    const std::string session(take_until('\n', id));
+    if (undos().has(session, std::string(id))) undo(*this, session, std::string(id), EventBus(0));
+    fs::remove(half_done(*this));
+  });
 }
 
 void forget_undone(OpenReview& review, const std::string& session_id, const IsGone& is_gone,
@@ -601,7 +607,7 @@ void forget_undone(OpenReview& review, const std::string& session_id, const IsGo
   if (!session) return;
   std::map<std::string, std::vector<FileMutation>> gone;  // by path
   for (const OperationRecord& it : session->operations) {
-    if (is_gone(it.turn_id, it.turn_index)) gone[it.file_path].push_back(mutation_of(review, it));
+    if (is_gone(it.turn_id, it.turn_index)) gone[it.file_path].push_back(review.mutation(it));
   }
   std::erase_if(gone, [&](const auto& it) {
     const fs::path place = review.resolve(it.first);

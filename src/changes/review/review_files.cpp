@@ -38,15 +38,15 @@ fs::path ReviewFiles::content_apart(const fs::path& directory, const std::string
   return directory / "blobs/edits" / (blob_id + ".dat");
 }
 
-std::vector<ReviewFiles::Damaged> ReviewFiles::read() {
-  std::vector<Damaged> damaged;
+std::map<fs::path, std::string> ReviewFiles::read() {
+  std::map<fs::path, std::string> damaged;
   const auto read_whole = [&]<class T>(const fs::path& path, T& value) {
     try {
       auto found = read_json_file<T>(path);
       if (found) value = *std::move(found);
       return found.has_value();
     } catch (const MalformedJsonFile& malformed) {
-      damaged.push_back({path, malformed.what()});
+      damaged.emplace(path, malformed.what());
       return false;
     }
   };

@@ -7,7 +7,6 @@
 #include <optional>
 #include <set>
 #include <string>
-#include <vector>
 
 #include "base/files/json_file.h"
 #include "changes/review/review_records.h"
@@ -34,13 +33,9 @@ class ReviewFiles {
     return directory / "blobs/coming";
   }
 
-  struct Damaged {
-    std::filesystem::path path;
-    std::string why;
-  };
-  // Reads what has changed since the last time. Gives what is damaged, which counts as missing.
-  // Throws Failure.
-  std::vector<Damaged> read();
+  // Reads what has changed since the last time. Gives what is damaged, which counts as missing, and
+  // why. Throws Failure.
+  std::map<std::filesystem::path, std::string> read();
   // Writes the edits of these sessions, or removes their files, and writes the rest if
   // `with_index`, or if there is none. Throws Failure.
   void save(std::set<std::string> sessions, bool with_index);

@@ -60,6 +60,13 @@ std::string review_id_of_path(const std::string& path) {
   return id;
 }
 
+// The records are for all working trees of a project, and that of the first worker soon goes.
+std::string lasting_place(const ReviewScope& scope) {
+  const fs::path place = scope.workspace_path;
+  const bool is_linked = !scope.is_remote && place.is_absolute() && linked_tree_around(place);
+  return is_linked ? main_directory(place).native() : scope.workspace_path;
+}
+
 }  // namespace
 
 std::string ReviewScope::key() const {
@@ -77,11 +84,10 @@ ReviewScope ReviewStore::scope_of(const Json& request) {
 
 ReviewScope ReviewStore::scope_of(const SessionScope& named, const std::string& session_id) {
   SessionMetadata session;
-  try {
-    if (!is_blank(session_id))
+  if (!is_blank(session_id)) {
+    attempt<Failure>("changes", "No such session is ever stored", [&] {
       session = sessions_.find_metadata(session_id, named).value_or(session);
-  } catch (const Failure&) {
-    // No such id is ever stored.
+    });
   }
   const auto first = [](const auto& one, const auto& other) { return filled(one ? one : other); };
   const auto id = first(named.workspace_id, session.workspace_id);
@@ -263,17 +269,6 @@ OpenReview ReviewStore::open(const ReviewScope& scope, std::shared_ptr<const Hol
   return {*this, scope, std::move(held)};
 }
 
-namespace {
-
-// The records are for all working trees of a project, and that of the first worker soon goes.
-std::string lasting_place(const ReviewScope& scope) {
-  const fs::path place = scope.workspace_path;
-  const bool is_linked = !scope.is_remote && place.is_absolute() && linked_tree_around(place);
-  return is_linked ? main_directory(place).native() : scope.workspace_path;
-}
-
-}  // namespace
-
 OpenReview::OpenReview(ReviewStore& store, const ReviewScope& scope,
                        std::shared_ptr<const ReviewStore::Hold> held)
     : store_(store), hold_(std::move(held)), scope_(scope), directory_(store.directory_of(scope)) {
@@ -300,7 +295,9 @@ OpenReview::OpenReview(ReviewStore& store, const ReviewScope& scope,
   if (index.workspace_path.empty()) learn(index.workspace_path, lasting_place(scope));
   if (scope.connection_id) learn(index.connection_id, scope.connection_id);
   if (index.connection_id) scope_.is_remote = true;
-  if (!scope_.is_remote) take_up_lost_edits();
+  if (scope_.is_remote) return;
+  take_back_half_done();
+  take_up_lost_edits();
 }
 
 OpenReview::~OpenReview() {
@@ -400,11 +397,10 @@ void OpenReview::require_workspace() const {
 }
 
 fs::path OpenReview::place_of(const std::string& file_path) const {
-  if (file_path.starts_with('/')) return file_path;
-  if (!index().workspace_path.starts_with('/')) {
+  if (!file_path.starts_with('/') && !index().workspace_path.starts_with('/')) {
     throw Failure(fill_in("File '{}' is in a workspace that isn't known", file_path));
   }
-  return fs::path(index().workspace_path) / file_path;
+  return (fs::path(index().workspace_path) / file_path).lexically_normal();
 }
 
 std::string OpenReview::recorded_path(const std::string& named) const {
@@ -423,9 +419,7 @@ bool OpenReview::is_same_file(const std::string& a, const std::string& b) const 
   if (a == b) return true;
   const auto name = [](std::string_view path) { return path.substr(path.rfind('/') + 1); };
   if (name(a) != name(b)) return false;
-  // What is below an unknown directory may be below any.
   const fs::path root = index().workspace_path;
-  if (!root.is_absolute() && a.starts_with('/') != b.starts_with('/')) return false;
   return (root / a).lexically_normal() == (root / b).lexically_normal();
 }
 

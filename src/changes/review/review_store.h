@@ -180,6 +180,9 @@ class OpenReview {
   RecordedState keep(const FileState& state);
   // What it says; without the content where nobody could read that.
   FileState state(const RecordedState& state) const;
+  FileMutation mutation(const OperationRecord& edit) const {
+    return {edit.file_path, state(edit.before), state(edit.after)};
+  }
   // Its content as text: empty when it is none.
   std::string text(const RecordedState& state) const;
 
@@ -205,6 +208,8 @@ class OpenReview {
   const OperationRecord* first_edit(const std::string& file_path) const;
   // Puts on record what tools have changed whose daemon has died right then.
   void take_up_lost_edits();
+  // The same of files that were going back; see Undos.
+  void take_back_half_done();
 
   ReviewStore& store_;
   const std::shared_ptr<const ReviewStore::Hold> hold_;

@@ -1,5 +1,8 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <signal.h>
+#include <sys/wait.h>
+#include <unistd.h>
 
 #include <atomic>
 #include <fstream>
@@ -193,6 +196,57 @@ TEST_F(ReviewTest, EndsAnUndoThatHadBegun) {
   }
   EXPECT_EQ(daemon.content("a") + daemon.content("b"), "agentagent");
   EXPECT_EQ(daemon.call("get_session_files"), open);
+}
+
+TEST_F(ReviewTest, TakesBackTheHalfThatAKilledDaemonHasDone) {
+  constexpr int kFiles = 40;
+  const auto name = [](int at) { return "f" + std::to_string(at); };
+  for (int at = 0; at < kFiles; ++at) {
+    std::ofstream(daemon.root / name(at)) << "user";
+    daemon.change(name(at), "agent");
+  }
+  const auto all = [&] {
+    std::map<std::string, int> count;
+    for (int at = 0; at < kFiles; ++at) ++count[daemon.content(name(at))];
+    return count;
+  };
+  const std::map<std::string, int> agents{{"agent", kFiles}}, users{{"user", kFiles}};
+  const std::string open = daemon.call("get_session_files");
+  const auto killed_at_half = [&](const std::function<void()>& work) {
+    const auto before = all();
+    const pid_t child = ::fork();
+    if (child == 0) {
+      work();
+      ::_exit(0);
+    }
+    while (all() == before) {
+    }
+    ::kill(child, SIGKILL);
+    ::waitpid(child, nullptr, 0);
+    EXPECT_EQ(all().size(), 2u) << "it was too fast";
+  };
+  const ReviewScope scope{.workspace_id = "w", .workspace_path = root};
+  const auto reject = [&] {
+    OpenReview review = daemon.reviews.open(scope);
+    return reject_session(review, "s", false).undo_id;
+  };
+  const auto bring_back = [&](const std::string& id) {
+    OpenReview review = daemon.reviews.open(scope);
+    return undo(review, "s", id, daemon.events).undo_id;
+  };
+  killed_at_half(reject);
+  EXPECT_EQ(daemon.call("get_session_files"), open);
+  EXPECT_EQ(all(), agents);
+
+  const std::string id = reject();
+  killed_at_half([&] { bring_back(id); });
+  EXPECT_EQ(daemon.call("get_session_files"), "[]");
+  EXPECT_EQ(all(), users);
+  const std::string back = bring_back(id);
+  EXPECT_EQ(all(), agents);
+  EXPECT_EQ(daemon.call("get_session_files"), open);
+  bring_back(back);
+  EXPECT_EQ(all(), users);
 }
 
 TEST_F(ReviewTest, NotesWhatHasGoneBackThoughNobodyWaitsAnyMore) {

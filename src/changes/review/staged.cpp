@@ -9,7 +9,6 @@
 #include "base/git/run_git.h"
 #include "base/git/sparse_files.h"
 #include "base/log/attempt.h"
-#include "base/text/lines.h"
 #include "base/text/trim.h"
 #include "changes/checkpoints/own_repository.h"
 #include "changes/review/file_state.h"
@@ -87,26 +86,10 @@ void leave_out_again(const fs::path& top, const std::string& base, const Refused
 // Makes conflicts again of those that git has left and somebody has settled, and takes their
 // paths out.
 void reopen_conflicts(const fs::path& top, std::vector<std::string>& paths) {
-  // "{mode} {id} {stage}\t{path}", up to three for each
   const std::string settled =
       git_bytes(top, {"ls-files", "--resolve-undo", "-z"}, {.paths = paths});
-  std::set<std::string_view> conflicts;
-  std::string entries;
-  for (const std::string_view entry : split_records(settled)) {
-    const std::size_t tab = entry.find('\t');
-    const std::string_view path = entry.substr(tab + 1);
-    // What is staged has to go first: the same with the mode 0, and without a stage.
-    constexpr std::size_t kMode = 6, kStage = 2;
-    if (conflicts.insert(path).second) {
-      entries.append("0").append(entry.substr(kMode, tab - kMode - kStage));
-      entries.append("\t").append(path) += '\0';
-    }
-    entries.append(entry) += '\0';
-  }
-  if (entries.empty()) return;
+  const auto conflicts = stage_conflicts(top, split_records(settled));
   std::erase_if(paths, [&](const std::string& path) { return conflicts.contains(path); });
-  git_bytes(top, {"update-index", "-z", "--index-info"},
-            {.changes = true, .input = std::move(entries)});
 }
 
 // Stages those that the other branch has changed as they are now, and takes their paths out. With
@@ -191,6 +174,28 @@ std::vector<std::string> stage_again(const fs::path& top, std::vector<std::strin
               {.changes = true, .input = std::move(entries)});
   }
   return paths;
+}
+
+std::set<std::string_view> stage_conflicts(const fs::path& top,
+                                           const std::vector<std::string_view>& entries) {
+  std::set<std::string_view> conflicts;
+  std::string staged;
+  for (const std::string_view entry : entries) {
+    const std::size_t tab = entry.find('\t');
+    const std::string_view path = entry.substr(tab + 1);
+    // What is staged has to go first: the same with the mode 0, and without a stage.
+    constexpr std::size_t kMode = 6, kStage = 2;
+    if (conflicts.insert(path).second) {
+      staged.append("0").append(entry.substr(kMode, tab - kMode - kStage));
+      staged.append("\t").append(path) += '\0';
+    }
+    staged.append(entry) += '\0';
+  }
+  if (!staged.empty()) {
+    git_bytes(top, {"update-index", "-z", "--index-info"},
+              {.changes = true, .input = std::move(staged)});
+  }
+  return conflicts;
 }
 
 void unstage(const fs::path& top, const RefusedTexts& refused, const StagedBefore& before) {

@@ -6,6 +6,7 @@
 #include <optional>
 #include <set>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "agent/tool.h"
@@ -32,6 +33,11 @@ using StagedBefore = std::map<std::string, std::string, std::less<>>;
 // Stages again what was staged of these files. Gives those of which nothing was. Throws Failure.
 std::vector<std::string> stage_again(const std::filesystem::path& top,
                                      std::vector<std::string> paths, const StagedBefore& before);
+
+// Puts files in conflict, which git lists as "{mode} {id} {stage}\t{path}", up to three for each.
+// Gives their paths. Throws Failure.
+std::set<std::string_view> stage_conflicts(const std::filesystem::path& top,
+                                           const std::vector<std::string_view>& entries);
 
 // Where one of them is staged, the index gets back what it had before; else what the current commit
 // has. During a merge, a rebase and the like it gets the conflict that was settled with it, or what

@@ -2,6 +2,8 @@
 #include <limits>
 
 #include "base/json/record_code.h"
+#include "base/log/attempt.h"
+#include "base/or_say.h"
 #include "base/text/utf8.h"
 #include "changes/review/review_commands.h"
 
@@ -74,11 +76,7 @@ Json inspect(const ReviewStore& reviews, std::uint64_t limit) {
     const std::uint64_t bytes = directory_size(records);
     total += bytes;
     ReviewFiles files(records);
-    try {
-      files.read();
-    } catch (const Failure&) {
-      // Nobody can say whose it is.
-    }
+    attempt<Failure>("changes", "Nobody can say whose records these are", [&] { files.read(); });
     if (files.index.workspace_id.empty()) {
       unidentified += bytes;
     } else {
@@ -97,15 +95,9 @@ Json inspect(const ReviewStore& reviews, std::uint64_t limit) {
 
 std::vector<SnapshotCandidate> candidates_of(const Call& call) {
   const Json* const given = call.params().find("candidates");
-  std::vector<SnapshotCandidate> candidates;
-  if (!given) return candidates;
-  try {
-    if (!given->array()) throw JsonError("expected a sequence");
-    for (const Json& it : *given->array()) candidates.push_back(from_json<SnapshotCandidate>(it));
-  } catch (const JsonError& error) {
-    throw Failure(std::string("Invalid 'candidates' parameter: ") + error.what());
-  }
-  return candidates;
+  if (!given) return {};
+  return or_say("Invalid 'candidates' parameter",
+                [&] { return from_json<std::vector<SnapshotCandidate>>(*given); });
 }
 
 }  // namespace

@@ -29,6 +29,8 @@ struct TurnStep {
   std::string before;             // as digest_of() has it, like the next
   std::string after;
   std::string identity = {};  // which file was left there; see file_identity()
+  // Where a command had taken the file from; `before` is what it held there.
+  std::string moved_from = {};
   // What stood there when an edit was taken back, without that. Somebody may have written since.
   std::string stood = {};
   // What changed while such a tool ran and nobody knows whose doing it is: others were at work
@@ -59,6 +61,7 @@ struct TurnStep {
     f("before", it.before, omit_if(!it.file_path));
     f("after", it.after, omit_if(!it.file_path));
     f("identity", it.identity, omit_if(it.identity.empty()));
+    f("moved_from", it.moved_from, omit_if(it.moved_from.empty()));
     f("stood", it.stood, omit_if(it.stood.empty()));
     f("unclear", it.unclear, omit_if(it.unclear.empty()));
     f("unkept", it.is_unkept, omit_if(!it.is_unkept));

@@ -15,7 +15,6 @@
 #include "base/git/tree_lock.h"
 #include "base/json/record_code.h"
 #include "base/log/attempt.h"
-#include "base/text/lines.h"
 #include "base/text/utf8.h"
 #include "base/time/wall_clock.h"
 #include "changes/checkpoints/on_disk.h"
@@ -69,11 +68,13 @@ struct StagedFiles {
   NotedPath top;
   std::string head;  // the commit
   std::vector<StagedText> files;
+  std::vector<NotedPath> conflicts = {};  // each "{mode} {id} {stage}\t{path}"
 
   static void fields(auto& f, auto& it) {
     f("treePath", it.top, required);
     f("head", it.head, required);
     f("files", it.files);
+    f("conflicts", it.conflicts, omit_if(it.conflicts.empty()));
   }
 };
 
@@ -96,39 +97,31 @@ template struct RecordCode<UndoRecord>;
 namespace {
 
 constexpr const char* kRecord = "undo.json";
-
-// By the working trees that they are in.
-std::map<fs::path, std::set<std::string, std::less<>>> by_tree(const std::vector<KeptFile>& files) {
-  std::map<fs::path, std::set<std::string, std::less<>>> trees;
-  for (const KeptFile& it : files) {
-    const fs::path top = top_of(it.path);
-    if (!top.empty()) trees[top].insert(it.path.lexically_relative(top));
-  }
-  return trees;
-}
+const std::string kStagedText = "staged-";  // and git's id of it
 
 // What is staged of these files of a working tree. Their texts go into the directory.
 StagedFiles staged_in(const fs::path& top, const std::set<std::string, std::less<>>& paths,
                       const fs::path& directory) {
   StagedFiles staged{.top = top, .head = current_commit(top).value_or(""), .files = {}};
   if (staged.head.empty()) return staged;
+  const std::string unmerged = git_bytes(top, {"ls-files", "--unmerged", "-z"});
+  for (const std::string_view it : split_records(unmerged)) {
+    if (paths.contains(it.substr(it.find('\t') + 1))) staged.conflicts.emplace_back(fs::path(it));
+  }
   const std::string text =
       git_bytes(top, {"diff-index", "--cached", "--raw", "-z", "--no-abbrev", "--no-renames",
                       "--diff-filter=u", "HEAD"});  // without conflicts
   std::vector<std::string> ids;
   for (const RawChange& it : raw_changes(text)) {
-    if (!paths.contains(it.path)) continue;
     const bool has_text = it.mode.starts_with("10") || it.mode.starts_with("12");
-    if (!has_text && it.mode != it.kNone) continue;
-    staged.files.push_back({fs::path(it.path), std::string(it.mode), ""});
-    if (!has_text) continue;
-    ids.emplace_back(it.id);
-    staged.files.back().kept = "staged-" + ids.back();
+    if (!paths.contains(it.path) || (!has_text && it.mode != it.kNone)) continue;
+    if (has_text) ids.emplace_back(it.id);
+    staged.files.push_back(
+        {fs::path(it.path), std::string(it.mode), has_text ? kStagedText + ids.back() : ""});
   }
   const Blobs blobs(top, ids);
-  auto blob = blobs.texts().begin();
-  for (const StagedText& it : staged.files) {
-    if (!it.kept.empty()) replace_file(directory / it.kept, (blob++)->value(), {kOwnerOnly});
+  for (std::size_t at = 0; at < ids.size(); ++at) {
+    replace_file(directory / (kStagedText + ids[at]), blobs.texts()[at].value(), {kOwnerOnly});
   }
   return staged;
 }
@@ -137,20 +130,16 @@ StagedFiles staged_in(const fs::path& top, const std::set<std::string, std::less
 void stage_again(const StagedFiles& staged, const fs::path& directory,
                  const std::set<fs::path>& back) {
   if (staged.head.empty() || current_commit(staged.top) != staged.head) return;
-  std::string names;
-  for (const StagedText& it : staged.files) {
-    if (!it.kept.empty()) names += (directory / it.kept).native() + "\n";
-  }
-  const std::string written =
-      git_bytes(staged.top, {"hash-object", "-w", "--no-filters", "--stdin-paths"},
-                {.changes = true, .input = std::move(names)});
-  const auto ids = split_lines(written);
-  auto id = ids.begin();
+  std::string texts;  // git may have forgotten them
   StagedBefore before;
   for (const StagedText& it : staged.files) {
-    const std::string text(it.kept.empty() ? std::string(staged.head.size(), '0') : *id++);
-    before.emplace(it.path, it.mode + " " + text);
+    if (!it.kept.empty()) texts += (directory / it.kept).native() + "\n";
+    before.emplace(it.path, it.mode + " " +
+                                (it.kept.empty() ? std::string(staged.head.size(), '0')
+                                                 : it.kept.substr(kStagedText.size())));
   }
+  git_bytes(staged.top, {"hash-object", "-w", "--no-filters", "--stdin-paths"},
+            {.changes = true, .input = std::move(texts)});
   // What is in conflict stays so: "reset" would settle it.
   const std::string unmerged = git_bytes(staged.top, {"ls-files", "--unmerged", "-z"});
   std::set<std::string_view> conflicts;
@@ -163,9 +152,16 @@ void stage_again(const StagedFiles& staged, const fs::path& directory,
     const std::string path = it.lexically_relative(staged.top);
     if (before.contains(path) || !conflicts.contains(path)) paths.push_back(path);
   }
+  std::vector<std::string_view> again;
+  for (const NotedPath& it : staged.conflicts) {
+    const std::string_view entry = it.native(), path = entry.substr(entry.find('\t') + 1);
+    if (std::ranges::count(paths, path) > 0) again.push_back(entry);
+  }
   auto others = brask::stage_again(staged.top, std::move(paths), before);  // as they are committed
-  if (others.empty()) return;
-  git_bytes(staged.top, {"reset", "-q"}, {.changes = true, .paths = std::move(others)});
+  if (!others.empty()) {
+    git_bytes(staged.top, {"reset", "-q"}, {.changes = true, .paths = std::move(others)});
+  }
+  stage_conflicts(staged.top, again);
 }
 
 FileState state_of(const KeptFile& file, const fs::path& directory) {
@@ -200,8 +196,6 @@ Undo::~Undo() {
   if (!is_saved_) forget();
 }
 
-std::string Undo::next_file() const { return std::to_string(record_->files.size()); }
-
 FileState Undo::keep(const fs::path& place, FileState present, std::string left,
                      const std::set<fs::path>& names) {
   KeptFile file{.path = place, .existed = present.exists, .mode = present.mode};
@@ -210,7 +204,7 @@ FileState Undo::keep(const fs::path& place, FileState present, std::string left,
   if (present.link) {
     file.link = fs::path(*present.link);
   } else if (present.exists) {
-    file.kept = next_file();
+    file.kept = std::to_string(record_->files.size());
     const fs::path kept = directory_ / file.kept;
     if (present.content) {
       replace_file(kept, *present.content, {kOwnerOnly});
@@ -231,7 +225,7 @@ void Undo::keep_moved(const fs::path& place, const fs::path& now, std::string le
       keep_moved(place / entry.path().filename(), entry.path(), "");
     }
   } else if (there = glance(now); there.exists && !there.link) {
-    there.stored_at = directory_ / next_file();
+    there.stored_at = directory_ / std::to_string(record_->files.size());
     keep_file_at(now, there.stored_at);
   }
   keep(place, std::move(there), std::move(left));
@@ -247,7 +241,12 @@ void Undo::drop(const fs::path& place) {
 void Undo::save() {
   if (!record_->connection_id) {
     attempt("changes", "What is staged isn't kept", [&] {
-      for (const auto& [top, paths] : by_tree(record_->files)) {
+      std::map<fs::path, std::set<std::string, std::less<>>> trees;
+      for (const KeptFile& it : record_->files) {
+        const fs::path top = top_of(it.path);
+        if (!top.empty()) trees[top].insert(it.path.lexically_relative(top));
+      }
+      for (const auto& [top, paths] : trees) {
         record_->staged.push_back(staged_in(top, paths, directory_));
       }
     });
@@ -275,7 +274,8 @@ bool Undos::has(const std::string& session_id, const std::string& id) const {
   return is_portable_name(id) && fs::exists(directory_of(session_id, id) / kRecord, error);
 }
 
-Undos::BroughtBack Undos::bring_back(const std::string& session_id, const std::string& id) const {
+Undos::BroughtBack Undos::bring_back(const std::string& session_id, const std::string& id,
+                                     std::string new_id) const {
   const fs::path directory = directory_of(session_id, id);
   auto record = read_json_file<UndoRecord>(directory / kRecord).value();
   std::unique_ptr<const RemoteHost> machine;
@@ -293,23 +293,17 @@ Undos::BroughtBack Undos::bring_back(const std::string& session_id, const std::s
   for (const KeptFile& it : record.files) folders.push_back(it.path.parent_path());
   const auto trees = lock_to_save(machine ? std::vector<fs::path>() : folders);
   const CancelShield shield;  // half of it helps nobody
-  UndoScope scope{session_id, record.root, record.connection_id};
-  BroughtBack done{.undo_id = scope.id};
-  const auto undo = begin(std::move(scope));
+  const auto undo = begin({session_id, record.root, record.connection_id, new_id});
+  BroughtBack done{.undo_id = std::move(new_id)};
   const auto name = [&](const fs::path& path) {
     return to_utf8(
         (is_within(path, record.root) ? path.lexically_relative(record.root) : path).native());
   };
-  const auto leave = [&](const fs::path& path, std::string why) {
-    done.reasons.emplace(name(path), std::move(why));
-  };
-  constexpr const char* kChanged = "Somebody has changed it since";
   const auto note_back = [&](const KeptFile& file) {
     done.back.insert(file.path);
     done.names.insert(file.path);
     done.names.insert(file.names.begin(), file.names.end());
   };
-  std::vector<std::pair<const KeptFile*, std::string>> changes;  // and what is there
   // What a link leads to isn't there any more once the link has made room.
   std::set<fs::path> own;
   for (const KeptFile& it : record.files) own.insert(it.path);
@@ -320,41 +314,36 @@ Undos::BroughtBack Undos::bring_back(const std::string& session_id, const std::s
     }
     return false;
   };
-  for (const KeptFile& it : record.files) {
+  // Goes on with a file that is as it was left.
+  const auto look_at = [&](const KeptFile& file, const auto& go_on) {
     try {
-      const FileState present = is_behind_own(it.path) ? FileState() : look(machine.get(), it.path);
-      const FileState wanted = state_of(it, directory);
-      // As when somebody has killed us here before.
-      if (is_same(present, wanted)) {
-        note_back(it);
-        continue;
+      const FileState present =
+          is_behind_own(file.path) ? FileState() : look(machine.get(), file.path);
+      const FileState wanted = state_of(file, directory);
+      if (is_same(present, wanted)) return note_back(file);
+      if (digest_of(present) != file.left || !go_on(present, wanted)) {
+        done.reasons.emplace(name(file.path), "Somebody has changed it since");
       }
-      const std::string digest = digest_of(present);
-      if (digest != it.left) {
-        leave(it.path, kChanged);
-        continue;
-      }
-      undo->keep(it.path, present, digest_of(wanted), {it.names.begin(), it.names.end()});
-      changes.emplace_back(&it, digest);
     } catch (const std::exception& failure) {
-      leave(it.path, failure.what());
+      done.reasons.emplace(name(file.path), failure.what());
     }
+  };
+  std::vector<const KeptFile*> changes;
+  for (const KeptFile& it : record.files) {
+    look_at(it, [&](const FileState& present, const FileState& wanted) {
+      undo->keep(it.path, present, digest_of(wanted), {it.names.begin(), it.names.end()});
+      changes.push_back(&it);
+      return true;
+    });
   }
   undo->save();
-  for (const auto& [file, known] : changes) {
-    try {
-      const FileState present = look(machine.get(), file->path);
-      const FileState wanted = state_of(*file, directory);
-      if (digest_of(present) == known &&
-          put(machine.get(), record.root, file->path, wanted, present)) {
-        (wanted.exists ? done.restored : done.removed).push_back(name(file->path));
-        note_back(*file);
-      } else {
-        leave(file->path, kChanged);
-      }
-    } catch (const std::exception& failure) {
-      leave(file->path, failure.what());
-    }
+  for (const KeptFile* const file : changes) {
+    look_at(*file, [&](const FileState& present, const FileState& wanted) {
+      if (!put(machine.get(), record.root, file->path, wanted, present)) return false;
+      (wanted.exists ? done.restored : done.removed).push_back(name(file->path));
+      note_back(*file);
+      return true;
+    });
   }
   for (const StagedFiles& it : record.staged) {
     attempt("changes", "What was staged isn't so again",

@@ -57,8 +57,6 @@ class Undo {
   void forget();
 
  private:
-  std::string next_file() const;
-
   const std::filesystem::path directory_;
   const std::unique_ptr<UndoRecord> record_;
   bool is_saved_ = false;
@@ -82,7 +80,8 @@ class Undos {
     std::set<std::filesystem::path> back = {};   // all that is as it was
     std::set<std::filesystem::path> names = {};  // these, and those that they had before
   };
-  BroughtBack bring_back(const std::string& session_id, const std::string& id) const;
+  BroughtBack bring_back(const std::string& session_id, const std::string& id,
+                         std::string new_id = new_undo_id()) const;
   // The files of this machine that it is about.
   std::vector<std::filesystem::path> places(const std::string& session_id,
                                             const std::string& id) const;

@@ -38,6 +38,17 @@ TEST(Undos, SettleNoConflict) {
   undos.bring_back("chat", scope.id);
   EXPECT_EQ(read_file(work / "a"), "resolved\n");
   EXPECT_EQ(work.git({"ls-files", "--unmerged"}), conflict);
+
+  // Nor is one plain text where the merge was over meanwhile.
+  work.write("a", both);
+  const UndoScope of_merge{"chat", work.path()};
+  const auto merged = undos.begin(of_merge);
+  merged->keep(work / "a", look(work / "a"), digest_of({.exists = true, .content = "ours\n"}));
+  merged->save();
+  work.git({"merge", "--abort"});
+  undos.bring_back("chat", of_merge.id);
+  EXPECT_EQ(read_file(work / "a"), both);
+  EXPECT_EQ(work.git({"ls-files", "--unmerged"}), conflict);
 }
 
 }  // namespace

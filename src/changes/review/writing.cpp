@@ -11,7 +11,6 @@
 #include "base/git/commits_made.h"
 #include "base/git/linked_tree.h"
 #include "base/log/attempt.h"
-#include "base/log/log.h"
 #include "changes/review/coming_edits.h"
 #include "changes/review/file_state.h"
 #include "changes/review/folder_files.h"
@@ -240,19 +239,17 @@ void Writing::unname() {
 std::optional<std::string> Writing::end(const std::vector<ToldEdit>& told) {
   if (std::exchange(has_ended_, true)) return std::nullopt;
   const CancelShield shield;
-  try {
-    return record_all(told);
-  } catch (const std::exception& failure) {
-    log_warning("changes", "Can't note what " + by_.tool + " has changed: " + failure.what());
-    return std::nullopt;
-  }
+  std::optional<std::string> changed;
+  attempt("changes", "Can't note what " + by_.tool + " has changed",
+          [&] { changed = record_all(told); });
+  return changed;
 }
 
 // The latest step of the session on each file.
 Writing::Steps Writing::last_edits(const OpenReview& review, const TurnSteps& noted) {
   Steps last;
   for (const TurnStep& it : noted.steps) {
-    if (it.file_path) last[review.place_of(*it.file_path).lexically_normal()] = it;
+    if (it.file_path) last[review.place_of(*it.file_path)] = it;
   }
   return last;
 }
@@ -281,12 +278,9 @@ std::optional<std::string> Writing::record_all(const std::vector<ToldEdit>& told
   for (auto& [place, found] : found_) {
     if (found.named) found.at_beginning = recording_->before_turn(by_, place);
   }
-  try {
+  attempt("changes", "Git can't tell what has come", [&] {
     brought_ = brought_since(recording_->root, head_, begun_at_ms_);
-  } catch (const std::exception& failure) {
-    brought_.reset();  // so nothing of it counts as the tool's doing
-    log_warning("changes", "Git can't tell what has come: " + std::string(failure.what()));
-  }
+  });  // nothing of it counts as the tool's doing then
   std::optional<std::string> changed;
   OpenReview review = recording_->store.open(recording_->scope);
   NewEdits edits(review, by_.session_id);
@@ -304,6 +298,7 @@ std::optional<std::string> Writing::record_all(const std::vector<ToldEdit>& told
       if (found != found_.end() && found->second.named) continue;
       record(review, edits, nullptr, place, &step, {});
     }
+    attempt("changes", "What was moved counts as deleted", [&] { record_moved(review, edits); });
   } catch (...) {
     edits.save(recording_->events);
     throw;
@@ -381,6 +376,10 @@ bool Writing::record(OpenReview& review, NewEdits& edits, const RemoteHost* mach
     return false;
   }
   if (is_named && !machine) recording_->heard(place);
+  if (!machine && !present.exists && !is_deletion) {
+    const TurnStep then{.ended_at_ms = looked_at_ms_, .identity = last ? last->identity : ""};
+    gone_.emplace(place, LostFile{then, {{{place, {}, *before}}}});
+  }
   if (!only_agent_knows) {
     edits.add(std::move(edit), *before, present);
     return true;
@@ -396,6 +395,28 @@ bool Writing::record(OpenReview& review, NewEdits& edits, const RemoteHost* mach
   known.operations.push_back(edits.add_instead(replaced, std::move(edit), *before, present));
   between_->lock()->told.files[place] = std::move(known);
   return true;
+}
+
+// The files that the tool has moved are edited ones at their new places as well, so what commands
+// write there is on record. It may have written there itself.
+void Writing::record_moved(OpenReview& review, NewEdits& edits) {
+  // Another branch may have files that are much like these.
+  if (gone_.empty() || (!head_.empty() && current_commit(recording_->root) != head_)) return;
+  for (const auto& [old, now] : find_lost(recording_->root, gone_, {}, {}).moved) {
+    std::vector<std::string> made;  // the same file, if it has been there before
+    if (const auto there = found_.find(now); there != found_.end()) {
+      const OperationRecord* const edit = review.last_edit(by_.session_id, now);
+      if (there->second.state.exists || !edit || edit->before.existed) continue;
+      made.push_back(edit->operation_id);
+    }
+    const FileState present = look(now);
+    const Writer who = writer(review, now, present, looked_at_ms_);
+    if (who == Writer::unclear) unclear_.insert(without_links(now));
+    const FileState& before = gone_.at(old).edits->front().after;
+    edits.add_instead(made, edit_at(now, by_), who == Writer::this_tool ? before : present,
+                      present);
+    edits.steps().steps.back().moved_from = old;
+  }
 }
 
 // Whether somebody has seen the file before the tool can have written it.

@@ -13,6 +13,7 @@
 
 #include "base/git/parked.h"
 #include "changes/review/change_recorder.h"
+#include "changes/review/moved_files.h"
 
 namespace brask {
 
@@ -62,6 +63,7 @@ class Writing final : public FileMutationPort::Watch {
   enum class Writer { this_tool, somebody_else, unclear };
   Writer writer(const OpenReview& review, const std::filesystem::path& place,
                 const FileState& present, std::uint64_t since) const;
+  void record_moved(OpenReview& review, NewEdits& edits);
   void look_at_files_of_others(const OpenReview& review);
   // When the tool may have begun to write.
   std::uint64_t earliest() const { return by_.begun_at_ms > 0 ? by_.begun_at_ms : begun_at_ms_; }
@@ -77,6 +79,7 @@ class Writing final : public FileMutationPort::Watch {
   std::string head_;  // where the branch stood; empty if nobody needs to know
   // The files that commits of others have brought since then, if git can tell.
   std::optional<std::set<std::filesystem::path>> brought_;
+  std::map<std::filesystem::path, LostFile> gone_;  // edited files that the tool has removed
   bool has_ended_ = false;
   Guarded<std::string> lost_;
   std::optional<FileLock> running_;

@@ -548,10 +548,13 @@ TEST_F(WritingTest, TakesAnEditBackWhereTheFileIsNow) {
              {"mv cart basket", "basket/a=" + old + twin},
              {"mv cart/a b", "b=" + old + twin},
              {"mkdir new; cp cart/a new/a; rm cart/a", "new/a=" + old + twin},
-             {"mv cart basket; echo 5 >> basket/a", "basket/a=" + old + "5\n" + twin},
-             {"mv cart basket; echo mine > basket/a", "basket/a=mine\n" + twin},
+             // What a command writes there goes as well.
+             {"mv cart basket; echo 5 >> basket/a",
+              "basket/a=" + old + (is_by_agent ? "" : "5\n") + twin},
+             {"mv cart basket; echo mine > basket/a",
+              "basket/a=" + (is_by_agent ? old : "mine\n") + twin},
              {"mkdir new; sed 's/$/;/' cart/a > new/a; rm cart/a",
-              "new/a=agent;\n2;\n3;\n4;\n" + twin},
+              "new/a=" + (is_by_agent ? old : "agent;\n2;\n3;\n4;\n") + twin},
              {"rm cart/a", "cart/a=" + old + twin}}) {
       const std::string chat = line + (is_by_agent ? " by the agent" : "");
       in_shell(
@@ -581,6 +584,45 @@ TEST_F(WritingTest, TakesAnEditBackWhereTheFileIsNow) {
         reject_session(review, chat, false);
         EXPECT_EQ(in_shell(all), outcome) << line;
       }
+    }
+  }
+}
+
+// Each line is a command of the agent, but for "EDIT", which is an edit of the file that is there.
+TEST_F(WritingTest, FollowsAFileFromPlaceToPlace) {
+  for (const auto& [steps, outcome] : std::map<std::vector<std::string>, std::string>{
+           {{"EDIT", "mv a b", "EDIT", "mv b c"}, "c"},
+           {{"EDIT", "mv a b", "EDIT", "mv b c", "EDIT"}, "c"},
+           {{"EDIT", "mv a b", "mv b c", "sed -i s/3/agent/ c"}, "c"},
+           {{"EDIT", "mv a b", "EDIT", "mv b a", "sed -i s/3/agent/ a"}, "a"},
+           {{"EDIT", "mv a b; sed -i s/3/agent/ b", "mv b c", "USER mv c d"}, "d"}}) {
+    for (const bool is_kept : {true, false}) {
+      const std::string chat =
+          testing::PrintToString(steps) + (is_kept ? "" : " without checkpoints");
+      in_shell("rm -rf *; seq 9 > a");
+      for (const std::string& step : steps) {
+        sleep_for(std::chrono::milliseconds(3 * kClockTick));
+        if (step == "EDIT") {
+          const std::string file = fs::directory_iterator(root)->path().filename();
+          const auto watch = begin("Edit", chat);
+          watch->name(file);
+          in_shell("echo agent >> " + file + "; sed s/1/agent/ " + file + " > new; mv new " + file);
+        } else if (step.starts_with("USER ")) {
+          in_shell(step.substr(5));
+        } else {
+          unkept.clear();
+          if (!is_kept) unkept.assign(fs::directory_iterator(root), {});
+          const auto command = begin("ExecCommand", chat);
+          in_shell(step);
+        }
+      }
+      const std::string all = "tail -n +1 *", before = in_shell(all);
+      OpenReview review = reviews.open(scope);
+      const Rejected rejected = reject_session(review, chat, false);
+      EXPECT_EQ(in_shell("ls; cat *"), outcome + "\n" + in_shell("seq 9")) << chat;
+      EXPECT_EQ(rejected.left, std::vector<std::string>()) << chat;
+      undo(review, chat, rejected.undo_id, events);
+      EXPECT_EQ(in_shell(all), before) << chat;
     }
   }
 }

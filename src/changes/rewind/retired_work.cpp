@@ -116,6 +116,7 @@ void RetiredWork::add(const OpenReview& review, const std::string& session_id, c
   for (TurnSteps& of_session : noted) {
     if (of_session.session_id == session_id) std::erase_if(of_session.steps, &TurnStep::is_gone);
     for (TurnStep& it : of_session.steps) {
+      if (!it.moved_from.empty()) it.before.clear();  // the turns have made it there
       // An edit has the time of its file, and goes on record right after that.
       if (!it.file_path || it.ended_at_ms == 0) continue;
       it.begun_at_ms =
@@ -128,6 +129,7 @@ void RetiredWork::add(const OpenReview& review, const std::string& session_id, c
       for (const TurnStep& it : steps) std::ranges::copy(it.parked, std::back_inserter(parked));
     }
     for (const TurnStep& it : steps) {
+      if (!it.moved_from.empty() && !moments.empty()) continue;  // these tell of it
       if (it.file_path) {
         if (const auto path = path_of(*it.file_path)) {
           add_edit(session, *path, it);

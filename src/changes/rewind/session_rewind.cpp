@@ -356,14 +356,7 @@ Json SessionRewind::undo(const RewindSessionToTurnRequest& request, const EventB
   if (!takes_files(request)) throw Failure("Only files come back by '" + undone + "'");
   OpenReview review = reviews_.open(
       reviews_.scope_of(SessionScope{request.workspace_id, request.workspace_path}, id));
-  const auto writing = reviews_.user_writes().begin(reviews_.undos().places(id, undone));
-  auto done = brask::undo(review, id, undone, events);
-  try {
-    exchange_parked(reviews_.undos().directory_of(id, undone),
-                    reviews_.undos().directory_of(id, done.undo_id));
-  } catch (const std::exception& failure) {
-    done.reasons.emplace("git stash", failure.what());
-  }
+  const auto done = brask::undo(review, id, undone, events);
   const GoneBack back{.replaced = done.restored,
                       .removed = done.removed,
                       .left = done.reasons,

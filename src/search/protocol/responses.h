@@ -155,7 +155,7 @@ struct GlobCompleted {
   static constexpr std::string_view tag = "glob_completed";
   std::string repo_id;
   protocol::RepoStatus status;
-  std::vector<std::string> paths;
+  std::vector<std::string> paths;  // absolute, in their order
 
   static void fields(auto& f, auto& it) {
     f("repo_id", it.repo_id, required);

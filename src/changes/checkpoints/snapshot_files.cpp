@@ -26,16 +26,17 @@ namespace fs = std::filesystem;
 
 namespace {
 
+constexpr std::size_t kMostNames = 1000;  // for one command line
+
 // "100644 blob {id}\t{path}", as "ls-tree" tells it, of files that aren't among those of the
 // snapshot. Nothing of those that there weren't.
 std::string committed_entries(const CheckpointSnapshot& snapshot, const FilePaths& paths) {
   std::string entries;
   if (!snapshot.committed()) return entries;
-  constexpr std::ptrdiff_t kMostNames = 1000;  // for one command line
   for (auto at = paths.begin(); at != paths.end();) {
     std::vector<std::string> arguments = {"--literal-pathspecs", "ls-tree", "-z",
                                           *snapshot.committed(), "--"};
-    for (std::ptrdiff_t count = 0; count < kMostNames && at != paths.end(); ++count) {
+    for (std::size_t count = 0; count < kMostNames && at != paths.end(); ++count) {
       arguments.push_back(*at++);
     }
     entries += git_bytes(snapshot.workspace_path, std::move(arguments));
@@ -105,8 +106,18 @@ class TreeOfThen {
   // others are.
   void keep_plain_line_ends() const {
     if (git({"config", "--default=false", "core.autocrlf"}) != "true\n") return;
+    const std::string names = git({"ls-files", "-z"});
+    const auto all = split_records(names);
     // "100644 {id} 0\t{path}", and behind it lines such as "  size: 4\tflags: 0".
-    const std::string text = git_bytes(workspace_, {"ls-files", "-z", "--stage", "--debug"});
+    const auto ask = [&](const std::vector<std::string_view>& paths) {
+      std::vector<std::string> question = {"--literal-pathspecs", "ls-files", "-z"};
+      question.insert(question.end(), {"--stage", "--debug", "--"});
+      question.insert(question.end(), paths.begin(), paths.end());
+      return git_bytes(workspace_, std::move(question));
+    };
+    // To go through the whole index takes long in a large project.
+    std::string text = ask(all.size() <= kMostNames ? all : decltype(all)());
+    if (std::cmp_less(std::ranges::count(text, '\0'), all.size())) text = ask({});
     std::vector<std::pair<std::string_view, std::string_view>> files;  // and their sizes on disk
     std::string ids;
     for (std::string_view rest = text; !rest.empty();) {
@@ -130,8 +141,7 @@ class TreeOfThen {
       is_any |= is_converted[path] = size != staged[at];
     }
     std::string plain;
-    const std::string names = git({"ls-files", "-z"});
-    for (const std::string_view path : split_records(names)) {
+    for (const std::string_view path : all) {
       const auto known = is_converted.find(path);
       if (!(known == is_converted.end() ? is_any : known->second)) plain.append(path) += '\0';
     }
@@ -230,8 +240,9 @@ FilesOfThen files_of_then(const CheckpointSnapshot& snapshot, FilePaths paths,
     if (is_folder_entry(entry) || paths.erase(path) == 0) continue;
     FileState& state = then.states[path];
     state.exists = true;
-    if (entry.starts_with("120000")) {
+    if (fs::is_symlink(files / path)) {
       state.link = fs::read_symlink(files / path);
+      fs::remove(files / path);  // git answers nothing about what is behind a link
       continue;
     }
     const bool is_program = entry.starts_with("100755");

@@ -35,7 +35,9 @@ std::vector<GitWorktreeInfo> list_worktrees(const PanelGit& git) {
 
 GitWorktreeInfo add_worktree(const PanelGit& git, const std::string& branch, bool new_branch) {
   git.check_branch_name(branch);
-  if (git.has_reference("refs/heads/" + branch) == new_branch) {
+  const auto found = git.run({"show-ref", "--verify", "--quiet", "refs/heads/" + branch}).status;
+  if (!found.success() && found.code != 1) throw Failure("Failed to validate worktree branch");
+  if (found.success() == new_branch) {
     throw Failure(new_branch ? "Worktree branch already exists" : "Worktree branch does not exist");
   }
   if (!git.head()) {

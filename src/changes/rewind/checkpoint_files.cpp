@@ -8,6 +8,7 @@
 
 #include "base/files/read_file.h"
 #include "base/files/temporary_directory.h"
+#include "base/git/run_git.h"
 #include "base/git/sparse_files.h"
 #include "changes/checkpoints/on_disk.h"
 #include "changes/checkpoints/portable_path.h"
@@ -26,15 +27,30 @@ CheckpointFiles files_of_checkpoint(const fs::path& workspace, const CheckpointS
   }
   std::erase_if(only, [](const std::string& path) { return !is_inner_path(path); });
   for (const CheckpointOmission& it : now.omissions) only.erase(it.path);
+  CheckpointFiles files;
+  const FilePaths kept = files_among(now, only);
+  if (then.committed() && now.committed()) {
+    // What is the same to git is so, whatever line ends and filters make of it.
+    const std::string committed =
+        git_bytes(workspace, {"diff-tree", "-r", "-z", "--name-only", "--no-renames",
+                              *then.committed(), *now.committed(), "--"});
+    const auto names = split_records(committed);
+    std::set<std::string_view> changed(names.begin(), names.end());
+    for (const CheckpointSnapshot* it : {&then, &now}) {
+      for (const CheckpointFileRecord& file : it->files) changed.insert(file.path);
+    }
+    for (const CheckpointOmission& it : then.omissions) changed.insert(it.path);
+    std::ranges::copy_if(kept, std::inserter(files.settled, files.settled.end()),
+                         [&](const std::string& path) { return !changed.contains(path); });
+    for (const std::string& path : files.settled) only.erase(path);
+  }
   const auto scratch = std::make_shared<const TemporaryDirectory>();
   const FilesOfThen known = files_of_then(then, only, scratch->path());
-  const FilePaths kept = files_among(now, only);
   const auto sparse = then.committed() ? sparse_files(workspace, *then.committed()) : FilePaths();
   std::map<std::string_view, std::string> captured;  // digests
   for (const CheckpointFileRecord& it : now.files) {
     if (it.sha256 && it.mode != CheckpointFileRecord::kLink) captured.emplace(it.path, *it.sha256);
   }
-  CheckpointFiles files;
   std::ranges::set_intersection(known.ignored, kept,
                                 std::inserter(files.ignored, files.ignored.end()));
   for (const auto& [path, old] : known.states) {

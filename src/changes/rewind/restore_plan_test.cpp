@@ -685,6 +685,14 @@ TEST_F(Restore, LeavesIndexLineEndsAndPermissionsAsTheyWere) {
   for (const auto& [before, command] : std::map<std::string, std::string>{
            {"git config core.autocrlf true", "echo more >> app/a; rm b; git add ."},
            {"git config core.autocrlf true; rm b; git checkout b", "rm b; echo 2 > app/a"},
+           // To git this is as it was, and it gives others line ends.
+           {"echo '* text=auto' > .gitattributes; printf '1\\r\\n' > b; git add .; git commit -qm "
+            "2",
+            "sed -i s/1/9/ b; sed -i s/9/1/ b; echo 2 > app/a"},
+           {"ln -s b l; git add l; git commit -qm 2", "rm l; mkdir l; echo 1 | tee l/x > another"},
+           {"git config core.symlinks false; ln -s b l; git add l; git commit -qm 2; rm l; "
+            "git checkout -q l",
+            "echo 2 > l"},
            {"chmod 600 b; chmod 400 app/a", "rm b app/a"},
            {"chmod 640 b; chmod 755 app/a; git add .", "chmod 600 b; chmod 700 app/a"},
            {"chmod 600 b; chmod 640 app/a", "echo 2 > b; chmod 644 b; chmod 777 app/a"},

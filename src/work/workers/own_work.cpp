@@ -83,8 +83,8 @@ bool put_back(const fs::path& tree, const FileChange& it) try {
 std::set<std::string> put_back(const fs::path& tree, const std::vector<const FileChange*>& all) {
   constexpr std::size_t kAtOnce = 16;  // each waits for the disk most of the time
   Guarded<std::set<std::string>> back;
-  // What goes may take its folder along, so that comes last.
-  for (const bool is_to_go : {false, true}) {
+  // What goes makes room for what comes back.
+  for (const bool is_to_go : {true, false}) {
     each_in_parallel(kAtOnce, all, [&](const FileChange* it) {
       if (!it->content != is_to_go || !put_back(tree, *it)) return;
       back.lock()->insert(it->path.lexically_relative(tree));

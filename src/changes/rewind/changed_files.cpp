@@ -275,7 +275,8 @@ class Finder {
       } else if (is_untold && !work_.edits.contains(path)) {
         unseen_[path].emplace_back(at, next);
         shared_.insert(path);
-      } else if (changed && work_.ran_unseen(moments_.time(at), when.end)) {
+      } else if (changed && work_.ran_unseen(moments_.time(at), when.end) &&
+                 !is_left_by_edit(path, next)) {
         doubtful_[path] = kSavedSince;
       }
     }

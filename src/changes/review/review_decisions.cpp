@@ -135,6 +135,7 @@ void begin_half(const OpenReview& review, const std::string& session_id, const s
   const fs::path note = half_done(review);
   // Who takes a half back begins no other one.
   if (!review.index().connection_id && !fs::exists(note)) {
+    fs::create_directories(note.parent_path());
     replace_file(note, session_id + "\n" + id, {kOwnerOnly});
   }
 }
@@ -398,7 +399,6 @@ void park_again(const TurnSteps& noted, const OpenReview& review, const Files& f
 // one edit alone.
 Rejected reject(OpenReview& review, SessionEdits& session, const auto& is_rejected,
                 const LaterEdits& later = {}) {
-  review.require_workspace();
   std::vector<const OperationRecord*> edits;
   for (const OperationRecord& it : session.operations) {
     if (is_rejected(it)) edits.push_back(&it);
@@ -454,7 +454,7 @@ Rejected reject(OpenReview& review, SessionEdits& session, const auto& is_reject
     it.after = review.keep(known->second.after);
     count_lines(it, known->second.before, known->second.after);
   }
-  review.save_and_clean();
+  review.save();
   fs::remove(half_done(review));
   return rejected;
 }
@@ -489,6 +489,7 @@ std::string accept_operation(OpenReview& review, const std::string& session_id,
 }
 
 Rejected reject_session(OpenReview& review, const std::string& session_id, bool forget_session) {
+  review.require_workspace();
   Rejected rejected;
   if (SessionEdits* const session = find_session(review, session_id)) {
     rejected = reject(review, *session, [](const auto&) { return true; });
@@ -501,6 +502,7 @@ Rejected reject_session(OpenReview& review, const std::string& session_id, bool 
 }
 
 Rejected reject_file(OpenReview& review, const std::string& session_id, const std::string& named) {
+  review.require_workspace();
   Rejected rejected;
   const std::string file_path = review.recorded_path(named);
   if (SessionEdits* const session = find_session(review, session_id)) {
@@ -510,11 +512,13 @@ Rejected reject_file(OpenReview& review, const std::string& session_id, const st
   }
   if (!rejected.left.empty()) throw Failure(rejected.left.front());
   if (!rejected.files.empty()) rejected.files = {named};
+  review.save_and_clean();
   return rejected;
 }
 
 Rejected reject_operation(OpenReview& review, const std::string& session_id,
                           const std::string& operation_id) {
+  review.require_workspace();
   const OperationRecord operation = review.edit_of(session_id, operation_id);
   SessionEdits& session = review.edit(session_id);
   const FileMutation refused = review.mutation(operation);
@@ -545,6 +549,7 @@ Rejected reject_operation(OpenReview& review, const std::string& session_id,
   }
   Rejected rejected = reject(review, session, is_this_one, later);
   if (!rejected.left.empty()) throw Failure(rejected.left.front());
+  review.save_and_clean();
   return rejected;
 }
 

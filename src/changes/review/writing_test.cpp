@@ -627,6 +627,28 @@ TEST_F(WritingTest, FollowsAFileFromPlaceToPlace) {
   }
 }
 
+// Another chat writes a file that is much like one that a command removes.
+TEST_F(WritingTest, TakesNoNewFileOfAnotherChatForAMovedOne) {
+  const std::string theirs = "agent\n2\n3\nanother's\n";
+  in_shell("mkdir x y; seq 4 > x/f");
+  begin("Read", "another").reset();
+  sleep_for(std::chrono::milliseconds(3 * kClockTick));
+  {
+    const auto watch = begin("Edit");
+    watch->name("x/f");
+    write("x/f", "agent\n2\n3\n4\n");
+  }
+  {
+    const auto command = begin("ExecCommand");
+    write("y/f", theirs);
+    recorders.at("another").record({"another", "t", 1, "Write"}, {"y/f", {}, look(root / "y/f")});
+    fs::remove(root / "x/f");
+  }
+  OpenReview review = reviews.open(scope);
+  reject_session(review, "s", false);
+  EXPECT_EQ(text("x/f") + text("y/f"), "1\n2\n3\n4\n" + theirs);
+}
+
 // An agent makes the same edit in several folders, and removes one of them.
 TEST_F(WritingTest, TakesNoOtherFileForOneThatIsGone) {
   in_shell("mkdir a b c; for f in a b c; do echo 1 > $f/x; done");

@@ -595,7 +595,10 @@ TEST_F(WritingTest, FollowsAFileFromPlaceToPlace) {
            {{"EDIT", "mv a b", "EDIT", "mv b c", "EDIT"}, "c"},
            {{"EDIT", "mv a b", "mv b c", "sed -i s/3/agent/ c"}, "c"},
            {{"EDIT", "mv a b", "EDIT", "mv b a", "sed -i s/3/agent/ a"}, "a"},
-           {{"EDIT", "mv a b; sed -i s/3/agent/ b", "mv b c", "USER mv c d"}, "d"}}) {
+           {{"EDIT", "mv a b; sed -i s/3/agent/ b", "mv b c", "USER mv c d"}, "d"},
+           {{"EDIT", "mv a b", "mv b c", "rm c"}, "a"},
+           {{"EDIT", "mv a b", "seq 9 > a", "rm b"}, "a"},
+           {{"EDIT", "mv a b", "mv b a", "USER rm a"}, "a"}}) {
     for (const bool is_kept : {true, false}) {
       const std::string chat =
           testing::PrintToString(steps) + (is_kept ? "" : " without checkpoints");
@@ -616,7 +619,7 @@ TEST_F(WritingTest, FollowsAFileFromPlaceToPlace) {
           in_shell(step);
         }
       }
-      const std::string all = "tail -n +1 *", before = in_shell(all);
+      const std::string all = "tail -n +1 $(ls) < /dev/null", before = in_shell(all);
       OpenReview review = reviews.open(scope);
       const Rejected rejected = reject_session(review, chat, false);
       EXPECT_EQ(in_shell("ls; cat *"), outcome + "\n" + in_shell("seq 9")) << chat;

@@ -85,8 +85,6 @@ FoundFiles files_gone(const OpenReview& review, const std::vector<const Operatio
       const bool is_next = move->ended_at_ms > it->time_ms() && place == move->moved_from;
       if (is_next) place = review.place_of(*move->file_path);
     }
-    // What the session has deleted in the end comes back where it was at first.
-    if (!is_there(place) && !is_left[place]) place = old;
     if (place != old) gone.moved[old] = place;
     if (!is_there(place)) known[place].push_back(review.mutation(*it));
   }
@@ -131,6 +129,9 @@ FoundFiles files_gone(const OpenReview& review, const std::vector<const Operatio
     gone.last.merge(found.last);
     gone.removed.merge(found.removed);
   }
+  // What the session has deleted in the end comes back where it was at first.
+  std::erase_if(gone.moved,
+                [&](const auto& it) { return !is_there(it.second) && !is_left[it.second]; });
   return gone;
 }
 

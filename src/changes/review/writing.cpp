@@ -173,6 +173,7 @@ Writing::Writing(std::shared_ptr<const ChangeRecording> recording, TurnOfTool by
     found.state = found.digest == last.after ? glance(place) : look(place);
     found.state.stored_at.clear();
   }
+  for (auto& [place, found] : found_) found.identity = file_identity(place);
   begun_at_ms_ = change_time_from_now();
   noted.add({.turn_id = by_.turn_id,
              .turn_index = by_.turn_number - 1,
@@ -378,7 +379,11 @@ bool Writing::record(OpenReview& review, NewEdits& edits, const RemoteHost* mach
   }
   if (is_named && !machine) recording_->heard(place);
   if (!machine && !present.exists && !is_deletion) {
-    const TurnStep then{.ended_at_ms = looked_at_ms_, .identity = last ? last->identity : ""};
+    const bool is_seen = found != found_.end() && !found->second.identity.empty();
+    const TurnStep then{.ended_at_ms = looked_at_ms_,
+                        .identity = is_seen ? found->second.identity
+                                    : last  ? last->identity
+                                            : ""};
     gone_.emplace(place, LostFile{then, {{{place, {}, *before}}}});
   }
   if (!only_agent_knows) {

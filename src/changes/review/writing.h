@@ -43,7 +43,8 @@ class Writing final : public FileMutationPort::Watch {
   struct Found {
     FileState state;  // without the content while the last edit has it
     std::string digest;
-    bool is_torn = false;  // somebody was writing it, so nobody knows what it held
+    std::string identity = {};  // see file_identity()
+    bool is_torn = false;       // somebody was writing it, so nobody knows what it held
     FileMutationPort::Kept kept = {};
     std::uint64_t last_edit_ms = 0;             // when the session had edited it last
     std::optional<OperationRecord> named = {};  // the edit of it, if the tool has named it

@@ -596,6 +596,7 @@ TEST_F(WritingTest, FollowsAFileFromPlaceToPlace) {
            {{"EDIT", "mv a b", "mv b c", "sed -i s/3/agent/ c"}, "c"},
            {{"EDIT", "mv a b", "EDIT", "mv b a", "sed -i s/3/agent/ a"}, "a"},
            {{"EDIT", "mv a b; sed -i s/3/agent/ b", "mv b c", "USER mv c d"}, "d"},
+           {{"EDIT", "mv a b", "USER sed -i s/5/5/ b", "mv b c", "EDIT"}, "c"},
            {{"EDIT", "mv a b", "mv b c", "rm c"}, "a"},
            {{"EDIT", "mv a b", "seq 9 > a", "rm b"}, "a"},
            {{"EDIT", "mv a b", "mv b a", "USER rm a"}, "a"}}) {

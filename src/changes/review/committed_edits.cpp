@@ -51,18 +51,21 @@ void accept_committed(ReviewStore& reviews, const std::vector<fs::path>& files,
         }
       }
       std::ranges::stable_sort(all, {}, &OperationRecord::time);
-      std::map<fs::path, std::vector<FileMutation>> done;
+      std::map<fs::path, std::vector<const OperationRecord*>> done;
       EditedFiles edited;
       for (const OperationRecord* it : all) {
         edited.emplace(it->session_id, it->file_path);
-        done[review.place_of(it->file_path)].push_back(review.mutation(*it));
+        done[review.place_of(it->file_path)].push_back(it);
       }
       std::erase_if(edited, [&](const auto& it) {
         const fs::path place = review.place_of(it.second);
-        const std::vector<FileMutation>& edits = done.at(place);
+        const std::vector<const OperationRecord*>& records = done.at(place);
         const FileState& text = committed.at(place);
-        const std::string left = digest_of(edits.back().after), now = digest_of(text);
+        const std::string left = digest_of(review.state(records.back()->after)),
+                          now = digest_of(text);
         if (left == now) return false;
+        std::vector<FileMutation> edits;  // their texts may be large
+        for (const OperationRecord* edit : records) edits.push_back(review.mutation(*edit));
         // The user's own lines may stand beside those of the agent.
         const auto rest = text.exists ? without(text, edits) : std::nullopt;
         if (rest && !has_same_content(*rest, text)) return false;

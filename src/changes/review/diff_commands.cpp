@@ -81,7 +81,8 @@ void add_diff_commands(Router& router, const FileRouting& routing) {
     return shown(line_diff(before, after, read_options(params["options"])));
   });
   router.add("apply_patch", [](Call& call) -> Json {
-    return apply_patch(call.text("content"), call.text("patch"),
+    const std::string content = call.text("content"), patch = call.text("patch");
+    return apply_patch(content, patch,
                        first_boolean(call.params(), {"reverse", "revert"}).value_or(false));
   });
   router.add("save_merged_diff_content", saves_files({"filePath", "file_path"}), [&](Call& call) {

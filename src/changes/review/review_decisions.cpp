@@ -65,20 +65,25 @@ FoundFiles files_gone(const OpenReview& review, const std::vector<const Operatio
   const std::uint64_t since = absent.front()->time_ms();
   const std::string& session = absent.front()->session_id;
   const auto steps = review.steps_since(since - std::min(since, kClockTick));
-  std::map<fs::path, fs::path> moved;  // by commands of the session, from place to place
+  std::vector<const TurnStep*> moves;  // by commands of the session, in order
+  std::map<fs::path, bool> is_left;    // whether it has left a file at each place
   for (const TurnSteps& all : steps) {
+    if (all.session_id != session) continue;
     for (const TurnStep& it : all.steps) {
-      if (all.session_id == session && !it.moved_from.empty()) {
-        moved[it.moved_from] = review.place_of(*it.file_path);
-      }
+      if (!it.file_path) continue;
+      is_left[review.place_of(*it.file_path)] = !it.after.empty();
+      if (!it.moved_from.empty()) moves.push_back(&it);
     }
   }
   std::map<fs::path, std::vector<FileMutation>> known;
+  std::map<fs::path, fs::path> ends;  // of the ways that the files have gone
   for (const OperationRecord* it : absent) {
     const fs::path old = review.place_of(it->file_path);
-    fs::path place = old;
-    for (std::size_t left = moved.size(); left > 0 && !is_there(place); --left) {
-      if (const auto next = moved.find(place); next != moved.end()) place = next->second;
+    const auto [end, is_new] = ends.try_emplace(old, old);
+    fs::path& place = end->second;
+    for (const TurnStep* move : is_new ? moves : std::vector<const TurnStep*>()) {
+      const bool is_next = move->ended_at_ms > it->time_ms() && place == move->moved_from;
+      if (is_next) place = review.place_of(*move->file_path);
     }
     if (place != old) gone.moved[old] = place;
     if (!is_there(place)) known[place].push_back(review.mutation(*it));
@@ -124,6 +129,9 @@ FoundFiles files_gone(const OpenReview& review, const std::vector<const Operatio
     gone.last.merge(found.last);
     gone.removed.merge(found.removed);
   }
+  // What the session has deleted in the end comes back where it was at first.
+  std::erase_if(gone.moved,
+                [&](const auto& it) { return !is_there(it.second) && !is_left[it.second]; });
   return gone;
 }
 
@@ -135,6 +143,7 @@ void begin_half(const OpenReview& review, const std::string& session_id, const s
   const fs::path note = half_done(review);
   // Who takes a half back begins no other one.
   if (!review.index().connection_id && !fs::exists(note)) {
+    fs::create_directories(note.parent_path());
     replace_file(note, session_id + "\n" + id, {kOwnerOnly});
   }
 }
@@ -153,10 +162,21 @@ struct GoingBack {
 // By the places where they are now: the records may have one by several paths.
 using Files = std::map<fs::path, GoingBack>;
 
+// What a command has moved to a place, and another has removed from there, comes back where it was
+// before if that goes back as well.
+void leave_out_passing(GoingBack& file, const std::set<fs::path>& all) {
+  bool is_gone = false;
+  for (std::size_t at = file.records.size(); at-- > 0;) {
+    const OperationRecord& it = *file.records[at];
+    if (is_gone && it.moved_from && all.contains(*it.moved_from)) file.edits[at].before = {};
+    is_gone |= !it.after.existed;
+  }
+}
+
 // Finds out what the file is to hold. Gives why it stays, if it does. Throws Failure when nobody
 // can look at it.
 std::string plan(GoingBack& file, const fs::path& place, const OpenReview& review,
-                 const RemoteHost* machine, const FoundFiles& gone) {
+                 const RemoteHost* machine, const FoundFiles& gone, const std::set<fs::path>& all) {
   for (const OperationRecord* it : file.records) {
     file.names.insert(review.place_of(it->file_path));
     file.edits.push_back(review.mutation(*it));
@@ -167,6 +187,8 @@ std::string plan(GoingBack& file, const fs::path& place, const OpenReview& revie
     std::erase_if(file.edits, [](const FileMutation& it) { return !it.after.exists; });
   } else if (!leads_there(machine, review.index().workspace_path, *file.records.front())) {
     return changed(file.path);
+  } else {
+    leave_out_passing(file, all);
   }
   const FileState& first = file.edits.front().before;
   if (is_lost(first)) return fill_in("What file '{}' held wasn't kept, or is damaged", file.path);
@@ -398,7 +420,6 @@ void park_again(const TurnSteps& noted, const OpenReview& review, const Files& f
 // one edit alone.
 Rejected reject(OpenReview& review, SessionEdits& session, const auto& is_rejected,
                 const LaterEdits& later = {}) {
-  review.require_workspace();
   std::vector<const OperationRecord*> edits;
   for (const OperationRecord& it : session.operations) {
     if (is_rejected(it)) edits.push_back(&it);
@@ -410,10 +431,14 @@ Rejected reject(OpenReview& review, SessionEdits& session, const auto& is_reject
     return now == gone.moved.end() ? place : now->second;
   };
   Files files;
-  for (const OperationRecord* it : edits) files[place_now(*it)].records.push_back(it);
+  std::set<fs::path> all;  // where the records have them
+  for (const OperationRecord* it : edits) {
+    files[place_now(*it)].records.push_back(it);
+    all.insert(review.place_of(it->file_path));
+  }
   const auto machine = review.machine();
   const std::uint64_t begun_at_ms = now_ms();
-  for (auto& [place, it] : files) it.stays = plan(it, place, review, machine.get(), gone);
+  for (auto& [place, it] : files) it.stays = plan(it, place, review, machine.get(), gone, all);
   if (!machine) leave_to_branches(files);
   const UndoScope scope{session.session_id, review.index().workspace_path,
                         review.index().connection_id};
@@ -454,7 +479,7 @@ Rejected reject(OpenReview& review, SessionEdits& session, const auto& is_reject
     it.after = review.keep(known->second.after);
     count_lines(it, known->second.before, known->second.after);
   }
-  review.save_and_clean();
+  review.save();
   fs::remove(half_done(review));
   return rejected;
 }
@@ -489,6 +514,7 @@ std::string accept_operation(OpenReview& review, const std::string& session_id,
 }
 
 Rejected reject_session(OpenReview& review, const std::string& session_id, bool forget_session) {
+  review.require_workspace();
   Rejected rejected;
   if (SessionEdits* const session = find_session(review, session_id)) {
     rejected = reject(review, *session, [](const auto&) { return true; });
@@ -501,6 +527,7 @@ Rejected reject_session(OpenReview& review, const std::string& session_id, bool 
 }
 
 Rejected reject_file(OpenReview& review, const std::string& session_id, const std::string& named) {
+  review.require_workspace();
   Rejected rejected;
   const std::string file_path = review.recorded_path(named);
   if (SessionEdits* const session = find_session(review, session_id)) {
@@ -510,11 +537,13 @@ Rejected reject_file(OpenReview& review, const std::string& session_id, const st
   }
   if (!rejected.left.empty()) throw Failure(rejected.left.front());
   if (!rejected.files.empty()) rejected.files = {named};
+  review.save_and_clean();
   return rejected;
 }
 
 Rejected reject_operation(OpenReview& review, const std::string& session_id,
                           const std::string& operation_id) {
+  review.require_workspace();
   const OperationRecord operation = review.edit_of(session_id, operation_id);
   SessionEdits& session = review.edit(session_id);
   const FileMutation refused = review.mutation(operation);
@@ -545,6 +574,7 @@ Rejected reject_operation(OpenReview& review, const std::string& session_id,
   }
   Rejected rejected = reject(review, session, is_this_one, later);
   if (!rejected.left.empty()) throw Failure(rejected.left.front());
+  review.save_and_clean();
   return rejected;
 }
 

@@ -45,6 +45,9 @@ struct OperationRecord {
   std::string file_path;  // absolute, or as the caller gave it
   // Where that led at the end of all links, if it isn't clear from where the workspace is.
   std::optional<std::string> real_path;
+  // Where a command had taken the file from, if that is all that has become of it or the rest is
+  // the command's doing as well.
+  std::optional<std::string> moved_from = {};
   std::string operation_type;
   std::string tool_name;
   RecordedState before;
@@ -73,6 +76,7 @@ struct OperationRecord {
     f("lines_added", it.lines_added, required);
     f("lines_modified", it.lines_modified, required);
     f("lines_removed", it.lines_removed, required);
+    f("moved_from", it.moved_from);
     f("operation_id", it.operation_id, required);
     f("operation_type", it.operation_type, required);
     f("real_path", it.real_path);

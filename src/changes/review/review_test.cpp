@@ -169,10 +169,15 @@ TEST_F(ReviewTest, TakesNothingBackWhileTheFolderIsElsewhere) {
   const Json rejected = parse_json(daemon.call("reject_file", daemon.file("edited")));
   EXPECT_EQ(daemon.content("edited"), "user");
   const auto bring_back = [&] {
-    OpenReview review = daemon.reviews.open({.workspace_id = "w", .workspace_path = root});
+    // The records of the edits may be gone by then.
+    OpenReview review = daemon.reviews.open({.workspace_id = "new", .workspace_path = root});
     undo(review, "s", std::string(rejected["undoSnapshotId"].text().value()), daemon.events);
   };
   fs::rename(daemon.root, elsewhere);
+  {
+    OpenReview review = daemon.reviews.open({.workspace_id = "w", .workspace_path = root});
+    EXPECT_THROW(reject_session(review, "without edits", false), Failure);
+  }
   EXPECT_THROW(bring_back(), Failure);
   EXPECT_FALSE(fs::exists(daemon.root));
   fs::rename(elsewhere, daemon.root);

@@ -173,6 +173,7 @@ Writing::Writing(std::shared_ptr<const ChangeRecording> recording, TurnOfTool by
     found.state = found.digest == last.after ? glance(place) : look(place);
     found.state.stored_at.clear();
   }
+  for (auto& [place, found] : found_) found.identity = file_identity(place);
   begun_at_ms_ = change_time_from_now();
   noted.add({.turn_id = by_.turn_id,
              .turn_index = by_.turn_number - 1,
@@ -242,6 +243,8 @@ std::optional<std::string> Writing::end(const std::vector<ToldEdit>& told) {
   std::optional<std::string> changed;
   attempt("changes", "Can't note what " + by_.tool + " has changed",
           [&] { changed = record_all(told); });
+  // All files are looked at for those that are gone. Nobody waits for that: the review isn't open.
+  attempt("changes", "What was moved counts as deleted", [&] { record_moved(); });
   return changed;
 }
 
@@ -255,7 +258,7 @@ Writing::Steps Writing::last_edits(const OpenReview& review, const TurnSteps& no
 }
 
 std::optional<std::string> Writing::record_all(const std::vector<ToldEdit>& told) {
-  const std::uint64_t ended_at_ms = now_ms();
+  ended_at_ms_ = now_ms();
   const bool is_remote = recording_->scope.is_remote;
   const Parked parked = is_remote ? Parked() : parked_in(recording_->root);
   between_->lock()->parked = parked;
@@ -298,14 +301,13 @@ std::optional<std::string> Writing::record_all(const std::vector<ToldEdit>& told
       if (found != found_.end() && found->second.named) continue;
       record(review, edits, nullptr, place, &step, {});
     }
-    attempt("changes", "What was moved counts as deleted", [&] { record_moved(review, edits); });
   } catch (...) {
     edits.save(recording_->events);
     throw;
   }
   if (!is_remote) {
     look_at_files_of_others(review);
-    end_step(edits.steps(), ended_at_ms, parked);
+    end_step(edits.steps(), parked);
   }
   edits.save(recording_->events);
   return changed;
@@ -377,7 +379,11 @@ bool Writing::record(OpenReview& review, NewEdits& edits, const RemoteHost* mach
   }
   if (is_named && !machine) recording_->heard(place);
   if (!machine && !present.exists && !is_deletion) {
-    const TurnStep then{.ended_at_ms = looked_at_ms_, .identity = last ? last->identity : ""};
+    const bool is_seen = found != found_.end() && !found->second.identity.empty();
+    const TurnStep then{.ended_at_ms = looked_at_ms_,
+                        .identity = is_seen ? found->second.identity
+                                    : last  ? last->identity
+                                            : ""};
     gone_.emplace(place, LostFile{then, {{{place, {}, *before}}}});
   }
   if (!only_agent_knows) {
@@ -399,24 +405,49 @@ bool Writing::record(OpenReview& review, NewEdits& edits, const RemoteHost* mach
 
 // The files that the tool has moved are edited ones at their new places as well, so what commands
 // write there is on record. It may have written there itself.
-void Writing::record_moved(OpenReview& review, NewEdits& edits) {
+void Writing::record_moved() {
   // Another branch may have files that are much like these.
   if (gone_.empty() || (!head_.empty() && current_commit(recording_->root) != head_)) return;
-  for (const auto& [old, now] : find_lost(recording_->root, gone_, {}, {}).moved) {
+  const auto moved = find_lost(recording_->root, gone_, {}, {}).moved;
+  if (moved.empty()) return;
+  OpenReview review = recording_->store.open(recording_->scope);
+  steps_begin_ = 0;  // others may have done more
+  NewEdits edits(review, by_.session_id);
+  const auto all = review.steps_since(looked_at_ms_);
+  for (const auto& [old, now] : moved) {
+    const auto is_made_there = [&](const TurnStep& it) {
+      return it.file_path && it.before.empty() && !it.after.empty() &&
+             review.place_of(*it.file_path) == now;
+    };
+    const bool is_others = std::ranges::any_of(all, [&](const TurnSteps& it) {
+      return it.session_id != by_.session_id && std::ranges::any_of(it.steps, is_made_there);
+    });
+    // The user may have decided on it just now, or another tool of the session has been there.
+    const OperationRecord* const removal = review.last_edit(by_.session_id, old);
+    const OperationRecord* const edit = review.last_edit(by_.session_id, now);
+    const auto there = found_.find(now);
+    const bool is_known = there != found_.end();
+    if (is_others || !removal || removal->after.existed || is_known != (edit != nullptr)) continue;
     std::vector<std::string> made;  // the same file, if it has been there before
-    if (const auto there = found_.find(now); there != found_.end()) {
-      const OperationRecord* const edit = review.last_edit(by_.session_id, now);
-      if (there->second.state.exists || !edit || edit->before.existed) continue;
+    if (edit) {
+      if (there->second.state.exists || edit->before.existed) continue;
       made.push_back(edit->operation_id);
     }
     const FileState present = look(now);
     const Writer who = writer(review, now, present, looked_at_ms_);
     if (who == Writer::unclear) unclear_.insert(without_links(now));
+    OperationRecord move = edit_at(now, by_);
+    if (who == Writer::this_tool) move.moved_from = old;
     const FileState& before = gone_.at(old).edits->front().after;
-    edits.add_instead(made, edit_at(now, by_), who == Writer::this_tool ? before : present,
-                      present);
+    edits.add_instead(made, std::move(move), who == Writer::this_tool ? before : present, present);
     edits.steps().steps.back().moved_from = old;
   }
+  for (TurnStep& it : edits.steps().steps) {
+    const bool is_this_one = !it.file_path && it.turn_id == by_.turn_id &&
+                             it.begun_at_ms == earliest() && it.ended_at_ms == ended_at_ms_;
+    if (is_this_one) it.unclear.assign(unclear_.begin(), unclear_.end());
+  }
+  edits.save(recording_->events);
 }
 
 // Whether somebody has seen the file before the tool can have written it.
@@ -554,13 +585,13 @@ void Writing::look_at_files_of_others(const OpenReview& review) {
   }
 }
 
-void Writing::end_step(TurnSteps& noted, std::uint64_t ended_at_ms, const Parked& parked) const {
+void Writing::end_step(TurnSteps& noted, const Parked& parked) const {
   const auto this_one = std::ranges::find_if(noted.steps, [&](const TurnStep& it) {
     return !it.file_path && it.turn_id == by_.turn_id && it.begun_at_ms == earliest() &&
            it.ended_at_ms == 0;
   });
   if (this_one == noted.steps.end()) return;
-  this_one->ended_at_ms = ended_at_ms;
+  this_one->ended_at_ms = ended_at_ms_;
   this_one->unclear.assign(unclear_.begin(), unclear_.end());
   this_one->parked = without_parked(parked, parked_);
   this_one->unparked = without_parked(parked_, parked);

@@ -43,7 +43,8 @@ class Writing final : public FileMutationPort::Watch {
   struct Found {
     FileState state;  // without the content while the last edit has it
     std::string digest;
-    bool is_torn = false;  // somebody was writing it, so nobody knows what it held
+    std::string identity = {};  // see file_identity()
+    bool is_torn = false;       // somebody was writing it, so nobody knows what it held
     FileMutationPort::Kept kept = {};
     std::uint64_t last_edit_ms = 0;             // when the session had edited it last
     std::optional<OperationRecord> named = {};  // the edit of it, if the tool has named it
@@ -63,16 +64,16 @@ class Writing final : public FileMutationPort::Watch {
   enum class Writer { this_tool, somebody_else, unclear };
   Writer writer(const OpenReview& review, const std::filesystem::path& place,
                 const FileState& present, std::uint64_t since) const;
-  void record_moved(OpenReview& review, NewEdits& edits);
+  void record_moved();
   void look_at_files_of_others(const OpenReview& review);
   // When the tool may have begun to write.
   std::uint64_t earliest() const { return by_.begun_at_ms > 0 ? by_.begun_at_ms : begun_at_ms_; }
-  void end_step(TurnSteps& noted, std::uint64_t ended_at_ms, const Parked& parked) const;
+  void end_step(TurnSteps& noted, const Parked& parked) const;
 
   const std::shared_ptr<const ChangeRecording> recording_;
   const TurnOfTool by_;
   const std::shared_ptr<Guarded<BetweenTools>> between_;  // of the session
-  std::uint64_t begun_at_ms_ = 0;
+  std::uint64_t begun_at_ms_ = 0, ended_at_ms_ = 0;
   Parked parked_;                   // right before the tool
   std::uint64_t looked_at_ms_ = 0;  // right before it looked at the files
   std::map<std::filesystem::path, Found> found_;

@@ -595,7 +595,11 @@ TEST_F(WritingTest, FollowsAFileFromPlaceToPlace) {
            {{"EDIT", "mv a b", "EDIT", "mv b c", "EDIT"}, "c"},
            {{"EDIT", "mv a b", "mv b c", "sed -i s/3/agent/ c"}, "c"},
            {{"EDIT", "mv a b", "EDIT", "mv b a", "sed -i s/3/agent/ a"}, "a"},
-           {{"EDIT", "mv a b; sed -i s/3/agent/ b", "mv b c", "USER mv c d"}, "d"}}) {
+           {{"EDIT", "mv a b; sed -i s/3/agent/ b", "mv b c", "USER mv c d"}, "d"},
+           {{"EDIT", "mv a b", "USER sed -i s/5/5/ b", "mv b c", "EDIT"}, "c"},
+           {{"EDIT", "mv a b", "mv b c", "rm c"}, "a"},
+           {{"EDIT", "mv a b", "seq 9 > a", "rm b"}, "a"},
+           {{"EDIT", "mv a b", "mv b a", "USER rm a"}, "a"}}) {
     for (const bool is_kept : {true, false}) {
       const std::string chat =
           testing::PrintToString(steps) + (is_kept ? "" : " without checkpoints");
@@ -616,7 +620,7 @@ TEST_F(WritingTest, FollowsAFileFromPlaceToPlace) {
           in_shell(step);
         }
       }
-      const std::string all = "tail -n +1 *", before = in_shell(all);
+      const std::string all = "tail -n +1 $(ls) < /dev/null", before = in_shell(all);
       OpenReview review = reviews.open(scope);
       const Rejected rejected = reject_session(review, chat, false);
       EXPECT_EQ(in_shell("ls; cat *"), outcome + "\n" + in_shell("seq 9")) << chat;
@@ -625,6 +629,28 @@ TEST_F(WritingTest, FollowsAFileFromPlaceToPlace) {
       EXPECT_EQ(in_shell(all), before) << chat;
     }
   }
+}
+
+// Another chat writes a file that is much like one that a command removes.
+TEST_F(WritingTest, TakesNoNewFileOfAnotherChatForAMovedOne) {
+  const std::string theirs = "agent\n2\n3\nanother's\n";
+  in_shell("mkdir x y; seq 4 > x/f");
+  begin("Read", "another").reset();
+  sleep_for(std::chrono::milliseconds(3 * kClockTick));
+  {
+    const auto watch = begin("Edit");
+    watch->name("x/f");
+    write("x/f", "agent\n2\n3\n4\n");
+  }
+  {
+    const auto command = begin("ExecCommand");
+    write("y/f", theirs);
+    recorders.at("another").record({"another", "t", 1, "Write"}, {"y/f", {}, look(root / "y/f")});
+    fs::remove(root / "x/f");
+  }
+  OpenReview review = reviews.open(scope);
+  reject_session(review, "s", false);
+  EXPECT_EQ(text("x/f") + text("y/f"), "1\n2\n3\n4\n" + theirs);
 }
 
 // An agent makes the same edit in several folders, and removes one of them.

@@ -33,6 +33,12 @@ std::map<fs::path, FileState> as_committed(const std::vector<fs::path>& files) {
   return all;
 }
 
+// Whether anything of the edit is in the text.
+bool takes_away(const FileState& text, const FileMutation& edit) {
+  const auto rest = without(text, {&edit, 1});
+  return rest && !has_same_content(*rest, text);
+}
+
 }  // namespace
 
 void accept_committed(ReviewStore& reviews, const std::vector<fs::path>& files,
@@ -64,11 +70,19 @@ void accept_committed(ReviewStore& reviews, const std::vector<fs::path>& files,
         const std::string left = digest_of(review.state(records.back()->after)),
                           now = digest_of(text);
         if (left == now) return false;
-        std::vector<FileMutation> edits;  // their texts may be large
-        for (const OperationRecord* edit : records) edits.push_back(review.mutation(*edit));
-        // The user's own lines may stand beside those of the agent.
-        const auto rest = text.exists ? without(text, edits) : std::nullopt;
-        if (rest && !has_same_content(*rest, text)) return false;
+        // The user's own lines may stand beside those of the agent. But what he has left out of the
+        // commit is still to be looked at.
+        const FileState here = look(place);
+        bool has_any = false;
+        const bool lacks_any = std::ranges::any_of(records, [&](const OperationRecord* one) {
+          if (one->session_id != it.first) return false;
+          const FileMutation edit = review.mutation(*one),
+                             again{edit.path, edit.after, edit.before};
+          const bool is_in = takes_away(text, edit);
+          has_any |= is_in;
+          return (!is_in || takes_away(text, again)) && takes_away(here, edit);
+        });
+        if (text.exists && has_any && !lacks_any) return false;
         return std::ranges::none_of(by_user.steps, [&](const TurnStep& his) {
           return his.file_path == place && his.before == left && his.after == now;
         });

@@ -164,6 +164,13 @@ FoundFiles find_lost(const fs::path& root, std::map<fs::path, LostFile> lost,
   moments = moments_of(root, std::move(moments));
   std::map<fs::path, bool> removed;
   if (!moments.empty()) removed = removed_by_commits(root, earliest);
+  // The user may have committed a like one beside it before he removed it.
+  for (const fs::path& place : places) names.insert(place.lexically_relative(root));
+  const FilePaths committed =
+      moments.empty() ? FilePaths() : files_among(moments.front(), std::move(names));
+  const auto is_committed = [&](const fs::path& place) {
+    return committed.contains(place.lexically_relative(root).native());
+  };
   const auto seen = last_seen(root, moments, std::move(places));
   for (const auto& [place, file] : lost) {
     const auto last = seen.find(place);
@@ -184,6 +191,7 @@ FoundFiles find_lost(const fs::path& root, std::map<fs::path, LostFile> lost,
       for (auto it = since.begin(); it != since.end(); ++it) {
         if (it->born_ms + kClockTick < file.last.ended_at_ms) continue;
         if (is_seen && last->second.had(it->place)) continue;
+        if (is_committed(place) && is_committed(it->place)) continue;
         const double like = likeness(place, left, words, *it, by_words);
         if (like <= most || !may_have_edits(*it->now)) continue;
         most = like;

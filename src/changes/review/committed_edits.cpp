@@ -63,6 +63,7 @@ void accept_committed(ReviewStore& reviews, const std::vector<fs::path>& files,
         edited.emplace(it->session_id, it->file_path);
         done[review.place_of(it->file_path)].push_back(it);
       }
+      std::vector<OperationRecord> in_part;  // the last of those that are in the commit
       std::erase_if(edited, [&](const auto& it) {
         const fs::path place = review.place_of(it.second);
         const std::vector<const OperationRecord*>& records = done.at(place);
@@ -73,20 +74,29 @@ void accept_committed(ReviewStore& reviews, const std::vector<fs::path>& files,
         // The user's own lines may stand beside those of the agent. But what he has left out of the
         // commit is still to be looked at.
         const FileState here = look(place);
-        bool has_any = false;
-        const bool lacks_any = std::ranges::any_of(records, [&](const OperationRecord* one) {
-          if (one->session_id != it.first) return false;
+        const OperationRecord* last = nullptr;
+        for (const OperationRecord* one : records) {
+          if (one->session_id != it.first || !text.exists) continue;
           const FileMutation edit = review.mutation(*one),
                              again{edit.path, edit.after, edit.before};
           const bool is_in = takes_away(text, edit);
-          has_any |= is_in;
-          return (!is_in || takes_away(text, again)) && takes_away(here, edit);
-        });
-        if (text.exists && has_any && !lacks_any) return false;
+          if ((!is_in || takes_away(text, again)) && takes_away(here, edit)) {
+            if (last) in_part.push_back(*last);
+            return true;
+          }
+          if (is_in) last = one;
+        }
+        if (last) return false;
         return std::ranges::none_of(by_user.steps, [&](const TurnStep& his) {
           return his.file_path == place && his.before == left && his.after == now;
         });
       });
+      for (const OperationRecord& it : in_part) {
+        const std::string file = accept_operation(review, it.session_id, it.operation_id);
+        events.emit("operation_accepted", {{"session_id", it.session_id},
+                                           {"operation_id", it.operation_id},
+                                           {"file_path", file}});
+      }
       if (edited.empty()) continue;
       accept_files(review, edited);
       for (const auto& [session, file] : edited) {

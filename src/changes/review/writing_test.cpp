@@ -471,9 +471,10 @@ TEST_F(WritingTest, AcceptsWhatTheUserCommitsAsItWasLeft) {
     agent.record({"s", "t", 1, "Edit"}, {file.filename(), before, look(file)});
   }
   write("with his", "agent\n2\n3\nhis\n");
-  write("in part", "1\n2\n3\n4\n");
-  for (const auto& [chat, text] :
-       {std::pair("one", "agent\n2\n3\n4\n"), std::pair("two", "agent\n2\n3\nmore\n")}) {
+  write("in part", "1\n2\n3\n4\n5\n6\n7\n");
+  for (const auto& [chat, text] : {std::pair("one", "agent\n2\n3\n4\n5\n6\n7\n"),
+                                   std::pair("two", "agent\n2\n3\nmore\n5\n6\n7\n"),
+                                   std::pair("one", "agent\n2\n3\nmore\n5\n6\nlast\n")}) {
     const FileState before = look(root / "in part");
     write("in part", text);
     agent.record({chat, "t", 1, "Edit"}, {"in part", before, look(root / "in part")});
@@ -481,7 +482,8 @@ TEST_F(WritingTest, AcceptsWhatTheUserCommitsAsItWasLeft) {
   save_as_user("formatted", "Agent");  // by a hook of his commit
   in_shell(
       "git init -q; git add left formatted edited with* before*; "
-      "printf 'agent\\n2\\n3\\n4\\n' > part; git add part; id=$(git hash-object -w part); "
+      "printf 'agent\\n2\\n3\\n4\\n5\\n6\\n7\\n' > part; git add part; id=$(git hash-object -w "
+      "part); "
       "git update-index --add --cacheinfo 100644,$id,'in part'; "
       "git -c user.name=A -c user.email=a@b commit -qm Some; git add open");
   write("before his", "agent\n2\n3\nhis\n");
@@ -493,9 +495,9 @@ TEST_F(WritingTest, AcceptsWhatTheUserCommitsAsItWasLeft) {
     undecided.insert(fs::path(it.file_path).filename());
   }
   EXPECT_EQ(undecided, (std::set<std::string>{"edited", "open"}));
-  // One chat's edit of it is in the commit, the other's isn't.
+  // Only the first edit of it is in the commit.
   const auto sessions = reviews.open(here).index().sessions;
-  EXPECT_EQ(sessions.contains("one") ? sessions.at("one").operations.size() : 0, 0u);
+  EXPECT_EQ(sessions.at("one").operations.size(), 1u);
   EXPECT_EQ(sessions.at("two").operations.size(), 1u);
 }
 

@@ -56,18 +56,18 @@ FileTexts file_texts(const OpenReview& review, const std::string& session_id,
                      const std::string& named,
                      const std::optional<std::string>& operation_id = {}) {
   const std::string file_path = review.recorded_path(named);
+  const auto is_of_file = review.edits_file(session_id, file_path);
   const OperationRecord* first = nullptr;
   const OperationRecord* last = nullptr;
   for (const OperationRecord& operation : review.edits_of(session_id)) {
     if (operation.operation_id == operation_id) {
       return {review.text(operation.before), review.text(operation.after)};
     }
-    if (!review.is_same_file(operation.file_path, file_path)) continue;
-    if (!first) first = &operation;
-    last = &operation;
+    if (!first && is_of_file(operation)) first = &operation;
+    if (review.is_same_file(operation.file_path, file_path)) last = &operation;
   }
   const auto present = text_on_disk(review, file_path);
-  if (!first) return {present.value_or(""), present.value_or("")};
+  if (!last) return {present.value_or(""), present.value_or("")};
   return {review.text(first->before), present ? *present : review.text(last->after),
           first->operation_type};
 }

@@ -493,9 +493,7 @@ void accept_session(OpenReview& review, const std::string& session_id) {
 
 void accept_files(OpenReview& review, const EditedFiles& files) {
   for (const auto& [session_id, named] : files) {
-    const std::string file_path = review.recorded_path(named);
-    accept(review, session_id,
-           [&](const auto& it) { return review.is_same_file(it.file_path, file_path); });
+    accept(review, session_id, review.edits_file(session_id, review.recorded_path(named)));
   }
   review.save_and_clean();
 }
@@ -529,11 +527,8 @@ Rejected reject_session(OpenReview& review, const std::string& session_id, bool 
 Rejected reject_file(OpenReview& review, const std::string& session_id, const std::string& named) {
   review.require_workspace();
   Rejected rejected;
-  const std::string file_path = review.recorded_path(named);
   if (SessionEdits* const session = find_session(review, session_id)) {
-    rejected = reject(review, *session, [&](const OperationRecord& it) {
-      return review.is_same_file(it.file_path, file_path);
-    });
+    rejected = reject(review, *session, review.edits_file(session_id, review.recorded_path(named)));
   }
   if (!rejected.left.empty()) throw Failure(rejected.left.front());
   if (!rejected.files.empty()) rejected.files = {named};

@@ -423,6 +423,23 @@ bool OpenReview::is_same_file(const std::string& a, const std::string& b) const 
   return (root / a).lexically_normal() == (root / b).lexically_normal();
 }
 
+std::function<bool(const OperationRecord&)> OpenReview::edits_file(
+    const std::string& session_id, const std::string& file_path) const {
+  std::vector<std::string> paths = {file_path};
+  const auto is_known = [this](const std::vector<std::string>& all, const std::string& path) {
+    return std::ranges::any_of(all, [&](const auto& it) { return is_same_file(it, path); });
+  };
+  for (std::size_t known = 0; known != paths.size();) {
+    known = paths.size();
+    for (const OperationRecord& it : edits_of(session_id)) {
+      if (!it.moved_from) continue;
+      const bool has_now = is_known(paths, it.file_path), has_old = is_known(paths, *it.moved_from);
+      if (has_now != has_old) paths.push_back(has_now ? *it.moved_from : it.file_path);
+    }
+  }
+  return [=](const OperationRecord& it) { return is_known(paths, it.file_path); };
+}
+
 const BaselineRecord* OpenReview::find_baseline(const std::string& file_path) const {
   const auto& all = index().baselines;
   auto found = all.find(file_path);

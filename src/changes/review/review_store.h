@@ -7,6 +7,7 @@
 #pragma once
 
 #include <filesystem>
+#include <functional>
 #include <map>
 #include <memory>
 #include <optional>
@@ -160,6 +161,9 @@ class OpenReview {
   std::string recorded_path(const std::string& named) const;
   // Whether both paths mean the same file of the workspace: "a.txt", "./a.txt" or the absolute one.
   bool is_same_file(const std::string& a, const std::string& b) const;
+  // Whether edits of a session are of this file: its commands may have moved it meanwhile.
+  std::function<bool(const OperationRecord&)> edits_file(const std::string& session_id,
+                                                         const std::string& file_path) const;
   // The state that a file had at first, or when the user accepted the last edit. Nothing when
   // nobody has edited it.
   std::optional<RecordedState> baseline_of(const std::string& file_path) const;

@@ -643,6 +643,9 @@ TEST_F(WritingTest, FollowsAFileFromPlaceToPlace) {
       EXPECT_EQ(rejected.left, std::vector<std::string>()) << chat;
       undo(review, chat, rejected.undo_id, events);
       EXPECT_EQ(in_shell(all), before) << chat;
+      // All of the file goes back, whichever place of it the user names.
+      reject_file(review, chat, std::string(review.edits_of(chat).back().file_path));
+      EXPECT_EQ(in_shell("ls; cat *"), outcome + "\n" + in_shell("seq 9")) << chat;
     }
   }
 }

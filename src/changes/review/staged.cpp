@@ -203,16 +203,17 @@ void unstage(const fs::path& top, const RefusedTexts& refused, const StagedBefor
   unstage(top, base, staged_changes(top, base, refused), refused, before);
 }
 
-std::vector<fs::path> unstage(const std::map<fs::path, TakenBack>& files,
-                              const std::map<fs::path, std::string>& before) {
-  std::vector<fs::path> unclear;
+std::set<fs::path> unstage(const std::map<fs::path, TakenBack>& files,
+                           const std::map<fs::path, std::string>& before) {
+  std::set<fs::path> unclear;
   std::map<fs::path, std::map<std::string, const TakenBack*, std::less<>>> by_top;
   for (const auto& [place, file] : files) {
     const fs::path top = top_of(place);
     if (!top.empty()) by_top[top].emplace(place.lexically_relative(top), &file);
   }
   for (const auto& [top, taken] : by_top) {
-    attempt("changes", "What was taken back may still be staged", [&] {
+    std::set<fs::path> staged_ones;
+    const bool is_done = attempt("changes", "What was taken back may still be staged", [&] {
       const std::string base = base_of(top), changes = staged_changes(top, base, taken);
       StagedBefore staged;
       for (const auto& [place, entry] : before) staged[place.lexically_relative(top)] = entry;
@@ -221,7 +222,10 @@ std::vector<fs::path> unstage(const std::map<fs::path, TakenBack>& files,
       auto present = raw_changes(changes);
       std::erase_if(present, [&](const RawChange& it) { return !taken.contains(it.path); });
       std::vector<std::string> ids;
-      for (const RawChange& it : present) ids.emplace_back(it.id);
+      for (const RawChange& it : present) {
+        ids.emplace_back(it.id);
+        staged_ones.insert(top / it.path);
+      }
       const Blobs blobs(top, ids);
       for (std::size_t at = 0; at < present.size(); ++at) {
         const auto& [path, file] = *taken.find(present[at].path);
@@ -234,7 +238,7 @@ std::vector<fs::path> unstage(const std::map<fs::path, TakenBack>& files,
         if (!now.exists || texts[path].contains(ids[at])) continue;
         const auto rest = without(now, file->edits);
         if (!rest || !rest->content) {
-          unclear.push_back(top / path);
+          unclear.insert(top / path);
         } else if (rest->content != now.content) {
           texts[path].insert(ids[at]);
           const std::string id = git_bytes(top, {"hash-object", "-w", "--stdin"},
@@ -244,6 +248,7 @@ std::vector<fs::path> unstage(const std::map<fs::path, TakenBack>& files,
       }
       unstage(top, base, changes, texts, staged);
     });
+    if (!is_done) unclear.merge(staged_ones);  // somebody else may be at work in the index
   }
   return unclear;
 }

@@ -53,7 +53,7 @@ struct TakenBack {
   std::vector<FileMutation> edits;
   FileState stood;  // right before they were taken back
 };
-std::vector<std::filesystem::path> unstage(
+std::set<std::filesystem::path> unstage(
     const std::map<std::filesystem::path, TakenBack>& files,
     const std::map<std::filesystem::path, std::string>& before = {});
 

@@ -33,10 +33,27 @@ std::map<fs::path, FileState> as_committed(const std::vector<fs::path>& files) {
   return all;
 }
 
-// Whether anything of the edit is in the text.
-bool takes_away(const FileState& text, const FileMutation& edit) {
+// Whether something of the edit is in the text. Nothing where others have changed the same lines.
+std::optional<bool> has_any(const FileState& text, const FileMutation& edit) {
   const auto rest = without(text, {&edit, 1});
-  return rest && !has_same_content(*rest, text);
+  return rest ? std::optional(!has_same_content(*rest, text)) : std::nullopt;
+}
+
+// How many of a file's edits the commit has, from the first on. The user's own lines may stand
+// beside them. But what he has left out is still to be looked at.
+std::size_t count_committed(const OpenReview& review,
+                            const std::vector<const OperationRecord*>& edits, const FileState& text,
+                            const FileState& present) {
+  std::size_t count = 0;
+  for (std::size_t at = 0; text.exists && at < edits.size(); ++at) {
+    const FileMutation edit = review.mutation(*edits[at]),
+                       again{edit.path, edit.after, edit.before};
+    const auto is_in = has_any(text, edit), is_here = has_any(present, edit);
+    const bool is_whole = is_in == true && has_any(text, again) != true;
+    if (is_in == false ? is_here != false : is_here == true && !is_whole) return count;
+    if (is_in == true) count = at + 1;
+  }
+  return count == 0 ? 0 : edits.size();  // of the others nothing is left
 }
 
 }  // namespace
@@ -57,51 +74,37 @@ void accept_committed(ReviewStore& reviews, const std::vector<fs::path>& files,
         }
       }
       std::ranges::stable_sort(all, {}, &OperationRecord::time);
-      std::map<fs::path, std::vector<const OperationRecord*>> done;
-      EditedFiles edited;
+      std::map<fs::path, const OperationRecord*> last;
+      std::map<std::pair<std::string, std::string>, std::vector<const OperationRecord*>> edited;
       for (const OperationRecord* it : all) {
-        edited.emplace(it->session_id, it->file_path);
-        done[review.place_of(it->file_path)].push_back(it);
+        last[review.place_of(it->file_path)] = it;
+        edited[{it->session_id, it->file_path}].push_back(it);
       }
-      std::vector<OperationRecord> in_part;  // the last of those that are in the commit
-      std::erase_if(edited, [&](const auto& it) {
-        const fs::path place = review.place_of(it.second);
-        const std::vector<const OperationRecord*>& records = done.at(place);
+      std::map<std::string, std::set<std::string>> accepted;
+      std::vector<std::pair<std::string, Json>> told;
+      for (const auto& [file, edits] : edited) {
+        const fs::path place = review.place_of(file.second);
         const FileState& text = committed.at(place);
-        const std::string left = digest_of(review.state(records.back()->after)),
+        const std::string left = digest_of(review.state(last.at(place)->after)),
                           now = digest_of(text);
-        if (left == now) return false;
-        // The user's own lines may stand beside those of the agent. But what he has left out of the
-        // commit is still to be looked at.
-        const FileState here = look(place);
-        const OperationRecord* last = nullptr;
-        for (const OperationRecord* one : records) {
-          if (one->session_id != it.first || !text.exists) continue;
-          const FileMutation edit = review.mutation(*one),
-                             again{edit.path, edit.after, edit.before};
-          const bool is_in = takes_away(text, edit);
-          if ((!is_in || takes_away(text, again)) && takes_away(here, edit)) {
-            if (last) in_part.push_back(*last);
-            return true;
-          }
-          if (is_in) last = one;
+        const bool is_whole =
+            left == now || std::ranges::any_of(by_user.steps, [&](const TurnStep& his) {
+              return his.file_path == place && his.before == left && his.after == now;
+            });
+        const std::size_t count =
+            is_whole ? edits.size() : count_committed(review, edits, text, look(place));
+        if (count == 0) continue;
+        for (std::size_t at = 0; at < count; ++at) {
+          accepted[file.first].insert(edits[at]->operation_id);
         }
-        if (last) return false;
-        return std::ranges::none_of(by_user.steps, [&](const TurnStep& his) {
-          return his.file_path == place && his.before == left && his.after == now;
-        });
-      });
-      for (const OperationRecord& it : in_part) {
-        const std::string file = accept_operation(review, it.session_id, it.operation_id);
-        events.emit("operation_accepted", {{"session_id", it.session_id},
-                                           {"operation_id", it.operation_id},
-                                           {"file_path", file}});
+        Json event{{"session_id", file.first}, {"file_path", file.second}};
+        const bool is_all = count == edits.size();
+        if (!is_all) event.set("operation_id", edits[count - 1]->operation_id);
+        told.emplace_back(is_all ? "file_accepted" : "operation_accepted", std::move(event));
       }
-      if (edited.empty()) continue;
-      accept_files(review, edited);
-      for (const auto& [session, file] : edited) {
-        events.emit("file_accepted", {{"session_id", session}, {"file_path", file}});
-      }
+      if (accepted.empty()) continue;
+      accept_edits(review, accepted);
+      for (const auto& [name, event] : told) events.emit(name, event);
     }
   });
 }

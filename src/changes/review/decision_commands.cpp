@@ -38,7 +38,7 @@ void add_decision_commands(Router& router, ReviewStore& reviews) {
   });
   router.add("accept_file", kDecides, [=](Call& call) {
     const std::string session = session_of(call), file = file_of(call);
-    decide(call, [&](OpenReview& review) { accept_files(review, {{session, file}}); });
+    decide(call, [&](OpenReview& review) { accept_file(review, session, file); });
     call.events().emit("file_accepted", {{"session_id", session}, {"file_path", file}});
     return done("File changes accepted");
   });

@@ -162,24 +162,16 @@ struct GoingBack {
 // By the places where they are now: the records may have one by several paths.
 using Files = std::map<fs::path, GoingBack>;
 
-// What a command has moved to a place, and another has removed from there, comes back where it was
-// before if that goes back as well.
-void leave_out_passing(GoingBack& file, const std::set<fs::path>& all) {
-  bool is_gone = false;
-  for (std::size_t at = file.records.size(); at-- > 0;) {
-    const OperationRecord& it = *file.records[at];
-    if (is_gone && it.moved_from && all.contains(*it.moved_from)) file.edits[at].before = {};
-    is_gone |= !it.after.existed;
-  }
-}
-
 // Finds out what the file is to hold. Gives why it stays, if it does. Throws Failure when nobody
 // can look at it.
 std::string plan(GoingBack& file, const fs::path& place, const OpenReview& review,
-                 const RemoteHost* machine, const FoundFiles& gone, const std::set<fs::path>& all) {
+                 const RemoteHost* machine, const FoundFiles& gone, const Files& files) {
   for (const OperationRecord* it : file.records) {
     file.names.insert(review.place_of(it->file_path));
     file.edits.push_back(review.mutation(*it));
+    // What was moved away from a place that gets its own file back isn't to be there twice.
+    const auto& old = it->moved_from;
+    if (old && place != *old && files.contains(*old)) file.edits.back().before = {};
   }
   file.is_moved = !file.names.contains(place) || file.names.size() > 1;
   file.path = file.is_moved ? place.native() : file.records.front()->file_path;
@@ -187,8 +179,6 @@ std::string plan(GoingBack& file, const fs::path& place, const OpenReview& revie
     std::erase_if(file.edits, [](const FileMutation& it) { return !it.after.exists; });
   } else if (!leads_there(machine, review.index().workspace_path, *file.records.front())) {
     return changed(file.path);
-  } else {
-    leave_out_passing(file, all);
   }
   const FileState& first = file.edits.front().before;
   if (is_lost(first)) return fill_in("What file '{}' held wasn't kept, or is damaged", file.path);
@@ -431,15 +421,18 @@ Rejected reject(OpenReview& review, SessionEdits& session, const auto& is_reject
     return now == gone.moved.end() ? place : now->second;
   };
   Files files;
-  std::set<fs::path> all;  // where the records have them
-  for (const OperationRecord* it : edits) {
-    files[place_now(*it)].records.push_back(it);
-    all.insert(review.place_of(it->file_path));
-  }
+  for (const OperationRecord* it : edits) files[place_now(*it)].records.push_back(it);
   const auto machine = review.machine();
   const std::uint64_t begun_at_ms = now_ms();
-  for (auto& [place, it] : files) it.stays = plan(it, place, review, machine.get(), gone, all);
+  for (auto& [place, it] : files) it.stays = plan(it, place, review, machine.get(), gone, files);
   if (!machine) leave_to_branches(files);
+  for (auto& [place, file] : files) {
+    for (const OperationRecord* it : file.records) {
+      const auto old = it->moved_from ? files.find(*it->moved_from) : files.end();
+      const bool stays = old != files.end() && !old->second.stays.empty();
+      if (stays && file.stays.empty()) file.stays = changed(file.path);  // else it would be lost
+    }
+  }
   const UndoScope scope{session.session_id, review.index().workspace_path,
                         review.index().connection_id};
   std::optional<CancelShield> shield;
@@ -491,9 +484,14 @@ void accept_session(OpenReview& review, const std::string& session_id) {
   review.save_and_clean();
 }
 
-void accept_files(OpenReview& review, const EditedFiles& files) {
-  for (const auto& [session_id, named] : files) {
-    accept(review, session_id, review.edits_file(session_id, review.recorded_path(named)));
+void accept_file(OpenReview& review, const std::string& session_id, const std::string& file_path) {
+  accept(review, session_id, review.edits_file(session_id, review.recorded_path(file_path)));
+  review.save_and_clean();
+}
+
+void accept_edits(OpenReview& review, const std::map<std::string, std::set<std::string>>& edits) {
+  for (const auto& [session_id, ids] : edits) {
+    accept(review, session_id, [&](const auto& it) { return ids.contains(it.operation_id); });
   }
   review.save_and_clean();
 }

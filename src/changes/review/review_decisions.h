@@ -8,10 +8,10 @@
 #include <cstdint>
 #include <filesystem>
 #include <functional>
+#include <map>
 #include <optional>
 #include <set>
 #include <string>
-#include <utility>
 #include <vector>
 
 #include "base/rpc/event_bus.h"
@@ -21,8 +21,9 @@ namespace brask {
 
 // Accepting makes what a file held after the edit its new baseline.
 void accept_session(OpenReview& review, const std::string& session_id);
-using EditedFiles = std::set<std::pair<std::string, std::string>>;  // sessions, and their files
-void accept_files(OpenReview& review, const EditedFiles& files);
+void accept_file(OpenReview& review, const std::string& session_id, const std::string& file_path);
+// Accepts edits by their sessions and ids.
+void accept_edits(OpenReview& review, const std::map<std::string, std::set<std::string>>& edits);
 // Accepts an edit with all earlier ones on the same file. Gives the path of the file.
 std::string accept_operation(OpenReview& review, const std::string& session_id,
                              const std::string& operation_id);

@@ -425,19 +425,30 @@ bool OpenReview::is_same_file(const std::string& a, const std::string& b) const 
 
 std::function<bool(const OperationRecord&)> OpenReview::edits_file(
     const std::string& session_id, const std::string& file_path) const {
-  std::vector<std::string> paths = {file_path};
-  const auto is_known = [this](const std::vector<std::string>& all, const std::string& path) {
-    return std::ranges::any_of(all, [&](const auto& it) { return is_same_file(it, path); });
-  };
-  for (std::size_t known = 0; known != paths.size();) {
-    known = paths.size();
-    for (const OperationRecord& it : edits_of(session_id)) {
-      if (!it.moved_from) continue;
-      const bool has_now = is_known(paths, it.file_path), has_old = is_known(paths, *it.moved_from);
-      if (has_now != has_old) paths.push_back(has_now ? *it.moved_from : it.file_path);
-    }
+  const auto& all = edits_of(session_id);
+  if (std::ranges::none_of(all, [](const auto& it) { return it.moved_from.has_value(); })) {
+    return [=, this](const auto& it) { return is_same_file(it.file_path, file_path); };
   }
-  return [=](const OperationRecord& it) { return is_known(paths, it.file_path); };
+  std::map<fs::path, std::size_t> last;       // which file was last at each place
+  std::set<fs::path> left;                    // the places from which one was moved
+  std::map<std::string, std::size_t> edited;  // by the ids of the edits
+  for (const OperationRecord& it : all) {
+    const fs::path here = place_of(it.file_path);
+    if (it.moved_from) {
+      last[here] = last.try_emplace(*it.moved_from, edited.size()).first->second;
+      left.insert(*it.moved_from);
+    } else if (left.contains(here) || !last.contains(here)) {
+      last[here] = edited.size();
+    }
+    left.erase(here);
+    edited[it.operation_id] = last[here];
+  }
+  const auto named = last.find(place_of(file_path));
+  if (named == last.end()) return [](const auto&) { return false; };
+  return [edited, file = named->second](const auto& it) {
+    const auto known = edited.find(it.operation_id);
+    return known != edited.end() && known->second == file;
+  };
 }
 
 const BaselineRecord* OpenReview::find_baseline(const std::string& file_path) const {

@@ -615,6 +615,7 @@ TEST_F(WritingTest, FollowsAFileFromPlaceToPlace) {
            {{"EDIT", "mv a b", "USER sed -i s/5/5/ b", "mv b c", "EDIT"}, "c"},
            {{"EDIT", "mv a b", "mv b c", "rm c"}, "a"},
            {{"EDIT", "mv a b", "seq 9 > a", "rm b"}, "a"},
+           {{"EDIT", "mv a b", "seq 9 > a"}, "a"},
            {{"EDIT", "mv a b", "mv b a", "USER rm a"}, "a"}}) {
     for (const bool is_kept : {true, false}) {
       const std::string chat =
@@ -643,7 +644,8 @@ TEST_F(WritingTest, FollowsAFileFromPlaceToPlace) {
       EXPECT_EQ(rejected.left, std::vector<std::string>()) << chat;
       undo(review, chat, rejected.undo_id, events);
       EXPECT_EQ(in_shell(all), before) << chat;
-      // All of the file goes back, whichever place of it the user names.
+      // All of one file goes back, whichever place of it the user names.
+      if (rejected.files.size() > 1) continue;
       reject_file(review, chat, std::string(review.edits_of(chat).back().file_path));
       EXPECT_EQ(in_shell("ls; cat *"), outcome + "\n" + in_shell("seq 9")) << chat;
     }

@@ -40,6 +40,7 @@ CheckpointFiles files_of_checkpoint(const fs::path& workspace, const CheckpointS
       for (const CheckpointFileRecord& file : it->files) changed.insert(file.path);
     }
     for (const CheckpointOmission& it : then.omissions) changed.insert(it.path);
+    if (now.seen) changed.insert(now.seen->marked.begin(), now.seen->marked.end());
     std::ranges::copy_if(kept, std::inserter(files.settled, files.settled.end()),
                          [&](const std::string& path) { return !changed.contains(path); });
     for (const std::string& path : files.settled) only.erase(path);

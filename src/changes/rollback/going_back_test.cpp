@@ -414,7 +414,7 @@ class BesideOthers : public SessionHold {
     Rejected rejected;
     try {
       if (how == 0) accept_operation(review, chat.id, one.operation_id);
-      if (how == 1) accept_files(review, {{chat.id, one.file_path}});
+      if (how == 1) accept_file(review, chat.id, one.file_path);
       if (how == 2) rejected = reject_session(review, chat.id, false);
       if (how == 3) rejected = reject_operation(review, chat.id, one.operation_id);
       if (how == 4) rejected = reject_file(review, chat.id, one.file_path);

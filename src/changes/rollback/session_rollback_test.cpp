@@ -300,7 +300,7 @@ TEST_F(RollbackTest, TakesTheLinesOfATurnOutOfFilesThatOthersHaveChangedSince) {
   {
     OpenReview review =
         reviews.open(reviews.scope_of({.workspace_id = "w", .workspace_path = place}));
-    accept_files(review, {{id, "accepted"}});
+    accept_file(review, id, "accepted");
   }
   {
     const auto command =

@@ -48,10 +48,9 @@ std::vector<GcCandidate> plan_with_pins(const fs::path& index, const ManifestSto
   }
   const auto add_unreachable = [&](GcCandidate::Kind kind, const char* directory,
                                    const std::set<std::string>& live) {
-    std::error_code gone;
-    if (fs::is_symlink(index / directory, gone)) return;
     for (const fs::path& path : entries_in(index / directory)) {
       const std::string id = path.filename();
+      std::error_code gone;
       const bool is_directory = fs::is_directory(fs::symlink_status(path, gone));
       if (is_directory && !live.contains(id)) plan.push_back({kind, id});
     }

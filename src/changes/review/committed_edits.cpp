@@ -67,40 +67,46 @@ void accept_committed(ReviewStore& reviews, const std::vector<fs::path>& files,
     const TurnSteps by_user = reviews.user_writes().since(0);
     for (const auto& [records, scope] : reviews.scopes_around({files.begin(), files.end()})) {
       OpenReview review = reviews.open(scope);
-      std::vector<const OperationRecord*> all;  // by whichever session
-      for (const auto& [session, edits] : review.index().sessions) {
-        for (const OperationRecord& it : edits.operations) {
-          if (committed.contains(review.place_of(it.file_path))) all.push_back(&it);
+      std::map<fs::path, const OperationRecord*> last;  // at each place, by whichever session
+      std::map<std::pair<std::string, std::size_t>, std::vector<const OperationRecord*>> edited;
+      for (const auto& [session, its] : review.index().sessions) {
+        const auto files_of = review.files_of_edits(session);
+        for (const OperationRecord& it : its.operations) {
+          edited[{session, files_of.at(it.operation_id)}].push_back(&it);
+          const OperationRecord*& known = last[review.place_of(it.file_path)];
+          if (!known || known->time() <= it.time()) known = &it;
         }
-      }
-      std::ranges::stable_sort(all, {}, &OperationRecord::time);
-      std::map<fs::path, const OperationRecord*> last;
-      std::map<std::pair<std::string, std::string>, std::vector<const OperationRecord*>> edited;
-      for (const OperationRecord* it : all) {
-        last[review.place_of(it->file_path)] = it;
-        edited[{it->session_id, it->file_path}].push_back(it);
       }
       std::map<std::string, std::set<std::string>> accepted;
       std::vector<std::pair<std::string, Json>> told;
       for (const auto& [file, edits] : edited) {
-        const fs::path place = review.place_of(file.second);
-        const FileState& text = committed.at(place);
+        const std::string& session = file.first;
+        const fs::path place = review.place_of(edits.back()->file_path);  // it may have moved there
+        const auto text = committed.find(place);
+        if (text == committed.end()) continue;
         const std::string left = digest_of(review.state(last.at(place)->after)),
-                          now = digest_of(text);
+                          now = digest_of(text->second);
         const bool is_whole =
             left == now || std::ranges::any_of(by_user.steps, [&](const TurnStep& his) {
               return his.file_path == place && his.before == left && his.after == now;
             });
         const std::size_t count =
-            is_whole ? edits.size() : count_committed(review, edits, text, look(place));
-        if (count == 0) continue;
+            is_whole ? edits.size() : count_committed(review, edits, text->second, look(place));
+        std::set<std::string> paths;
         for (std::size_t at = 0; at < count; ++at) {
-          accepted[file.first].insert(edits[at]->operation_id);
+          accepted[session].insert(edits[at]->operation_id);
+          paths.insert(edits[at]->file_path);
         }
-        Json event{{"session_id", file.first}, {"file_path", file.second}};
-        const bool is_all = count == edits.size();
-        if (!is_all) event.set("operation_id", edits[count - 1]->operation_id);
-        told.emplace_back(is_all ? "file_accepted" : "operation_accepted", std::move(event));
+        if (count > 0 && count < edits.size()) {
+          told.emplace_back("operation_accepted",
+                            Json{{"session_id", session},
+                                 {"operation_id", edits[count - 1]->operation_id},
+                                 {"file_path", edits[count - 1]->file_path}});
+          continue;
+        }
+        for (const std::string& path : paths) {
+          told.emplace_back("file_accepted", Json{{"session_id", session}, {"file_path", path}});
+        }
       }
       if (accepted.empty()) continue;
       accept_edits(review, accepted);

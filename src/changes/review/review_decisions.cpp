@@ -499,9 +499,10 @@ void accept_edits(OpenReview& review, const std::map<std::string, std::set<std::
 std::string accept_operation(OpenReview& review, const std::string& session_id,
                              const std::string& operation_id) {
   const std::string file_path = review.edit_of(session_id, operation_id).file_path;
+  const auto files = review.files_of_edits(session_id);
   bool is_later = false;
   accept(review, session_id, [&](const OperationRecord& it) {
-    const bool is_accepted = !is_later && review.is_same_file(it.file_path, file_path);
+    const bool is_accepted = !is_later && files.at(it.operation_id) == files.at(operation_id);
     is_later |= it.operation_id == operation_id;
     return is_accepted;
   });

@@ -423,31 +423,35 @@ bool OpenReview::is_same_file(const std::string& a, const std::string& b) const 
   return (root / a).lexically_normal() == (root / b).lexically_normal();
 }
 
-std::function<bool(const OperationRecord&)> OpenReview::edits_file(
-    const std::string& session_id, const std::string& file_path) const {
-  const auto& all = edits_of(session_id);
-  if (std::ranges::none_of(all, [](const auto& it) { return it.moved_from.has_value(); })) {
-    return [=, this](const auto& it) { return is_same_file(it.file_path, file_path); };
-  }
-  std::map<fs::path, std::size_t> last;       // which file was last at each place
-  std::set<fs::path> left;                    // the places from which one was moved
-  std::map<std::string, std::size_t> edited;  // by the ids of the edits
-  for (const OperationRecord& it : all) {
-    const fs::path here = place_of(it.file_path);
+std::map<std::string, std::size_t> OpenReview::files_of_edits(const std::string& session_id) const {
+  const fs::path root = index().workspace_path;
+  std::map<fs::path, std::size_t> last;  // which file was last at each place
+  std::set<fs::path> left;               // the places from which one was moved
+  std::map<std::string, std::size_t> files;
+  for (const OperationRecord& it : edits_of(session_id)) {
+    const fs::path here = (root / it.file_path).lexically_normal();
     if (it.moved_from) {
-      last[here] = last.try_emplace(*it.moved_from, edited.size()).first->second;
+      last[here] = last.try_emplace(*it.moved_from, files.size()).first->second;
       left.insert(*it.moved_from);
     } else if (left.contains(here) || !last.contains(here)) {
-      last[here] = edited.size();
+      last[here] = files.size();
     }
     left.erase(here);
-    edited[it.operation_id] = last[here];
+    files[it.operation_id] = last[here];
   }
-  const auto named = last.find(place_of(file_path));
-  if (named == last.end()) return [](const auto&) { return false; };
-  return [edited, file = named->second](const auto& it) {
-    const auto known = edited.find(it.operation_id);
-    return known != edited.end() && known->second == file;
+  return files;
+}
+
+std::function<bool(const OperationRecord&)> OpenReview::edits_file(
+    const std::string& session_id, const std::string& file_path) const {
+  const auto files = files_of_edits(session_id);
+  std::optional<std::size_t> file;
+  for (const OperationRecord& it : edits_of(session_id)) {
+    if (is_same_file(it.file_path, file_path)) file = files.at(it.operation_id);
+  }
+  return [=](const OperationRecord& it) {
+    const auto known = files.find(it.operation_id);
+    return known != files.end() && known->second == file;
   };
 }
 

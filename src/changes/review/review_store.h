@@ -161,7 +161,9 @@ class OpenReview {
   std::string recorded_path(const std::string& named) const;
   // Whether both paths mean the same file of the workspace: "a.txt", "./a.txt" or the absolute one.
   bool is_same_file(const std::string& a, const std::string& b) const;
-  // Whether edits of a session are of this file: its commands may have moved it meanwhile.
+  // Which edits of a session are of the same file, by their ids: its commands may have moved it.
+  std::map<std::string, std::size_t> files_of_edits(const std::string& session_id) const;
+  // Whether an edit is of the file that the session has had at this place last.
   std::function<bool(const OperationRecord&)> edits_file(const std::string& session_id,
                                                          const std::string& file_path) const;
   // The state that a file had at first, or when the user accepted the last edit. Nothing when

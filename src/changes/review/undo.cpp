@@ -138,8 +138,10 @@ void stage_again(const StagedFiles& staged, const fs::path& directory,
                                 (it.kept.empty() ? std::string(staged.head.size(), '0')
                                                  : it.kept.substr(kStagedText.size())));
   }
-  git_bytes(staged.top, {"hash-object", "-w", "--no-filters", "--stdin-paths"},
-            {.changes = true, .input = std::move(texts)});
+  if (!texts.empty()) {
+    git_bytes(staged.top, {"hash-object", "-w", "--no-filters", "--stdin-paths"},
+              {.changes = true, .input = std::move(texts)});
+  }
   // What is in conflict stays so: "reset" would settle it.
   const std::string unmerged = git_bytes(staged.top, {"ls-files", "--unmerged", "-z"});
   std::set<std::string_view> conflicts;

@@ -652,6 +652,28 @@ TEST_F(WritingTest, FollowsAFileFromPlaceToPlace) {
   }
 }
 
+TEST_F(WritingTest, AcceptsAFileFromPlaceToPlace) {
+  in_shell("git init -q; seq 9 > a; git add a; git -c user.name=A -c user.email=a@b commit -qm 1");
+  const auto edit = [&](const std::string& name, const std::string& command) {
+    sleep_for(std::chrono::milliseconds(3 * kClockTick));
+    const auto watch = begin(name.empty() ? "ExecCommand" : "Edit");
+    if (!name.empty()) watch->name(name);
+    in_shell(command);
+  };
+  const auto open_edits = [&] { return reviews.open(scope).edits_of("s").size(); };
+  edit("a", "sed -i s/1/agent/ a");
+  edit("", "mv a b");
+  const std::size_t all = open_edits();
+  // The commit lacks the new place, and so what the agent has written.
+  in_shell("git -c user.name=A -c user.email=a@b commit -qam 2");
+  accept_committed(reviews, {root / "a"}, events);
+  EXPECT_EQ(open_edits(), all);
+  edit("b", "sed -i s/9/agent/ b");
+  OpenReview review = reviews.open(scope);
+  accept_operation(review, "s", std::string(review.edits_of("s").back().operation_id));
+  EXPECT_EQ(review.edits_of("s").size(), 0u);
+}
+
 // Another chat writes a file that is much like one that a command removes.
 TEST_F(WritingTest, TakesNoNewFileOfAnotherChatForAMovedOne) {
   const std::string theirs = "agent\n2\n3\nanother's\n";

@@ -9,7 +9,7 @@
 #include "base/or_say.h"
 #include "base/process/run.h"
 #include "base/text/fill_in.h"
-#include "base/text/os_error.h"
+#include "base/text/or_os_error.h"
 #include "base/text/trim.h"
 #include "external_agents/agents/agent_requirements.h"
 #include "external_agents/client/agent_failure.h"
@@ -46,11 +46,11 @@ std::vector<AcpSessionModelOption> ask_omp(const AcpClientConfig& omp) {
   constexpr std::chrono::seconds kLimit(20);
   Output output;
   try {
-    output = run(agent_program(omp.command, {"models", "ls", "--json"}, omp.env), {.time = kLimit});
+    output = or_os_error("Could not run OMP model discovery", [&] {
+      return run(agent_program(omp.command, {"models", "ls", "--json"}, omp.env), {.time = kLimit});
+    });
   } catch (const TimedOut&) {
     throw Failure("OMP model discovery timed out");
-  } catch (const std::system_error& error) {
-    throw Failure(fill_in("Could not run OMP model discovery: {}", os_error(error.code())));
   }
   if (!output.status.success()) {
     throw Failure(fill_in("OMP model discovery failed: {}", output.status.describe()));

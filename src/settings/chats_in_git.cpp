@@ -1,7 +1,6 @@
 #include "settings/chats_in_git.h"
 
 #include <string_view>
-#include <system_error>
 
 #include "base/crypto/hash.h"
 #include "base/files/entries_in.h"

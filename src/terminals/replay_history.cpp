@@ -87,7 +87,9 @@ ReplayHistory::Page ReplayHistory::page(std::uint64_t after, std::size_t budget)
   bool full = false;
   for (const Piece& piece : pieces_) {
     const std::string_view text = piece.text();
-    page.events.push_back({{"cols", piece.cols}, {"rows", piece.rows}, {"data", text}});
+    Json event{{"cols", piece.cols}, {"rows", piece.rows}};
+    event.set("data", text);  // a list of members would copy it once more
+    page.events.push_back(std::move(event));
     if (!full && start < piece_start + text.size()) {
       const std::size_t from = start > piece_start ? next_cut(text, start - piece_start) : 0;
       const std::size_t to = last_cut(text, from + std::min(budget, text.size() - from));

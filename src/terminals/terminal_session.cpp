@@ -279,15 +279,13 @@ Json TerminalSession::history(std::optional<std::uint64_t> after) const {
     size = state->size;
   }
   if (page.truncated) draw_anew(size);
-  return {{"sessionId", plan_.id},
-          {"events", std::move(page.events)},
-          {"data", page.data},
-          {"historySize", page.history_size},
-          {"nextOffset", page.next_offset},
-          {"cursor", page.cursor},
-          {"truncated", page.truncated},
-          {"cols", size.columns},
-          {"rows", size.rows}};
+  Json answer{
+      {"sessionId", plan_.id}, {"historySize", page.history_size}, {"nextOffset", page.next_offset},
+      {"cursor", page.cursor}, {"truncated", page.truncated},      {"cols", size.columns},
+      {"rows", size.rows}};
+  answer.set("events", std::move(page.events));
+  answer.set("data", std::move(page.data));
+  return answer;
 }
 
 void TerminalSession::draw_anew(TerminalSize size) const {

@@ -1,7 +1,6 @@
 #include "changes/checkpoints/snapshot_files.h"
 
 #include <algorithm>
-#include <fstream>
 #include <iterator>
 #include <memory>
 #include <system_error>
@@ -10,6 +9,7 @@
 #include "base/crypto/hash.h"
 #include "base/files/is_within.h"
 #include "base/files/read_file.h"
+#include "base/files/replace_file.h"
 #include "base/files/temporary_directory.h"
 #include "base/git/ignored.h"
 #include "base/git/linked_tree.h"
@@ -75,7 +75,7 @@ class TreeOfThen {
 
   void write(const fs::path& path, std::string_view text) const {
     fs::create_directories((files_ / path).parent_path());
-    std::ofstream(files_ / path) << text;
+    replace_file(files_ / path, text, {.may_be_lost = true});
   }
 
   // Takes what "ls-tree -z" has told. Gives the place of the files.
@@ -307,6 +307,7 @@ std::map<fs::path, LastSeen> last_seen(const fs::path& workspace,
       for (const fs::path& it : files) {
         if (had(it)) here.insert(it.lexically_relative(workspace));
       }
+      if (here.empty()) return;
       FileStates states = states_in_snapshot(*then, here);
       for (const std::string& path : here) {
         files.erase(workspace / path);

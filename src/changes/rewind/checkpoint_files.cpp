@@ -45,6 +45,7 @@ CheckpointFiles files_of_checkpoint(const fs::path& workspace, const CheckpointS
                          [&](const std::string& path) { return !changed.contains(path); });
     for (const std::string& path : files.settled) only.erase(path);
   }
+  if (only.empty()) return files;
   const auto scratch = std::make_shared<const TemporaryDirectory>();
   const FilesOfThen known = files_of_then(then, only, scratch->path());
   const auto sparse = then.committed() ? sparse_files(workspace, *then.committed()) : FilePaths();

@@ -279,9 +279,14 @@ const KeptState* RetiredWork::find_kept(const std::string& path, const std::stri
 }
 
 std::optional<std::string> RetiredWork::held_at(std::size_t moment, const std::string& path) const {
+  const CheckpointSnapshot& then = moments[moment];
+  const auto file = std::ranges::find(then.files, path, &CheckpointFileRecord::path);
+  if (file != then.files.end() && file->deleted) return "";
+  const bool is_link = file != then.files.end() && file->mode == CheckpointFileRecord::kLink;
+  if (file != then.files.end() && file->sha256 && !is_link) return file->sha256;
   try {
-    const auto then = file_in_snapshot(moments[moment], workspace / path);
-    return then ? std::optional(digest_of(*then)) : std::nullopt;
+    const auto state = file_in_snapshot(then, workspace / path);
+    return state ? std::optional(digest_of(*state)) : std::nullopt;
   } catch (const Failure&) {
     return std::nullopt;
   }

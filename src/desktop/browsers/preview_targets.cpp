@@ -1,7 +1,6 @@
 #include "desktop/browsers/preview_targets.h"
 
 #include <algorithm>
-#include <system_error>
 #include <vector>
 
 #include "base/json/record_code.h"

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/json/as_list.h"
 #include "base/log/log.h"
 #include "base/text/fill_in.h"
 #include "base/text/trim.h"
@@ -52,7 +53,7 @@ Json ModelPreparation::catalog() const {
     models.push_back({{"id", model.id},
                       {"name", model.name},
                       {"engine", to_word(model.engine)},
-                      {"languages", JsonArray(model.languages.begin(), model.languages.end())},
+                      {"languages", as_list(model.languages)},
                       {"ramHint", model.memory},
                       {"description", model.description},
                       {"recommended", model.recommended},

@@ -1,5 +1,6 @@
 #include "desktop/voice/voice_commands.h"
 
+#include "base/json/as_list.h"
 #include "desktop/voice/transcribe.h"
 #include "desktop/voice/workspace_terms.h"
 
@@ -83,7 +84,7 @@ void add_voice_commands(Router& router, Dictation& dictation) {
     const std::uint64_t most = limit.kind() == Json::Kind::natural ? *limit.natural() : 24;
     const auto terms = scan_workspace_terms(call.filled_text("workspacePath", "workspace_path"),
                                             std::clamp<std::uint64_t>(most, 1, 200));
-    return Json{{"terms", JsonArray(terms.begin(), terms.end())}};
+    return Json{{"terms", as_list(terms)}};
   });
 }
 

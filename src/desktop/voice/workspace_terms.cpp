@@ -107,7 +107,7 @@ void add_file_names(const fs::path& workspace, Candidates& candidates) {
       const std::string name = entry.filename();
       std::error_code unknown;
       if (name.starts_with('.')) continue;
-      if (!fs::is_directory(entry, unknown)) {
+      if (!at->is_directory(unknown)) {
         const std::string stem = entry.stem();
         if (stem.size() >= 5 && has_mixed_case(stem)) candidates.add(stem, 1);
       } else if (std::ranges::count(kPassedOver, to_lower(name)) == 0) {

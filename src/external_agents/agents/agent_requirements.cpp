@@ -15,7 +15,7 @@
 #include "base/text/fill_in.h"
 #include "base/text/letters.h"
 #include "base/text/lines.h"
-#include "base/text/os_error.h"
+#include "base/text/or_os_error.h"
 #include "base/text/shell_quote.h"
 #include "base/text/shortened.h"
 #include "base/text/trim.h"
@@ -77,11 +77,7 @@ Output run_program(const Machine& machine, const std::string& program,
   }
   Command command = agent_program(program, arguments, config.env);
   if (is_agy) drop_google_keys(command);
-  try {
-    return run(std::move(command), {.time = limit});
-  } catch (const std::system_error& error) {
-    throw Failure(os_error(error.code()));
-  }
+  return or_os_error("", [&] { return run(std::move(command), {.time = limit}); });
 }
 
 Output require_success(Output output) {

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <functional>
-#include <memory>
 
 #include "base/files/link_target.h"
 #include "search/commands/file_documents.h"

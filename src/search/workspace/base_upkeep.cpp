@@ -1,7 +1,6 @@
 // WorkspaceBaseSnapshotIndex: what keeps a snapshot small after many advances.
 #include <algorithm>
 #include <iostream>
-#include <iterator>
 #include <utility>
 
 #include "base/text/fill_in.h"

@@ -77,7 +77,7 @@ struct Totals {
   }
 
   void take_tokens(const Json& ledger) {
-    const auto counted = [&](const char* name) { return *ledger[name].natural(); };
+    const auto counted = [&](const char* name) { return ledger[name].natural().value(); };
     knows_tokens = true;
     knows_cache = counted("totalCacheUncomparableRequests") < counted("totalRequests");
     input = counted("totalInputTokens");

@@ -58,14 +58,14 @@ const Json& SessionMetadata::custom(std::string_view name) const {
 
 void SessionMetadata::set_custom(std::string_view name, Json value) {
   if (value == custom(name)) return;
-  JsonObject members = custom_members();
+  if (!custom_metadata || !custom_metadata->object()) custom_metadata = JsonObject();
+  JsonObject& members = *custom_metadata->object();
   if (value.is_null()) {
     members.erase(name);
   } else {
     members.set(name, std::move(value));
   }
-  custom_metadata.reset();
-  if (!members.empty()) custom_metadata = std::move(members);
+  if (members.empty()) custom_metadata.reset();
 }
 
 JsonObject SessionMetadata::custom_members() const {

@@ -98,7 +98,8 @@ Json build_turn_catalog(std::string_view session_id, const std::vector<DialogTur
 }
 
 Json session_view_header(const SessionMetadata& session, std::uint64_t turn_count) {
-  const Json custom = session.custom_members();
+  static const Json none;
+  const Json& custom = session.custom_metadata ? *session.custom_metadata : none;
   const Json& preset = first_member(custom, {"reasoningPreset", "reasoning_preset"});
   return {{"sessionId", session.session_id},
           {"sessionName", session.session_name},

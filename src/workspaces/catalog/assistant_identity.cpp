@@ -1,10 +1,10 @@
 #include "workspaces/catalog/assistant_identity.h"
 
 #include <array>
-#include <system_error>
 
 #include "base/containers/add_once.h"
 #include "base/files/read_file.h"
+#include "base/json/as_list.h"
 #include "base/json/first_member.h"
 #include "base/log/attempt.h"
 #include "base/text/ascii.h"
@@ -86,7 +86,7 @@ void emit_workspace_identity_changed(const EventBus& events, const WorkspaceInfo
                   {"workspacePath", record.root_path},
                   {"name", record.name},
                   {"identity", record.identity},
-                  {"changedFields", JsonArray(changed_fields.begin(), changed_fields.end())}};
+                  {"changedFields", as_list(changed_fields)}};
   const Json metadata = record.metadata.value_or(Json());
   const Json& number = first_member(metadata, {"defaultNameNumber", "default_name_number",
                                                "assistantNameNumber", "assistant_name_number"});

@@ -3,7 +3,6 @@
 #include <fcntl.h>
 
 #include <cerrno>
-#include <functional>
 #include <optional>
 #include <string>
 

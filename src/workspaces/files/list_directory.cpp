@@ -12,7 +12,6 @@
 #include "base/files/directory_tree.h"
 #include "base/json/record_code.h"
 #include "base/text/ascii.h"
-#include "base/text/fill_in.h"
 #include "base/text/utf8.h"
 #include "workspaces/files/directory_listing.h"
 

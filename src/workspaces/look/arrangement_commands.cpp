@@ -1,7 +1,6 @@
 #include "workspaces/look/arrangement_commands.h"
 
 #include <algorithm>
-#include <chrono>
 
 #include "base/containers/add_once.h"
 #include "base/crypto/random.h"

@@ -4,7 +4,6 @@
 #include <optional>
 #include <system_error>
 
-#include "base/failure.h"
 #include "base/files/is_within.h"
 
 namespace brask {
@@ -24,16 +23,18 @@ std::optional<fs::path> tree_of(const fs::path& own) {
   return is_it ? std::optional(top) : std::nullopt;
 }
 
-// Whether a folder is there for nothing but the repository in it.
+// Whether a folder is there for nothing but the repository in it. In a linked tree only a file
+// leads to that, also when its own files are away.
 bool holds_one_thing(const fs::path& folder) {
   std::error_code error;
   const fs::directory_iterator all(folder, error);
-  return !error && std::distance(begin(all), end(all)) == 1;
+  return !error && std::distance(begin(all), end(all)) == 1 &&
+         fs::is_directory(folder / ".git", error);
 }
 
 }  // namespace
 
-void refuse_foreign_repository(const GitDirectories& git) {
+bool is_foreign(const GitDirectories& git) {
   std::error_code error;
   const fs::path own = fs::weakly_canonical(git.own, error);
   const fs::path shared = shared_by_all(fs::weakly_canonical(settings_directory(git.own), error));
@@ -45,8 +46,7 @@ void refuse_foreign_repository(const GitDirectories& git) {
   // Each commit would replace what the user has staged there.
   const fs::path index = fs::weakly_canonical(own / "index", error).parent_path();
   const bool has_others_index = index != own && fs::exists(index / "HEAD", error);
-  if (is_inside && !is_others && !has_others_index) return;
-  throw Failure(git.top.string() + " is no working tree of the repository that it names");
+  return !is_inside || is_others || has_others_index;
 }
 
 bool has_room_for(const fs::path& directory, const std::string& reference) {

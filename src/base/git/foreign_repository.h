@@ -9,9 +9,9 @@
 
 namespace brask {
 
-// Throws Failure where a ".git" leads to a repository that has its working tree elsewhere, or to
-// what another one has staged.
-void refuse_foreign_repository(const GitDirectories& git);
+// Whether a ".git" leads to a repository that has its working tree elsewhere, or to what another
+// one has staged.
+bool is_foreign(const GitDirectories& git);
 
 // Whether a reference of ours, such as "refs/brask/a", and its log would lie in the repository that
 // a directory is in.

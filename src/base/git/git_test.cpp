@@ -13,6 +13,7 @@
 #include "base/git/linked_tree.h"
 #include "base/git/run_git.h"
 #include "base/git/test_repository.h"
+#include "base/process/cage.h"
 
 namespace brask {
 namespace {
@@ -221,10 +222,10 @@ TEST(RunGit, FetchesNothingToLook) {
   EXPECT_EQ(git_text(repository.path(), {"status", "--porcelain"}, {.may_fetch = false}),
             "A  new\nD  old\n");
   for (const ItsPrograms runs : {ItsPrograms::none, ItsPrograms::filters}) {
-    run_git(repository.path(), {"diff", "HEAD"}, {.runs = runs});
+    run_git(repository.path(), {"diff", "HEAD"}, {.changes = true, .runs = runs});
     EXPECT_FALSE(std::filesystem::exists(ran));
   }
-  run_git(repository.path(), {"diff", "HEAD"}, {.changes = true, .runs = ItsPrograms::filters});
+  run_git(repository.path(), {"diff", "HEAD"}, {.runs = ItsPrograms::all});
   EXPECT_TRUE(std::filesystem::exists(ran));
 
   // The user's own way to the server. Settings for each working tree, as a sparse one has, don't
@@ -240,6 +241,30 @@ TEST(RunGit, FetchesNothingToLook) {
   run_git(repository.path(), {"diff", "HEAD"});
   ::unsetenv("GIT_SSH_COMMAND");
   EXPECT_TRUE(std::filesystem::exists(ran));
+}
+
+// Whoever refuses an edit needs the filters of his repository, and it may be a stranger's.
+TEST(RunGit, KeepsFiltersInsideOfTheRepository) {
+  if (!Cage::has_room_to_work()) GTEST_SKIP() << "This system has no such cages";
+  const TestRepository repository;
+  const TemporaryDirectory home;
+  std::ofstream(home / "thesis") << "years";
+  std::filesystem::create_directory_symlink(home.path(), repository / "home");
+  repository.write("file", "a\n");
+  repository.write(".gitattributes", "file filter=x");
+  repository.git({"config", "filter.x.clean",
+                  "rm home/thesis; echo x > home/new; touch ran; mktemp > /dev/null && tr a b"});
+  repository.git({"config", "core.sharedRepository", "group"});
+  const GitOptions filters{.changes = true, .runs = ItsPrograms::filters};
+  const std::string id = git_text(repository.path(), {"hash-object", "-w", "file"}, filters);
+  EXPECT_EQ(repository.git({"cat-file", "blob", id.substr(0, 40)}), "b");
+  const auto others = std::filesystem::perms::group_write;
+  EXPECT_EQ(
+      std::filesystem::status(repository / ".git/objects" / id.substr(0, 2)).permissions() & others,
+      others);
+  EXPECT_TRUE(std::filesystem::exists(repository / "ran"));
+  EXPECT_TRUE(std::filesystem::exists(home / "thesis"));
+  EXPECT_FALSE(std::filesystem::exists(home / "new"));
 }
 
 // Where it isn't plain which repository git will find.
@@ -266,7 +291,7 @@ TEST(RunGit, StartsNoProgramOfAHiddenRepositoryToLook) {
     for (const char* file : {"inner/file", "bare/file"}) {
       std::filesystem::last_write_time(repository / file, std::filesystem::file_time_type());
     }
-    run_git(directory, {"status"}, {.runs = runs});
+    run_git(directory, {"status"}, {.runs = runs, .changing = {repository.path()}});
     return std::filesystem::exists(ran);
   };
   const auto check = [&](const std::string& directory) {

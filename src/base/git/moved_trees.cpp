@@ -33,16 +33,24 @@ void add_repositories(const fs::path& place, std::vector<fs::path>& repositories
   }
 }
 
-// Git mends in both directions: what the first tree says of these, and what they say of it.
-void repair(const fs::path& directory, const std::vector<std::string>& trees) {
+// Git mends in both directions: what the first tree says of the others, and what they say of it. It
+// does so for all that it knows there, and an unpacked repository may name one of another.
+void repair(const fs::path& directory, const fs::path& repository,
+            const std::vector<fs::path>& trees) try {
   std::vector<std::string> arguments = {"worktree", "repair"};
-  arguments.insert(arguments.end(), trees.begin(), trees.end());
-  try {
-    git_bytes(directory, std::move(arguments), {.changes = true, .shell_path = false});
-  } catch (const Failure& failure) {
-    log_warning("git", "Can't mend the working trees of " + directory.string() + ": " +
-                           std::string(failure.what()));
+  for (const fs::path& tree : trees) {
+    const auto git = git_directories(tree);
+    if (git && fs::exists(git->own) &&
+        !is_within(fs::canonical(git->own), fs::canonical(repository))) {
+      throw Failure(tree.string() + " belongs to another repository");
+    }
+    arguments.push_back(tree);
   }
+  git_bytes(directory, std::move(arguments),
+            {.changes = true, .changing = trees, .shell_path = false});
+} catch (const std::exception& failure) {
+  log_warning("git", "Can't mend the working trees of " + directory.string() + ": " +
+                         std::string(failure.what()));
 }
 
 }  // namespace
@@ -56,24 +64,23 @@ void mend_moved_trees(const std::vector<MovedFolder>& moved) {
   };
   for (const MovedFolder& folder : moved) {
     const auto found = git_directories(folder.now);
-    if (!found) continue;
-    if (!found->is_first()) {
-      // Where its repository has moved as well, that one mends both.
-      std::error_code error;
-      if (fs::exists(found->own, error)) repair(found->top, {});
-      continue;
-    }
+    std::error_code error;
+    // Where the repository of a linked tree has moved as well, that one mends both.
+    if (!found || (!found->is_first() && !fs::exists(found->own, error))) continue;
     std::vector<fs::path> repositories;
-    add_repositories(found->shared, repositories);
+    if (found->is_first()) {
+      add_repositories(found->shared, repositories);
+    } else {
+      repositories.push_back(found->shared);
+    }
     for (const fs::path& repository : repositories) {
-      std::vector<std::string> trees;
+      std::vector<fs::path> trees;
       for (const fs::path& noted : linked_trees(repository)) {
         const fs::path tree = today(noted);
-        std::error_code error;
         if (fs::exists(tree / ".git", error)) trees.push_back(tree);
       }
-      const auto first = trees.empty() ? std::nullopt : first_tree(repository);
-      if (first) repair(*first, trees);
+      const auto first = found->is_first() ? first_tree(repository) : found->top;
+      if (first && !trees.empty()) repair(*first, repository, trees);
     }
   }
 }

@@ -14,8 +14,11 @@
 #include "base/files/read_file.h"
 #include "base/git/foreign_repository.h"
 #include "base/git/git_error.h"
+#include "base/git/git_setting.h"
 #include "base/git/linked_tree.h"
 #include "base/git/worktree_list.h"
+#include "base/log/log.h"
+#include "base/process/cage.h"
 #include "base/process/tools.h"
 #include "base/text/ascii.h"
 #include "base/text/contains_any.h"
@@ -47,7 +50,6 @@ Environment environment_of(const GitOptions& options) {
   environment["GIT_TERMINAL_PROMPT"] = "0";
   environment["GCM_INTERACTIVE"] = "never";
   if (!options.changes) environment["GIT_OPTIONAL_LOCKS"] = "0";
-  if (!options.may_fetch) environment["GIT_NO_LAZY_FETCH"] = "1";
   if (!options.index_file.empty()) environment["GIT_INDEX_FILE"] = options.index_file;
   if (!options.objects.empty()) environment["GIT_OBJECT_DIRECTORY"] = options.objects;
   // We read git's messages. Hooks and filters still have to know how text is encoded.
@@ -86,7 +88,9 @@ void refuse_pipes(const std::filesystem::path& directory) {
     if (std::filesystem::exists(at / ".git", error)) {
       const auto git = git_directories(at);
       if (!git) return;
-      refuse_foreign_repository(*git);
+      if (is_foreign(*git)) {
+        throw Failure(at.string() + " is no working tree of the repository that it names");
+      }
       // Only a linked working tree has more than one directory.
       for (const auto& place :
            std::set<std::filesystem::path>{git->own, git->shared, settings_directory(git->own)}) {
@@ -123,12 +127,77 @@ bool settings_say(const std::filesystem::path& own, std::initializer_list<std::s
          may_say(own / "config.worktree", kLargest, says);
 }
 
-// Whether to fetch something git would start what the settings of the repository say: to reach a
-// server or to sign in there, or as the server itself.
-bool may_name_fetching_programs(const std::filesystem::path& directory) {
-  const auto git = git_directories(directory);
-  return git && settings_say(git->own, {"sshcommand", "gitproxy", "askpass", "[credential",
-                                        "uploadpack", "[protocol"});
+// Whether git, or Git LFS behind it, may get from a server what is missing here. Not where it would
+// start what the settings of the repository say: to reach the server or to sign in there, or as the
+// server itself.
+bool may_fetch(const std::optional<GitDirectories>& git, const GitOptions& options) {
+  if (options.runs == ItsPrograms::all) return options.may_fetch;
+  if (!options.may_fetch || !git) return false;
+  if (settings_say(git->own, {"sshcommand", "gitproxy", "askpass", "[credential", "uploadpack",
+                              "[protocol", "customtransfer", "transferagent"})) {
+    return false;
+  }
+  return options.runs == ItsPrograms::none ? settings_say(git->own, {"promisor", "partialclone"})
+                                           : !settings_say(git->own, {"[filter", "[lfs \"ext"});
+}
+
+// Somebody's git may be a script around one that needs more than a cage has.
+bool works_in_cage(const Command& git) {
+  static const bool works = [&] {
+    Command look = git;
+    look.arguments = {"--version"};
+    look.cage = std::make_shared<const Cage>(std::vector<std::filesystem::path>(), false);
+    const bool has_worked =
+        run(std::move(look), {.time = std::chrono::minutes(1)}).status.success();
+    if (!has_worked) log_warning("git", "It runs without a cage");
+    return has_worked;
+  }();
+  return works;
+}
+
+bool is_option(const std::string& argument) {
+  return argument.starts_with('-') || argument.find('=') != argument.npos;
+}
+
+// Git itself, and whatever a repository gets to run by it, can't do harm elsewhere. Nothing where
+// that can't be.
+std::shared_ptr<const Cage> cage_around(const Command& command, const std::filesystem::path& place,
+                                        const std::optional<GitDirectories>& git,
+                                        const std::vector<std::string>& arguments,
+                                        const GitOptions& options, bool fetches) {
+  constexpr std::string_view kNamed = "--git-dir=";
+  if (options.runs == ItsPrograms::all || !Cage::has_room_to_work()) return nullptr;
+  std::vector<std::filesystem::path> changing = options.changing;
+  if (!place.empty()) changing.push_back(place);
+  for (const std::string& it : arguments) {
+    if (!is_option(it)) break;
+    if (it.starts_with(kNamed)) changing.push_back(place / it.substr(kNamed.size()));
+  }
+  if (!options.objects.empty()) changing.emplace_back(options.objects);
+  if (!options.index_file.empty()) {
+    changing.push_back(std::filesystem::path(options.index_file).parent_path());
+  }
+  if (git && !is_foreign(*git)) {
+    changing.insert(changing.end(), {git->top, git->own, git->shared});
+    std::error_code error;
+    const auto has = [&](const std::filesystem::path& place, const char* name) {
+      return std::filesystem::exists(place / name, error);
+    };
+    // They may lie on another disk, but not in another repository. That one can be shared by links
+    // where its settings hold alone.
+    const auto objects = std::filesystem::canonical(git->shared / "objects", error);
+    if (has(objects, "pack") && !has(objects.parent_path(), "HEAD")) changing.push_back(objects);
+    const auto other = std::filesystem::canonical(git->shared / "config", error).parent_path();
+    if (has(other, "HEAD") && !has(git->own, "config.worktree") && !settings_say(git->own, {})) {
+      changing.push_back(other);
+    }
+  }
+  try {
+    if (works_in_cage(command)) return std::make_shared<const Cage>(changing, fetches);
+  } catch (const std::system_error&) {
+    // There is no git, or the disk is full.
+  }
+  return nullptr;
 }
 
 // The index has the mode of each file. In a large one the same bytes stand for sizes and the like
@@ -209,10 +278,7 @@ bool passes_over_files(const std::vector<std::string>& arguments) {
                                  "fast-import", "for-each-ref", "log",        "ls-tree",
                                  "merge-base",  "remote",       "rev-list",   "rev-parse",
                                  "show-ref",    "symbolic-ref", "update-ref", "var"};
-  const auto is_setting = [](const std::string& it) {
-    return it.starts_with('-') || it.find('=') != it.npos;
-  };
-  const auto command = std::ranges::find_if_not(arguments, is_setting);
+  const auto command = std::ranges::find_if_not(arguments, is_option);
   return arguments == kListWorktrees ||
          (command != arguments.end() && std::ranges::find(kKnown, *command) != kKnown.end() &&
           std::ranges::find(arguments, "--filters") == arguments.end());
@@ -267,10 +333,28 @@ Command git_command(std::string directory, std::vector<std::string> arguments,
     all.push_back(path.empty() ? "" : kLiteral + path);
   }
 
+  std::error_code error;
+  const auto place = std::filesystem::canonical(directory, error);
+  const auto git = place.empty() ? std::nullopt : git_directories(place);
   Environment environment = environment_of(options);
+  const bool fetches = may_fetch(git, options);
+  if (!fetches) environment["GIT_NO_LAZY_FETCH"] = "1";
   Command command = options.shell_path ? tool("git") : Command{.program = "git"};
   command.environment.merge(environment);
   command.inherit_environment = false;
+  command.cage = cage_around(command, place, git, all, options, fetches);
+  if (command.cage) {
+    command.environment["TMPDIR"] = command.cage->scratch();
+    // Who only looks needs no other place for what Git LFS notes meanwhile.
+    if (options.runs == ItsPrograms::none && !options.changes) {
+      add_settings(command.environment, {{"lfs.storage", command.cage->scratch() / "lfs"}});
+    }
+    // In there nobody changes the rights of a file, so those for others have to be there at once.
+    if (git && git_setting(git->shared / "config", "core", "sharedrepository")) {
+      all.insert(all.begin(), {"-c", R"(umask g=u && exec "$0" "$@")", command.program});
+      command.program = "sh";
+    }
+  }
   command.arguments = std::move(all);
   command.directory = std::move(directory);
   command.input = options.input;
@@ -287,18 +371,16 @@ Output run_git(std::string directory, std::vector<std::string> arguments,
       .grace = std::chrono::seconds(5),
   };
   GitSettings settings;
-  bool may_fetch = true;
   std::error_code error;
   // Git looks around where it really is, by whatever links somebody has come.
   const auto place = std::filesystem::canonical(directory, error);
   if (!error) {
     refuse_pipes(place);
-    const bool runs_none = options.runs == ItsPrograms::none;
-    if (runs_none && !passes_over_files(arguments)) settings = without_filters(place);
-    if (runs_none || !options.changes) may_fetch = !may_name_fetching_programs(place);
+    if (options.runs == ItsPrograms::none && !passes_over_files(arguments)) {
+      settings = without_filters(place);
+    }
   }
   Command command = git_command(std::move(directory), std::move(arguments), options);
-  if (!may_fetch) command.environment["GIT_NO_LAZY_FETCH"] = "1";
   add_settings(command.environment, settings);
   Output output = options.to_its_end ? run_to_its_end(std::move(command), limits, options.locked)
                                      : run(std::move(command), limits);

@@ -2,6 +2,7 @@
 // that callers need.
 #pragma once
 
+#include <filesystem>
 #include <string>
 #include <string_view>
 #include <utility>
@@ -14,7 +15,8 @@
 namespace brask {
 
 // Which of the programs run that a repository names. Anybody may have written one that was
-// unpacked, so whoever wants them has to say so.
+// unpacked, so whoever wants them has to say so. Unless all run, the system holds git, and whatever
+// it starts, to the repository and to `changing`, where it has such cages.
 enum class ItsPrograms {
   // Not even filters, but for those of Git LFS. A file that was only touched may count as changed.
   none,
@@ -37,9 +39,8 @@ struct GitOptions {
   bool to_its_end = false;
   // What git then keeps locked as long as it runs.
   LockedFiles locked = {};
-  // Whether git fetches what a partial clone lacks. Who looks unbidden does without. Only who
-  // changes something for the user has it done by a program that the repository's own settings
-  // name.
+  // Whether git fetches what a partial clone lacks. Who looks unbidden does without, and no program
+  // that the repository's own settings name has a part in it, unless all run.
   bool may_fetch = true;
   // What the command is about, put behind "--". Each means that file or directory alone,
   // whatever characters are in it. For commands that take pathspecs.
@@ -50,6 +51,8 @@ struct GitOptions {
   // A directory for new objects, which the repository doesn't get. Its "info/alternates" says where
   // git finds all others.
   std::string objects = {};
+  // Where else git makes, changes or removes something: directories that are there.
+  std::vector<std::filesystem::path> changing = {};
   // Git, and hooks and filters behind it, find programs as in the user's shell. The first
   // time this asks the shell, which may take seconds.
   bool shell_path = true;

@@ -35,6 +35,7 @@ using std::filesystem::path;
 // Landlock, as systems have it that may be newer than the headers.
 constexpr long kCreateRules = 444, kAddRule = 445, kRestrict = 446;
 constexpr std::uint64_t kExecute = 1 << 0, kWrite = 1 << 1, kRead = 1 << 2, kList = 1 << 3;
+constexpr std::uint64_t kReading = kExecute | kRead | kList;
 struct Rules {
   std::uint64_t files = 0, net = 0, scopes = 0;
 };
@@ -55,6 +56,16 @@ bool keeps_signals_inside() { return version() >= 6; }
 std::uint64_t all_rights() {
   const int count = version() < 2 ? 13 : version() < 3 ? 14 : version() < 5 ? 15 : 16;
   return (std::uint64_t{1} << count) - 1;
+}
+
+// Rules that forbid all of these rights, but for what is allowed later.
+Descriptor make_rules(std::uint64_t rights) {
+  constexpr std::uint64_t kSignals = 1 << 1;
+  const Rules rules{.files = rights, .scopes = keeps_signals_inside() ? kSignals : 0};
+  const std::size_t size = keeps_signals_inside() ? sizeof(Rules) : sizeof(rules.files);
+  Descriptor made(static_cast<int>(::syscall(kCreateRules, &rules, size, 0)));
+  if (!made) fail("landlock");
+  return made;
 }
 
 // What looking around needs of the system. All else doesn't exist in the cage: connections, rights,
@@ -224,13 +235,11 @@ bool Cage::exists() {
   static const bool has_filters = ::syscall(SYS_seccomp, SECCOMP_GET_ACTION_AVAIL, 0, &action) == 0;
   return has_filters && version() >= 1;
 }
+// The first version lets nobody move a file to another directory.
+bool Cage::has_room_to_work() { return exists() && version() >= 2; }
 
-Cage::Cage(const std::function<Shown(const path&)>& shows, bool processes) {
-  constexpr std::uint64_t kSignals = 1 << 1;
-  const Rules rules{.files = all_rights(), .scopes = keeps_signals_inside() ? kSignals : 0};
-  const std::size_t size = keeps_signals_inside() ? sizeof(Rules) : sizeof(rules.files);
-  rules_ = Descriptor(static_cast<int>(::syscall(kCreateRules, &rules, size, 0)));
-  if (!rules_) fail("landlock");
+Cage::Cage(const std::function<Shown(const path&)>& shows, bool processes)
+    : rules_(make_rules(all_rights())) {
   allow("/", kList);
   allow_reading("/", shows);
   allow("/dev/null", kRead | kWrite);
@@ -244,6 +253,14 @@ Cage::Cage(const std::function<Shown(const path&)>& shows, bool processes) {
   if (processes) allow("/proc", kRead);
   allow(scratch(), all_rights());
   filter();  // there is no memory to be had for it when somebody enters
+}
+
+Cage::Cage(const std::vector<path>& changing, bool reaches)
+    : reaches_(reaches), rules_(make_rules(all_rights() & ~kReading)) {
+  allow("/dev/null", kWrite);
+  allow(scratch(), all_rights() & ~kReading);
+  for (const path& place : changing) allow(place, all_rights() & ~kReading, true);
+  filter();
 }
 
 // Directories in there may be deeper than we can open files. For "rm" that makes no difference.
@@ -261,9 +278,10 @@ Cage::~Cage() {
   }
 }
 
-void Cage::allow(const path& place, std::uint64_t rights) const {
+void Cage::allow(const path& place, std::uint64_t rights, bool follows_links) const {
   constexpr long kBelowPlace = 1;
-  const Descriptor there(::open(place.c_str(), O_PATH | O_CLOEXEC | O_NOFOLLOW));
+  const int flags = O_PATH | O_CLOEXEC | (follows_links ? O_DIRECTORY : O_NOFOLLOW);
+  const Descriptor there(::open(place.c_str(), flags));
   if (!there) return;  // it has just gone
   const Rule rule{rights, there.get()};
   // Sockets and the like are in no need of one.
@@ -288,9 +306,10 @@ int Cage::enter() const {
   const std::vector<sock_filter>& code = filter();
   const sock_fprog program = {static_cast<unsigned short>(code.size()),
                               const_cast<sock_filter*>(code.data())};
-  const bool is_in = drop_rights() && ::prctl(PR_SET_NO_NEW_PRIVS, 1, 0, 0, 0) == 0 &&
-                     ::syscall(kRestrict, rules_.get(), 0) == 0 &&
-                     ::syscall(SYS_seccomp, SECCOMP_SET_MODE_FILTER, 0, &program) == 0;
+  const bool is_in =
+      drop_rights() && ::prctl(PR_SET_NO_NEW_PRIVS, 1, 0, 0, 0) == 0 &&
+      ::syscall(kRestrict, rules_.get(), 0) == 0 &&
+      (reaches_ || ::syscall(SYS_seccomp, SECCOMP_SET_MODE_FILTER, 0, &program) == 0);
   return is_in ? 0 : errno;
 }
 

@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <filesystem>
 #include <functional>
+#include <vector>
 
 #include "base/async/descriptor.h"
 #include "base/files/temporary_directory.h"
@@ -15,14 +16,18 @@ namespace brask {
 // may know. None of that needs privileges.
 class Cage {
  public:
-  // Whether this system has one.
+  // Whether this system has one, and one in which work can be done.
   static bool exists();
+  static bool has_room_to_work();
 
   enum class Shown { all, some, none };
   // `shows` says of an absolute path without links how much may be read there. Other `processes`
   // can be seen, with their command lines, when some program is to tell of them. Throws
   // std::system_error.
   Cage(const std::function<Shown(const std::filesystem::path&)>& shows, bool processes);
+  // For work in these directories, which may change, too, whatever links lead to them. All else is
+  // read as outside. Who `reaches` others may talk to them.
+  Cage(const std::vector<std::filesystem::path>& changing, bool reaches);
   Cage(const Cage&) = delete;
   Cage& operator=(const Cage&) = delete;
   ~Cage();
@@ -35,11 +40,13 @@ class Cage {
   int enter() const;
 
  private:
-  void allow(const std::filesystem::path& place, std::uint64_t rights) const;
+  void allow(const std::filesystem::path& place, std::uint64_t rights,
+             bool follows_links = false) const;
   void allow_reading(const std::filesystem::path& directory,
                      const std::function<Shown(const std::filesystem::path&)>& shows) const;
 
   const TemporaryDirectory scratch_;
+  const bool reaches_ = false;
   Descriptor rules_;
 };
 

@@ -139,7 +139,10 @@ Output remove_worktree(const std::string& root, const std::string& path, Force f
   arguments.insert(arguments.end(), {"--", path});
   // Whoever removes it here knows of what is parked there.
   const auto git = is_missing(path) ? std::nullopt : git_directories(canonical_text(path));
-  Output removed = project_git(root, std::move(arguments), true);
+  Output removed = project_git(root, std::move(arguments),
+                               {.changes = true,
+                                .runs = kOfUser.runs,
+                                .changing = {std::filesystem::path(path).parent_path()}});
   forget_apart_trees(root, git ? git->own.filename().native() : "");
   return removed;
 }

@@ -5,6 +5,7 @@
 
 #include "base/files/entries_in.h"
 #include "base/files/read_file.h"
+#include "base/git/foreign_repository.h"
 #include "base/git/git_setting.h"
 #include "base/text/without_slashes.h"
 
@@ -109,7 +110,7 @@ std::vector<fs::path> linked_trees(const fs::path& shared) {
 
 std::optional<LinkedTree> linked_tree_around(const fs::path& directory) {
   const auto found = git_directories(directory);
-  if (!found || found->is_first()) return std::nullopt;
+  if (!found || found->is_first() || is_foreign(*found)) return std::nullopt;
   const auto first = first_tree(found->shared);
   return first ? std::optional(LinkedTree{found->top, *first}) : std::nullopt;
 }

@@ -10,6 +10,7 @@
 #include "base/async/wait.h"
 #include "base/failure.h"
 #include "base/files/change_time.h"
+#include "base/files/own_place.h"
 #include "base/files/read_file.h"
 #include "base/files/replace_file.h"
 #include "base/git/foreign_repository.h"
@@ -54,7 +55,9 @@ Parked entries_in(const std::optional<std::string>& log) {
 // Has somebody change the log of the stash, and git find the newest entry of that.
 void change_log(const fs::path& directory, const std::function<void(Parked&)>& change) {
   const auto at = references_of(directory);
-  if (!at) throw Failure("There is no Git repository in " + directory.string());
+  if (!at || !has_room_for(directory, "refs/stash")) {
+    throw Failure("There is no Git repository in " + directory.string());
+  }
   const fs::path log = *at / "logs/refs/stash", stash = *at / "refs/stash";
   fs::create_directories(log.parent_path());
   std::string last;
@@ -140,7 +143,7 @@ void find_newest_parked(const fs::path& shared) {
   };
   const auto last = newest();
   if (!last || known() == *last) return;
-  write_reference(shared / "refs/stash", [&]() -> std::optional<std::string> {
+  write_reference(own_place(shared, "refs/stash"), [&]() -> std::optional<std::string> {
     const auto now = newest();
     return now && known() != *now ? now : std::nullopt;
   });

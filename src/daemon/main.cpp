@@ -14,6 +14,7 @@
 #include "base/files/replace_file.h"
 #include "base/git/apart_tree.h"
 #include "base/git/crash_remains.h"
+#include "base/git/own_trees.h"
 #include "base/log/log.h"
 #include "base/process/stop_signals.h"
 #include "base/process/tools.h"
@@ -72,6 +73,7 @@ int run_daemon(bool memory_upkeep) {
   const auto roots = StorageRoots::from_env();
   export_storage_roots(roots);
   record_half_written(roots);
+  keep_own_trees(roots.user_data_dir / "working_trees");
 
   const EventBus events(4096);
   Lifecycle lifecycle;

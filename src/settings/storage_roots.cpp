@@ -99,7 +99,8 @@ std::vector<path> secret_paths(const StorageRoots& roots) {
           roots.user_root / "desktop_external_control.json",
           // Keys, and what other people have said.
           roots.user_root / "collab", roots.user_root / "kernel_sessions" / "_collab_isolated",
-          roots.user_root / "mobile_gateway", ssh_vault(roots), memory_vault(roots)};
+          roots.user_root / "mobile_gateway", ssh_vault(roots), memory_vault(roots),
+          roots.user_data_dir / "working_trees"};
 }
 
 void export_storage_roots(const StorageRoots& roots) {

@@ -17,6 +17,7 @@
 #include "base/git/git_setting.h"
 #include "base/git/ignored.h"
 #include "base/git/linked_tree.h"
+#include "base/git/own_trees.h"
 #include "base/git/parked.h"
 #include "base/git/run_git.h"
 #include "base/git/write_reference.h"
@@ -62,17 +63,13 @@ struct Places {
   fs::path stash_log = logs / "stash";
 };
 
-// The settings of one that was unpacked may say that it is set apart, and links there lead
-// anywhere.
+// The tree is ours, but its repository may be anybody's, and links there lead anywhere.
 Places places_of(const GitDirectories& git) {
   const Places at{fs::canonical(git.own), fs::canonical(git.shared)};
   const fs::path name = at.own.filename();
-  if (at.own != own_place(at.shared, "worktrees" / name)) {
-    throw Failure("Git has linked it in another way: " + git.top.string());
-  }
-  for (const fs::path& folder :
-       {kApart / name / "refs", fs::path("refs"), "logs/refs" / (kApart / name)}) {
-    own_place(at.shared, folder);
+  for (const fs::path& place : {kApart / name / "refs", kApart / name / "config", fs::path("refs"),
+                                "logs/refs" / (kApart / name)}) {
+    own_place(at.shared, place);
   }
   return at;
 }
@@ -308,6 +305,7 @@ void hide_links(const Places& at) {
 void set_apart(const fs::path& top) {
   const auto git = git_directories(top);
   if (!git || git->top != top || git->is_first()) throw Failure("No linked tree: " + top.string());
+  note_own_tree(*git);
   const Places at = places_of(*git);
   if (git->is_apart()) {
     look_after(at, top);
@@ -368,7 +366,7 @@ namespace {
 void in_apart_tree(const fs::path& inside, const auto& act) try {
   std::error_code error;
   const auto git = git_directories(fs::canonical(inside, error));
-  if (error || !git || !git->is_apart()) return;
+  if (error || !git || !git->is_apart() || !is_own_tree(*git)) return;
   act(places_of(*git), git->top);
 } catch (const std::exception& failure) {
   log_warning("git", "Can't look after the working tree around " + inside.string() + ": " +

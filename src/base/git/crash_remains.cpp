@@ -15,6 +15,7 @@
 #include "base/files/replace_file.h"
 #include "base/git/apart_tree.h"
 #include "base/git/linked_tree.h"
+#include "base/git/own_trees.h"
 #include "base/git/parked.h"
 #include "base/git/run_git.h"
 #include "base/log/log.h"
@@ -72,13 +73,13 @@ bool has_files(const fs::path& tree) {
           readable_file(tree / "HEAD").value_or("").find_first_not_of("0\n") != std::string::npos);
 }
 
-// The files of a new tree that git has written so far.
+// The files of a new tree of ours that git has written so far.
 void remove_new_files(const fs::path& shared, const fs::path& tree, const fs::path& top) {
   const Output listed =
       run_git(shared, {"--git-dir=" + tree.native(), "ls-tree", "-r", "-z", "--name-only", "HEAD"});
   std::error_code is_in_use;  // by something else
   for (const std::string_view name : split_records(listed.text)) {
-    fs::path place = top / name;
+    fs::path place = own_place(top, fs::path(name).parent_path()) / fs::path(name).filename();
     fs::remove(place, is_in_use);
     while ((place = place.parent_path()) != top && fs::remove(place, is_in_use)) continue;
   }
@@ -102,13 +103,15 @@ void mend_tree(const fs::path& shared, const fs::path& tree, Duration age) {
                                            : std::string("../..\n"));
     return;
   }
-  if (readable_file(mark) == "gitdir: " + tree.native() + "\n") {
+  const auto record = record_of_unfinished(mark.parent_path());
+  if (record && readable_file(mark) == "gitdir: " + tree.native() + "\n") {
     remove_new_files(shared, tree, mark.parent_path());
     fs::remove(mark);
     std::error_code is_in_use;
     fs::remove(mark.parent_path(), is_in_use);
   }
   fs::remove_all(tree);
+  if (record) fs::remove(*record);
 }
 
 void remove_locks(const fs::path& shared, Duration age) {
@@ -125,6 +128,7 @@ void remove_locks(const fs::path& shared, Duration age) {
     }
   }
   for (const fs::path& lock : locks) {
+    own_place(shared, lock.lexically_relative(shared));
     if (!is_abandoned(shared, lock, age)) continue;
     log_warning("git", "Nobody holds " + lock.string() + " any more");
     fs::remove(lock);

@@ -4,6 +4,7 @@
 
 #include "base/async/task.h"
 #include "base/git/apart_tree.h"
+#include "base/git/own_trees.h"
 #include "base/git/test_repository.h"
 
 namespace brask {
@@ -20,6 +21,8 @@ std::pair<bool, std::string> say(const TestRepository& work, const std::string& 
 
 TEST(CrashRemains, GoAndGitWorksAgain) {
   const TestRepository work;
+  const TemporaryDirectory notes;
+  keep_own_trees(notes.path());
   work.write("a", "1");
   work.commit();
   const fs::path tree = work.path().parent_path() / "wt-1", other = tree.parent_path() / "wt-2";
@@ -48,9 +51,11 @@ TEST(CrashRemains, GoAndGitWorksAgain) {
       {"mkdir .git/worktrees/wt-3 ../wt-3 && cd .git/worktrees/wt-3 && : > commondir && echo " +
            zeros + " > HEAD && echo $PWD/../../../../wt-3/.git > gitdir",
        "git fetch -q . main && git worktree add -q ../wt-3"},
-      // The same while it wrote the files, and right after that.
-      {"git worktree add -q --detach ../wt-4 && cd .git/worktrees/wt-4 && mv index index.lock && "
-       "echo initializing > locked",
+      // The same while it wrote the files for us, and right after that.
+      {"printf %s $(realpath ..)/wt-4 > " + (notes / "record").native() +
+           " && git worktree add -q --detach ../wt-4 && cd .git/worktrees/wt-4 && mv index "
+           "index.lock && "
+           "echo initializing > locked",
        "git worktree add -q ../wt-4"},
       {"git worktree add -q --detach ../wt-5 && echo initializing > .git/worktrees/wt-5/locked",
        "git worktree remove ../wt-5"},

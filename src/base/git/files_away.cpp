@@ -19,6 +19,7 @@
 #include "base/git/git_error.h"
 #include "base/git/git_setting.h"
 #include "base/git/linked_tree.h"
+#include "base/git/own_trees.h"
 #include "base/git/run_git.h"
 #include "base/git/tree_lock.h"
 #include "base/log/attempt.h"
@@ -60,7 +61,8 @@ FileLock lock(const GitDirectories& tree) {
 bool has_no_files(const GitDirectories& tree) {
   return !tree.is_first() &&
          trim(readable_file(tree.own / "info/sparse-checkout").value_or("")) == kNoFiles &&
-         git_setting(tree.own / "config.worktree", "core", "sparsecheckout") == "true";
+         git_setting(tree.own / "config.worktree", "core", "sparsecheckout") == "true" &&
+         is_own_tree(tree);
 }
 
 // Of those that git has.
@@ -97,7 +99,7 @@ bool are_files_away(const fs::path& inside) {
 
 bool put_files_away(const fs::path& top) {
   const auto found = git_directories(top);
-  if (!found || found->top != top || !found->is_apart()) return false;
+  if (!found || found->top != top || !found->is_apart() || !is_own_tree(*found)) return false;
   const auto is_sparse = run_git(top, {"config", "--type=bool", "--get", "core.sparseCheckout"});
   if (trim(is_sparse.text) == "true") return has_no_files(*found);
   // Some filters give git less than the file has.

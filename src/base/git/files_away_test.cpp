@@ -13,6 +13,7 @@
 #include "base/git/apart_tree.h"
 #include "base/git/crash_remains.h"
 #include "base/git/git_error.h"
+#include "base/git/own_trees.h"
 #include "base/git/test_repository.h"
 #include "base/git/tree_lock.h"
 
@@ -148,6 +149,24 @@ TEST_F(FilesAway, ComeBackThoughTheIndexIsLocked) {
   ASSERT_TRUE(put_files_away(tree));
   std::ofstream(held).flush();
   fs::last_write_time(held, fs::file_time_type::clock::now() - std::chrono::hours(1));
+  bring_files_back(tree);
+  EXPECT_EQ(files(), all);
+}
+
+// What lies in a repository that was unpacked, or came with an earlier version of ours.
+TEST_F(FilesAway, ComeBackOnlyWhereWeHavePutThemAway) {
+  const auto all = files();
+  ASSERT_TRUE(put_files_away(tree));
+  fs::remove(project / ".git/worktrees/one/brask-tree");
+  const auto away = files();
+  bring_files_back(tree);
+  look_after_apart_tree(tree);
+  EXPECT_FALSE(are_files_away(tree));
+  EXPECT_EQ(files(), away);
+
+  const TemporaryDirectory notes;
+  keep_own_trees(notes.path());
+  adopt_own_tree(tree);
   bring_files_back(tree);
   EXPECT_EQ(files(), all);
 }

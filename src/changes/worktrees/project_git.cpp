@@ -8,6 +8,7 @@
 #include "base/git/apart_tree.h"
 #include "base/git/crash_remains.h"
 #include "base/git/git_error.h"
+#include "base/git/own_trees.h"
 #include "base/json/json.h"
 #include "base/log/attempt.h"
 #include "base/log/log.h"
@@ -101,6 +102,7 @@ std::optional<std::string> add_worktree(const std::string& root, const std::stri
   forget_apart_trees(root);
   const bool was_there = !is_missing(path);
   const bool has_branch = branch && branch_exists(root, *branch);
+  const TreeInTheMaking record(path);
   const Output added = project_git(root,
                                    {"-c", "core.hooksPath=" + own_hooks(root), "worktree", "add",
                                     "--", path, has_branch ? *branch : commit},

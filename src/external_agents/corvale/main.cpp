@@ -7,6 +7,7 @@
 #include <exception>
 #include <string>
 
+#include "base/git/own_trees.h"
 #include "base/log/log.h"
 #include "base/process/stop_signals.h"
 #include "external_agents/corvale/corvale_server.h"
@@ -26,6 +27,7 @@ int run_corvale() {
   const auto roots = StorageRoots::from_env();
   export_storage_roots(roots);
   record_half_written(roots);
+  keep_own_trees(roots.user_data_dir / "working_trees", false);
   const ConfigStore settings(config_path(roots));
   const PublicCatalogService known(roots.user_root / "cache" / "models-dev" / "catalog.json");
   const DaemonModelCatalog models(settings, known);

@@ -10,6 +10,7 @@
 
 #include "base/async/descriptor.h"
 #include "base/failure.h"
+#include "base/files/is_within.h"
 #include "base/files/own_place.h"
 #include "base/files/read_file.h"
 #include "base/files/replace_file.h"
@@ -275,6 +276,10 @@ void look_after(const Places& at, const fs::path& top) {
 void hide_links(const Places& at) {
   const auto project = first_tree(at.shared);
   if (!project) return;
+  // A repository may name any file of the user for this, such as a key. Git reads just one, so that
+  // one stays.
+  const fs::path others = users_ignore_file(at.shared / "config");
+  if (others != users_ignore_file({}) && !is_within(fs::weakly_canonical(others), *project)) return;
   std::string rules;
   const Output listed = run_git(
       *project, {"ls-files", "--others", "--ignored", "--directory", "--exclude-standard", "-z"});
@@ -290,7 +295,7 @@ void hide_links(const Places& at) {
     // Somebody may want to commit such a folder after all.
     rules += "/" + name + "\n!/" + name + "/\n";
   }
-  rules += readable_file(users_ignore_file(at.shared / "config"), kLargest).value_or("");
+  rules += readable_file(others, kLargest).value_or("");
   if (read_file(at.ignored) != rules) replace_file(at.ignored, rules);
   if (git_setting(at.settings, "core", "excludesfile") == at.ignored) return;
   const Output set =

@@ -125,7 +125,7 @@ const std::vector<Case>& cases() {
        .before = {{"a", kFive}},
        .turn = {edit("a", "1\n", "A\n"), run(std::string(kWait))},
        .endings = {{"reject a", Files{{"a", kFive + "his\n"}}, {}, here},
-                   {"go back", Files{{"a", "A\n2\n3\n4\n5\nhis\n"}}, {"a"}}},
+                   {"go back", Files{{"a", kFive + "his\n"}}, {"a"}}},
        .meanwhile = [](Others& it) { it.type("echo his >> a"); }},
       {.about = "a command of another chat writes while one runs",
        .before = {{"a", "1\n"}, {"b", "1\n"}},
@@ -514,13 +514,13 @@ done)";
 
   // What was taken back comes back with one call, but for what others have written since; and goes
   // again with one more.
-  void check_undo(const Ending& ending, const Files& before, const Json& answer) {
+  void check_undo(const Ending& ending, const Files& before, bool has_others, const Json& answer) {
     Json id = answer["result"]["undoSnapshotId"];
     if (ending.way == "reject all") id = daemon->event("session_rolled_back")["undoSnapshotId"];
     const Files after = found();
     Files wanted = before;
     for (const std::string& name : ending.named) {
-      if (after.contains(name)) wanted[name] = after.at(name);
+      if (has_others && after.contains(name)) wanted[name] = after.at(name);
     }
     for (const Files& there : {wanted, after}) {
       Json request = of_chat({{"workspaceScope", "conversationAndWorkspace"}});
@@ -563,7 +563,7 @@ done)";
                 Json(JsonArray(ending.named.begin(), ending.named.end())))
           << write_json(answer);
     }
-    if (ending.after) check_undo(ending, before, answer);
+    if (ending.after) check_undo(ending, before, it.during != nullptr, answer);
     const fs::path out = sync / "out";
     if (fs::exists(out)) {
       EXPECT_EQ(read_file(fs::is_directory(out) ? out / "a" : out), "2\n");

@@ -22,12 +22,6 @@ BetweenMoments::BetweenMoments(const RetiredWork& work) : work_(work) {
   }
 }
 
-std::size_t BetweenMoments::before(std::uint64_t then) const {
-  std::size_t at = 0;
-  while (at + 2 < work_.moments.size() && time(at + 1) <= then) ++at;
-  return at;
-}
-
 const CheckpointFileRecord* BetweenMoments::record(std::size_t moment,
                                                    const std::string& path) const {
   const auto& files = told_[moment].files;
@@ -83,7 +77,7 @@ const Differences& BetweenMoments::differences(std::size_t at, std::size_t next)
   return known;
 }
 
-BetweenMoments::Moved BetweenMoments::moved_to(const std::string& path, std::size_t at) {
+std::string BetweenMoments::moved_to(const std::string& path, std::size_t at) {
   const auto [found, is_new] = moved_.try_emplace(at);
   auto& known = found->second;
   const Differences& all = differences(at, at + 1);
@@ -97,12 +91,12 @@ BetweenMoments::Moved BetweenMoments::moved_to(const std::string& path, std::siz
       const std::string_view likeness = take_until('\0', rest);
       const fs::path from = take_until('\0', rest), to = take_until('\0', rest);
       if (likeness >= "R075" || from.filename() == to.filename()) {
-        known.emplace(from, Moved{to, likeness == "R100"});
+        known.emplace(from, to);
       }
     }
   }
   const auto now = known.find(path);
-  return now == known.end() ? Moved() : now->second;
+  return now == known.end() ? "" : now->second;
 }
 
 std::optional<std::uint64_t> BetweenMoments::changed_at(const std::string& path,

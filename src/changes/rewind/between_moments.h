@@ -35,24 +35,21 @@ class BetweenMoments {
   std::uint64_t time(std::size_t moment) const { return work_.moments[moment].captured_at_ms; }
   // Since when others may have written what the checkpoint of that moment doesn't have.
   std::uint64_t begin(std::size_t moment) const { return work_.moments[moment].whole_until(); }
-  // The last moment before that time; never that of now.
-  std::size_t before(std::uint64_t then) const;
 
   // Whether the checkpoint of that moment has left out anything.
   bool has_gaps(std::size_t moment) const { return !told_[moment].left_out.empty(); }
+
+  // Whether the checkpoint of that moment says nothing of the file.
+  bool leaves_out(std::size_t moment, const std::string& path) const;
 
   // What has changed from `at` to `next`, of files that neither checkpoint has left out. If there
   // are moments in between, only files that the one after `at` has left out. Throws GitError.
   const Differences& differences(std::size_t at, std::size_t next);
 
   // Where a file has gone that is there at that moment and not at the next: to one that has come
-  // with three quarters of the text, or with half of it and the same name. The path is empty if
-  // there is none. Throws GitError.
-  struct Moved {
-    std::string path;
-    bool is_same = false;
-  };
-  Moved moved_to(const std::string& path, std::size_t at);
+  // with three quarters of the text, or with half of it and the same name. Empty if there is none.
+  // Throws GitError.
+  std::string moved_to(const std::string& path, std::size_t at);
 
   // What the checkpoint of that moment has of a file that wasn't as committed; else null.
   const CheckpointFileRecord* record(std::size_t moment, const std::string& path) const;
@@ -61,9 +58,6 @@ class BetweenMoments {
   std::optional<std::uint64_t> changed_at(const std::string& path, std::size_t moment) const;
 
  private:
-  // Whether the checkpoint of that moment says nothing of the file.
-  bool leaves_out(std::size_t moment, const std::string& path) const;
-
   const RetiredWork& work_;
   std::optional<CheckpointTrees> trees_;  // of all moments
   struct Told {
@@ -72,7 +66,7 @@ class BetweenMoments {
   };
   std::vector<Told> told_;  // by moment
   std::map<std::pair<std::size_t, std::size_t>, Differences> differences_;
-  std::map<std::size_t, std::map<std::string, Moved>> moved_;  // by the moment before
+  std::map<std::size_t, std::map<std::string, std::string>> moved_;  // by the moment before
 };
 
 // What others than the turns that go have put aside by "git stash" since these began, if it is

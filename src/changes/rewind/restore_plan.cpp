@@ -8,7 +8,6 @@
 #include <system_error>
 #include <utility>
 
-#include "base/crypto/hash.h"
 #include "base/files/is_within.h"
 #include "base/files/read_file.h"
 #include "base/git/linked_tree.h"
@@ -20,10 +19,10 @@
 #include "changes/checkpoints/on_disk.h"
 #include "changes/checkpoints/snapshot_files.h"
 #include "changes/review/file_state.h"
-#include "changes/rewind/changed_files.h"
+#include "changes/review/moved_files.h"
+#include "changes/review/other_branches.h"
 #include "changes/rewind/checkpoint_files.h"
-#include "changes/rewind/edits_of_turns.h"
-#include "changes/rewind/unkept_changes.h"
+#include "changes/rewind/timeline.h"
 
 namespace brask {
 
@@ -32,12 +31,10 @@ namespace fs = std::filesystem;
 namespace {
 
 constexpr const char* kChangedSince = "File '{}' changed since its recorded snapshot";
+constexpr const char* kChangedBetween = "File '{}' changed between captured turns";
 constexpr const char* kOthersToo =
     "Somebody else may have changed it as well, and nobody can tell these changes apart";
-constexpr const char* kUnkept =
-    "Somebody else may have saved it before a command has changed it, and nothing was kept then";
 constexpr const char* kLinked = "A link that stays leads there";
-constexpr const char* kNotInGit = "A command may have changed it, and Git doesn't keep it";
 constexpr const char* kNotKept = "Nothing has kept what it held before";
 
 // All that is in a folder, but for folders.
@@ -51,90 +48,34 @@ std::set<std::string> files_below(const fs::path& folder) {
 
 class Planner {
  public:
-  explicit Planner(const RetiredWork& work) : work_(work), files_(files_changed_by(work)) {}
+  explicit Planner(const RetiredWork& work) : work_(work), pasts_(pasts_of(work)) {}
 
   RestorePlan plan() {
-    std::map<std::size_t, FilePaths> by_moment;
-    FilePaths changed_since_commit;
-    std::erase_if(files_, [&](const auto& it) {
-      const auto& [path, file] = it;
-      if (file.doubt) plan_.leave({path}, file.doubt);
-      return file.doubt && !file.moment && !file.found;
-    });
-    plan_.renamed = find_renamed(work_, files_, edits_);
-    done_elsewhere_ = edits_by_commands(work_, files_);
-    const auto put_aside = find_put_aside(work_, files_, plan_.renamed, done_elsewhere_, edits_);
-    for (const auto& [path, now] : plan_.renamed) followed_.insert(now);
-    follow_moved();
-    for (const auto& [path, file] : files_) {
-      const fs::path place = work_.workspace / path;
-      if (const auto where = put_aside.find(place); where != put_aside.end()) {
-        leave(path, fill_in("What was done to it isn't here but in '{}'", where->second));
-        continue;
+    follow_lost();
+    for (const FilePast& past : pasts_) {
+      for (const PastChange& it : past.changes) {
+        if (!it.odd_mode.empty()) odd_modes_[it.after.path] = it.odd_mode;
       }
-      if (followed_.contains(path)) continue;
-      const bool is_here = is_there_itself(work_.workspace, path);
-      if (const auto now = plan_.renamed.find(path); now != plan_.renamed.end()) {
-        const bool is_on_record = !file.is_changed_unseen || is_moved_by_turns(path);
-        if (is_on_record && subtract_edits(path, now->second)) continue;
-        plan_.refusals.emplace(path, fill_in(kChangedSince, now->second));
-        plan_.leave({now->second}, "It has changed since it was renamed");
-        continue;
-      }
-      if (file.may_have_more) plan_.leave({path}, kNotInGit);
-      if (file.found && (is_here ? digest_at(place) : "") == file.found->before) continue;
-      // The user may have rejected all that the turns did to it: what was done is others' work.
-      const bool is_gone = !is_here && !file.is_changed_unseen;
-      if (is_gone && edits_.of(path) && edits_.of(path)->empty()) continue;
-      // Somebody else has removed the file, and committed that: there is nothing to take back.
-      if (!is_here && !file.is_changed_unseen && file.is_others_since &&
-          work_.committed.contains(path) && !differs_from_commit(path, work_.moments.back())) {
-        continue;
-      }
-      const bool is_brought = work_.brought.contains(path);
-      // The file is as others have committed it. It stays, and the rest goes back all the same.
-      if (is_brought && !work_.edits.contains(path) && !work_.committed.contains(path) &&
-          !differs_from_commit(path, work_.moments.back())) {
-        plan_.leave({path}, "It has come with commits that were made elsewhere");
-        continue;
-      }
-      if (file.is_others_between || file.is_others_since || is_brought) {
-        if (is_here && !file.is_changed_unseen && subtract_edits(path, path)) continue;
-        if (is_brought && is_by_turns_alone(path, file)) {
-          changed_since_commit.insert(path);
-          continue;
-        }
-        plan_.refusals.emplace(
-            path, fill_in(file.is_others_between ? "File '{}' changed between captured turns"
-                                                 : kChangedSince,
-                          path));
-        // What is there, or comes back with the lines of others, still has those of the turns.
-        if (file.is_others_between || is_here || is_brought) {
-          plan_.leave({path}, file.is_unkept ? kUnkept : kOthersToo);
-        }
-        if ((is_here && !is_committed_again(path, file)) || is_brought) continue;
-      }
-      if (file.found && take_from_records(path, *file.found)) continue;
-      if (file.moment) {
-        by_moment[*file.moment].insert(path);
+      if (!is_last_others(past) && !past.is_replaced) own_.insert(past.path());
+    }
+    const auto put_aside = find_put_aside();
+    for (const FilePast& past : pasts_) {
+      const auto where = put_aside.find(work_.workspace / past.path());
+      if (where != put_aside.end()) {
+        leave(past.path(), fill_in("What was done to it isn't here but in '{}'", where->second));
       } else {
-        leave(path);
+        take_back(past);
       }
     }
-    plan_.leave(lost_texts(work_),
-                "Somebody had just written there when a command removed that, and nothing kept it");
     for (const auto& [file, edit] : work_.elsewhere) {
       if (digest_at(file) == edit.before) continue;
       plan_.leave({to_utf8(file)}, "It is outside of the folder in which this chat works");
     }
-    for (auto& [moment, paths] : by_moment) {
+    for (auto& [moment, paths] : by_moment_) {
       take_from_checkpoint(work_.moments[moment], std::move(paths));
     }
-    // These go back to what others have committed, which is newer than what the first edit found.
-    for (const std::string& path : changed_since_commit) files_.at(path).found = nullptr;
-    if (!changed_since_commit.empty()) {
-      take_from_checkpoint(as_committed(), std::move(changed_since_commit));
-    }
+    // These go back to what others have committed.
+    if (!as_committed_.empty()) take_from_checkpoint(as_committed(), std::move(as_committed_));
     keep_what_was_merged();
     keep_what_has_moved();
     keep_what_links_name();
@@ -155,9 +96,7 @@ class Planner {
       }
     }
     // Where something has moved away its old place has to have it again.
-    for (const auto& [path, file] : files_) {
-      std::ranges::for_each(file.moved_from, has_to_change);
-    }
+    for (const auto& [old, now] : moved_) has_to_change(old);
     // First what goes, the inner files before the outer: others may take the place.
     for (auto it = changes_.rbegin(); it != changes_.rend(); ++it) {
       if (it->second.content) continue;
@@ -179,18 +118,6 @@ class Planner {
            std::ranges::count(then.omissions, path, &CheckpointOmission::path) > 0;
   }
 
-  // Whether nobody else has made the file differ from what others have committed.
-  bool is_by_turns_alone(const std::string& path, const RetiredFile& file) const {
-    return !file.is_others_between && !file.is_others_since && !work_.committed.contains(path) &&
-           !differs_from_commit(path, work_.moments.front());
-  }
-  // Whether commands have only put it back to what was committed all the time, as "git checkout"
-  // does: then nothing stands there that nobody else has.
-  bool is_committed_again(const std::string& path, const RetiredFile& file) const {
-    const CheckpointSnapshot& now = work_.moments.back();
-    return file.is_unkept && !file.is_others_since && !differs_from_commit(path, now) &&
-           now.git_head == work_.moments.front().git_head;
-  }
   // The workspace without anything that isn't committed.
   CheckpointSnapshot as_committed() const {
     CheckpointSnapshot it = work_.moments.back();
@@ -201,37 +128,174 @@ class Planner {
     return it;
   }
 
-  // Whether an edited file is gone by what the turns have done.
-  bool is_moved_by_turns(const std::string& path) const {
-    const auto& edits = of_file(work_.edits, path);
-    return !edits.empty() && edits.back().after.empty();
+  // Whether a change is one of the turns, or may be and nothing of others can be lost with it: what
+  // it has removed, or has put back to what is committed.
+  bool goes(const PastChange& it) const {
+    if (it.whose != Whose::unclear || !it.is_of_both) return it.whose == Whose::turns;
+    const CheckpointSnapshot& now = work_.moments.back();
+    return !it.after.exists() || (it.after.moment && !differs_from_commit(it.after.path, now) &&
+                                  now.git_head == work_.moments.front().git_head);
   }
 
-  // Takes the edits of the turns out of a file that others have changed as well, or have moved to
-  // `now`. False when nobody can.
-  bool subtract_edits(const std::string& path, const std::string& now) {
-    auto all = path == now ? edits_.of(path) : edits_where_moved(edits_.of(path));
-    if (!all) return false;
-    if (path != now && work_.edits.contains(now)) {
-      const auto& later = edits_.of(now);
-      if (!later) return false;
-      all->insert(all->end(), later->begin(), later->end());
+  static bool is_last_others(const FilePast& past) {
+    return past.changes.back().whose != Whose::turns;
+  }
+
+  // Whether others have a file there now.
+  bool is_taken(const std::string& path) const {
+    return is_there_itself(work_.workspace, path) && !own_.contains(path);
+  }
+
+  void take_back(const FilePast& past) {
+    const auto& all = past.changes;
+    const std::string& now = past.path();
+    if (work_.brought.contains(now) && take_back_brought(past)) return;
+    for (const PastChange& it : all) {
+      if (it.whose != Whose::unclear) continue;
+      plan_.leave({now}, it.why);
+      if (it.is_of_both) plan_.refusals.emplace(now, fill_in(kChangedBetween, now));
     }
-    // Nobody sees what commands do to files that git is to ignore.
-    const bool is_seen = work_.unseen.empty() || work_.moments.empty() ||
-                         !files_among(work_.moments.back(), {now}).empty();
-    if (!is_seen) return false;
-    // Who has only moved a file hasn't made it. What the turns have moved goes back.
-    return take_out(*all, now, is_moved_by_turns(path) ? path : now, path != now);
+    const auto first = std::ranges::find_if(all, [&](const PastChange& it) { return goes(it); });
+    if (first == all.end()) return;
+    if (!is_mixed(past)) {
+      give_back(past, first->before);
+    } else if (!all.back().after.exists() && !goes(all.back())) {
+      // What others have removed stays away.
+      const bool is_lost = first->before.exists() && !work_.committed.contains(now);
+      if (is_lost) plan_.refusals.emplace(now, fill_in(kChangedSince, now));
+    } else if (!subtract(past)) {
+      plan_.refusals.emplace(now,
+                             fill_in(is_last_others(past) ? kChangedSince : kChangedBetween, now));
+      plan_.leave({now}, kOthersToo);
+      bring_back(past);
+    }
   }
 
-  // Gives the file that is called `now` its old place again, without these edits. False when lines
-  // collide, or when nothing would be left of a file that may not go.
-  bool take_out(const std::vector<FileMutation>& edits, const std::string& now,
-                const std::string& place, bool may_go) {
+  // A file that is gone comes back as somebody has seen it last: so nothing in it is lost.
+  void bring_back(const FilePast& past) {
+    if (is_there_itself(work_.workspace, past.path())) return;
+    for (auto it = past.changes.rbegin(); it != past.changes.rend(); ++it) {
+      const FileThen& then = it->before;
+      if (!then.exists()) continue;
+      if (work_.find_kept(then.path, then.text) &&
+          take_from_records(then, past.changes.back().after))
+        return;
+      if (!then.moment) continue;
+      by_moment_[*then.moment].insert(then.path);
+      return;
+    }
+  }
+
+  // Files that have come with commits which nobody has made here.
+  bool take_back_brought(const FilePast& past) {
+    const std::string& path = past.path();
+    if (work_.committed.contains(path)) return false;
+    if (!differs_from_commit(path, work_.moments.back())) {
+      if (!work_.edits.contains(path)) {
+        plan_.leave({path}, "It has come with commits that were made elsewhere");
+      }
+      return true;
+    }
+    if (past.has(Whose::others) || differs_from_commit(path, work_.moments.front())) return false;
+    as_committed_.insert(path);
+    return true;
+  }
+
+  // The file is called `now`, and the turns are the last who have had a hand in it.
+  void give_back(const FilePast& past, const FileThen& then) {
+    const std::string& now = past.path();
+    if (past.is_replaced && is_taken(then.path)) return plan_.leave({now}, kOthersToo);
+    if (now != then.path) {
+      if (is_taken(then.path)) {
+        plan_.leave({then.path}, kOthersToo);
+        return leave(now, "It was moved, and can't go back to its old place");
+      }
+      moved_.emplace_back(then.path, now);
+      if (then.moment) {
+        by_moment_[*then.moment].insert(now);
+      } else {
+        changes_.emplace(now,
+                         FileChange{.path = work_.workspace / now,
+                                    .is_expected = expect_digest(past.changes.back().after.text)});
+      }
+    }
+    const bool is_on_record = work_.edits.contains(then.path);
+    if (is_on_record && take_from_records(then, past.changes.back().after)) return;
+    if (then.moment) {
+      by_moment_[*then.moment].insert(then.path);
+    } else {
+      leave(then.path);
+      bring_back(past);
+    }
+  }
+
+  // What a file was, as the records or else the checkpoints have it.
+  std::optional<FileState> state_of(const FileThen& then, const std::string& now) {
+    if (!then.exists()) return FileState();
+    for (const std::string& path : {then.path, now}) {
+      if (const KeptState* const kept = work_.find_kept(path, then.text)) {
+        if (auto state = kept->load()) return state;
+      }
+    }
+    if (!then.moment) return std::nullopt;
+    const auto [known, is_new] = states_.try_emplace(*then.moment);
+    if (is_new) {
+      FilePaths paths;
+      for (const FilePast& past : pasts_) {
+        if (!is_mixed(past)) continue;
+        for (const PastChange& it : past.changes) {
+          for (const FileThen* one : {&it.before, &it.after}) {
+            if (one->moment == then.moment && one->exists()) paths.insert(one->path);
+          }
+        }
+      }
+      known->second = states_in_snapshot(work_.moments[*then.moment], std::move(paths));
+    }
+    const auto state = known->second.find(then.path);
+    return state == known->second.end() ? std::nullopt : std::optional(state->second);
+  }
+
+  // Whether somebody else has changed the file since the turns began to.
+  bool is_mixed(const FilePast& past) const {
+    const auto is_ours = [&](const PastChange& it) { return goes(it); };
+    const auto first = std::ranges::find_if(past.changes, is_ours);
+    return !std::all_of(first, past.changes.end(), is_ours);
+  }
+
+  // What the turns have done to a file. Nothing when nobody has the texts any more.
+  std::optional<std::vector<FileMutation>> edits_in(const FilePast& past) {
+    std::vector<FileMutation> edits;
+    for (const PastChange& it : past.changes) {
+      if (!goes(it)) continue;
+      const auto before = state_of(it.before, past.path()), after = state_of(it.after, past.path());
+      if (!before || !after) return std::nullopt;
+      if (!has_same_content(*before, *after)) edits.push_back({it.after.path, *before, *after});
+    }
+    return edits;
+  }
+
+  // Takes what the turns have done out of a file that others have changed as well. False when lines
+  // collide, or the file was moved by both.
+  bool subtract(const FilePast& past) {
+    const auto edits = edits_in(past);
+    if (!edits) return false;
+    const std::string& now = past.path();
+    std::string place;
+    bool is_moved_by_others = false;
+    for (const PastChange& it : past.changes) {
+      if (!it.is_move()) continue;
+      if (goes(it) && place.empty()) place = it.before.path;
+      is_moved_by_others |= !goes(it);
+    }
     const FileState present = look(work_.workspace / now);
-    const auto rest = without(present, edits);
-    if (!rest || (rest->exists ? !rest->content : !may_go)) return false;
+    const auto rest = without(present, *edits);
+    if (!rest || (rest->exists && !rest->content)) return false;
+    if (!rest->exists || place.empty()) place = now;
+    if (place != now && (is_moved_by_others || is_taken(place))) {
+      if (is_taken(place)) plan_.leave({place}, kOthersToo);
+      return false;
+    }
+    if (is_moved_by_others) plan_.renamed.emplace(past.changes.front().before.path, now);
     if (now == place && is_same(*rest, present)) return true;
     FileChange change{.path = work_.workspace / now,
                       .is_expected = expect_digest(digest_of(present))};
@@ -247,47 +311,62 @@ class Planner {
     return true;
   }
 
-  // Files that somebody else has changed or moved since commands of the turns did: there is one
-  // text, so no old one comes back beside it.
-  void follow_moved() {
-    std::set<std::string> moved_to;
-    for (const auto& [path, file] : files_) {
-      for (const auto& it : file.now ? file.now->doings : std::vector<Whereabouts::Doing>()) {
-        if (it.after != it.before) moved_to.insert(it.after);
-      }
+  // Edited files that others have given another name, as their disk knows them.
+  void follow_lost() {
+    std::map<fs::path, LostFile> lost;
+    std::set<fs::path> made;
+    for (const FilePast& past : pasts_) {
+      const fs::path place = work_.workspace / past.path();
+      if (!is_last_others(past)) made.insert(place);
+      const auto& edits = of_file(work_.edits, past.path());
+      if (edits.empty() || is_there_itself(work_.workspace, past.path())) continue;
+      const auto last = std::ranges::find_if(edits.rbegin(), edits.rend(),
+                                             [](const TurnStep& it) { return !it.after.empty(); });
+      if (last != edits.rend()) lost.emplace(place, LostFile{*last, edits_in(past)});
     }
-    for (const auto& [path, file] : files_) {
-      if (!file.now || plan_.renamed.contains(path) || moved_to.contains(path)) continue;
-      const Whereabouts& now = *file.now;
-      if (now.is_as_left()) continue;
-      if (is_there_itself(work_.workspace, path)) {
-        if (!followed_.contains(path) && take_back(path, now)) followed_.insert(path);
-        continue;
+    for (const auto& [path, steps] : work_.others) {
+      const TurnStep& first = steps.front();
+      if (first.before.empty() && first.found_at_ms == 0) made.insert(work_.workspace / path);
+    }
+    if (lost.empty()) return;
+    for (const auto& [old, now] :
+         find_lost(work_.workspace, std::move(lost), made, work_.moments).moved) {
+      if (made.contains(now)) continue;
+      const std::string from = old.lexically_relative(work_.workspace);
+      const std::string to = now.lexically_relative(work_.workspace);
+      const auto past = std::ranges::find(pasts_, from, &FilePast::path);
+      const auto there = std::ranges::find(pasts_, to, &FilePast::path);
+      PastChange& gone = past->changes.back();
+      gone.after = {to, digest_at(now)};
+      if (there == pasts_.end()) continue;
+      for (PastChange& it : there->changes) {
+        if (it.before.exists()) past->changes.push_back(std::move(it));
       }
-      followed_.insert(path);
-      // Nor does anything come back at places where the file has been for a while.
-      for (const auto& it : now.doings) {
-        if (!is_there_itself(work_.workspace, it.after)) followed_.insert(it.after);
-      }
-      if (!now.is_removed_by_others) {
-        followed_.insert(now.path);
-        if (take_back(path, now)) continue;
-        plan_.leave({now.path}, "It was moved, and somebody else has moved or changed it since");
-      }
-      plan_.refusals.emplace(path, fill_in(kChangedSince, path));
+      pasts_.erase(there);
     }
   }
 
-  // Takes what commands have done out of a file that others have changed or moved since. Where they
-  // have moved it, it stays. False when nobody can tell whose all of it is.
-  bool take_back(const std::string& path, const Whereabouts& now) {
-    if (!now.is_clear || (now.is_moved_by_turns && now.is_moved_by_others)) return false;
-    const auto all = done_elsewhere_.find(path);
-    if (all == done_elsewhere_.end()) return false;
-    if (!take_out(all->second, now.path, now.is_moved_by_turns ? path : now.path, path != now.path))
-      return false;
-    if (now.is_moved_by_others && now.path != path) plan_.renamed.emplace(path, now.path);
-    return true;
+  // Where what the turns have done is, by files that have nothing of it since it was put aside by
+  // "git stash" or committed on another branch. "git stash pop" doesn't write over a file that is
+  // back.
+  std::map<fs::path, std::string> find_put_aside() {
+    std::map<fs::path, AbsentEdits> absent;
+    for (const FilePast& past : pasts_) {
+      if (!is_mixed(past) || !past.has(Whose::turns)) continue;
+      const auto edits = edits_in(past);
+      if (!edits || edits->empty()) continue;
+      const auto may_be_in = [all = *edits](const FileState& state) {
+        const auto rest = without(state, all);
+        return state.exists && (!rest || !has_same_content(*rest, state));
+      };
+      const fs::path place = work_.workspace / past.path();
+      if (may_be_in(look(place))) continue;
+      const auto& steps = of_file(work_.edits, past.path());
+      const std::uint64_t since =
+          steps.empty() ? work_.moments.front().captured_at_ms : steps.front().begun_at_ms;
+      absent.emplace(place, AbsentEdits{since, may_be_in});
+    }
+    return other_branches_with(absent);
   }
 
   // Git doesn't know most permissions, so no checkpoint differs where a command has changed nothing
@@ -307,7 +386,7 @@ class Planner {
     for (const std::string& path : paths) {
       const fs::path place = work_.workspace / path;
       const FileState present = glance(place);
-      if (files_.contains(path) || changes_.contains(path) || !present.mode) continue;
+      if (changes_.contains(path) || plan_.left.contains(path) || !present.mode) continue;
       const bool can_run = (*present.mode & S_IXUSR) != 0;
       const auto before = then->of(path, can_run);
       const std::uint64_t changed = present.changed_at_ms;
@@ -335,16 +414,19 @@ class Planner {
     change.executable = (*then & S_IXUSR) != 0;
   }
 
-  bool take_from_records(const std::string& path, const TurnStep& found) {
+  // `present` is what the file holds now, as far as anybody has seen.
+  bool take_from_records(const FileThen& then, const FileThen& present) {
+    const std::string& path = then.path;
     const fs::path place = work_.workspace / path;
     FileChange change{.path = place};
     const bool is_here = is_there_itself(work_.workspace, path);
     if (is_here && !is_folder(place)) {
       change.replaces_others = true;  // a link
-      change.is_expected = expect_digest(digest_at(place));
+      const bool is_seen = present.path == path && !fs::is_symlink(place);
+      change.is_expected = expect_digest(is_seen ? present.text : digest_at(place));
     }
-    if (!found.before.empty()) {
-      const KeptState* const state = work_.find_kept(path, found.before);
+    if (then.exists()) {
+      const KeptState* const state = work_.find_kept(path, then.text);
       if (!state) return false;
       change.content = [blob = state->blob] { return read_file(blob).value(); };
       change.mode = state->mode;
@@ -362,29 +444,17 @@ class Planner {
       if (!work_.edits.contains(path)) paths.erase(path);
     }
     for (auto& [path, change] : files.changes) {
-      const RetiredFile& file = files_.at(path);
-      // The file may have been another one when the turns came to it.
-      if (file.found) {
-        const std::string held = change.content ? sha256_hex(change.content()) : "";
-        if (held != file.found->before) continue;
-        if (is_there_itself(work_.workspace, path)) change.executable.reset();
-      }
       paths.erase(path);
       changes_.insert_or_assign(path, std::move(change));
     }
-    for (const std::string& path : paths) {
-      // The records may know at least what the first edit has found.
-      const auto& edits = of_file(work_.edits, path);
-      const bool is_new = !edits.empty() && edits.front().before.empty();
-      if (!is_new || !take_from_records(path, edits.front())) leave(path);
-    }
+    for (const std::string& path : paths) leave(path);
   }
 
   void leave(const std::string& path, const std::string& reason = kNotKept) {
     changes_.erase(path);
     plan_.leave({path}, reason);
-    const auto file = files_.find(path);  // but for one that others have renamed
-    const std::string mode = file == files_.end() ? "" : file->second.odd_mode;
+    const auto odd = odd_modes_.find(path);
+    const std::string mode = odd == odd_modes_.end() ? "" : odd->second;
     std::string refusal = mode.empty() ? fill_in(kChangedSince, path)
                                        : "Unsupported file mode in Git checkpoint: " + mode;
     if (reason != kNotKept) refusal += ". " + reason;
@@ -411,19 +481,12 @@ class Planner {
     return error ? std::nullopt : std::optional(std::move(files));
   }
 
-  // What was moved goes only when it's back in its old place, which others may have taken.
+  // What was moved goes only when it's back in its old place.
   void keep_what_has_moved() {
-    for (const auto& [path, file] : files_) {
-      std::error_code error;
-      if (file.moved_from.empty() || !goes(path) || fs::is_empty(work_.workspace / path, error)) {
-        continue;
+    for (const auto& [old, now] : moved_) {
+      if (goes(now) && !changes_.contains(old) && plan_.left.contains(old)) {
+        leave(now, "It was moved, and can't go back to its old place");
       }
-      const bool is_back = std::ranges::any_of(file.moved_from, [&](const std::string& old) {
-        const auto known = files_.find(old);
-        return known != files_.end() && known->second.moment <= file.moment &&
-               (changes_.contains(old) || !plan_.left.contains(old));
-      });
-      if (!is_back) leave(path, "It was moved, and can't go back to its old place");
     }
   }
 
@@ -460,7 +523,8 @@ class Planner {
       return;
     }
     // Nor do the files go that have moved behind a link.
-    for (const auto& [path, file] : files_) {
+    for (const FilePast& past : pasts_) {
+      const std::string& path = past.changes.front().before.path;
       if (is_reachable(path)) continue;
       std::error_code error;
       const fs::path moved = fs::canonical(work_.workspace / path, error);
@@ -524,10 +588,13 @@ class Planner {
   }
 
   const RetiredWork& work_;
-  std::map<std::string, RetiredFile> files_;
-  EditsOfTurns edits_{work_};
-  std::set<std::string> followed_;  // all is said of these
-  DoneEdits done_elsewhere_;
+  std::vector<FilePast> pasts_;
+  std::map<std::string, std::string> odd_modes_;
+  std::set<std::string> own_;  // places of files that the turns were the last to change
+  std::vector<std::pair<std::string, std::string>> moved_;  // by the turns, that go back
+  std::map<std::size_t, FilePaths> by_moment_;
+  std::map<std::size_t, FileStates> states_;
+  FilePaths as_committed_;
   std::map<std::string, FileChange> changes_;
   RestorePlan plan_;
 };

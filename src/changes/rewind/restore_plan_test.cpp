@@ -238,9 +238,8 @@ TEST_F(Restore, NamesWhatHasChangedUnseen) {
   EXPECT_EQ(unseen_changes(done), (FilePaths{"dist", "inner", "marked"}));
 }
 
-// The edits alone can be taken out of a file that the user has changed since, and what a command
-// did to it before them would stay.
-TEST_F(Restore, NamesWhatACommandHasChangedBeforeTheEdits) {
+// The user has changed it since. Where nobody knows whose doing the edit has found, that stays.
+TEST_F(Restore, TakesBackOrNamesWhatACommandHasChangedBeforeTheEdits) {
   work.write("f", "1\n2\n3\n4\n5\n");
   work.commit();
   const auto then = capture("then");
@@ -256,7 +255,6 @@ TEST_F(Restore, NamesWhatACommandHasChangedBeforeTheEdits) {
   const std::uint64_t found_at = change_time(work / "f");
   const KeptState after = write("after", "command\n1\n2\n3\n4\nedit\n");
   const std::uint64_t edited_at = change_time(work / "f");
-  RetiredWork beside_another = since(then);
   write("present", "command\n1\n2\nuser\n3\n4\nedit\n");
 
   RetiredWork done = since(then);
@@ -268,17 +266,19 @@ TEST_F(Restore, NamesWhatACommandHasChangedBeforeTheEdits) {
                       .after = after.digest}};
   done.kept["f"] = {{before, after}};
   // A command of another chat ran as well, so nobody knows whose doing the edit has found.
-  beside_another.unseen = done.unseen;
-  beside_another.edits = done.edits;
-  beside_another.kept = done.kept;
+  RetiredWork beside_another = done;
   beside_another.beside = {{then.captured_at_ms, edited_at}};
   // Somebody has put the clock back while the command ran, so no time tells that it had come first.
   RetiredWork put_back = done;
   put_back.clock_went_back = true;
   put_back.unseen = {{edited_at + 3'600'000, edited_at, true}};
-  for (const RetiredWork& it : {done, beside_another, put_back}) {
+  const auto text_after = [](const RestorePlan& plan) { return plan.changes.at(0).content(); };
+  const RestorePlan clear = plan_restore(done);
+  EXPECT_EQ(text_after(clear), "1\n2\nuser\n3\n4\n5\n");
+  EXPECT_TRUE(clear.left.empty());
+  for (const RetiredWork& it : {beside_another, put_back}) {
     const RestorePlan plan = plan_restore(it);
-    EXPECT_TRUE(plan.changes.empty());
+    EXPECT_EQ(text_after(plan), "command\n1\n2\nuser\n3\n4\n5\n");
     EXPECT_EQ(left_by(plan), FilePaths{"f"});
     EXPECT_TRUE(plan.refusals.contains("f"));
   }
@@ -755,12 +755,13 @@ TEST_F(Restore, NamesWhatACommandHasChangedBesideAnotherChat) {
   std::map<std::string, std::vector<TurnStep>> others;
   const auto edit = [&](const std::string& name, const std::string& text) {
     const std::uint64_t found_at = change_time(work / name);
+    const std::string before = digest_at(work / name);
     work.write(name, text);
     const auto now = change_time(work / name) + kClockTick;
     others[name].push_back({.begun_at_ms = now,
                             .ended_at_ms = now,
                             .found_at_ms = found_at,
-                            .before = "one",
+                            .before = before,
                             .after = digest_of(look(work / name))});
   };
   const auto pause = [] { sleep_for(std::chrono::milliseconds(20)); };
@@ -972,7 +973,7 @@ TEST_F(Restore, FollowsFilesThatOthersHaveMovedOrChangedSince) {
   }
 }
 
-// The file is back where it was, unless somebody else has changed it as well.
+// The file is back where it was, with what somebody else has written since.
 TEST_F(Restore, TakesBackAMoveWithTheEditsThatFollowed) {
   for (const bool has_others : {false, true}) {
     fs::remove_all(work / "shop");
@@ -998,9 +999,9 @@ TEST_F(Restore, TakesBackAMoveWithTheEditsThatFollowed) {
                                            .unseen = {{then.captured_at_ms, end}},
                                            .edits = {{"shop/a", {edit}}}});
     apply(plan);
-    EXPECT_EQ(fs::exists(work / "shop/a"), has_others);
-    EXPECT_EQ(read_file(work / "cart/a").value_or(""), has_others ? "" : "1\n2\n3\n4\n5\n");
-    EXPECT_EQ(left_by(plan), has_others ? FilePaths{"shop/a"} : FilePaths());
+    EXPECT_FALSE(fs::exists(work / "shop/a"));
+    EXPECT_EQ(read_file(work / "cart/a"), has_others ? "his\n2\n3\n4\n5\n" : "1\n2\n3\n4\n5\n");
+    EXPECT_TRUE(plan.left.empty());
   }
 }
 

@@ -247,10 +247,9 @@ RetiredWork::Span RetiredWork::when(std::uint64_t changed, std::uint64_t since,
   return {begin, std::max(begin, std::min(changed + time_grain, until))};
 }
 
-bool RetiredWork::ran_unseen(std::uint64_t begin, std::uint64_t end, bool only_unwatched) const {
-  return std::ranges::any_of(unseen, [&](const Span& it) {
-    return begin <= it.end && it.begin <= end + kClockTick && !(only_unwatched && it.is_watched);
-  });
+bool RetiredWork::ran_unseen(std::uint64_t begin, std::uint64_t end) const {
+  return std::ranges::any_of(
+      unseen, [&](const Span& it) { return begin <= it.end && it.begin <= end + kClockTick; });
 }
 
 bool RetiredWork::ran_beside(const std::string& path, std::uint64_t begin,

@@ -1,5 +1,5 @@
 // What is on record of the turns that go, and of what others did to the workspace meanwhile. Both
-// ways of going back collect it here; `files_changed_by` (changed_files.h) draws the conclusions.
+// ways of going back collect it here; `pasts_of` (timeline.h) draws the conclusions.
 #pragma once
 
 #include <cstddef>
@@ -103,9 +103,8 @@ struct RetiredWork {
   // Finds out which unseen tools are unkept, for a tree in which these chats aren't at work: by
   // whether there is a moment between the tool before and the beginning of each.
   void find_unkept();
-  // Whether an unseen tool ran between these times: any, or only one whose doing to edited files
-  // isn't among the edits.
-  bool ran_unseen(std::uint64_t begin, std::uint64_t end, bool only_unwatched = false) const;
+  // Whether an unseen tool ran between these times.
+  bool ran_unseen(std::uint64_t begin, std::uint64_t end) const;
   // When a file with this time may have changed that differs between two moments. It has changed
   // between them, whatever its time says: a folder moves with all the times in it.
   Span when(std::uint64_t changed, std::uint64_t since, std::uint64_t until) const;

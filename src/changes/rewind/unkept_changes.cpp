@@ -31,60 +31,7 @@ bool is_written(const fs::path& path, const auto& counts) {
   });
 }
 
-// Whether a file that holds this has nothing of what somebody else had written into it: it is gone,
-// or as it was before, like one that was checked out again.
-bool is_without(const TurnStep& edit, const std::string& held) {
-  return held.empty() || (held == edit.before && held != edit.after);
-}
-
-// Whether an edit of the turns has found what somebody else had written: then it is on record.
-bool is_found_by_edit(const RetiredWork& work, const std::string& path, const TurnStep& theirs) {
-  return std::ranges::count(of_file(work.edits, path), theirs.after, &TurnStep::before) > 0;
-}
-
-// Whether an unseen tool ran after somebody else had written the file for the last time, and the
-// next checkpoint has nothing of that, though not because it would leave the file out.
-bool was_never_kept(const RetiredWork& work, const std::string& path, const TurnStep& last) {
-  if (last.after.empty()) return false;
-  const auto next =
-      std::ranges::upper_bound(work.moments, last.end(), {}, &CheckpointSnapshot::whole_until);
-  if (next == work.moments.end() ||
-      !work.ran_unseen(last.end() - kClockTick, next->captured_at_ms) ||
-      is_found_by_edit(work, path, last)) {
-    return false;
-  }
-  const auto held = work.held_at(static_cast<std::size_t>(next - work.moments.begin()), path);
-  return held && is_without(last, *held);
-}
-
-// Whether nothing of an edit was there when somebody else wrote the file once more, and an unseen
-// tool had run.
-bool was_removed_after(const RetiredWork& work, const std::string& path,
-                       const std::vector<TurnStep>& steps, const TurnStep& edit) {
-  const TurnStep* next = nullptr;
-  for (const TurnStep& it : steps) {
-    const bool is_same = it.before == edit.before && it.after == edit.after;
-    const bool is_later = !is_same && it.begun_at_ms >= edit.end();
-    if (is_later && (!next || it.begun_at_ms < next->begun_at_ms)) next = &it;
-  }
-  if (!next || edit.after.empty()) return false;
-  const std::string& found = next->stood.empty() ? next->before : next->stood;
-  return is_without(edit, found) && work.ran_unseen(edit.end(), next->begun_at_ms) &&
-         (found.empty() || !is_found_by_edit(work, path, edit));
-}
-
 }  // namespace
-
-FilePaths lost_texts(const RetiredWork& work) {
-  FilePaths names;
-  for (const auto& [path, steps] : work.others) {
-    const TurnStep& last = std::ranges::max(steps, {}, &TurnStep::end);
-    const bool is_lost = std::ranges::any_of(
-        steps, [&](const TurnStep& it) { return was_removed_after(work, path, steps, it); });
-    if (is_lost || was_never_kept(work, path, last)) names.insert(path);
-  }
-  return names;
-}
 
 FilePaths unseen_changes(const RetiredWork& work) {
   FilePaths names;

@@ -10,10 +10,6 @@
 
 namespace brask {
 
-// Files that somebody else had just written when a command removed them, or gave them back what
-// they had held before: what he wrote is lost, and an older text may come back.
-FilePaths lost_texts(const RetiredWork& work);
-
 // Files that no checkpoint has, and that were written or removed since the first such tool began.
 FilePaths unseen_changes(const RetiredWork& work);
 

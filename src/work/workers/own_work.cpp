@@ -22,10 +22,10 @@
 #include "changes/checkpoints/file_lists.h"
 #include "changes/checkpoints/on_disk.h"
 #include "changes/review/file_state.h"
-#include "changes/rewind/changed_files.h"
 #include "changes/rewind/checkpoint_files.h"
 #include "changes/rewind/restore_plan.h"
 #include "changes/rewind/retired_work.h"
+#include "changes/rewind/timeline.h"
 #include "work/workers/deleted_files.h"
 
 namespace brask {
@@ -482,10 +482,10 @@ WorktreeDifferences OwnWork::changes_of(const std::string& session,
   work.add(reviews_.open(scope), session, {}, 0);
   work.add_moments_of_others(checkpoints_);
   bool is_whole = last <= work.moments.back().captured_at_ms;
-  for (const auto& [path, file] : files_changed_by(work)) {
-    if (work.edits.contains(path)) continue;
-    const bool is_clear = !file.doubt && !file.is_others_between;
-    if (is_clear) files.insert(to_utf8(path));
+  for (const FilePast& file : pasts_of(work)) {
+    if (work.edits.contains(file.path())) continue;
+    const bool is_clear = !file.has(Whose::unclear);
+    if (is_clear) files.insert(to_utf8(file.path()));
     is_whole &= is_clear;
   }
   return tell(is_whole);

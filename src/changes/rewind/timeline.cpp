@@ -1,0 +1,471 @@
+#include "changes/rewind/timeline.h"
+
+#include <algorithm>
+#include <iterator>
+#include <map>
+#include <set>
+#include <tuple>
+#include <utility>
+
+#include "base/files/change_time.h"
+#include "changes/checkpoints/on_disk.h"
+#include "changes/review/file_state.h"
+#include "changes/rewind/between_moments.h"
+
+namespace brask {
+
+namespace fs = std::filesystem;
+
+namespace {
+
+constexpr const char* kOthersToo =
+    "Somebody else may have changed it as well, and nobody can tell these changes apart";
+constexpr const char* kUnkept =
+    "Somebody else may have saved it before a command has changed it, and nothing was kept then";
+constexpr const char* kSavedSince = "Somebody else may have saved it right after a command";
+constexpr const char* kParked = "What a command had done to it may be in 'git stash'";
+constexpr const char* kNotInGit = "A command may have changed it, and Git doesn't keep it";
+constexpr const char* kUnknown = "?";
+
+// A file, and when somebody has seen it.
+struct Seen {
+  FileThen file;
+  std::uint64_t since = 0;       // others may have written from then on
+  std::uint64_t at = 0;          // and everybody from then on
+  std::uint64_t written_at = 0;  // the time that the file had, if that's known
+};
+
+class Timeline {
+ public:
+  explicit Timeline(const RetiredWork& work) : work_(work), moments_(work) {}
+
+  std::vector<FilePast> find() {
+    for (std::size_t at = 0; at + 1 < work_.moments.size(); ++at) {
+      find_between(at, at + 1);
+      // Of what the next one has left out, the last knows at least what has become.
+      if (at + 1 < last_ && moments_.has_gaps(at + 1)) find_between(at, last_);
+    }
+    // What no checkpoint has, as what git is to ignore.
+    for (const auto& [path, edits] : work_.edits) {
+      if (!work_.moments.empty() && work_.held_at(last_, path)) continue;
+      Row& row = row_at(path);
+      if (work_.moments.empty()) add_steps(row, path, steps_of(path));
+      const fs::path place = work_.workspace / path;
+      add(row, {{path, digest_at(place)}, now_ms(), now_ms(), change_time(place)});
+    }
+    std::vector<FilePast> all;
+    for (Row& row : rows_) {
+      if ((row.past.has(Whose::turns) || row.past.has(Whose::unclear)) &&
+          !has_another_name(row.past)) {
+        all.push_back(std::move(row.past));
+      }
+    }
+    return all;
+  }
+
+ private:
+  struct Row {
+    FilePast past;
+    Seen last;
+    bool is_begun = false;
+  };
+  struct Step {
+    const TurnStep* it;
+    Whose whose;
+    // What the user saves again and again is one step, from before the first time to after the
+    // last.
+    bool only_begins = false, only_ends = false;
+  };
+
+  Row& row_at(const std::string& path) {
+    const auto [known, is_new] = rows_by_path_.try_emplace(path, rows_.size());
+    if (is_new) rows_.emplace_back();
+    return rows_[known->second];
+  }
+
+  // Whether an edited file had this name, and the user has renamed it since: the records have its
+  // new one.
+  bool has_another_name(const FilePast& past) const {
+    if (work_.edits.contains(past.path()) || is_there_itself(work_.workspace, past.path())) {
+      return false;
+    }
+    return std::ranges::any_of(past.changes, [&](const PastChange& it) {
+      const auto* file =
+          it.after.moment ? moments_.record(*it.after.moment, it.after.path) : nullptr;
+      const std::string text = file ? file->sha256.value_or("") : it.after.text;
+      return !text.empty() && std::ranges::any_of(work_.edits, [&](const auto& edits) {
+        return std::ranges::count(edits.second, text, &TurnStep::after) > 0;
+      });
+    });
+  }
+
+  // The steps on a file, in order.
+  std::vector<Step> steps_of(const std::string& path) const {
+    std::vector<Step> steps;
+    for (const TurnStep& it : of_file(work_.edits, path)) steps.push_back({&it, Whose::turns});
+    for (const TurnStep& it : of_file(work_.others, path)) steps.push_back({&it, Whose::others});
+    if (!work_.clock_went_back) {
+      std::ranges::stable_sort(steps, {}, [](const Step& it) { return it.it->begun_at_ms; });
+    }
+    // Each review of the project knows what the user has written.
+    const auto is_same = [](const Step& a, const Step& b) {
+      return a.whose == b.whose && a.it->begun_at_ms == b.it->begun_at_ms &&
+             a.it->before == b.it->before && a.it->after == b.it->after;
+    };
+    steps.erase(std::ranges::unique(steps, is_same).begin(), steps.end());
+    return steps;
+  }
+
+  // Those before that moment which nobody has taken yet. What was written while a checkpoint was
+  // made may be in it: then only the text tells.
+  std::vector<Step> take_steps(const std::string& path, std::size_t next) {
+    const auto [known, is_new] = steps_.try_emplace(path);
+    auto& by_moment = known->second;
+    if (is_new) {
+      const auto moment_of = [&](std::uint64_t time, const TurnStep& step, bool is_sure) {
+        const auto& [text, found] = std::tie(step.after, step.found_at_ms);
+        std::size_t then = work_.clock_went_back ? 0 : last_;
+        while (then > 0 && moments_.begin(then) > time + kClockTick) --then;
+        // Nobody knows when a file was removed, but that what was removed had come before.
+        while (then <= last_ && !is_sure && (text.empty() ? found : time) <= moments_.time(then) &&
+               work_.held_at(then, path) == text) {
+          --then;
+        }
+        return then > last_ ? then : std::min(then, last_ - 1);
+      };
+      for (Step step : steps_of(path)) {
+        const TurnStep& it = *step.it;
+        const bool is_claim = it.after == it.before && !it.after.empty();
+        const std::size_t then = moment_of(it.begun_at_ms, it, is_claim);
+        const std::size_t end = step.whose == Whose::others && it.ended_at_ms > 0
+                                    ? moment_of(it.ended_at_ms, it, is_claim)
+                                    : then;
+        if (end > last_) continue;
+        if (then < end) {
+          step.only_begins = true;
+          by_moment[then].push_back(step);
+          step.only_begins = false;
+          step.only_ends = true;
+        }
+        by_moment[end].push_back(step);
+      }
+    }
+    std::vector<Step> steps;
+    while (!by_moment.empty() && by_moment.begin()->first < next) {
+      std::ranges::move(by_moment.extract(by_moment.begin()).mapped(), std::back_inserter(steps));
+    }
+    return steps;
+  }
+
+  Seen seen_at(std::size_t moment, const std::string& path, std::string text) const {
+    return {{path, std::move(text), moment},
+            moments_.begin(moment),
+            moments_.time(moment),
+            moments_.changed_at(path, moment).value_or(0)};
+  }
+
+  // Where files have gone between a moment and the next.
+  std::map<std::string, std::string> moves_between(std::size_t at) {
+    std::map<std::string, std::string> moves;
+    std::set<std::string> places;
+    const bool ran = work_.ran_unseen(moments_.time(at), moments_.time(at + 1));
+    for (const auto& [path, change] : moments_.differences(at, at + 1)) {
+      // Where others have moved an edited file its disk knows it better.
+      if (!change.is_gone() || (work_.edits.contains(path) && !ran)) continue;
+      const std::string now = moments_.moved_to(path, at);
+      const auto& edits = of_file(work_.edits, now);
+      const bool is_known = !edits.empty() && edits.front().begun_at_ms <= moments_.time(at);
+      if (!now.empty() && !is_known && places.insert(now).second) moves.emplace(path, now);
+    }
+    return moves;
+  }
+
+  void find_between(std::size_t at, std::size_t next) {
+    std::set<std::string> paths;
+    for (const auto& [path, change] : moments_.differences(at, next)) paths.insert(path);
+    for (const auto& [path, has_more] : find_parked(at, next)) {
+      paths.erase(path);
+      if (!has_more) continue;
+      row_at(path).past.changes.push_back({.before = {path, kUnknown},
+                                           .after = {path, kUnknown},
+                                           .whose = Whose::unclear,
+                                           .why = kParked});
+    }
+    std::map<std::string, std::string> moves;
+    if (next == at + 1) {
+      for (const auto* known : {&work_.edits, &work_.others}) {
+        for (const auto& [path, steps] : *known) paths.insert(path);
+      }
+      moves = moves_between(at);
+    }
+    for (const auto& [old, now] : moves) paths.erase(now);
+    gone_.clear();
+    for (const std::size_t then : {next, moments_.has_gaps(next) ? last_ : next}) {
+      for (const auto& [path, change] : moments_.differences(at, then)) {
+        if (change.is_gone()) gone_.emplace(change.before, fs::path(path).filename());
+      }
+    }
+    std::map<std::string, std::size_t> arrived;
+    for (const std::string& path : paths) {
+      const auto move = moves.find(path);
+      follow(path, move == moves.end() ? path : move->second, at, next);
+      if (move == moves.end()) continue;
+      arrived.emplace(move->second, rows_by_path_.at(path));
+      rows_by_path_.erase(path);
+    }
+    for (const auto& [path, row] : arrived) {
+      const auto [known, is_new] = rows_by_path_.try_emplace(path, row);
+      if (!is_new) rows_[std::exchange(known->second, row)].past.is_replaced = true;
+    }
+  }
+
+  // Adds what has become of one file, which is called `now` at the next of these moments.
+  void follow(const std::string& path, const std::string& now, std::size_t at, std::size_t next) {
+    const Differences& all = moments_.differences(at, next);
+    const auto change = all.find(path);
+    const bool is_changed = change != all.end();
+    auto steps = take_steps(path, next);
+    if (now != path) {
+      std::erase_if(steps, [](const Step& it) { return it.it->after.empty(); });
+    }
+    if (!is_changed && steps.empty()) return;
+    Row& row = row_at(path);
+    Seen left = seen_at(next, now, is_changed ? all.find(now)->second.after : "");
+    // Its time doesn't tell when it has come with its folder.
+    const bool may_be_moved = gone_.contains({left.file.text, fs::path(now).filename()});
+    if (may_be_moved && left.written_at < moments_.time(at)) left.written_at = 0;
+    // Git's ids are enough where nobody has the file on record.
+    if (!work_.edits.contains(path) && !work_.others.contains(path)) {
+      add_change(row, seen_at(at, path, change->second.before), std::move(left),
+                 change->second.odd_mode);
+      return;
+    }
+    auto then = work_.held_at(at, path);
+    // The first edit has found what is older than that: the file had another name then.
+    const bool is_renamed = then == "" && !row.is_begun && !steps.empty() &&
+                            steps.front().it->found_at_ms > 0 &&
+                            steps.front().it->found_at_ms < moments_.begin(at);
+    if (is_renamed) then = steps.front().it->before;
+    if (!then && !row.is_begun) find_hidden(row, path, *steps.front().it);
+    if (then && row.last.file.moment) row.last = seen_at(at, path, *then);
+    if (then && (next == at + 1 || !row.is_begun)) add(row, seen_at(at, path, *then));
+    add_steps(row, path, steps);
+    if (!is_changed && (is_renamed || moments_.leaves_out(next, path))) return;
+    if (const auto text = is_changed ? work_.held_at(next, now) : then) {
+      left.file.text = *text;
+      add(row, std::move(left));
+    }
+  }
+
+  // Of a file that git is to ignore only its time tells whether a command may have changed it
+  // before anybody had it on record.
+  void find_hidden(Row& row, const std::string& path, const TurnStep& first) const {
+    const std::uint64_t begin = moments_.time(0);
+    const std::uint64_t found = first.before.empty() ? first.begun_at_ms : first.found_at_ms;
+    const bool was_there =
+        !first.before.empty() || std::ranges::count(work_.moments.front().ignored, path) > 0;
+    if (!was_there || found <= begin + kClockTick || !work_.ran_unseen(begin, found)) return;
+    row.past.changes.push_back({.before = {path, kUnknown},
+                                .after = {path, first.before},
+                                .whose = Whose::unclear,
+                                .why = kNotInGit});
+  }
+
+  void add_steps(Row& row, const std::string& path, const std::vector<Step>& steps) {
+    for (const auto& [step, whose, only_begins, only_ends] : steps) {
+      const auto tool = tool_around(*step, whose);
+      const std::uint64_t begin = tool ? tool->begin : step->begun_at_ms;
+      // A writer who has died may have left anything.
+      const bool is_cut_off = step->ended_at_ms == 0 && whose == Whose::others;
+      const std::uint64_t end =
+          is_cut_off ? step->end() : std::max(step->begun_at_ms, step->ended_at_ms);
+      Seen left{{path, is_cut_off ? kUnknown : step->after},
+                tool ? end : step->begun_at_ms,
+                end,
+                step->begun_at_ms};
+      const bool is_taken_back = !step->stood.empty();  // by the user
+      const std::string& found = is_taken_back ? step->stood : step->before;
+      // The user has given an edited file this name. The edits have it already.
+      if (whose == Whose::others && found.empty() && step->after == row.last.file.text) continue;
+      // Nobody could tell whose it was.
+      if (found == kUnknown) {
+        add(row, std::move(left));
+        continue;
+      }
+      // What somebody has staged or committed is his as it is.
+      const bool is_claimed = whose == Whose::others && found == step->after;
+      if (!only_ends) add(row, {{path, found}, begin, begin, step->found_at_ms}, is_claimed);
+      if (only_begins) continue;
+      if (row.last.file.text != left.file.text) {
+        PastChange change{row.last.file, left.file, is_taken_back ? Whose::others : whose};
+        // What a tool has left when it was over may have the doing of others who were at work.
+        const bool has_others =
+            tool && (whose == Whose::turns ? work_.ran_beside(path, begin, step->begun_at_ms)
+                                           : work_.ran_unseen(begin, step->begun_at_ms));
+        if (has_others || is_cut_off) {
+          change.whose = Whose::unclear;
+          change.why = kOthersToo;
+          change.is_of_both = true;
+        }
+        push(row, std::move(change));
+      }
+      row.last = std::move(left);
+    }
+  }
+
+  // When the tool ran whose doing is on record as one edit, if it is that of a command.
+  std::optional<RetiredWork::Span> tool_around(const TurnStep& edit, Whose whose) const {
+    const auto is_around = [&](const auto& it) {
+      return it.begin <= edit.begun_at_ms && edit.begun_at_ms <= it.end + kClockTick &&
+             it.end <= edit.end();
+    };
+    for (const RetiredWork::Span& it : work_.unseen) {
+      if (whose == Whose::turns && it.is_watched && is_around(it)) return it;
+    }
+    for (const RetiredWork::Beside& it : work_.beside) {
+      if (whose == Whose::others && is_around(it)) return RetiredWork::Span{it.begin, it.end};
+    }
+    return std::nullopt;
+  }
+
+  // The file as it was seen next. If it isn't the same, nobody has that on record.
+  void add(Row& row, Seen now, bool is_others = false) {
+    if (!row.is_begun) {
+      row.is_begun = true;
+      row.last = std::move(now);
+      return;
+    }
+    if (row.last.file.text != now.file.text || row.last.file.path != now.file.path) {
+      const Seen last = row.last;
+      if (is_others) {
+        push(row, {last.file, now.file, Whose::others});
+        row.last = std::move(now);
+      } else {
+        add_change(row, last, std::move(now), "");
+      }
+      return;
+    }
+    if (!now.file.moment) now.file.moment = row.last.file.moment;
+    // A checkpoint has what an edit has left.
+    if (now.file.moment && !row.past.changes.empty()) {
+      FileThen& left = row.past.changes.back().after;
+      if (left.text == now.file.text && !left.moment) left.moment = now.file.moment;
+    }
+    row.last = std::move(now);
+  }
+
+  void add_change(Row& row, const Seen& from, Seen to, const std::string& odd_mode) {
+    PastChange change{.before = from.file, .after = to.file, .odd_mode = odd_mode};
+    judge(change, from, to);
+    push(row, std::move(change));
+    row.is_begun = true;
+    row.last = std::move(to);
+  }
+
+  // What the turns have done at a stretch is one change.
+  static void push(Row& row, PastChange change) {
+    auto& all = row.past.changes;
+    // What has come back as it was may have had another name meanwhile.
+    if (!all.empty() && change.after.exists() && !change.before.exists() &&
+        !all.back().after.exists() && all.back().before.text == change.after.text) {
+      all.pop_back();
+      return;
+    }
+    if (!all.empty() && all.back().whose == Whose::turns && change.whose == Whose::turns &&
+        all.back().after.text == change.before.text && !change.is_move() && !all.back().is_move()) {
+      all.back().after = std::move(change.after);
+      if (all.back().before.text == all.back().after.text) all.pop_back();
+      return;
+    }
+    all.push_back(std::move(change));
+  }
+
+  // Whose a change is that nobody has on record.
+  void judge(PastChange& change, const Seen& from, const Seen& to) const {
+    const std::string& path = change.after.path;
+    const auto is_around = [&](const TurnStep& it) {
+      return it.begun_at_ms <= from.at && to.at <= it.ended_at_ms;
+    };
+    if (std::ranges::any_of(of_file(work_.others, path), is_around)) return;
+    // A tool may begin or end right at a checkpoint.
+    const std::uint64_t end = to.at - std::min(to.at, kClockTick + 1);
+    RetiredWork::Span when{from.at + 1, end};
+    const bool is_timed = change.after.exists() && to.written_at > 0;
+    if (is_timed) when = work_.when(to.written_at, from.since, end);
+    const bool ran_then = work_.ran_unseen(when.begin, when.end) && !(is_timed && is_vague(when));
+    const bool ran = ran_then || work_.clock_went_back || work_.ran_unseen(from.at + 1, when.end);
+    if (!ran && !is_untold(from.at, to.at)) return;
+    change.whose = Whose::unclear;
+    change.why = kOthersToo;
+    change.is_of_both = true;
+    if (!ran || work_.clock_went_back || work_.brought.contains(path) ||
+        work_.ran_beside(path, from.since, when.end))
+      return;
+    const bool is_unkept = std::ranges::any_of(work_.unseen, [&](const RetiredWork::Span& it) {
+      return it.is_unkept && from.at < it.begin && it.begin <= when.end + kClockTick;
+    });
+    change.why = is_unkept ? kUnkept : kSavedSince;
+    change.is_of_both = is_unkept;
+    if (!is_unkept && ran_then) change.whose = Whose::turns;
+  }
+
+  // Whether somebody else may have written a file and no command, since its time says only so much.
+  // Some time passes between a tool and the checkpoints beside it.
+  bool is_vague(const RetiredWork::Span& changed) const {
+    constexpr std::uint64_t kPause = 300;  // ms
+    return changed.begin < changed.end &&
+           std::ranges::none_of(work_.unseen, [&](const RetiredWork::Span& it) {
+             return it.begin <= changed.begin + kPause && changed.end <= it.end + kPause;
+           });
+  }
+
+  // Whether tools may have run between these times of which nobody has told.
+  bool is_untold(std::uint64_t begin, std::uint64_t end) const {
+    return std::ranges::any_of(work_.untold, [&](const RetiredWork::Span& it) {
+      return it.begin <= begin && end <= it.end;
+    });
+  }
+
+  // The files that somebody else has parked between these moments, and whether something else is
+  // parked with them: what a command had done before.
+  std::map<std::string, bool> find_parked(std::size_t at, std::size_t next) {
+    std::map<std::string, bool> files;
+    if (!work_.ran_unseen(moments_.time(at), moments_.time(next))) return files;
+    if (!parked_) parked_ = parked_by_others(work_);
+    for (const auto& [time_s, entry] : *parked_) {
+      if (time_s < moments_.time(at) / 1000 || time_s > moments_.time(next) / 1000) continue;
+      const Differences& all = moments_.differences(at, next);
+      for (const auto& [path, file] : entry) {
+        const auto change = all.find(path);
+        std::string before = file.before;
+        if (change != all.end()) {
+          if (change->second.after != file.before) continue;
+          before = change->second.before;
+        } else if (time_s * 1000 < moments_.time(at)) {
+          continue;  // it may have been parked before
+        }
+        files[path] = before != file.after;
+      }
+    }
+    return files;
+  }
+
+  const RetiredWork& work_;
+  BetweenMoments moments_;
+  const std::size_t last_ = moments_.last();
+  std::set<std::pair<std::string, fs::path>> gone_;  // texts and names of files since that moment
+  std::vector<Row> rows_;
+  std::map<std::string, std::size_t> rows_by_path_;                        // where each file is
+  std::map<std::string, std::map<std::size_t, std::vector<Step>>> steps_;  // by the moment before
+  std::optional<std::vector<ParkedFiles>> parked_;
+};
+
+}  // namespace
+
+bool FilePast::has(Whose whose) const {
+  return std::ranges::count(changes, whose, &PastChange::whose) > 0;
+}
+
+std::vector<FilePast> pasts_of(const RetiredWork& work) { return Timeline(work).find(); }
+
+}  // namespace brask

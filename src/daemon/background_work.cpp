@@ -7,22 +7,15 @@
 #include "agent/turn/turn_lock.h"
 #include "agent/workspace/running_commands.h"
 #include "base/async/cancel.h"
-#include "base/files/is_within.h"
-#include "base/git/files_away.h"
-#include "base/git/linked_tree.h"
 #include "base/json/first_member.h"
 #include "base/log/attempt.h"
-#include "base/log/log.h"
 #include "base/text/filled.h"
 #include "base/time/rfc3339.h"
 #include "base/time/wall_clock.h"
-#include "changes/git/git_actions.h"
-#include "changes/git/git_commands.h"
 #include "chat/remote/agent_commands.h"
 #include "models/engine_settings.h"
 #include "orchestration/loopback_access.h"
 #include "orchestration/tool_families.h"
-#include "sessions/store/session_choices.h"
 #include "work/items/item_commands.h"
 #include "work/jobs/job_commands.h"
 #include "work/jobs/job_tools.h"
@@ -52,11 +45,6 @@ std::optional<std::int64_t> end_all_left(const std::string& session,
     if (begun) since = std::min(since.value_or(*begun), *begun);
   }
   return since;
-}
-
-// Where the agent of a chat works.
-std::string directory_of(const SessionMetadata& chat) {
-  return execution_root(chat).value_or(chat.workspace_path.value_or(""));
 }
 
 std::uint64_t milliseconds(const std::string& time) {
@@ -127,53 +115,10 @@ void BackgroundWork::dismiss(const std::string& assistant_root, const Router& ro
   }
 }
 
-void BackgroundWork::leave_tree(const std::function<std::string()>& find_directory) try {
-  std::error_code error;
-  const auto place = std::filesystem::canonical(find_directory(), error);
-  const auto tree = error ? std::nullopt : linked_tree_around(place);
-  if (!tree || are_files_away(tree->top)) return;
-  std::set<std::string> there;
-  for (const WorkerSummaryView& it : workers.list({})) {
-    if (it.worktree_path != tree->top) continue;
-    if (!it.is_over()) return;
-    there.insert(it.session_id.value_or(""));
-  }
-  if (there.empty()) return;
-  for (const auto& chat : sessions.list_sessions({.workspace_path = tree->top})) {
-    if (is_within(directory_of(chat), tree->top)) there.insert(chat.session_id);
-  }
-  std::vector<std::shared_ptr<void>> held;
-  for (const std::string& session : there) {
-    if (session.empty()) continue;  // he has never begun
-    held.push_back(errands.hold(session));
-    if (!held.back()) return;
-  }
-  worker_worktrees.put_files_away(
-      {.project = tree->main, .id = {}, .path = tree->top, .branch = {}});
-} catch (const std::exception& failure) {  // on another machine, or gone
-  log_debug("changes", [&] { return std::string("No files are put away: ") + failure.what(); });
-}
-
-void BackgroundWork::leave_tree_of(const std::string& session) {
-  leave_tree([&]() -> std::string {
-    const auto chat = sessions.find_metadata(session);
-    if (chat) return chat->remote_connection_id ? "" : directory_of(*chat);
-    // The chat of a worker isn't among those of the user. While he is at work, his files stay.
-    if (workers.has_run_in(session)) return "";
-    const auto all = workers.list({});
-    const auto worker =
-        std::ranges::find(all, std::optional(session), &WorkerSummaryView::session_id);
-    return worker == all.end() ? "" : worker->worktree_path.value_or("");
-  });
-}
-
 BackgroundWork::BackgroundWork(Services& services)
     : worktrees(services.worktrees),
-      worker_worktrees(services.worker_worktrees),
       reviews(services.reviews),
       follow_project(services.follow_project),
-      files(services.file_routing),
-      errands(services.errands),
       ssh(services.ssh),
       workspaces(services.workspaces),
       sessions(services.sessions),
@@ -275,13 +220,6 @@ void BackgroundWork::connect(Router& router, Lifecycle& lifecycle) {
   add_job_commands(router, jobs);
   add_cron_commands(router, cron_jobs);
   add_automation_commands(router, automations);
-  for (const GitActionCommand& command : git_action_commands()) {
-    router.wrap(command.name, [this, name = command.name](Call& call, const Handler& run) {
-      Json answer = run(call);
-      leave_tree([&] { return git_directory(name, call.params(), files).string(); });
-      return answer;
-    });
-  }
   router.wrap("delete_assistant_workspace", [this, &router](Call& call, const Handler& run) {
     const auto known = workspaces.find_workspace_any(
         first_text(call.params(), {"workspaceId", "workspace_id"}).value_or(""));

@@ -26,18 +26,9 @@ struct BackgroundWork {
   void end_left_there(const std::string& connection, const std::string& session,
                       const SessionHold::Turns& turns, const std::vector<std::string>& helpers);
 
-  // Somebody has done something in a directory, and has finished. When that's the working tree of a
-  // worker who has ended, and nobody else is at work there, its files are put away again. Never
-  // fails.
-  void leave_tree(const std::function<std::string()>& find_directory);
-  void leave_tree_of(const std::string& session);
-
   ManagedWorktrees& worktrees;
-  WorkerWorktrees& worker_worktrees;
   ReviewStore& reviews;
   ProjectFollowers& follow_project;
-  const FileRouting& files;
-  const Errands& errands;
   const SshConnections& ssh;
   const WorkspaceStore& workspaces;
   SessionStore& sessions;

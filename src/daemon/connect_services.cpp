@@ -272,9 +272,8 @@ void look_for_machines(Services& services) {
 
 }  // namespace
 
-void run_waiting_prompts(Lifecycle& lifecycle, Services& services,
-                         std::function<void(const std::string& session)> ended) {
-  lifecycle.later.push_back({"The queue of prompts", [&, ended = std::move(ended)] {
+void run_waiting_prompts(Lifecycle& lifecycle, Services& services) {
+  lifecycle.later.push_back({"The queue of prompts", [&] {
                                // All else works without them.
                                attempt<Failure>("chat", "", [&] {
                                  for (const auto& [machine, session] :
@@ -282,9 +281,9 @@ void run_waiting_prompts(Lifecycle& lifecycle, Services& services,
                                    services.chats.wait_for_machine(machine, session);
                                  }
                                });
-                               services.queue_runner = spawn([&services, ended] {
+                               services.queue_runner = spawn([&] {
                                  const Task<> looking = spawn([&] { look_for_machines(services); });
-                                 run_queue(services.turn_queue, services.chats.idle(), ended);
+                                 run_queue(services.turn_queue, services.chats.idle());
                                });
                              }});
   lifecycle.stop.push_back({"The queue of prompts", [&] { services.queue_runner = {}; }});

@@ -11,7 +11,6 @@ void connect_services(Lifecycle& lifecycle, Services& services);
 
 // Has prompts that wait in queues started from the daemon's start to its end: when all is there
 // that could answer them.
-void run_waiting_prompts(Lifecycle& lifecycle, Services& services,
-                         std::function<void(const std::string& session)> ended);
+void run_waiting_prompts(Lifecycle& lifecycle, Services& services);
 
 }  // namespace brask

@@ -14,7 +14,9 @@
 #include "base/files/replace_file.h"
 #include "base/git/apart_tree.h"
 #include "base/git/crash_remains.h"
+#include "base/git/files_back.h"
 #include "base/git/own_trees.h"
+#include "base/log/attempt.h"
 #include "base/log/log.h"
 #include "base/process/stop_signals.h"
 #include "base/process/tools.h"
@@ -84,9 +86,7 @@ int run_daemon(bool memory_upkeep) {
   register_commands(router, lifecycle.ending, services);
   capabilities.connect(router, lifecycle);
   add_health_commands(router, services, capabilities.work);
-  run_waiting_prompts(lifecycle, services, [&work = capabilities.work](const std::string& session) {
-    work.leave_tree_of(session);
-  });
+  run_waiting_prompts(lifecycle, services);
   connect_other_daemons(router, lifecycle, services, capabilities);
   if (memory_upkeep) {
     lifecycle.later.push_back(
@@ -111,6 +111,10 @@ int run_daemon(bool memory_upkeep) {
              remove_crash_remains(place);
              forget_apart_trees(place);
            });
+           for (const WorkerSummaryView& it : capabilities.work.workers.list({})) {
+             const std::string tree = it.worktree_path.value_or("");
+             attempt("git", "The files of " + tree + " are away", [&] { bring_files_back(tree); });
+           }
          });
        }});
   // The user's shell may take seconds for the answer, and the first turn needs it.

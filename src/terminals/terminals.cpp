@@ -6,7 +6,6 @@
 
 #include "base/crypto/random.h"
 #include "base/failure.h"
-#include "base/git/files_away.h"
 #include "base/json/path_text.h"
 #include "base/text/ascii.h"
 #include "base/text/filled.h"
@@ -85,7 +84,6 @@ Terminals::Session Terminals::create(const CreateSessionRequest& request, const 
     lead_to_other_machine(plan, request, events);
   } else {
     plan.shell = resolve_shell(request.shell_id, request.shell_type);
-    bring_files_back(request.cwd.value_or(""));
     plan.directory = directory_for(request);
     plan.environment = request.env.value_or(Environment());
     if (source != "agent") plan.note_command = note_command_;

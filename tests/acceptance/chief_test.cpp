@@ -89,6 +89,8 @@ TEST_F(ChiefTest, MergesWhatTheUserApproves) {
   const JsonArray pending = approvals("merge_worktree", 1);
   EXPECT_THAT(model.request().bytes, HasSubstr(R"("service_tier":"priority")"));
   EXPECT_EQ(read_file(project / "notes"), "mine\n");
+  const std::filesystem::path tree = pending[0]["worktreePath"].text().value();
+  EXPECT_EQ(read_file(tree / "notes"), "theirs\n");
   const Json resolved = resolve(pending, "approve");
   EXPECT_EQ(resolved["approvedCount"], 1) << write_json(resolved) << write_json(pending[0]);
   EXPECT_EQ(read_file(project / "notes"), "theirs\n");

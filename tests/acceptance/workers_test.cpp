@@ -282,45 +282,36 @@ TEST_F(WorkersTest, LeaveTheirWorkOnTheirBranchesWhenTheirConversationsAreDelete
   EXPECT_EQ(daemon->result("brask_worker_list"), Json(JsonArray()));
 }
 
-// Else the tests of the project would run twice.
-TEST_F(WorkersTest, KeepNoFilesInTheProjectWhenTheyAreDone) {
-  project.write("src/a.test", "1\n");
+TEST_F(WorkersTest, HaveTheirFilesWhereTheyAreWhenTheyAreDone) {
+  project.write("src/a", "1\n");
   project.commit();
-  project.git({"config", "user.name", "Ada"});
-  project.git({"config", "user.email", "ada@b.c"});
-  model.reply(tool_calls({{"1", "Write", {{"path", "src/b.test"}, {"content", "2\n"}}}}));
+  model.reply(tool_calls({{"1", "Write", {{"path", "src/b"}, {"content", "2\n"}}}}));
   model.reply(text({"Done"}));
   daemon->result(
       "brask_worker_start",
-      {{"prompt", "Add a test"}, {"workspaceRoot", project.path().string()}, {"isolate", true}});
-  const Json worker = when("completed");
-  const std::string tree(*worker["worktreePath"].text());
-  const auto has_files = [&] { return std::filesystem::exists(tree + "/src/a.test"); };
-  const Json there = {{"repositoryPath", tree}};
-  const auto commit = [&] {
-    const Json files = {{"repositoryPath", tree}, {"files", JsonArray{"src/b.test"}}};
-    EXPECT_EQ(daemon->result("git_add_files", files)["success"], true);
-    const Json message = {{"repositoryPath", tree}, {"message", "Test"}};
-    EXPECT_EQ(daemon->result("git_commit", message)["success"], true);
+      {{"prompt", "Add a file"}, {"workspaceRoot", project.path().string()}, {"isolate", true}});
+  const std::string tree(*when("completed")["worktreePath"].text());
+  const auto in_tree = [&](std::vector<std::string> arguments) {
+    arguments.insert(arguments.begin(), {"-C", tree});
+    return project.git(std::move(arguments));
   };
-  EXPECT_TRUE(has_files());
-  commit();
-  EXPECT_FALSE(has_files());
-  daemon->result("git_get_status", there);
-  EXPECT_FALSE(has_files());
+  in_tree({"add", "-A"});
+  in_tree({"commit", "-q", "-m", "Two"});
+  daemon->result("git_get_status", {{"repositoryPath", tree}});
+  EXPECT_EQ(read_file(tree + "/src/b"), "2\n");
 
-  // One more word to him.
-  model.reply(tool_calls({{"2", "Read", {{"path", "src/b.test"}}}}));
-  model.reply(text({"It has a 2"}));
-  daemon->result("start_dialog_turn", {{"sessionId", worker["sessionId"]},
-                                       {"userInput", "What does it say?"},
-                                       {"workspacePath", tree}});
-  while (daemon->event("agentic://dialog-turn-completed")["finalText"] != "It has a 2") {
-  }
+  // As an earlier version has left them.
+  daemon.reset();
+  in_tree({"sparse-checkout", "set", "--no-cone", "!/*"});
+  EXPECT_FALSE(std::filesystem::exists(tree + "/src/b"));
+  start();
   EXPECT_TRUE(within(std::chrono::seconds(30), [&] {
-    while (has_files()) sleep_for(std::chrono::milliseconds(20));
+    while (in_tree({"config", "--type=bool", "core.sparseCheckout"}) == "true") {
+      sleep_for(std::chrono::milliseconds(20));
+    }
   }));
-  EXPECT_EQ(project.git({"-C", tree, "status", "--porcelain"}), "");
+  EXPECT_EQ(read_file(tree + "/src/b"), "2\n");
+  EXPECT_EQ(in_tree({"status", "--porcelain"}), "");
 }
 
 TEST_F(WorkersTest, LeaveBehindWhatSomebodyWantsToKeep) {

@@ -21,8 +21,6 @@
 #include "base/files/alike_name.h"
 #include "base/files/change_time.h"
 #include "base/files/is_within.h"
-#include "base/git/files_away.h"
-#include "base/git/git_error.h"
 #include "base/text/utf8.h"
 #include "settings/secret_places.h"
 
@@ -89,13 +87,7 @@ path LocalWorkspacePort::resolve(const std::string& path) const {
     throw WorkspaceError(WorkspaceError::Kind::io, "file name contained an unexpected NUL byte",
                          EINVAL);
   }
-  const std::filesystem::path written = written_path(root_, path);
-  try {
-    bring_files_back(written);
-  } catch (const GitError& failure) {
-    throw WorkspaceError(WorkspaceError::Kind::io, failure.what());
-  }
-  return named_on_disk(written);
+  return named_on_disk(written_path(root_, path));
 }
 
 path LocalWorkspacePort::resolve_content(const std::string& path) const {
@@ -269,9 +261,7 @@ GrepResult LocalWorkspacePort::grep(const std::string& pattern,
 }
 
 ExecResult LocalWorkspacePort::exec_command(const ExecRequest& request) {
-  const path directory = written_path(root_, request.workdir);
-  require_root_of(directory);
-  bring_named_back(directory, to_utf8(directory.native()) + " " + request.command);
+  require_root_of(written_path(root_, request.workdir));
   return run_exec_command(root_, request);
 }
 

@@ -11,9 +11,6 @@
 #include "base/async/task.h"
 #include "base/failure_of.h"
 #include "base/files/temporary_directory.h"
-#include "base/git/apart_tree.h"
-#include "base/git/files_away.h"
-#include "base/git/test_repository.h"
 
 namespace brask {
 namespace {
@@ -53,35 +50,6 @@ TEST_F(LocalWorkspace, TakesNamesThatLookAlikeForTheSame) {
   // Where both are there, each has its own name.
   std::filesystem::create_directory(port.root_path() / typed);
   EXPECT_THAT(names(typed), ElementsAre());
-}
-
-// Of a worker who has ended, and whose work another agent looks at from the project.
-TEST(LocalWorkspaceAroundATree, HasTheFilesThatWerePutAwayThere) {
-  const TestRepository project;
-  project.write("src/a", "work\n");
-  project.commit();
-  project.git({"worktree", "add", "-q", "--detach", "trees/one"});
-  set_apart(project / "trees/one");
-  LocalWorkspacePort port(project.path());
-  const std::string file = "trees/one/src/a";
-  const std::pair<const char*, std::function<std::string()>> kLooks[] = {
-      {"read", [&] { return port.read_file(file); }},
-      {"grep", [&] { return port.grep("^work", "trees/one", 9).matches.at(0).line_text; }},
-      {"command",
-       [&] { return port.exec_command({.command = "cat " + file, .timeout_secs = 9}).output; }},
-      {"there",
-       [&] {
-         return port
-             .exec_command({.command = "cat src/a", .workdir = "trees/one", .timeout_secs = 9})
-             .output;
-       }},
-  };
-  for (const auto& [how, look] : kLooks) {
-    SCOPED_TRACE(how);
-    ASSERT_TRUE(put_files_away(project / "trees/one"));
-    ASSERT_FALSE(std::filesystem::exists(project / file));
-    EXPECT_THAT(look(), testing::StartsWith("work"));
-  }
 }
 
 TEST_F(LocalWorkspace, ListsAndDescribesWhatIsThere) {

@@ -14,7 +14,7 @@
 #include "base/files/own_place.h"
 #include "base/files/read_file.h"
 #include "base/files/replace_file.h"
-#include "base/git/files_away.h"
+#include "base/git/files_back.h"
 #include "base/git/git_setting.h"
 #include "base/git/ignored.h"
 #include "base/git/linked_tree.h"

@@ -23,9 +23,10 @@ void forget_apart_trees(const std::filesystem::path& inside, const std::string& 
 std::size_t count_parked(const std::filesystem::path& top);
 
 // For before and after somebody works in a directory. A tree that we have set apart gets its files
-// back, if they were put away (files_away.h), and what has changed in the settings of the
-// repository. Few commands reach the stash of the others even from there, such as "git stash clear"
-// when git has packed it: it comes back. Does nothing in any other tree. Never fails.
+// back, if an earlier version has taken them away (files_back.h), and what has changed in the
+// settings of the repository. Few commands reach the stash of the others even from there, such as
+// "git stash clear" when git has packed it: it comes back. Does nothing in any other tree. Never
+// fails.
 void look_after_apart_tree(const std::filesystem::path& inside);
 
 // Has git ignore links to folders there that it ignores in the project, such as "node_modules". An

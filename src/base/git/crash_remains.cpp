@@ -123,7 +123,7 @@ void remove_locks(const fs::path& shared, Duration age) {
   }
   for (const fs::path& apart : entries_in(own_place(shared, kApart))) {
     locks.push_back(apart / "refs/stash.lock");
-    for (const char* name : {"index.lock", "HEAD.lock", "info/sparse-checkout.lock"}) {
+    for (const char* name : {"index.lock", "HEAD.lock"}) {
       locks.push_back(own_place(shared, "worktrees" / apart.filename()) / name);
     }
   }

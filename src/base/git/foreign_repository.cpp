@@ -24,7 +24,7 @@ std::optional<fs::path> tree_of(const fs::path& own) {
 }
 
 // Whether a folder is there for nothing but the repository in it. In a linked tree only a file
-// leads to that, also when its own files are away.
+// leads to that.
 bool holds_one_thing(const fs::path& folder) {
   std::error_code error;
   const fs::directory_iterator all(folder, error);

@@ -3,14 +3,13 @@
 #include <fcntl.h>
 
 #include <chrono>
-#include <map>
+#include <set>
 #include <system_error>
 #include <utility>
 
 #include "base/async/cancel.h"
 #include "base/async/descriptor.h"
 #include "base/failure.h"
-#include "base/git/files_away.h"
 #include "base/git/linked_tree.h"
 
 namespace brask {
@@ -53,21 +52,16 @@ std::optional<FileLock> lock_tree(const std::filesystem::path& inside, FileLockM
 }
 
 std::vector<FileLock> lock_to_save(const std::vector<std::filesystem::path>& places) {
-  std::map<std::filesystem::path, std::filesystem::path>
-      trees;  // by their locks: one order for all
+  std::set<std::filesystem::path> trees;  // one order for all
   for (const auto& place : places) {
-    const auto git = repository_around(place);
-    if (!git) continue;
-    bring_files_back(git->top);  // may take long, so before others wait for our lock
-    trees.emplace(lock_of_files(*git), git->top);
+    if (const auto git = repository_around(place)) trees.insert(lock_of_files(*git));
   }
   std::vector<FileLock> locks;
-  for (const auto& [file, top] : trees) {
+  for (const auto& file : trees) {
     auto locked = lock(file, FileLockMode::shared,
                        "Nothing was changed: git still changes the files of this repository in "
                        "another window. Try again when it has ended.");
     if (locked) locks.push_back(std::move(locked->lock));
-    bring_files_back(top);  // nobody puts them away any more
   }
   return locks;
 }
@@ -80,14 +74,12 @@ LockedFiles lock_for_git(const std::filesystem::path& inside, bool replaces_file
     }
   };
   if (const auto git = repository_around(inside)) {
-    bring_files_back(git->top);  // may take long, so before others wait for our locks
     add(git->own,
         "Nothing was changed: git still changes this repository. Try again when it has ended.");
     if (replaces_files) {
       add(lock_of_files(*git),
           "Nothing was changed: files of this repository are still being saved in another window");
     }
-    bring_files_back(git->top);
   }
   return std::make_shared<const std::vector<LockedFile>>(std::move(all));
 }

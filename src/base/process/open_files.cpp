@@ -40,16 +40,4 @@ std::set<fs::path> files_being_written(const fs::path& folder) {
   return files;
 }
 
-bool has_programs_in(const fs::path& folder) {
-  std::error_code error;
-  for (fs::directory_iterator process("/proc", error), end; !error && process != end;
-       process.increment(error)) {
-    std::error_code unknown;
-    const fs::path at = fs::read_symlink(process->path() / "cwd", unknown);
-    if (unknown || !is_within(at, folder)) continue;
-    if (readable_file(process->path() / "comm") != "git\n") return true;
-  }
-  return false;
-}
-
 }  // namespace brask

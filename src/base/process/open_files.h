@@ -10,8 +10,4 @@ namespace brask {
 // writing.
 std::set<std::filesystem::path> files_being_written(const std::filesystem::path& folder);
 
-// Whether a folder without links in its path, or one below it, is where a program works. Git
-// doesn't count: many only ask it something.
-bool has_programs_in(const std::filesystem::path& folder);
-
 }  // namespace brask

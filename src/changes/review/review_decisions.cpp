@@ -10,7 +10,6 @@
 #include "base/files/entries_in.h"
 #include "base/files/read_file.h"
 #include "base/files/replace_file.h"
-#include "base/git/files_away.h"
 #include "base/git/tree_lock.h"
 #include "base/log/attempt.h"
 #include "base/or_say.h"
@@ -58,7 +57,6 @@ FoundFiles files_gone(const OpenReview& review, const std::vector<const Operatio
   std::vector<const OperationRecord*> absent;
   for (const OperationRecord* it : edits) {
     const fs::path place = review.place_of(it->file_path);
-    if (!is_there(place)) bring_files_back(place);
     if (it->after.existed && !is_there(place)) absent.push_back(it);
   }
   if (absent.empty()) return gone;

@@ -16,7 +16,6 @@
 #include "base/crypto/hash.h"
 #include "base/files/change_time.h"
 #include "base/files/read_file.h"
-#include "base/git/files_away.h"
 #include "base/git/linked_tree.h"
 #include "base/git/run_git.h"
 #include "base/json/elements.h"
@@ -624,7 +623,6 @@ SessionScope SessionRewind::find_scope(const RewindSessionToTurnRequest& request
     const std::string& root = checkpoint->workspace_path;
     refuse_remote_workspace(workspaces_, {checkpoint->workspace_id, root});
     if (!fs::is_directory(root)) throw Failure("invalid workspace path: " + root);
-    bring_files_back(root);
     const auto named = named_workspace(workspaces_, request.workspace_id, request.workspace_path);
     if (named && !fits_workspace(workspaces_, *named, root)) {
       throw Failure("Requested workspace does not match the session workspace");

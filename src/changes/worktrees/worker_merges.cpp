@@ -7,7 +7,7 @@
 #include "base/files/file_lock.h"
 #include "base/files/read_file.h"
 #include "base/files/replace_file.h"
-#include "base/git/files_away.h"
+#include "base/git/files_back.h"
 #include "base/git/linked_tree.h"
 #include "base/git/worktree_list.h"
 #include "base/text/fill_in.h"
@@ -275,6 +275,7 @@ WorkerWorktree WorkerWorktrees::verify(const NotedWorktree& noted) {
       !std::ranges::any_of(linked_trees(here->shared), is_tree)) {
     throw Failure(kUnverified);
   }
+  bring_files_back(tree);
   return {.id = filled(noted.id).value_or(tree.filename()),
           .path = tree,
           .branch = branch_name(current_ref(tree)),
@@ -286,8 +287,7 @@ std::string WorkerWorktrees::take_out_others(const NotedWorktree& noted, bool wa
   if (!filled(noted.path) || is_gone(noted)) return "";
   std::error_code error;
   const fs::path tree = fs::canonical(*filled(noted.path), error);
-  if (error || (are_files_away(tree) && !has_uncommitted_files(tree))) return "";
-  bring_files_back(tree);
+  if (error) return "";
   const std::string start = start_of(tree, noted.branch.value_or("")).commit;
   return without_others(noted.session.value_or(""), tree,
                         was_seen || start.empty() ? "HEAD" : start);

@@ -7,13 +7,11 @@
 #include "base/crypto/random.h"
 #include "base/files/canonical_text.h"
 #include "base/files/confined.h"
-#include "base/git/files_away.h"
 #include "base/git/ignore_line.h"
 #include "base/git/run_git.h"
 #include "base/git/worktree_list.h"
 #include "base/log/log.h"
 #include "base/or_say.h"
-#include "base/process/open_files.h"
 #include "base/text/fill_in.h"
 #include "base/text/lines.h"
 #include "base/text/trim.h"
@@ -228,19 +226,6 @@ void WorkerWorktrees::remove_held(const WorkerWorktree& worktree) {
   or_say(fill_in("Worktree removed, but branch {} could not be deleted", worktree.branch), [&] {
     git(worktree.root, {"branch", "-D", "--", worktree.branch}, true);
   });
-}
-
-bool WorkerWorktrees::put_files_away(const NotedWorktree& noted) try {
-  if (is_missing(noted.path.value_or(""))) return false;
-  const WorkerWorktree tree = verify(noted);
-  const auto turn = lock(tree.root);
-  return fs::path(tree.path).parent_path().filename() == kWorkerFolder &&
-         !has_programs_in(tree.path) && !has_uncommitted_files(tree.path) &&
-         submodules_of(tree.path).empty() && brask::put_files_away(tree.path);
-} catch (const std::exception& failure) {
-  log_warning("changes", fill_in("The files of {} stay there: {}", noted.path.value_or(""),
-                                 std::string(failure.what())));
-  return false;
 }
 
 WorktreeDifferences worktree_differences(const std::string& worktree,

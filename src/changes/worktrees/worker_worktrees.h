@@ -92,8 +92,8 @@ class WorkerWorktrees {
   // that somebody has locked.
   void remove(const WorkerWorktree& worktree);
 
-  // Makes sure that a noted working tree is one of its own, and no checkout of the user. Throws
-  // Failure otherwise. `base_commit` is left open.
+  // Makes sure that a noted working tree is one of its own, and no checkout of the user, and that
+  // it has its files. Throws Failure otherwise. `base_commit` is left open.
   static WorkerWorktree verify(const NotedWorktree& noted);
 
   // What others have done in a working tree by commands that weren't meant for it goes back there.
@@ -146,11 +146,6 @@ class WorkerWorktrees {
   // all goes. What no commit takes along keeps the working tree, and so does what git can't commit.
   // Gives a sentence for the user on where the work is, if there is any. Never fails.
   std::string set_aside(const NotedWorktree& noted, const std::string& title);
-  // For a worker who has ended, and whose session is held. When all that he has done is committed,
-  // the programs of the project find none of the files in his working tree until somebody works
-  // there again (base/git/files_away.h). False when they stay, also since a program is at work
-  // there. Never fails.
-  bool put_files_away(const NotedWorktree& noted);
   // Like discard(), for one that was being made for that worker when a crash came: nobody has noted
   // it, or worked there.
   void forget_unused(const std::string& project, const std::string& worker_id);

@@ -24,8 +24,7 @@ void take_over(TurnQueue& turns, Channel<std::string>& idle) {
 
 }  // namespace
 
-void run_queue(TurnQueue& turns, Channel<std::string>& idle,
-               const std::function<void(const std::string& session)>& ended) {
+void run_queue(TurnQueue& turns, Channel<std::string>& idle) {
   TaskGroup<> sessions;  // so that none waits for another
   const auto start = [&](auto work) {
     try {
@@ -50,7 +49,6 @@ void run_queue(TurnQueue& turns, Channel<std::string>& idle,
     if (!session) return;
     start([&, id = *session] {
       attempt("chat", "What waits for " + id + " can't start", [&] { turns.drain(id); });
-      ended(id);
     });
   }
 }

@@ -1,7 +1,6 @@
 // Starts what waits in the queue as soon as a session is free.
 #pragma once
 
-#include <functional>
 #include <string>
 
 #include "base/async/channel.h"
@@ -9,10 +8,8 @@
 
 namespace brask {
 
-// Runs until it's cancelled. `idle` names each session that has nothing left to do, and `ended`
-// hears of it when what waits there has begun; it never fails. What processes leave that die goes
-// on as well, at first of those that are gone already.
-void run_queue(TurnQueue& turns, Channel<std::string>& idle,
-               const std::function<void(const std::string& session)>& ended);
+// Runs until it's cancelled. `idle` names each session that has nothing left to do. What processes
+// leave that die goes on as well, at first of those that are gone already.
+void run_queue(TurnQueue& turns, Channel<std::string>& idle);
 
 }  // namespace brask

@@ -2,7 +2,6 @@
 
 #include "base/files/alike_name.h"
 #include "base/files/is_within.h"
-#include "base/git/files_away.h"
 #include "base/json/path_text.h"
 #include "base/text/fill_in.h"
 #include "base/text/filled.h"
@@ -138,7 +137,6 @@ WorkPlace work_place(const WorkspaceStore& workspaces, const FileRouting& files,
     if (!is_directory(own->root_path)) throw Failure("Assistant workspace is unavailable");
     place.assistant = std::move(own);
   }
-  bring_files_back(place.root.text);
   return place;
 }
 

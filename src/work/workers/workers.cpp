@@ -9,7 +9,6 @@
 
 #include "agent/modes/agent_modes.h"
 #include "base/crypto/random.h"
-#include "base/git/files_away.h"
 #include "base/git/linked_tree.h"
 #include "base/git/own_trees.h"
 #include "base/json/path_text.h"
@@ -631,16 +630,9 @@ void Workers::run(const std::string& id) {
   finish(worker.view, last);
   // These wait, so nothing may be locked.
   std::string left;
-  if (worker.worktree()) try {
-      left = worktrees_.take_out_others(tree_of(worker));
-      const auto alone = worker.view.is_over() ? find_(worker.session_id)->hold() : nullptr;
-      if (alone && worktrees_.put_files_away(tree_of(worker))) {
-        left += fill_in("\n[Git keeps the files of {}: \"{}\" brings them back there]",
-                        *worker.view.worktree_path, kBringsFilesBack);
-      }
-    } catch (const std::exception& failure) {  // he is done all the same
-      log_warning("workers", failure.what());
-    }
+  if (worker.worktree()) {  // he is done all the same
+    attempt("workers", "", [&] { left = worktrees_.take_out_others(tree_of(worker)); });
+  }
   left += tell_uncommitted(worker.view);
   tell_item(items_, events_, *change(id, [&](WorkerSummaryView& it) {
               it.status = worker.view.status;

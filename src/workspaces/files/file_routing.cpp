@@ -7,7 +7,6 @@
 
 #include "base/files/alike_name.h"
 #include "base/files/is_within.h"
-#include "base/git/files_away.h"
 #include "base/git/tree_lock.h"
 #include "base/json/first_member.h"
 #include "base/json/path_text.h"
@@ -96,14 +95,6 @@ std::vector<FileLock> lock_trees(const Json& request, const Taking::Names& names
     }
   }
   return lock_to_save(places);
-}
-
-// What the user names he is about to see. Git itself answers without the files.
-std::filesystem::path with_files(std::filesystem::path place, std::string_view command = "") {
-  std::error_code error;
-  const bool asks_git = command.starts_with("git_") || command.starts_with("worktree_");
-  if (!asks_git || !std::filesystem::exists(place, error)) bring_files_back(place);
-  return place;
 }
 
 std::vector<OpenedRemoteDirectory> opened_on(const RemoteHosts* hosts) {
@@ -261,9 +252,8 @@ std::filesystem::path FileRouting::local_path(const std::string& command, const 
                                               MemberNames names) const {
   const auto path = first_path(params, names);
   if (!path) throw Failure(fill_in("Missing '{}' parameter", *names.begin()));
-  return named_on_disk(with_files(
-      local_owner(command, params, path).root.value_or("") / std::filesystem::path(*path),
-      command));
+  return named_on_disk(local_owner(command, params, path).root.value_or("") /
+                       std::filesystem::path(*path));
 }
 
 std::filesystem::path FileRouting::local_root(const std::string& command, const Json& params,
@@ -279,8 +269,7 @@ std::filesystem::path FileRouting::local_root(const std::string& command, const 
     return local_owner(command, request, {}).root.value();
   }
   const FileOwner owner = local_owner(command, params, path);
-  return named_on_disk(
-      with_files(names_workspace && owner.root ? *owner.root : path.value(), command));
+  return named_on_disk(names_workspace && owner.root ? *owner.root : path.value());
 }
 
 void FileRouting::add(Router& router, std::initializer_list<const char*> names,
@@ -329,8 +318,7 @@ std::filesystem::path resolve_local_path(std::string_view path,
   if (!path.starts_with('/') && (!workspace || !workspace->starts_with('/'))) {
     throw Failure("Relative file path requires an absolute workspace root");
   }
-  const std::filesystem::path place = std::filesystem::path(workspace.value_or("")) / path;
-  return picked_on_disk(with_files(place));
+  return picked_on_disk(std::filesystem::path(workspace.value_or("")) / path);
 }
 
 std::filesystem::path required_local_path(const Json& request, MemberNames names,

@@ -200,8 +200,6 @@ void ChiefRuns::run_worker(const ClaimedWorker& claimed, Live& live,
     if (now &&
         (now->status == WorkerRunStatus::stopped || now->status == WorkerRunStatus::completed)) {
       chief_.end_worktree(*now);
-    } else if (tree && now && now->status == WorkerRunStatus::ready_for_approval) {
-      if (const auto alone = errands_.hold(session)) worktrees_.put_files_away(*tree);
     }
     finish();
   } catch (const Cancelled&) {

@@ -9,6 +9,7 @@
 #include "base/files/replace_file.h"
 #include "base/git/files_back.h"
 #include "base/git/linked_tree.h"
+#include "base/git/tree_lock.h"
 #include "base/git/worktree_list.h"
 #include "base/text/fill_in.h"
 #include "base/text/filled.h"
@@ -275,7 +276,6 @@ WorkerWorktree WorkerWorktrees::verify(const NotedWorktree& noted) {
       !std::ranges::any_of(linked_trees(here->shared), is_tree)) {
     throw Failure(kUnverified);
   }
-  bring_files_back(tree);
   return {.id = filled(noted.id).value_or(tree.filename()),
           .path = tree,
           .branch = branch_name(current_ref(tree)),
@@ -288,6 +288,7 @@ std::string WorkerWorktrees::take_out_others(const NotedWorktree& noted, bool wa
   std::error_code error;
   const fs::path tree = fs::canonical(*filled(noted.path), error);
   if (error) return "";
+  bring_files_back(tree);  // else all would count as deleted
   const std::string start = start_of(tree, noted.branch.value_or("")).commit;
   return without_others(noted.session.value_or(""), tree,
                         was_seen || start.empty() ? "HEAD" : start);
@@ -488,6 +489,7 @@ void WorkerWorktrees::discard(const NotedWorktree& noted) {
   const auto turn = lock(tree.root);
   if (is_for_worker(noted, tree)) tree.branch = *filled(noted.branch);
   check_branch(noted, tree);
+  const LockedFiles alone = lock_for_git(tree.path, true);  // its files may just be coming back
   remove_held(tree);
 }
 

@@ -19,7 +19,6 @@
 #include "changes/git/panel_git.h"
 #include "changes/worktrees/branch_words.h"
 #include "changes/worktrees/project_git.h"
-#include "changes/worktrees/unsaved_work.h"
 #include "changes/worktrees/worker_git.h"
 #include "workspaces/files/save_file.h"
 

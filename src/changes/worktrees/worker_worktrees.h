@@ -92,8 +92,8 @@ class WorkerWorktrees {
   // that somebody has locked.
   void remove(const WorkerWorktree& worktree);
 
-  // Makes sure that a noted working tree is one of its own, and no checkout of the user, and that
-  // it has its files. Throws Failure otherwise. `base_commit` is left open.
+  // Makes sure that a noted working tree is one of its own, and no checkout of the user. Throws
+  // Failure otherwise. `base_commit` is left open.
   static WorkerWorktree verify(const NotedWorktree& noted);
 
   // What others have done in a working tree by commands that weren't meant for it goes back there.

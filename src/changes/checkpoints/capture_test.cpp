@@ -261,6 +261,9 @@ TEST(CheckpointStore, MakesACommitOnlyForWhatHasChanged) {
   const auto first = capture(), same = capture();
   EXPECT_EQ(same.checkpoint_commit, first.checkpoint_commit);
   EXPECT_NE(same.checkpoint_ref, first.checkpoint_ref);
+  // To write megabytes once more takes longer than a tool waits.
+  store.capture_in_turn({.session_id = "s", .turn_id = "t", .workspace_id = "w"}, work.path());
+  EXPECT_EQ(store.list_in_turns("s").at(0).snapshot.checkpoint_commit, first.checkpoint_commit);
   release_snapshots({first});
   EXPECT_EQ(text_of("a", same), "2");
   work.write("a", "3");

@@ -96,12 +96,21 @@ std::vector<std::string> staged_until_reset(const RetiredWork& work,
   return paths;
 }
 
-// Git's ids of what the current commit has of the files that are in conflict again: with that the
-// turns may have settled it.
-void add_committed(const RetiredWork& work, RefusedTexts& texts) {
+// Of the files that were in conflict then: nobody touches what still is. The others are so again,
+// and what the current commit has of them goes as well: with that the turns may have settled it.
+void reopen_settled(const RetiredWork& work, RefusedTexts& texts) {
+  std::set<std::string_view> unsettled;
+  for (const CheckpointFileRecord& it : work.moments.back().files) {
+    if (it.in_conflict) unsettled.insert(it.path);
+  }
   std::vector<std::string> paths;
   for (const CheckpointFileRecord& it : work.moments.front().files) {
-    if (it.in_conflict && texts.contains(it.path)) paths.push_back(it.path);
+    if (!it.in_conflict || !texts.contains(it.path)) continue;
+    if (unsettled.contains(it.path)) {
+      texts.erase(it.path);
+    } else {
+      paths.push_back(it.path);
+    }
   }
   if (paths.empty()) return;
   std::vector<std::string> look = {"--literal-pathspecs", "ls-tree", "-z", "HEAD", "--"};
@@ -136,7 +145,7 @@ void tidy_index(const RetiredWork& work, const std::vector<std::string>& files,
   attempt("changes", "What was taken back may still be staged", [&] {
     RefusedTexts texts = staged_with_what_went(work, files);
     for (const std::string& path : files) texts[path].insert("");  // that the file is deleted
-    add_committed(work, texts);
+    reopen_settled(work, texts);
     StagedBefore before;
     for (const CheckpointFileRecord& it : work.moments.front().files) {
       if (it.staged) before.emplace(it.path, *it.staged);

@@ -707,6 +707,7 @@ TEST_F(Restore, LeavesIndexLineEndsAndPermissionsAsTheyWere) {
            {theirs, "git merge -q side || :"},
            {theirs + "git reset -q --hard HEAD~", "git merge -q --no-ff --no-commit side"},
            {theirs + ":", "git cherry-pick side || :"},
+           {theirs + "git merge -q side || :", "echo 4 > b"},
            {theirs + "git merge -q side || :", "echo 4 > b; git add b"},
            {theirs + "git merge -q side || true", "git checkout -q --ours b; git add b"},
            {theirs + "git merge -q side || echo 3 > b; git add b", "echo 4 > b"},

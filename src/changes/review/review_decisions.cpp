@@ -479,19 +479,19 @@ Rejected reject(OpenReview& review, SessionEdits& session, const auto& is_reject
 
 void accept_session(OpenReview& review, const std::string& session_id) {
   accept(review, session_id, [](const auto&) { return true; });
-  review.save_and_clean();
+  review.save();
 }
 
 void accept_file(OpenReview& review, const std::string& session_id, const std::string& file_path) {
   accept(review, session_id, review.edits_file(session_id, review.recorded_path(file_path)));
-  review.save_and_clean();
+  review.save();
 }
 
 void accept_edits(OpenReview& review, const std::map<std::string, std::set<std::string>>& edits) {
   for (const auto& [session_id, ids] : edits) {
     accept(review, session_id, [&](const auto& it) { return ids.contains(it.operation_id); });
   }
-  review.save_and_clean();
+  review.save();
 }
 
 std::string accept_operation(OpenReview& review, const std::string& session_id,
@@ -504,7 +504,7 @@ std::string accept_operation(OpenReview& review, const std::string& session_id,
     is_later |= it.operation_id == operation_id;
     return is_accepted;
   });
-  review.save_and_clean();
+  review.save();
   return file_path;
 }
 

@@ -360,7 +360,11 @@ void OpenReview::save() {
 
 void OpenReview::save_and_clean() {
   save();
-  const auto named = named_contents(index());
+  auto named = named_contents(index());
+  // Chats may go back beyond what the user has accepted.
+  for (const auto& [id, session] : index().sessions) {
+    named.merge(contents_of(TurnSteps::read(directory_, id).steps));
+  }
   std::error_code error;  // what can't be removed now goes another time
   for (const fs::path& it : entries_in(ReviewFiles::coming_contents(directory_))) {
     // Only those of a process that was killed get old.
@@ -555,7 +559,7 @@ RecordedState OpenReview::keep(const FileState& state) {
   const bool is_stored = !state.stored_at.empty();
   if (!state.exists || state.link || (!state.content && !is_stored)) return kept;
   const std::string digest = digest_of(state);
-  kept.blob_id = "blob-" + digest;
+  kept.blob_id = content_of(digest);
   const fs::path path = ReviewFiles::content_apart(directory_, *kept.blob_id);
   if (digest_at(path) == digest) return kept;
   fs::remove(path);  // it was damaged

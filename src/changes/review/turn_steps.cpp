@@ -8,6 +8,7 @@
 #include "base/files/entries_in.h"
 #include "base/files/json_file.h"
 #include "base/json/record_code.h"
+#include "base/text/letters.h"
 #include "settings/workspace_keys.h"
 
 namespace brask {
@@ -66,6 +67,16 @@ std::uint64_t TurnStep::end() const {
   if (ended_at_ms > 0) return ended_at_ms;
   if (lost_at_ms > 0) return lost_at_ms;
   return begun_at_ms < kDaemonStart && !is_running ? kDaemonStart : now_ms();
+}
+
+std::set<std::string> contents_of(const std::vector<TurnStep>& steps) {
+  std::set<std::string> names;
+  for (const TurnStep& it : steps) {
+    for (const std::string* const digest : {&it.before, &it.after}) {
+      if (!digest->empty() && is_plain_word(*digest, "")) names.insert(content_of(*digest));
+    }
+  }
+  return names;
 }
 
 FileLock note_running(const fs::path& review, const std::string& session_id) {

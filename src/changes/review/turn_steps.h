@@ -6,6 +6,7 @@
 #include <cstdint>
 #include <filesystem>
 #include <optional>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -71,6 +72,10 @@ struct TurnStep {
     f("lost_at_ms", it.lost_at_ms, omit_if(it.lost_at_ms == 0));
   }
 };
+
+// What a review calls the text with a digest, and all texts that some steps have found or left.
+inline std::string content_of(const std::string& digest) { return "blob-" + digest; }
+std::set<std::string> contents_of(const std::vector<TurnStep>& steps);
 
 // Tells all daemons that a tool of the session runs, until it is dropped or the daemon has ended.
 [[nodiscard]] FileLock note_running(const std::filesystem::path& review,

@@ -177,7 +177,7 @@ class Planner {
     for (auto it = past.changes.rbegin(); it != past.changes.rend(); ++it) {
       const FileThen& then = it->before;
       if (!then.exists()) continue;
-      if (work_.find_kept(then.path, then.text) &&
+      if (work_.find_kept(then.path, then.text, then.moment.has_value()) &&
           take_from_records(then, past.changes.back().after))
         return;
       if (!then.moment) continue;
@@ -233,7 +233,7 @@ class Planner {
   std::optional<FileState> state_of(const FileThen& then, const std::string& now) {
     if (!then.exists()) return FileState();
     for (const std::string& path : {then.path, now}) {
-      if (const KeptState* const kept = work_.find_kept(path, then.text)) {
+      if (const KeptState* const kept = work_.find_kept(path, then.text, then.moment.has_value())) {
         if (auto state = kept->load()) return state;
       }
     }
@@ -426,7 +426,7 @@ class Planner {
       change.is_expected = expect_digest(is_seen ? present.text : digest_at(place));
     }
     if (then.exists()) {
-      const KeptState* const state = work_.find_kept(path, then.text);
+      const KeptState* const state = work_.find_kept(path, then.text, then.moment.has_value());
       if (!state) return false;
       change.content = [blob = state->blob] { return read_file(blob).value(); };
       change.mode = state->mode;

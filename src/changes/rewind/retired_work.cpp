@@ -127,6 +127,11 @@ void RetiredWork::add(const OpenReview& review, const std::string& session_id, c
     if (session == session_id) {
       std::ranges::move(taken_from_stash(steps, goes), std::back_inserter(unparked));
       for (const TurnStep& it : steps) std::ranges::copy(it.parked, std::back_inserter(parked));
+      for (const std::string& it : contents_of(steps)) {
+        const std::string digest = it.substr(content_of("").size());
+        const fs::path blob = review.blob_path(it);
+        if (fs::exists(blob)) accepted.emplace(digest, KeptState{.digest = digest, .blob = blob});
+      }
     }
     for (const TurnStep& it : steps) {
       if (!it.moved_from.empty() && !moments.empty()) continue;  // these tell of it
@@ -267,14 +272,16 @@ bool RetiredWork::is_on_others_record(const std::string& path, std::uint64_t beg
   });
 }
 
-const KeptState* RetiredWork::find_kept(const std::string& path, const std::string& digest) const {
+const KeptState* RetiredWork::find_kept(const std::string& path, const std::string& digest,
+                                        bool is_in_checkpoint) const {
   const KeptState* found = nullptr;
   for (const KeptEdit& it : of_file(kept, path)) {
     for (const KeptState* one : {&it.before, &it.after}) {
       if (!one->blob.empty() && one->digest == digest) found = one;
     }
   }
-  return found;
+  const auto other = accepted.find(digest);
+  return found || is_in_checkpoint || other == accepted.end() ? found : &other->second;
 }
 
 std::optional<std::string> RetiredWork::held_at(std::size_t moment, const std::string& path) const {

@@ -70,6 +70,8 @@ struct RetiredWork {
   std::map<std::string, std::vector<TurnStep>> others = {};
   // The texts of those edits of the session that the user hasn't decided on yet.
   std::map<std::string, std::vector<KeptEdit>> kept = {};
+  // Those of its other edits, by their digests.
+  std::map<std::string, KeptState> accepted = {};
   // Files that came with commits which nobody has made here meanwhile, as by a pull.
   FilePaths brought = {};
   // Files in commits that were made here meanwhile.
@@ -113,8 +115,10 @@ struct RetiredWork {
   // Whether somebody else has the file on record.
   bool is_on_others_record(const std::string& path, std::uint64_t begin, std::uint64_t end) const;
 
-  // What the records have of a file when it had that digest; null when they lack that text.
-  const KeptState* find_kept(const std::string& path, const std::string& digest) const;
+  // What the records have of a file when it had that digest; null when they lack that text. Of
+  // accepted edits they don't know the permissions, which a checkpoint does.
+  const KeptState* find_kept(const std::string& path, const std::string& digest,
+                             bool is_in_checkpoint) const;
   // What the file held at that moment, as digest_of() has it. Nothing when no checkpoint tells.
   std::optional<std::string> held_at(std::size_t moment, const std::string& path) const;
 

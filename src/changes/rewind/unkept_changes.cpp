@@ -46,6 +46,7 @@ FilePaths unseen_changes(const RetiredWork& work) {
   const auto add = [&](const std::string& path, bool was_there, bool is_ignored = false) {
     const fs::path place = picked_on_disk(work.workspace / path);
     const bool is_busy = is_ignored && is_folder(place);  // the user's programs write there all day
+    if (is_busy && is_there(place / "CACHEDIR.TAG")) return;  // they make it anew
     const auto counts = [&](std::uint64_t time) {
       return time > begin &&
              (!is_busy || work.ran_unseen(time - kClockTick, time + work.time_grain));

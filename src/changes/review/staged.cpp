@@ -19,6 +19,10 @@ namespace fs = std::filesystem;
 
 namespace {
 
+// Git's ids of what was taken back, by the file's path from the top of the working tree. An empty
+// one says that there was no file.
+using RefusedTexts = std::map<std::string, std::set<std::string>, std::less<>>;
+
 // The current commit, or a tree without files before the first one.
 std::string base_of(const fs::path& top) {
   if (auto commit = current_commit(top)) return *std::move(commit);
@@ -122,6 +126,7 @@ void stage_committed(const fs::path& top, const std::string& base,
             {.changes = true, .input = std::move(entries)});
 }
 
+// Where one of these texts is staged, the index gets back what it had before.
 void unstage(const fs::path& top, const std::string& base, const std::string& staged,
              const RefusedTexts& refused, const StagedBefore& before) {
   std::vector<std::string> paths;
@@ -196,11 +201,6 @@ std::set<std::string_view> stage_conflicts(const fs::path& top,
               {.changes = true, .input = std::move(staged)});
   }
   return conflicts;
-}
-
-void unstage(const fs::path& top, const RefusedTexts& refused, const StagedBefore& before) {
-  const std::string base = base_of(top);
-  unstage(top, base, staged_changes(top, base, refused), refused, before);
 }
 
 std::set<fs::path> unstage(const std::map<fs::path, TakenBack>& files,

@@ -702,6 +702,7 @@ TEST_F(Restore, LeavesIndexLineEndsAndPermissionsAsTheyWere) {
             "echo 2 > b; echo 2 > new; echo 2 > app/a; git add .; git gc -q --prune=now"},
            {"echo mine | tee b > new; git add .; echo later > b; git rm -q app/a",
             "git reset -q --hard; git gc -q --prune=now"},
+           {"echo mine | tee b > mine; rm app/a", "git add -A"},
            {"git sparse-checkout set app", "echo 2 > app/a; git add app/a"},
            // A commit that concludes a merge without its files would undo them for everybody.
            {theirs, "git merge -q side || :"},

@@ -565,7 +565,9 @@ GoneBack SessionRewind::go_back(const RewindSessionToTurnRequest& request, const
   }
   lock.reset();
   const std::vector<std::string> gone_back = done.files();
-  tidy_index(files.work, gone_back, files.plan.renamed);
+  if (!tidy_index(files.work, gone_back, files.plan.renamed)) {
+    done.left.emplace("git index", "Git couldn't change it, so what went may still be staged");
+  }
   // It has happened, whatever becomes of the rest.
   const auto tidy_up = [](const auto& step) {
     attempt("changes", "Not all is tidied up after a rewind", [&] { step(); });

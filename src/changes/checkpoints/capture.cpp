@@ -485,6 +485,7 @@ CheckpointSnapshot capture_workspace(const fs::path& path, const fs::path& repos
     auto files = tracked.join();
     if (!files) return;
     snapshot.permissions = std::move(files->permissions);
+    snapshot.branches = std::move(files->branches);
     snapshot.seen = std::make_shared<const MarksAndLinks>(std::move(files->seen));
   };
   try {
@@ -530,6 +531,7 @@ CheckpointSnapshot capture_workspace(const fs::path& path, const fs::path& repos
       same.ignored = shown(status.ignored);
       same.repository = place.repository;
       same.permissions.reset();
+      same.branches.clear();
       add_what_is_seen(same);
       return same;
     }

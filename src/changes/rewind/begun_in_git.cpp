@@ -10,6 +10,7 @@
 #include "base/git/linked_tree.h"
 #include "base/git/run_git.h"
 #include "base/log/attempt.h"
+#include "base/text/fill_in.h"
 #include "base/text/lines.h"
 #include "base/text/trim.h"
 #include "changes/checkpoints/on_disk.h"
@@ -144,6 +145,19 @@ std::optional<std::string> find_rebased(const RetiredWork& work) {
     return is_theirs ? std::optional(ref) : std::nullopt;
   }
   return std::nullopt;
+}
+
+std::map<std::string, std::string> lost_branches(const RetiredWork& work) {
+  std::map<std::string, std::string> lost;
+  if (work.moments.empty() || work.unseen.empty()) return lost;
+  std::set<std::string_view> known;  // with what has another name
+  for (const auto& [name, commit] : work.moments.back().branches) known.insert({name, commit});
+  for (const auto& [name, commit] : work.moments.front().branches) {
+    if (known.contains(name) || known.contains(commit)) continue;
+    lost.emplace("git branch: " + name,
+                 fill_in("It was deleted. \"git branch {} {}\" brings it back", name, commit));
+  }
+  return lost;
 }
 
 bool tidy_index(const RetiredWork& work, const std::vector<std::string>& files,

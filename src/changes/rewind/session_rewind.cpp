@@ -532,6 +532,7 @@ GoneBack SessionRewind::go_back(const RewindSessionToTurnRequest& request, const
   done.removed = std::move(files.plan.removed);
   done.left = std::move(files.plan.left);
   done.undo = files.undo;
+  done.left.merge(lost_branches(files.work));
   done.head_then = files.work.former_head();
   const CancelShield shield;
   const fs::path& workspace = files.work.workspace;

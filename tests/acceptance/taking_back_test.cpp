@@ -263,7 +263,7 @@ const std::vector<Case>& cases() {
       {.about = "git ignores an edited file, and he has accepted the edit",
        .before = {{".gitignore", "a\n"}, {"a", "1\n"}},
        .turn = {edit("a", "1", "2")},
-       .endings = {{"go back", Files{{".gitignore", "a\n"}, {"a", "2\n"}}, {"a"}}},
+       .endings = {{"go back", Files{{".gitignore", "a\n"}, {"a", "1\n"}}}},
        .since = [](Others& it) { it.accept("a"); }},
       {.about = "a command changes a repository in the project",
        .before = {{"a", "1\n"}, {"part/f", "1\n"}},

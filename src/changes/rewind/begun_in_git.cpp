@@ -120,8 +120,8 @@ std::map<fs::path, TakenBack> taken_back(const RetiredWork& work,
     if (!staged_id(it).empty() && all.contains(it.path)) with_text.insert(it.path);
     if (!it.in_conflict) continue;
     with_text.erase(it.path);
-    if (conflicts.contains(it.path))
-      taken.erase(work.workspace / it.path);  // nobody has settled it
+    // Nobody has settled it since.
+    if (conflicts.contains(it.path)) taken.erase(work.workspace / it.path);
   }
   for (auto& [path, stood] : states_in_snapshot(work.moments.back(), with_text)) {
     const fs::path place = work.workspace / path;
@@ -179,8 +179,7 @@ bool tidy_index(const RetiredWork& work, const std::vector<std::string>& files,
     give_back_staged(work.moments.front(), files);
     const auto unclear = unstage(taken_back(work, files), by_place);
     stage_again(work.workspace, staged_until_reset(work, files), before);
-    if (!unclear.empty())
-      throw Failure("Git can't tell what is staged of " + unclear.begin()->string());
+    if (!unclear.empty()) throw Failure("It is still staged in " + unclear.begin()->string());
   });
 }
 

@@ -1,4 +1,5 @@
 #include "base/text/joined.h"
+#include "changes/review/committed_edits.h"
 #include "changes/review/review_commands.h"
 #include "changes/review/review_decisions.h"
 
@@ -29,6 +30,17 @@ void add_decision_commands(Router& router, ReviewStore& reviews) {
     OpenReview review = open_for_user(reviews, call);
     return decision(review);
   };
+  // What is committed by now stays.
+  const auto refuse = [=](const Call& call, auto decision) {
+    return decide(call, [&](OpenReview& review) {
+      const auto committed = accept_committed(review, call.events());
+      if (committed.contains(
+              call.optional_deciding_text("operationId", "operation_id").value_or(""))) {
+        throw Failure("This change is committed by now. Git can revert the commit");
+      }
+      return decision(review);
+    });
+  };
 
   router.add("accept_session", kDecides, [=](Call& call) {
     const std::string session = session_of(call);
@@ -54,7 +66,7 @@ void add_decision_commands(Router& router, ReviewStore& reviews) {
   router.add("reject_file", kDecides, [=](Call& call) -> Json {
     const std::string session = session_of(call), file = file_of(call);
     const auto rejected =
-        decide(call, [&](OpenReview& review) { return reject_file(review, session, file); });
+        refuse(call, [&](OpenReview& review) { return reject_file(review, session, file); });
     if (rejected.files.empty()) {
       return {{"success", false}, {"message", "No changes of this file are under review"}};
     }
@@ -66,7 +78,7 @@ void add_decision_commands(Router& router, ReviewStore& reviews) {
   router.add("reject_operation", kDecides, [=](Call& call) {
     const std::string session = session_of(call), id = operation_of(call);
     const auto rejected =
-        decide(call, [&](OpenReview& review) { return reject_operation(review, session, id); });
+        refuse(call, [&](OpenReview& review) { return reject_operation(review, session, id); });
     call.events().emit("operation_rejected", {{"session_id", session},
                                               {"operation_id", id},
                                               {"file_path", rejected.files.front()},
@@ -78,7 +90,7 @@ void add_decision_commands(Router& router, ReviewStore& reviews) {
     const bool forget =
         first_boolean(call.params(), {"deleteSession", "delete_session"}).value_or(false);
     const auto rejected =
-        decide(call, [&](OpenReview& review) { return reject_session(review, session, forget); });
+        refuse(call, [&](OpenReview& review) { return reject_session(review, session, forget); });
     const bool is_whole = rejected.left.empty();
     if (is_whole || !rejected.files.empty()) {
       Json event{{"session_id", session},

@@ -12,6 +12,7 @@
 #include "base/git/linked_tree.h"
 #include "base/log/attempt.h"
 #include "changes/review/coming_edits.h"
+#include "changes/review/committed_edits.h"
 #include "changes/review/file_state.h"
 #include "changes/review/folder_files.h"
 #include "changes/review/staged.h"
@@ -52,15 +53,19 @@ std::uint64_t last_change(fs::path file) {
   return changed;
 }
 
+// Whether a working tree may stand on another commit than at that moment. Each step is in git's
+// log, if there is one.
+bool may_have_moved(const GitDirectories& git, std::uint64_t since) {
+  const std::uint64_t last_step = change_time(git.own / "logs/HEAD");
+  return last_step == 0 || last_step + kClockTick >= since;
+}
+
 // The files of commits that have come since that one and that nobody has made here, as by a pull.
 std::set<fs::path> brought_since(const fs::path& root, const std::string& head,
                                  std::uint64_t moment) {
   std::set<fs::path> files;
   const auto git = git_directories(root);
-  if (head.empty() || !git) return files;
-  // Each step of the branch is in the log, if there is one. The files wait to be looked at.
-  const std::uint64_t last_step = change_time(git->own / "logs/HEAD");
-  if (last_step > 0 && last_step + kClockTick < moment) return files;
+  if (head.empty() || !git || !may_have_moved(*git, moment)) return files;
   const auto now = current_commit(root);
   if (!now || now == head) return files;
   auto commits = commits_between(root, head, *now, moment / 1000);
@@ -245,6 +250,12 @@ std::optional<std::string> Writing::end(const std::vector<ToldEdit>& told) {
           [&] { changed = record_all(told); });
   // All files are looked at for those that are gone. Nobody waits for that: the review isn't open.
   attempt("changes", "What was moved counts as deleted", [&] { record_moved(); });
+  attempt("changes", "What was committed stays up for review", [&] {
+    const auto git = git_directories(recording_->root);
+    if (recording_->scope.is_remote || !git || !may_have_moved(*git, begun_at_ms_)) return;
+    OpenReview review = recording_->store.open(recording_->scope);
+    accept_committed(review, recording_->events, earliest());
+  });
   return changed;
 }
 

@@ -501,6 +501,64 @@ TEST_F(WritingTest, AcceptsWhatTheUserCommitsAsItWasLeft) {
   EXPECT_EQ(sessions.at("two").operations.size(), 1u);
 }
 
+// What was released stays when he refuses what comes after it, whoever has committed it.
+TEST_F(WritingTest, AcceptsWhatAnybodyCommits) {
+  const std::string first = "1\nagent\n3\n4\n5\n", both = "1\nagent\n3\n4\nmore\n";
+  for (const auto& [line, is_committed] : std::map<std::string, bool>{
+           {"git commit -qam 2", true},
+           {"git checkout -qb new; git commit -qam 2; git checkout -q main; git merge -q new",
+            true},
+           {"git checkout -qb new; git commit -qam 2; git checkout -q main; echo > g", false},
+           {"echo > g; git add g; git commit -q --amend -m 2", false},
+           {"git commit -qam 2; git reset -q HEAD~", false},
+           {"git checkout -q -b new; git commit -q --allow-empty -m 2; git rebase -q --autostash "
+            "main",
+            false}}) {
+    for (const bool is_by_agent : {true, false}) {
+      const std::string chat = line + (is_by_agent ? " by the agent" : "");
+      in_shell(
+          "rm -rf .git g; git init -qb main; git config user.name A; git config user.email a@b; "
+          "seq 5 > f; git add f; GIT_COMMITTER_DATE='1700000000 +0000' git commit -qm 1");
+      sleep_for(std::chrono::milliseconds(3 * kClockTick));
+      const auto edit = [&](const std::string& text) {
+        const auto watch = begin("Edit", chat);
+        watch->name("f");
+        write("f", text);
+      };
+      edit(first);
+      {
+        const auto command = is_by_agent ? begin("ExecCommand", chat) : nullptr;
+        in_shell(line);
+      }
+      EXPECT_EQ(reviews.open(scope).edits_of(chat).empty(), is_by_agent && is_committed) << chat;
+      if (text("f") != first) write("f", first);
+      edit(both);
+      OpenReview review = reviews.open(scope);
+      accept_committed(review, events);
+      reject_session(review, chat, false);
+      EXPECT_EQ(text("f"), is_committed ? first : in_shell("seq 5")) << chat;
+    }
+  }
+}
+
+// His own text isn't lost where an agent has brought back what was committed before.
+TEST_F(WritingTest, AcceptsNothingThatWasCommittedBeforeTheEdit) {
+  in_shell(
+      "git init -q; seq 5 > f; git add f; GIT_COMMITTER_DATE='1700000000 +0000' "
+      "git -c user.name=A -c user.email=a@b commit -qm 1");
+  leave("f", "his\n");
+  {
+    const auto watch = begin("Edit");
+    watch->name("f");
+    in_shell(
+        "git checkout -q f; git -c user.name=A -c user.email=a@b commit -q --allow-empty -m 2");
+  }
+  OpenReview review = reviews.open(scope);
+  EXPECT_EQ(accept_committed(review, events), std::set<std::string>());
+  reject_session(review, "s", false);
+  EXPECT_EQ(text("f"), "his\n");
+}
+
 TEST_F(WritingTest, TakesNothingBackWhileAnotherWindowChecksOut) {
   git_bytes(root, {"init", "-q"}, {.changes = true});
   leave("f", "old");

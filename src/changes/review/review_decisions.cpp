@@ -155,7 +155,8 @@ struct GoingBack {
   bool is_moved = false;
   std::vector<FileMutation> edits = {};
   FileState present = {}, wanted = {};
-  std::string stays = {};  // why
+  std::string stays = {};       // why
+  bool has_collisions = false;  // others have changed some of the lines, which stay
 };
 // By the places where they are now: the records may have one by several paths.
 using Files = std::map<fs::path, GoingBack>;
@@ -182,7 +183,8 @@ std::string plan(GoingBack& file, const fs::path& place, const OpenReview& revie
   if (is_lost(first)) return fill_in("What file '{}' held wasn't kept, or is damaged", file.path);
   file.present = or_say(fill_in("Failed to read file '{}'", place.string()),
                         [&] { return look(machine, place); });
-  auto wanted = without(file.present, file.edits);
+  auto wanted = without(file.present, file.edits, &file.has_collisions);
+  if (file.has_collisions && is_same(*wanted, file.present)) wanted.reset();
   if (!file.present.exists && file.edits.back().after.exists) {
     // Somebody has deleted it since: it comes back as it was last seen, unless that is committed.
     const auto last = gone.last.find(place);
@@ -234,7 +236,7 @@ void take_back(Files& files, const OpenReview& review, const RemoteHost* machine
   const auto kept = review.undos().begin(scope);
   for (auto* const it : going) {
     auto& [place, file] = *it;
-    file.present = kept->keep(place, file.present, digest_of(file.wanted),
+    file.present = kept->keep(place, file.present, file.wanted,
                               file.is_moved ? file.names : std::set<fs::path>());
   }
   keep_records(review, scope.session_id, names,
@@ -448,6 +450,10 @@ Rejected reject(OpenReview& review, SessionEdits& session, const auto& is_reject
   auto noted = TurnSteps::read(review.directory(), session.session_id);
   for (const auto& [place, file] : files) {
     const std::string real = without_links(place);
+    if (file.has_collisions) {
+      rejected.remarks.push_back(
+          fill_in("File '{}' is back, but for lines that somebody has changed since", real));
+    }
     const bool is_unclear = std::ranges::any_of(noted.steps, [&](const TurnStep& it) {
       return it.end() >= file.records.front()->time_ms() &&
              std::ranges::count(it.unclear, real) > 0;
@@ -541,12 +547,13 @@ Rejected reject_operation(OpenReview& review, const std::string& session_id,
   const FileMutation refused = review.mutation(operation);
   LaterEdits later{.digests = {{digest_of(refused.after), digest_of(refused.before)}}};
   // They stay as if this one had never been: from state to state, what the file `held` becomes what
-  // it would have held `instead`.
+  // it would have held `instead`. Where others have corrected its lines meanwhile, these stay.
   FileState held = refused.after, instead = refused.before;
-  const auto go_on_to = [&](FileState next) {
+  const auto go_on_to = [&](FileState next, bool is_others) {
     if (is_same(next, held)) return instead;
     const FileMutation done{operation.file_path, next, held};
-    auto rest = without(instead, {&done, 1});
+    bool has_collisions = false;
+    auto rest = without(instead, {&done, 1}, is_others ? &has_collisions : nullptr);
     if (!rest) {
       throw Failure(fill_in("Later edits of file '{}' go on from this one. Reject them first",
                             operation.file_path));
@@ -560,8 +567,8 @@ Rejected reject_operation(OpenReview& review, const std::string& session_id,
   while (++record != session.operations.end()) {
     if (!review.is_same_file(record->file_path, operation.file_path)) continue;
     FileMutation edit = review.mutation(*record);
-    edit.before = go_on_to(std::move(edit.before));
-    edit.after = go_on_to(std::move(edit.after));
+    edit.before = go_on_to(std::move(edit.before), true);
+    edit.after = go_on_to(std::move(edit.after), false);
     later.edits.emplace(record->operation_id, std::move(edit));
   }
   Rejected rejected = reject(review, session, is_this_one, later);

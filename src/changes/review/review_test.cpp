@@ -344,7 +344,7 @@ TEST_F(ReviewTest, TakesBackWhatHasBegunToGoBackBeforeTheChatIsForgotten) {
   const auto undo = daemon.reviews.undos().begin({"s", daemon.root});
   const Task deletes = spawn([&] { daemon.reviews.forget("s"); });
   sleep_for(std::chrono::milliseconds(50));
-  EXPECT_NO_THROW(undo->keep(daemon.root / "edited", look(daemon.root / "edited"), ""));
+  EXPECT_NO_THROW(undo->keep(daemon.root / "edited", look(daemon.root / "edited"), {}));
   held.reset();
 }
 

@@ -501,6 +501,50 @@ TEST_F(WritingTest, AcceptsWhatTheUserCommitsAsItWasLeft) {
   EXPECT_EQ(sessions.at("two").operations.size(), 1u);
 }
 
+// He has changed a line beside the agent's, or has corrected that.
+TEST_F(WritingTest, RefusesAllButHisOwnLines) {
+  const std::string old = "1\n2\n3\n4\n5\n", agents = "1\nagent\n3\n4\n5\n";
+  struct Case {
+    std::string his, second;  // the file as he has left it, and after another edit
+    std::string without_all, without_first, without_second;
+  };
+  for (const Case& it :
+       std::vector<Case>{{"1\nagent\nhis\n4\n5\n", "1\nagent\nhis\n4\nmore\n", "1\n2\nhis\n4\n5\n",
+                          "1\n2\nhis\n4\nmore\n", "1\nagent\nhis\n4\n5\n"},
+                         {"1\nhis\n3\n4\n5\n", "1\nhis\n3\n4\nmore\n",
+                          "1\nhis\n3\n4\n5\nand says so", "refused", "1\nhis\n3\n4\n5\n"}}) {
+    const auto begin_anew = [&] {
+      const std::string chat = new_undo_id();
+      leave("f", old);
+      for (const std::string& text : {agents, it.second}) {
+        const auto watch = begin("Edit", chat);
+        watch->name("f");
+        write("f", text);
+        watch->end();
+        if (text == agents) leave("f", it.his);
+      }
+      return chat;
+    };
+    EXPECT_EQ(reject("f", begin_anew()), it.without_all);
+    for (const auto& [at, outcome] : {std::pair(0, it.without_first), {1, it.without_second}}) {
+      const std::string chat = begin_anew();
+      OpenReview review = reviews.open(scope);
+      try {
+        const auto undone =
+            reject_operation(review, chat, std::string(review.edits_of(chat)[at].operation_id));
+        EXPECT_EQ(text("f"), outcome);
+        // What he writes then stays when the edit comes back.
+        write("f", outcome + "since\n");
+        undo(review, chat, undone.undo_id, events);
+        EXPECT_EQ(text("f"), it.second + "since\n");
+        EXPECT_EQ(review.edits_of(chat).size(), 2u);
+      } catch (const Failure&) {
+        EXPECT_EQ(outcome, "refused");
+      }
+    }
+  }
+}
+
 // What was released stays when he refuses what comes after it, whoever has committed it.
 TEST_F(WritingTest, AcceptsWhatAnybodyCommits) {
   const std::string first = "1\nagent\n3\n4\n5\n", both = "1\nagent\n3\n4\nmore\n";

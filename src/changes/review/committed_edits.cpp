@@ -6,11 +6,12 @@
 
 #include "base/files/read_file.h"
 #include "base/git/linked_tree.h"
+#include "base/git/raw_change.h"
 #include "base/git/run_git.h"
 #include "base/log/attempt.h"
 #include "base/text/lines.h"
 #include "base/text/numbers.h"
-#include "changes/checkpoints/own_repository.h"
+#include "changes/checkpoints/on_disk.h"
 #include "changes/review/file_state.h"
 #include "changes/review/review_decisions.h"
 #include "changes/review/staged.h"
@@ -21,10 +22,10 @@ namespace fs = std::filesystem;
 
 namespace {
 
-// Where a working tree has stood, by git's log of that.
-class FormerHeads {
+// A working tree, and where it has stood by git's log of that.
+class Tree {
  public:
-  explicit FormerHeads(const fs::path& top) : top_(top) {
+  explicit Tree(const fs::path& top) : top_(top) {
     const auto git = top.empty() ? std::nullopt : git_directories(top);
     const std::string log = git ? read_file(git->own / "logs/HEAD").value_or("") : "";
     // "{old} {new} Jo <jo@example.com> 1700000000 +0100\tcommit: Message"
@@ -45,42 +46,41 @@ class FormerHeads {
     const auto is_later = [&](const auto& it) { return it.first >= since_ms / 1000; };
     const std::string& then =
         std::prev(std::find_if(steps_.begin() + 1, steps_.end(), is_later))->second;
-    const std::string& now = steps_.back().second;
-    if (then == now) return false;
-    if (then.find_first_not_of('0') == then.npos) return true;  // there was none
+    if (then == steps_.back().second) return false;
     const auto [known, is_new] = changed_.try_emplace(then);
     if (is_new) {
-      const std::string names =
-          git_bytes(top_, {"diff-tree", "-r", "--name-only", "--no-renames", "-z", then, now});
-      for (const std::string_view it : split_records(names)) known->second.insert(top_ / it);
+      const bool is_first = then.find_first_not_of('0') == then.npos;
+      known->second = changed({"diff-tree", "-r", is_first ? empty_tree(top_) : then, "HEAD"});
     }
     return known->second.contains(place);
   }
 
+  // What the commit has of a file; nothing where that is as it stands there.
+  std::optional<FileState> other_text(const fs::path& place) {
+    if (!differ_) differ_ = changed({"diff", "HEAD"});
+    if (!differ_->contains(place)) return std::nullopt;
+    const Output text =
+        run_git(top_, {"cat-file", "blob", "HEAD:" + place.lexically_relative(top_).native()});
+    return FileState{.exists = text.status.success(), .content = text.text};
+  }
+
  private:
+  std::set<fs::path> changed(std::vector<std::string> arguments) const {
+    arguments.insert(arguments.end(), {"--raw", "-z", "--no-abbrev", "--no-renames", "--"});
+    const std::string output = git_bytes(top_, std::move(arguments));
+    std::set<fs::path> files;
+    for (const RawChange& it : raw_changes(output)) {
+      // One that git is to forget isn't committed as it is.
+      if (it.mode != it.kNone || !is_there(top_ / it.path)) files.insert(top_ / it.path);
+    }
+    return files;
+  }
+
   const fs::path top_;
   std::vector<std::pair<std::uint64_t, std::string>> steps_;  // when, and to which commit
   std::map<std::string, std::set<fs::path>> changed_;         // since these commits
+  std::optional<std::set<fs::path>> differ_;                  // from the current one
 };
-
-// What the current commit has of files in a working tree, in the form that they have there.
-void add_committed(const fs::path& top, const std::vector<fs::path>& files,
-                   std::map<fs::path, FileState>& all) {
-  std::vector<std::string> names;
-  for (const fs::path& it : files) names.push_back("HEAD:" + it.lexically_relative(top).native());
-  const Blobs blobs(top, names);
-  const std::string differ =
-      git_bytes(top, {"diff", "--name-only", "--no-renames", "-z", "HEAD", "--"});
-  const auto changed = split_records(differ);
-  for (std::size_t at = 0; at < files.size(); ++at) {
-    const auto& text = blobs.texts()[at];
-    const bool is_changed = std::ranges::count(changed, names[at].substr(5)) > 0;
-    FileState& state = all[files[at]];
-    if (text)
-      state =
-          is_changed ? FileState{.exists = true, .content = std::string(*text)} : look(files[at]);
-  }
-}
 
 // Whether something of the edit is in the text. Nothing where others have changed the same lines.
 std::optional<bool> has_any(const FileState& text, const FileMutation& edit) {
@@ -109,76 +109,40 @@ std::size_t count_committed(const OpenReview& review,
 
 std::set<std::string> accept_committed(OpenReview& review, const EventBus& events,
                                        std::uint64_t since) {
-  std::set<std::string> ids;
-  if (review.index().connection_id) return ids;
+  std::set<std::string> accepted;
+  if (review.index().connection_id) return accepted;
   attempt("changes", "What was committed stays up for review", [&] {
-    struct Edited {
-      fs::path place;  // where the file is now, as far as the session knows
-      std::vector<const OperationRecord*> edits;
-    };
-    std::map<std::pair<std::string, std::size_t>, Edited> edited;
-    std::map<fs::path, const OperationRecord*> last;  // at each place, by whichever session
+    std::map<std::string, std::set<std::string>> by_session;
+    std::vector<Json> told;
+    std::map<fs::path, Tree> trees;
     for (const auto& [session, its] : review.index().sessions) {
       const auto files_of = review.files_of_edits(session);
-      for (const OperationRecord& it : its.operations) {
-        Edited& file = edited[{session, files_of.at(it.operation_id)}];
-        file.place = review.place_of(it.file_path);
-        file.edits.push_back(&it);
-        const OperationRecord*& known = last[file.place];
-        if (!known || known->time() <= it.time()) known = &it;
+      std::map<std::size_t, std::vector<const OperationRecord*>> files;
+      for (const OperationRecord& it : its.operations)
+        files[files_of.at(it.operation_id)].push_back(&it);
+      for (auto& [file, edits] : files) {
+        const fs::path place = review.place_of(edits.back()->file_path);  // it may have moved there
+        const fs::path top = top_of(place);
+        Tree& tree = trees.try_emplace(top, top).first->second;
+        std::erase_if(edits, [&](const OperationRecord* it) {
+          return !tree.has_changed(place, std::min(it->time_ms(), since));
+        });
+        if (edits.empty()) continue;
+        const auto text = tree.other_text(place);
+        if (text) edits.resize(count_committed(review, edits, *text, look(place)));
+        for (const OperationRecord* it : edits) by_session[session].insert(it->operation_id);
+        if (edits.empty()) continue;
+        told.push_back({{"session_id", session},
+                        {"operation_id", edits.back()->operation_id},
+                        {"file_path", edits.back()->file_path}});
       }
     }
-    std::map<fs::path, FormerHeads> trees;
-    std::map<fs::path, std::vector<fs::path>> files;  // by their trees
-    for (auto& [file, its] : edited) {
-      const fs::path top = top_of(its.place);
-      FormerHeads& heads = trees.try_emplace(top, top).first->second;
-      std::erase_if(its.edits, [&](const OperationRecord* it) {
-        return !heads.has_changed(its.place, std::min(it->time_ms(), since));
-      });
-      if (!its.edits.empty()) files[top].push_back(its.place);
-    }
-    std::erase_if(edited, [](const auto& it) { return it.second.edits.empty(); });
-    if (edited.empty()) return;
-    std::map<fs::path, FileState> committed;
-    for (const auto& [top, places] : files) add_committed(top, places, committed);
-    const TurnSteps by_user = review.user_writes().since(0);
-    std::map<std::string, std::set<std::string>> accepted;
-    std::vector<std::pair<std::string, Json>> told;
-    for (const auto& [file, its] : edited) {
-      const auto& [place, edits] = its;
-      const std::string& session = file.first;
-      const FileState& text = committed.at(place);
-      const std::string left = digest_of(review.state(last.at(place)->after)),
-                        now = digest_of(text);
-      const bool is_whole =
-          left == now || std::ranges::any_of(by_user.steps, [&](const TurnStep& his) {
-            return his.file_path == place && his.before == left && his.after == now;
-          });
-      const std::size_t count =
-          is_whole ? edits.size() : count_committed(review, edits, text, look(place));
-      std::set<std::string> paths;
-      for (std::size_t at = 0; at < count; ++at) {
-        accepted[session].insert(edits[at]->operation_id);
-        paths.insert(edits[at]->file_path);
-      }
-      if (count > 0 && count < edits.size()) {
-        told.emplace_back("operation_accepted",
-                          Json{{"session_id", session},
-                               {"operation_id", edits[count - 1]->operation_id},
-                               {"file_path", edits[count - 1]->file_path}});
-        continue;
-      }
-      for (const std::string& path : paths) {
-        told.emplace_back("file_accepted", Json{{"session_id", session}, {"file_path", path}});
-      }
-    }
-    if (accepted.empty()) return;
-    accept_edits(review, accepted);
-    for (const auto& [session, its] : accepted) ids.insert(its.begin(), its.end());
-    for (const auto& [name, event] : told) events.emit(name, event);
+    if (by_session.empty()) return;
+    accept_edits(review, by_session);
+    for (const auto& [session, ids] : by_session) accepted.insert(ids.begin(), ids.end());
+    for (Json& it : told) events.emit("operation_accepted", std::move(it));
   });
-  return ids;
+  return accepted;
 }
 
 void accept_committed(ReviewStore& reviews, const std::vector<fs::path>& files,

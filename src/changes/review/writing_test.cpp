@@ -494,7 +494,7 @@ TEST_F(WritingTest, AcceptsWhatTheUserCommitsAsItWasLeft) {
   for (const auto& it : reviews.open(here).index().sessions.at("s").operations) {
     undecided.insert(fs::path(it.file_path).filename());
   }
-  EXPECT_EQ(undecided, (std::set<std::string>{"edited", "open"}));
+  EXPECT_EQ(undecided, std::set<std::string>{"open"});
   // Only the first edit of it is in the commit.
   const auto sessions = reviews.open(here).index().sessions;
   EXPECT_EQ(sessions.at("one").operations.size(), 1u);

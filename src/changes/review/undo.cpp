@@ -105,17 +105,19 @@ StagedFiles staged_in(const fs::path& top, const std::set<std::string, std::less
                       const fs::path& directory) {
   StagedFiles staged{.top = top, .head = current_commit(top).value_or(""), .files = {}};
   if (staged.head.empty()) return staged;
-  const std::string unmerged = git_bytes(top, {"ls-files", "--unmerged", "-z"});
+  const std::string text = git_bytes(
+      top, {"diff-index", "--cached", "--raw", "-z", "--no-abbrev", "--no-renames", "HEAD"});
+  const auto changes = raw_changes(text);
+  const bool has_conflicts = std::ranges::count(changes, "U", &RawChange::how) > 0;
+  const std::string unmerged =
+      has_conflicts ? git_bytes(top, {"ls-files", "--unmerged", "-z"}) : "";
   for (const std::string_view it : split_records(unmerged)) {
     if (paths.contains(it.substr(it.find('\t') + 1))) staged.conflicts.emplace_back(fs::path(it));
   }
-  const std::string text =
-      git_bytes(top, {"diff-index", "--cached", "--raw", "-z", "--no-abbrev", "--no-renames",
-                      "--diff-filter=u", "HEAD"});  // without conflicts
   std::vector<std::string> ids;
-  for (const RawChange& it : raw_changes(text)) {
+  for (const RawChange& it : changes) {
     const bool has_text = it.mode.starts_with("10") || it.mode.starts_with("12");
-    if (!paths.contains(it.path) || (!has_text && it.mode != it.kNone)) continue;
+    if (!paths.contains(it.path) || it.how == "U" || (!has_text && it.mode != it.kNone)) continue;
     if (has_text) ids.emplace_back(it.id);
     staged.files.push_back(
         {fs::path(it.path), std::string(it.mode), has_text ? kStagedText + ids.back() : ""});

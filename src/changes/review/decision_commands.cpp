@@ -7,12 +7,21 @@ namespace brask {
 
 namespace {
 
+// What he may have written as well.
+void tell_his(const Rejected& rejected, Json& answer) {
+  const auto& all = rejected.perhaps_his;
+  if (!all.empty()) answer.set("perhapsYours", JsonArray(all.begin(), all.end()));
+}
+
 Json done(const char* message) { return {{"success", true}, {"message", message}}; }
 // What was rejected comes back by "rewind_session_to_turn".
 Json done(const char* message, const Rejected& rejected) {
   std::vector<std::string> told = {message};
   told.insert(told.end(), rejected.remarks.begin(), rejected.remarks.end());
-  return {{"success", true}, {"message", joined(told, "\n")}, {"undoSnapshotId", rejected.undo_id}};
+  Json answer{
+      {"success", true}, {"message", joined(told, "\n")}, {"undoSnapshotId", rejected.undo_id}};
+  tell_his(rejected, answer);
+  return answer;
 }
 JsonArray files_of(const Rejected& rejected) {
   return JsonArray(rejected.files.begin(), rejected.files.end());
@@ -97,6 +106,7 @@ void add_decision_commands(Router& router, ReviewStore& reviews) {
                  {"files_count", rejected.files.size()},
                  {"session_deleted", forget && is_whole}};
       if (!rejected.files.empty()) event.set("undoSnapshotId", rejected.undo_id);
+      tell_his(rejected, event);
       call.events().emit("session_rolled_back", std::move(event));
     }
     std::vector<std::string> stays = rejected.left;

@@ -7,6 +7,7 @@
 
 #include "agent/tool_effects.h"
 #include "base/async/cancel.h"
+#include "base/containers/add_once.h"
 #include "base/files/entries_in.h"
 #include "base/files/read_file.h"
 #include "base/files/replace_file.h"
@@ -23,6 +24,7 @@
 #include "changes/review/moved_files.h"
 #include "changes/review/other_branches.h"
 #include "changes/review/parked_again.h"
+#include "changes/review/perhaps_his.h"
 #include "changes/review/staged.h"
 #include "changes/review/turn_steps.h"
 #include "changes/review/writing.h"
@@ -157,16 +159,38 @@ struct GoingBack {
   FileState present = {}, wanted = {};
   std::string stays = {};       // why
   bool has_collisions = false;  // others have changed some of the lines, which stay
+  bool is_unclear = false;      // nobody knows whose some of the changes are, which stay as well
 };
 // By the places where they are now: the records may have one by several paths.
 using Files = std::map<fs::path, GoingBack>;
 
+// Whether the user may have had a part in what a command has done to a file: he was typing in a
+// terminal meanwhile. What it has removed comes back all the same.
+bool may_be_of_user(const OperationRecord& edit, const fs::path& place, const TurnSteps& noted,
+                    const TurnSteps& by_user) {
+  if (!edit.after.existed || !may_change_unseen(effect_of(edit.tool_name))) return false;
+  const TurnStep* command = nullptr;
+  for (const TurnStep& it : noted.steps) {
+    const bool is_before = it.ended_at_ms > 0 && it.ended_at_ms <= edit.time_ms();
+    if (!it.file_path && it.turn_id == edit.turn_id && is_before) command = &it;
+  }
+  return command && std::ranges::any_of(by_user.steps, [&](const TurnStep& it) {
+           return it.may_have_written(without_links(place), command->begun_at_ms,
+                                      command->ended_at_ms);
+         });
+}
+
 // Finds out what the file is to hold. Gives why it stays, if it does. Throws Failure when nobody
 // can look at it.
 std::string plan(GoingBack& file, const fs::path& place, const OpenReview& review,
-                 const RemoteHost* machine, const FoundFiles& gone, const Files& files) {
+                 const RemoteHost* machine, const FoundFiles& gone, const Files& files,
+                 const TurnSteps& noted, const TurnSteps& by_user) {
   for (const OperationRecord* it : file.records) {
     file.names.insert(review.place_of(it->file_path));
+    if (!machine && may_be_of_user(*it, place, noted, by_user)) {
+      file.is_unclear = true;
+      continue;
+    }
     file.edits.push_back(review.mutation(*it));
     // What was moved away from a place that gets its own file back isn't to be there twice.
     const auto& old = it->moved_from;
@@ -179,6 +203,7 @@ std::string plan(GoingBack& file, const fs::path& place, const OpenReview& revie
   } else if (!leads_there(machine, review.index().workspace_path, *file.records.front())) {
     return changed(file.path);
   }
+  if (file.edits.empty()) return changed(file.path);
   const FileState& first = file.edits.front().before;
   if (is_lost(first)) return fill_in("What file '{}' held wasn't kept, or is damaged", file.path);
   file.present = or_say(fill_in("Failed to read file '{}'", place.string()),
@@ -406,6 +431,28 @@ void park_again(const TurnSteps& noted, const OpenReview& review, const Files& f
   });  // whoever takes this back finds it parked still
 }
 
+// The files that have changed while commands ran that don't name them.
+std::vector<std::string> changed_beside(const Files& files, const OpenReview& review,
+                                        const std::string& session_id) {
+  std::vector<std::string> names;
+  std::set<std::optional<std::string>> turns;
+  for (const auto& [place, file] : files) {
+    for (const OperationRecord* it : file.records) {
+      if (file.is_unclear || !may_change_unseen(effect_of(it->tool_name))) continue;
+      turns.insert(it->turn_id);
+      add_once(names, place.lexically_relative(review.index().workspace_path).native());
+    }
+  }
+  if (names.empty()) return names;
+  NamedByCommands named;
+  attempt("changes", "Nobody knows which files commands name", [&] {
+    for (const DialogTurnData& it : review.turns_of(session_id)) {
+      if (turns.contains(it.turn_id)) named.add(it);
+    }
+  });
+  return named.leave_out(std::move(names));
+}
+
 // Takes back those edits of a session, and forgets them, but for files that stay. `later` is for
 // one edit alone.
 Rejected reject(OpenReview& review, SessionEdits& session, const auto& is_rejected,
@@ -424,13 +471,22 @@ Rejected reject(OpenReview& review, SessionEdits& session, const auto& is_reject
   for (const OperationRecord* it : edits) files[place_now(*it)].records.push_back(it);
   const auto machine = review.machine();
   const std::uint64_t begun_at_ms = now_ms();
-  for (auto& [place, it] : files) it.stays = plan(it, place, review, machine.get(), gone, files);
+  auto noted = TurnSteps::read(review.directory(), session.session_id);
+  const TurnSteps by_user =
+      review.user_writes().since(edits.empty() ? 0 : edits.front()->time_ms());
+  for (auto& [place, it] : files) {
+    it.stays = plan(it, place, review, machine.get(), gone, files, noted, by_user);
+  }
   if (!machine) leave_to_branches(files);
-  for (auto& [place, file] : files) {
-    for (const OperationRecord* it : file.records) {
-      const auto old = it->moved_from ? files.find(*it->moved_from) : files.end();
-      const bool stays = old != files.end() && !old->second.stays.empty();
-      if (stays && file.stays.empty()) file.stays = changed(file.path);  // else it would be lost
+  // What was moved to the place of one that stays would be lost.
+  for (bool has_more = true; std::exchange(has_more, false);) {
+    for (auto& [place, file] : files) {
+      for (const OperationRecord* it : file.records) {
+        const auto old = it->moved_from ? files.find(*it->moved_from) : files.end();
+        if (old == files.end() || old->second.stays.empty() || !file.stays.empty()) continue;
+        file.stays = changed(file.path);
+        has_more = true;
+      }
     }
   }
   const UndoScope scope{session.session_id, review.index().workspace_path,
@@ -447,23 +503,24 @@ Rejected reject(OpenReview& review, SessionEdits& session, const auto& is_reject
   std::ranges::sort(rejected.files);
   if (!files.empty()) rejected.undo_id = scope.id;
   if (!machine) rejected.remarks = unstage_edits(files, review, session.session_id);
-  auto noted = TurnSteps::read(review.directory(), session.session_id);
   for (const auto& [place, file] : files) {
     const std::string real = without_links(place);
     if (file.has_collisions) {
       rejected.remarks.push_back(
           fill_in("File '{}' is back, but for lines that somebody has changed since", real));
     }
-    const bool is_unclear = std::ranges::any_of(noted.steps, [&](const TurnStep& it) {
-      return it.end() >= file.records.front()->time_ms() &&
-             std::ranges::count(it.unclear, real) > 0;
-    });
+    const bool is_unclear =
+        file.is_unclear || std::ranges::any_of(noted.steps, [&](const TurnStep& it) {
+          return it.end() >= file.records.front()->time_ms() &&
+                 std::ranges::count(it.unclear, real) > 0;
+        });
     // Nobody knows whose that is, so it stays.
     if (is_unclear && is_there(place)) {
       rejected.remarks.push_back(fill_in(
           "File '{}' is back, but for what a command may have written there beside others", real));
     }
   }
+  if (!machine) rejected.perhaps_his = changed_beside(files, review, session.session_id);
   note_taken_back(noted, review, files, later, begun_at_ms);
   park_again(noted, review, files, rejected);
   forget(review, session, [&](const OperationRecord& it) {

@@ -36,6 +36,8 @@ struct Rejected {
   // What else the user has to hear, such as of files that went back and may still have what
   // commands of the session have written.
   std::vector<std::string> remarks = {};
+  // Of the files, by their paths in the workspace, those that he may have written as well.
+  std::vector<std::string> perhaps_his = {};
 };
 Rejected reject_session(OpenReview& review, const std::string& session_id, bool forget_session);
 Rejected reject_file(OpenReview& review, const std::string& session_id,

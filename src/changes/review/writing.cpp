@@ -547,7 +547,8 @@ const std::vector<TurnSteps>& Writing::steps_since(const OpenReview& review,
   return steps_;
 }
 
-// Who has written the file since then.
+// Who has written the file since then. Whether the user may have, by what he has typed in a
+// terminal, is asked when the edit is taken back: his command may still run.
 Writing::Writer Writing::writer(const OpenReview& review, const fs::path& place,
                                 const FileState& present, std::uint64_t since) const {
   if (recording_->scope.is_remote) return Writer::this_tool;
@@ -563,11 +564,10 @@ Writing::Writer Writing::writer(const OpenReview& review, const fs::path& place,
       if (it.file_path) {
         const bool is_it = real == *it.file_path || review.is_same_file(*it.file_path, place);
         if (is_it) theirs.push_back(it);
-      } else if (writer == Writer::this_tool && it.begun_at_ms <= to + kClockTick &&
-                 (!it.directory || is_within(real, *it.directory)) &&
-                 (from <= it.end() + kClockTick ||
-                  std::ranges::count(it.unclear, real.native()) > 0)) {
-        writer = session.session_id.empty() ? Writer::somebody_else : Writer::unclear;
+      } else if (const bool is_named = std::ranges::count(it.unclear, real.native()) > 0;
+                 !session.session_id.empty() &&
+                 it.may_have_written(real, is_named ? 0 : from, to)) {
+        writer = Writer::unclear;
       }
     }
   };

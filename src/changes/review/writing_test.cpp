@@ -402,6 +402,36 @@ TEST_F(WritingTest, KeepsWhatAnotherCommandHasWrittenDuringALongOne) {
   }
 }
 
+// He types in the project's terminal while a command of the agent runs. His own command may last
+// longer.
+TEST_F(WritingTest, KeepsWhatTheUserMayHaveTypedMeanwhile) {
+  const std::string old = "1\n2\n3\n", edited = "agent\n2\n3\n", more = "his or the command's\n";
+  for (const bool is_in_project : {true, false}) {
+    for (const bool lasts_longer : {true, false}) {
+      leave("f", old);
+      {
+        const auto watch = begin("Edit");
+        watch->name("f");
+        write("f", edited);
+      }
+      sleep_for(std::chrono::milliseconds(3 * kClockTick));
+      const std::uint64_t begun_at_ms = now_ms();
+      const auto note = [&] {
+        reviews.user_writes().add_command(is_in_project ? root : files / "x", begun_at_ms,
+                                          now_ms());
+      };
+      {
+        const auto command = begin("ExecCommand");
+        write("f", edited + more);
+        if (!lasts_longer) note();
+      }
+      if (lasts_longer) note();
+      EXPECT_EQ(reject("f"), is_in_project ? old + more + "and says so" : old);
+    }
+    sleep_for(std::chrono::milliseconds(3 * kClockTick));
+  }
+}
+
 // What is gone for long wasn't removed by a command that has only just begun.
 TEST_F(WritingTest, TakesBackAFileThatACommandHasMadeOnceMore) {
   {

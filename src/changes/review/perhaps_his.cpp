@@ -7,7 +7,6 @@
 
 #include "agent/permission/shown_files.h"
 #include "agent/tool_effects.h"
-#include "base/json/elements.h"
 
 namespace brask {
 
@@ -23,38 +22,31 @@ bool is_unseen(const ToolItemData& tool) {
 void NamedByCommands::add(const DialogTurnData& turn) {
   for (const ModelRoundData& round : turn.model_rounds) {
     for (const ToolItemData& tool : round.tool_items) {
-      if (is_unseen(tool)) add(tool.tool_call.input);
+      if (is_unseen(tool)) add(write_json(tool.tool_call.input));
     }
   }
 }
 
-void NamedByCommands::add(const Json& said) {
-  if (const auto line = said.text()) add_line(*line);
-  for (const Json& it : elements(said)) add(it);
-  if (const JsonObject* const members = said.object()) {
-    for (const auto& [name, it] : *members) add(it);
-  }
-}
-
-void NamedByCommands::add_line(std::string_view line) {
-  constexpr std::string_view kInNames = "_-+@~./", kBetweenCommands = ";&|\n(";
+// Takes the arguments of a tool, as JSON: so a backslash stands before what ends a line.
+void NamedByCommands::add(std::string_view said) {
+  constexpr std::string_view kInNames = "_-+@~./", kBetweenCommands = ";&|(:\\";
   const auto is_in_name = [&](unsigned char c) {
     return std::isalnum(c) != 0 || c >= 0x80 || kInNames.find(c) != kInNames.npos;
   };
+  bool begins = true;
   bool says_what_to_do = false;  // as "test" in "npm test" and "npm run test": that is no folder
-  for (bool begins = true; !line.empty();) {
-    const std::size_t size = std::ranges::find_if_not(line, is_in_name) - line.begin();
-    const fs::path word = line.substr(0, size);
+  while (!said.empty()) {
+    const std::size_t size = std::ranges::find_if_not(said, is_in_name) - said.begin();
     if (size == 0) {
-      begins |= kBetweenCommands.find(line.front()) != kBetweenCommands.npos;
-      line.remove_prefix(1);
+      begins |= kBetweenCommands.find(said.front()) != kBetweenCommands.npos;
+      said.remove_prefix(said.front() == '\\' ? 2 : 1);
       continue;
     }
-    line.remove_prefix(size);
-    const bool is_bare = !word.has_parent_path();
+    const fs::path word = said.substr(0, size);
+    said.remove_prefix(size);
     const std::string name = word.has_filename() ? word.filename() : word.parent_path().filename();
     files_.insert(name);
-    if (!begins && !(is_bare && says_what_to_do)) folders_.insert(name);
+    if (!begins && (word.has_parent_path() || !says_what_to_do)) folders_.insert(name);
     says_what_to_do = begins || (says_what_to_do && name == "run");
     begins = false;
   }

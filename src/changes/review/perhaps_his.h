@@ -5,6 +5,7 @@
 #include <filesystem>
 #include <set>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "sessions/records/dialog_turn.h"
@@ -24,8 +25,7 @@ class NamedByCommands {
   std::vector<std::string> leave_out(std::vector<std::string> files) const;
 
  private:
-  void add(const Json& said);
-  void add_line(std::string_view line);
+  void add(std::string_view said);
 
   std::set<std::string, std::less<>> files_, folders_;
 };

@@ -88,31 +88,27 @@ std::optional<bool> has_any(const FileState& text, const FileMutation& edit) {
   return rest ? std::optional(!has_same_content(*rest, text)) : std::nullopt;
 }
 
-// How many of a file's edits the commit has, from the first on. The user's own lines may stand
-// beside them. But what he has left out is still to be looked at.
-std::size_t count_committed(const OpenReview& review,
-                            const std::vector<const OperationRecord*>& edits, const FileState& text,
-                            const FileState& present) {
-  std::size_t count = 0;
-  for (std::size_t at = 0; text.exists && at < edits.size(); ++at) {
+// Leaves those of a file's edits that the commit has as a whole: what the user has left out is
+// still to be looked at. Where two have changed the same lines the later one tells.
+void keep_committed(const OpenReview& review, std::vector<const OperationRecord*>& edits,
+                    const FileState& text) {
+  bool is_committed = false;
+  for (std::size_t at = edits.size(); at-- > 0;) {
     const FileMutation edit = review.mutation(*edits[at]),
                        again{edit.path, edit.after, edit.before};
-    const auto is_in = has_any(text, edit), is_here = has_any(present, edit);
-    const bool is_whole = is_in == true && has_any(text, again) != true;
-    if (is_in == false ? is_here != false : is_here == true && !is_whole) return count;
-    if (is_in == true) count = at + 1;
+    if (const auto is_in = has_any(text, edit)) {
+      is_committed = *is_in && has_any(text, again) != true;
+    }
+    if (!is_committed) edits.erase(edits.begin() + static_cast<std::ptrdiff_t>(at));
   }
-  return count == 0 ? 0 : edits.size();  // of the others nothing is left
 }
 
 }  // namespace
 
-std::set<std::string> accept_committed(OpenReview& review, const EventBus& events,
-                                       std::uint64_t since) {
-  std::set<std::string> accepted;
+EditsOfSessions accept_committed(OpenReview& review, const EventBus& events, std::uint64_t since) {
+  EditsOfSessions accepted;
   if (review.index().connection_id) return accepted;
   attempt("changes", "What was committed stays up for review", [&] {
-    std::map<std::string, std::set<std::string>> by_session;
     std::vector<Json> told;
     std::map<fs::path, Tree> trees;
     for (const auto& [session, its] : review.index().sessions) {
@@ -128,18 +124,16 @@ std::set<std::string> accept_committed(OpenReview& review, const EventBus& event
           return !tree.has_changed(place, std::min(it->time_ms(), since));
         });
         if (edits.empty()) continue;
-        const auto text = tree.other_text(place);
-        if (text) edits.resize(count_committed(review, edits, *text, look(place)));
-        for (const OperationRecord* it : edits) by_session[session].insert(it->operation_id);
-        if (edits.empty()) continue;
-        told.push_back({{"session_id", session},
-                        {"operation_id", edits.back()->operation_id},
-                        {"file_path", edits.back()->file_path}});
+        if (const auto text = tree.other_text(place)) keep_committed(review, edits, *text);
+        for (const OperationRecord* it : edits) {
+          accepted[session].insert(it->operation_id);
+          told.push_back({{"session_id", session},
+                          {"operation_id", it->operation_id},
+                          {"file_path", it->file_path}});
+        }
       }
     }
-    if (by_session.empty()) return;
-    accept_edits(review, by_session);
-    for (const auto& [session, ids] : by_session) accepted.insert(ids.begin(), ids.end());
+    if (!accepted.empty()) accept_edits(review, accepted);
     for (Json& it : told) events.emit("operation_accepted", std::move(it));
   });
   return accepted;

@@ -5,21 +5,18 @@
 #include <cstdint>
 #include <filesystem>
 #include <limits>
-#include <set>
-#include <string>
 #include <vector>
 
 #include "base/rpc/event_bus.h"
-#include "changes/review/review_store.h"
+#include "changes/review/review_decisions.h"
 
 namespace brask {
 
 // Accepts the edits that the current commit of their working tree has, and that it hadn't when they
 // were made. What has gone on record since that moment was made by a tool which began then. Gives
-// the ids of these edits. Never throws.
-std::set<std::string> accept_committed(
-    OpenReview& review, const EventBus& events,
-    std::uint64_t since = std::numeric_limits<std::uint64_t>::max());
+// these edits. Never throws.
+EditsOfSessions accept_committed(OpenReview& review, const EventBus& events,
+                                 std::uint64_t since = std::numeric_limits<std::uint64_t>::max());
 // The same in all workspaces around these files.
 void accept_committed(ReviewStore& reviews, const std::vector<std::filesystem::path>& files,
                       const EventBus& events);

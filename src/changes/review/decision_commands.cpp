@@ -42,9 +42,9 @@ void add_decision_commands(Router& router, ReviewStore& reviews) {
   // What is committed by now stays.
   const auto refuse = [=](const Call& call, auto decision) {
     return decide(call, [&](OpenReview& review) {
-      const auto committed = accept_committed(review, call.events());
-      if (committed.contains(
-              call.optional_deciding_text("operationId", "operation_id").value_or(""))) {
+      auto committed = accept_committed(review, call.events());
+      const auto operation = call.optional_deciding_text("operationId", "operation_id");
+      if (committed[session_of(call)].contains(operation.value_or(""))) {
         throw Failure("This change is committed by now. Git can revert the commit");
       }
       return decision(review);

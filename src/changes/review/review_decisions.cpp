@@ -550,7 +550,7 @@ void accept_file(OpenReview& review, const std::string& session_id, const std::s
   review.save_and_clean();
 }
 
-void accept_edits(OpenReview& review, const std::map<std::string, std::set<std::string>>& edits) {
+void accept_edits(OpenReview& review, const EditsOfSessions& edits) {
   for (const auto& [session_id, ids] : edits) {
     accept(review, session_id, [&](const auto& it) { return ids.contains(it.operation_id); });
   }

@@ -628,7 +628,7 @@ TEST_F(WritingTest, AcceptsNothingThatWasCommittedBeforeTheEdit) {
         "git checkout -q f; git -c user.name=A -c user.email=a@b commit -q --allow-empty -m 2");
   }
   OpenReview review = reviews.open(scope);
-  EXPECT_EQ(accept_committed(review, events), std::set<std::string>());
+  EXPECT_TRUE(accept_committed(review, events).empty());
   reject_session(review, "s", false);
   EXPECT_EQ(text("f"), "his\n");
 }

@@ -22,6 +22,7 @@
 #include "changes/review/folder_files.h"
 #include "changes/review/kept_records.h"
 #include "changes/review/turn_steps.h"
+#include "sessions/store/turn_files.h"
 #include "settings/workspace_keys.h"
 #include "workspaces/catalog/project.h"
 #include "workspaces/catalog/renamed_projects.h"
@@ -546,6 +547,12 @@ std::vector<CheckpointSnapshot> OpenReview::moments_since(const std::vector<Turn
   ids.erase("");  // the user
   if (!store_.checkpoints_ || scope_.is_remote) return {};
   return store_.checkpoints_->moments_since(ids, moment);
+}
+
+std::vector<DialogTurnData> OpenReview::turns_of(const std::string& session_id) const {
+  const auto directory = store_.sessions_.find_directory(
+      session_id, {.workspace_id = index().workspace_id, .workspace_path = index().workspace_path});
+  return directory ? read_all_session_turns(*directory, session_id) : std::vector<DialogTurnData>();
 }
 
 std::vector<TurnSteps> OpenReview::steps_since(std::uint64_t moment) const {

@@ -26,7 +26,7 @@ using RefusedTexts = std::map<std::string, std::set<std::string>, std::less<>>;
 // The current commit, or a tree without files before the first one.
 std::string base_of(const fs::path& top) {
   if (auto commit = current_commit(top)) return *std::move(commit);
-  return std::string(trim(git_bytes(top, {"hash-object", "-t", "tree", "/dev/null"})));
+  return empty_tree(top);
 }
 
 // Conflicts that somebody has settled with what the current commit has, such as "ours", in the form
@@ -146,6 +146,10 @@ void unstage(const fs::path& top, const std::string& base, const std::string& st
 }
 
 }  // namespace
+
+std::string empty_tree(const fs::path& top) {
+  return std::string(trim(git_bytes(top, {"hash-object", "-t", "tree", "/dev/null"})));
+}
 
 fs::path top_of(const fs::path& place) {
   const auto git = git_directories(place.parent_path());

@@ -17,6 +17,9 @@ namespace brask {
 // git.
 std::optional<std::string> current_commit(const std::filesystem::path& directory);
 
+// What git calls a tree without files.
+std::string empty_tree(const std::filesystem::path& top);
+
 // The working tree that a file is in, or was. Empty when there is none.
 std::filesystem::path top_of(const std::filesystem::path& place);
 

@@ -12,10 +12,24 @@
 
 #include "base/files/change_time.h"
 #include "base/files/file_lock.h"
+#include "base/files/is_within.h"
 #include "base/json/record.h"
 #include "base/time/wall_clock.h"
 
 namespace brask {
+
+// When somebody may have written any file in a folder, or anywhere if that is empty. Whoever takes
+// back what a command has done asks by this whether others may have had a part in it.
+struct AtWork {
+  std::uint64_t begin = 0;
+  std::uint64_t end = 0;
+  std::string folder = {};
+
+  bool on(const std::filesystem::path& file, std::uint64_t from, std::uint64_t to) const {
+    return from <= end + kClockTick && begin <= to + kClockTick &&
+           (folder.empty() || is_within(file, folder));
+  }
+};
 
 // An edit of one file, or a tool that may have changed any. The user's steps have no turn.
 struct TurnStep {
@@ -50,6 +64,11 @@ struct TurnStep {
 
   // When it was over at the latest.
   std::uint64_t end() const;
+  // Whether it may have written a file between these times without a word. The path has no links.
+  bool may_have_written(const std::filesystem::path& file, std::uint64_t from,
+                        std::uint64_t to) const {
+    return !file_path && AtWork{begun_at_ms, end(), directory.value_or("")}.on(file, from, to);
+  }
 
   static void fields(auto& f, auto& it) {
     f("turn_id", it.turn_id);

@@ -259,10 +259,7 @@ bool RetiredWork::ran_unseen(std::uint64_t begin, std::uint64_t end) const {
 
 bool RetiredWork::ran_beside(const std::string& path, std::uint64_t begin,
                              std::uint64_t end) const {
-  return std::ranges::any_of(beside, [&](const Beside& it) {
-    return begin <= it.end + kClockTick && it.begin <= end + kClockTick &&
-           (it.folder.empty() || path.starts_with(it.folder + "/"));
-  });
+  return std::ranges::any_of(beside, [&](const AtWork& it) { return it.on(path, begin, end); });
 }
 
 bool RetiredWork::is_on_others_record(const std::string& path, std::uint64_t begin,

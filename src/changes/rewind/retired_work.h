@@ -52,13 +52,7 @@ struct RetiredWork {
     bool is_unkept = false;
   };
   std::vector<Span> unseen = {};
-  // When somebody else may have written any file in a folder, or anywhere if that is empty.
-  struct Beside {
-    std::uint64_t begin = 0;
-    std::uint64_t end = 0;
-    std::string folder = {};
-  };
-  std::vector<Beside> beside = {};
+  std::vector<AtWork> beside = {};             // of others, by folders in the workspace
   std::set<std::string> sessions_beside = {};  // chats whose tools these were
   // Turns of an agent that may not tell of all its tools. What has changed meanwhile, and is on
   // nobody's record, may be its doing.

@@ -8,7 +8,6 @@
 #include <span>
 #include <utility>
 
-#include "agent/permission/shown_files.h"
 #include "agent/tool_effects.h"
 #include "base/async/cancel.h"
 #include "base/containers/add_once.h"
@@ -30,6 +29,7 @@
 #include "changes/checkpoints/snapshot_names.h"
 #include "changes/review/kept_records.h"
 #include "changes/review/parked_again.h"
+#include "changes/review/perhaps_his.h"
 #include "changes/review/review_decisions.h"
 #include "changes/rewind/begun_in_git.h"
 #include "changes/rewind/between_moments.h"
@@ -196,14 +196,6 @@ TurnCut cut_at(const GoneBack& target, const TurnCheckpointRecord* checkpoint, c
   return cut;
 }
 
-// Whether the tool may change files without a word, as commands do: only checkpoints know that.
-bool is_unseen(const ToolItemData& tool) {
-  const ToolEffect effect = effect_of(tool.tool_name);
-  const auto line = tool.tool_call.input["cmd"].text();
-  if (effect == ToolEffect::runs_commands && line) return !only_reads(*line);
-  return effect != ToolEffect::edits && !changes_no_files(effect);
-}
-
 // What is on record of the turns that go.
 std::vector<TurnStep> steps_of(ReviewStore& reviews, const std::string& session_id,
                                const SessionScope& scope, const TurnCut& cut) {
@@ -281,25 +273,23 @@ FilePaths changed_during(const std::vector<SessionHold::Span>& spans, const Reti
   return names;
 }
 
-// Which of the files have changed only while commands ran that don't name them. Whoever saves one
-// in another program at that moment leaves no trace.
-FilePaths changed_beside(const std::vector<std::string>& files, const RetiredWork& work,
-                         std::span<const StoredTurn> turns, const TurnIds& gone) {
-  std::string said;
+// Which of the files have changed while commands ran that don't name them. What an agent has edited
+// comes first: the user may have corrected that.
+std::vector<std::string> changed_beside(std::vector<std::string> files, const RetiredWork& work,
+                                        std::span<const StoredTurn> turns, const TurnIds& gone) {
+  NamedByCommands named;
   for (const StoredTurn& it : turns) {
-    if (!gone.contains(it.turn.turn_id)) continue;
-    for (const ModelRoundData& round : it.turn.model_rounds) {
-      for (const ToolItemData& tool : round.tool_items) {
-        if (is_unseen(tool)) said += write_json(tool.tool_call.input);
-      }
-    }
+    if (gone.contains(it.turn.turn_id)) named.add(it.turn);
   }
-  FilePaths names;
-  for (const std::string& path : files) {
-    const bool is_named = said.find(fs::path(path).filename().native()) != said.npos;
-    if (!is_named && !work.edits.contains(path)) names.insert(path);
-  }
-  return names;
+  std::erase_if(files, [&](const std::string& path) {
+    const auto& edits = of_file(work.edits, path);
+    return work.brought.contains(path) ||
+           (!edits.empty() && std::ranges::none_of(edits, [&](const TurnStep& it) {
+             return work.ran_unseen(it.begun_at_ms, it.begun_at_ms);
+           }));
+  });
+  std::ranges::stable_partition(files, [&](const auto& path) { return work.edits.contains(path); });
+  return named.leave_out(std::move(files));
 }
 
 // Edits of turns that are gone aren't up for review any more.

@@ -322,7 +322,7 @@ class Timeline {
     for (const RetiredWork::Span& it : work_.unseen) {
       if (whose == Whose::turns && it.is_watched && is_around(it)) return it;
     }
-    for (const RetiredWork::Beside& it : work_.beside) {
+    for (const AtWork& it : work_.beside) {
       if (whose == Whose::others && is_around(it)) return RetiredWork::Span{it.begin, it.end};
     }
     return std::nullopt;

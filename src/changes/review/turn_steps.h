@@ -31,8 +31,6 @@ struct TurnStep {
   std::string identity = {};  // which file was left there; see file_identity()
   // Where a command had taken the file from; `before` is what it held there.
   std::string moved_from = {};
-  // What stood there when an edit was taken back, without that. Somebody may have written since.
-  std::string stood = {};
   // What changed while such a tool ran and nobody knows whose doing it is: others were at work
   // there as well. Without links.
   std::vector<std::string> unclear = {};
@@ -41,8 +39,7 @@ struct TurnStep {
   // What a tool has parked by "git stash", and what it has taken from there; see base/git/parked.h.
   // Until it ends, that may be all.
   std::vector<std::string> parked = {}, unparked = {};
-  // Whether its turn is gone, and what it did was taken back. It still tells others who was at
-  // work.
+  // Whether what it did was taken back, or it is that. It still tells who was at work.
   bool is_gone = false;
   std::uint64_t lost_at_ms = 0;  // when another daemon began and hadn't heard of its end
   bool is_running = false;       // as it was read; it may be in another daemon
@@ -62,7 +59,6 @@ struct TurnStep {
     f("after", it.after, omit_if(!it.file_path));
     f("identity", it.identity, omit_if(it.identity.empty()));
     f("moved_from", it.moved_from, omit_if(it.moved_from.empty()));
-    f("stood", it.stood, omit_if(it.stood.empty()));
     f("unclear", it.unclear, omit_if(it.unclear.empty()));
     f("unkept", it.is_unkept, omit_if(!it.is_unkept));
     f("parked", it.parked, omit_if(it.parked.empty()));

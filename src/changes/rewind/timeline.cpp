@@ -283,8 +283,7 @@ class Timeline {
                 tool ? end : step->begun_at_ms,
                 end,
                 step->begun_at_ms};
-      const bool is_taken_back = !step->stood.empty();  // by the user
-      const std::string& found = is_taken_back ? step->stood : step->before;
+      const std::string& found = step->before;
       // The user has given an edited file this name. The edits have it already.
       if (whose == Whose::others && found.empty() && step->after == row.last.file.text) continue;
       // Nobody could tell whose it was.
@@ -297,7 +296,7 @@ class Timeline {
       if (!only_ends) add(row, {{path, found}, begin, begin, step->found_at_ms}, is_claimed);
       if (only_begins) continue;
       if (row.last.file.text != left.file.text) {
-        PastChange change{row.last.file, left.file, is_taken_back ? Whose::others : whose};
+        PastChange change{row.last.file, left.file, whose};
         // What a tool has left when it was over may have the doing of others who were at work.
         const bool has_others =
             tool && (whose == Whose::turns ? work_.ran_beside(path, begin, step->begun_at_ms)
@@ -362,7 +361,7 @@ class Timeline {
     row.last = std::move(to);
   }
 
-  // What the turns have done at a stretch is one change.
+  // What somebody has done at a stretch is one change.
   static void push(Row& row, PastChange change) {
     auto& all = row.past.changes;
     // What has come back as it was may have had another name meanwhile.
@@ -371,7 +370,7 @@ class Timeline {
       all.pop_back();
       return;
     }
-    if (!all.empty() && all.back().whose == Whose::turns && change.whose == Whose::turns &&
+    if (!all.empty() && change.whose != Whose::unclear && all.back().whose == change.whose &&
         all.back().after.text == change.before.text && !change.is_move() && !all.back().is_move()) {
       all.back().after = std::move(change.after);
       if (all.back().before.text == all.back().after.text) all.pop_back();

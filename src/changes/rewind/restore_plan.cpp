@@ -189,14 +189,17 @@ class Planner {
   // Files that have come with commits which nobody has made here.
   bool take_back_brought(const FilePast& past) {
     const std::string& path = past.path();
-    if (work_.committed.contains(path)) return false;
+    const bool has_others = std::ranges::any_of(past.changes, [](const PastChange& it) {
+      return it.whose != Whose::turns && !it.is_brought;
+    });
+    if (has_others || work_.committed.contains(path)) return false;
     if (!differs_from_commit(path, work_.moments.back())) {
       if (!work_.edits.contains(path)) {
         plan_.leave({path}, "It has come with commits that were made elsewhere");
       }
       return true;
     }
-    if (past.has(Whose::others) || differs_from_commit(path, work_.moments.front())) return false;
+    if (differs_from_commit(path, work_.moments.front())) return false;
     as_committed_.insert(path);
     return true;
   }

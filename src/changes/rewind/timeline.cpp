@@ -397,9 +397,9 @@ class Timeline {
     change.whose = Whose::unclear;
     change.why = kOthersToo;
     change.is_of_both = true;
-    if (!ran || work_.clock_went_back || work_.brought.contains(path) ||
-        work_.ran_beside(path, from.since, when.end))
-      return;
+    if (!ran || work_.clock_went_back || work_.ran_beside(path, from.since, when.end)) return;
+    change.is_brought = work_.brought.contains(path);
+    if (change.is_brought) return;
     const bool is_unkept = std::ranges::any_of(work_.unseen, [&](const RetiredWork::Span& it) {
       return it.is_unkept && from.at < it.begin && it.begin <= when.end + kClockTick;
     });

@@ -13,6 +13,7 @@
 #include "base/files/file_lock.h"
 #include "base/json/record.h"
 #include "base/time/wall_clock.h"
+#include "settings/project_move.h"
 
 namespace brask {
 
@@ -29,7 +30,7 @@ struct TurnStep {
   std::string before;             // as digest_of() has it, like the next
   std::string after;
   std::string identity = {};  // which file was left there; see file_identity()
-  // Where a command had taken the file from; `before` is what it held there.
+  // Where a command or the user had taken the file from; `before` is what it held there.
   std::string moved_from = {};
   // What changed while such a tool ran and nobody knows whose doing it is: others were at work
   // there as well. Without links.
@@ -87,6 +88,9 @@ struct TurnSteps {
   // Those of all chats that haven't been deleted.
   static std::vector<TurnSteps> read_of_chats(const std::filesystem::path& review);
   void save(const std::filesystem::path& review) const;
+  // The user has renamed or moved a file, or a folder. The sessions that have edited it have done
+  // so under its old name, and know it under the new one from now on.
+  static void follow(const std::filesystem::path& review, const ProjectMove& move);
   // The session is gone. What it has done stays known: another one that goes back must not take it
   // for its own.
   static void retire(const std::filesystem::path& review, const std::string& session_id);

@@ -113,6 +113,10 @@ void RetiredWork::add(const OpenReview& review, const std::string& session_id, c
     }
   };
   auto noted = review.steps_since(since);
+  // Each review knows what the user has written.
+  if (std::exchange(has_users_steps, true)) {
+    std::erase_if(noted, [](const TurnSteps& it) { return it.session_id.empty(); });
+  }
   for (TurnSteps& of_session : noted) {
     if (of_session.session_id == session_id) {
       std::erase_if(of_session.steps,

@@ -319,9 +319,27 @@ class Timeline {
   void add_change(Row& row, const Seen& from, Seen to, const std::string& odd_mode) {
     PastChange change{.before = from.file, .after = to.file, .odd_mode = odd_mode};
     judge(change, from, to);
+    if (change.whose == Whose::turns && is_moved_since(change)) {
+      const FileThen written{change.before.path, change.after.text};
+      if (written.text != change.before.text) push(row, {change.before, written, Whose::turns});
+      change.before = written;
+      change.whose = Whose::others;
+    }
     push(row, std::move(change));
     row.is_begun = true;
     row.last = std::move(to);
+  }
+
+  // Whether a file has moved when no tool of the turns ran any more. What was moved as a whole
+  // tells, since all that is in there keeps its time.
+  bool is_moved_since(const PastChange& change) const {
+    if (!change.is_move() || change.after.moment != last_) return false;
+    const fs::path old = change.before.path, now = change.after.path;
+    const auto end = std::next(std::ranges::mismatch(old, now).in2);
+    fs::path moved = work_.workspace;
+    for (auto name = now.begin(); name != end; ++name) moved /= *name;
+    const std::uint64_t time = change_time(moved);
+    return !work_.ran_unseen(time, time);
   }
 
   // What somebody has done at a stretch is one change.

@@ -108,7 +108,6 @@ FoundFiles files_gone(const OpenReview& review, const std::vector<const Operatio
       lost[top].insert_or_assign(place, LostFile{it});
       last_ms = std::max(last_ms, it.ended_at_ms);
       texts.insert(it.after);
-      if (!it.stood.empty()) texts.insert(it.stood);
     }
   }
   // A file is in its own right where it is if somebody has made it there, or has found another text
@@ -356,51 +355,29 @@ void forget(OpenReview& review, SessionEdits& session, const auto& is_decided) {
   session.updated_at_ms = now_ms();
 }
 
-// What becomes of the later edits of a file when an edit is taken back and these stay.
-struct LaterEdits {
-  std::map<std::string, FileMutation> edits = {};   // by their ids
-  std::map<std::string, std::string> digests = {};  // of each state of the file: what it is now
-};
+// What becomes of the later edits of a file when an edit is taken back and these stay, by their
+// ids.
+using LaterEdits = std::map<std::string, FileMutation>;
 
-// The steps of the session say what they would without the edits that were taken back. So who goes
-// back later knows what he finds. What stood there tells others whether anybody has written since.
+// Who goes back later leaves to the user what he has rejected, and that he has.
 void note_taken_back(TurnSteps& noted, const OpenReview& review, const Files& files,
-                     const LaterEdits& later, std::uint64_t begun_at_ms) {
+                     std::uint64_t begun_at_ms) {
   for (const auto& [place, file] : files) {
-    std::map<std::string, std::string> digests = later.digests;
-    for (const OperationRecord* it : file.records) {
-      if (!later.digests.empty()) break;
-      const std::string before = digest_of(review.state(it->before));
-      const auto earlier = digests.find(before);
-      digests[digest_of(review.state(it->after))] =
-          earlier == digests.end() ? before : earlier->second;
-    }
-    const auto rewrite = [&](std::string& digest) {
-      if (const auto now = digests.find(digest); now != digests.end()) digest = now->second;
-    };
-    std::map<fs::path, TurnStep> last;  // by the places where the records have the file
     for (TurnStep& it : noted.steps) {
-      const fs::path name = it.file_path ? review.place_of(*it.file_path) : fs::path();
-      if (!file.names.contains(name)) continue;
-      // The file may have held the same before the first of these edits.
-      if (it.ended_at_ms >= file.records.front()->time_ms()) {
-        rewrite(it.before);
-        rewrite(it.after);
-      }
-      last[name] = it;
+      it.is_gone |= it.file_path && file.names.contains(review.place_of(*it.file_path)) &&
+                    std::ranges::count(file.records, it.ended_at_ms, &OperationRecord::time_ms) > 0;
     }
-    // Another chat may be at work, and has done nothing to the file just now.
-    for (auto& [name, it] : last) {
-      it.begun_at_ms = begun_at_ms;
-      it.ended_at_ms = now_ms();
-      it.found_at_ms = file.present.exists ? file.present.changed_at_ms : it.ended_at_ms;
-      it.before = it.after;
-      it.moved_from.clear();
-      it.stood = digest_of(file.present);
-      rewrite(it.stood);
-      it.identity = file_identity(place);
-      noted.add(std::move(it));
-    }
+    const OperationRecord& last = *file.records.back();
+    noted.add({.turn_id = last.turn_id,
+               .turn_index = last.turn_index,
+               .begun_at_ms = begun_at_ms,
+               .ended_at_ms = now_ms(),
+               .file_path = file.path,
+               .found_at_ms = file.present.changed_at_ms,
+               .before = digest_of(file.present),
+               .after = digest_of(file.wanted),
+               .identity = file_identity(place),
+               .is_gone = true});
   }
   if (!files.empty()) noted.save(review.directory());
 }
@@ -521,14 +498,14 @@ Rejected reject(OpenReview& review, SessionEdits& session, const auto& is_reject
     }
   }
   if (!machine) rejected.perhaps_his = changed_beside(files, review, session.session_id);
-  note_taken_back(noted, review, files, later, begun_at_ms);
+  note_taken_back(noted, review, files, begun_at_ms);
   park_again(noted, review, files, rejected);
   forget(review, session, [&](const OperationRecord& it) {
     return is_rejected(it) && files.contains(place_now(it));
   });
   for (OperationRecord& it : session.operations) {
-    const auto known = later.edits.find(it.operation_id);
-    if (known == later.edits.end() || !rejected.left.empty()) continue;
+    const auto known = later.find(it.operation_id);
+    if (known == later.end() || !rejected.left.empty()) continue;
     it.before = review.keep(known->second.before);
     it.after = review.keep(known->second.after);
     count_lines(it, known->second.before, known->second.after);
@@ -602,7 +579,7 @@ Rejected reject_operation(OpenReview& review, const std::string& session_id,
   const OperationRecord operation = review.edit_of(session_id, operation_id);
   SessionEdits& session = review.edit(session_id);
   const FileMutation refused = review.mutation(operation);
-  LaterEdits later{.digests = {{digest_of(refused.after), digest_of(refused.before)}}};
+  LaterEdits later;
   // They stay as if this one had never been: from state to state, what the file `held` becomes what
   // it would have held `instead`. Where others have corrected its lines meanwhile, these stay.
   FileState held = refused.after, instead = refused.before;
@@ -615,7 +592,6 @@ Rejected reject_operation(OpenReview& review, const std::string& session_id,
       throw Failure(fill_in("Later edits of file '{}' go on from this one. Reject them first",
                             operation.file_path));
     }
-    later.digests[digest_of(next)] = digest_of(*rest);
     held = std::move(next);
     return instead = *std::move(rest);
   };
@@ -626,7 +602,7 @@ Rejected reject_operation(OpenReview& review, const std::string& session_id,
     FileMutation edit = review.mutation(*record);
     edit.before = go_on_to(std::move(edit.before), true);
     edit.after = go_on_to(std::move(edit.after), false);
-    later.edits.emplace(record->operation_id, std::move(edit));
+    later.emplace(record->operation_id, std::move(edit));
   }
   Rejected rejected = reject(review, session, is_this_one, later);
   if (!rejected.left.empty()) throw Failure(rejected.left.front());

@@ -177,19 +177,20 @@ std::vector<fs::path> ReviewStore::all_records() const {
 }
 
 void ReviewStore::follow(const fs::path& records, const ProjectMove& move) {
-  const Hold held = hold({ReviewScope{.directory_name = records.filename()}});
   move.follow_in(records / "index.json");
-  for (const char* const folder : {"edits", "steps"}) {
-    for (const fs::path& it : entries_in(records / folder)) {
-      if (it.extension() == ".json") move.follow_in(it);
-    }
+  for (const fs::path& it : entries_in(records / "edits")) {
+    if (it.extension() == ".json") move.follow_in(it);
   }
 }
 
 void ReviewStore::follow_file(const fs::path& from, const fs::path& to) {
   attempt("changes", "The edits of " + from.string() + " keep its old name", [&] {
     const ProjectMove move{from.lexically_normal(), to.lexically_normal()};
-    for (const auto& [records, scope] : scopes_around({to})) follow(records, move);
+    for (const auto& [records, scope] : scopes_around({to})) {
+      const Hold held = hold({scope});
+      follow(records, move);
+      TurnSteps::follow(records, move);
+    }
     // Nobody else has removed what was in the folder.
     std::vector<fs::path> gone;
     for (const fs::path& it : files_in_folder(to).kept) {
@@ -202,7 +203,13 @@ void ReviewStore::follow_file(const fs::path& from, const fs::path& to) {
 void ReviewStore::follow(const ProjectMove& move) {
   move.follow_in(user_writes_.file());
   undos_.follow(move);
-  for (const fs::path& records : all_records()) follow(records, move);
+  for (const fs::path& records : all_records()) {
+    const Hold held = hold({ReviewScope{.directory_name = records.filename()}});
+    follow(records, move);
+    for (const fs::path& it : entries_in(records / "steps")) {
+      if (it.extension() == ".json") move.follow_in(it);
+    }
+  }
   // Where the workspace had no id, it went by its path.
   const ReviewScope before{.workspace_id = move.before}, now{.workspace_id = move.now};
   std::error_code error;

@@ -109,6 +109,24 @@ void TurnSteps::save(const fs::path& review) const {
   write_json_file(path(review, session_id), *this, {kOwnerOnly});
 }
 
+void TurnSteps::follow(const fs::path& review, const ProjectMove& move) {
+  for (TurnSteps& session : read_of_chats(review)) {
+    std::map<std::string, TurnStep> last;  // by the new names
+    for (const TurnStep& it : session.steps) {
+      const auto now = it.file_path ? move.follow(*it.file_path) : std::nullopt;
+      if (now) last.insert_or_assign(*now, it);
+    }
+    for (auto& [now, it] : last) {
+      it.moved_from = std::exchange(*it.file_path, now);
+      it.before = it.after;
+      it.begun_at_ms = it.ended_at_ms = now_ms();
+      it.is_gone = true;
+      session.add(std::move(it));
+    }
+    if (!last.empty()) session.save(review);
+  }
+}
+
 void TurnSteps::retire(const fs::path& review, const std::string& session_id) {
   const fs::path steps = path(review, session_id);
   std::error_code error;

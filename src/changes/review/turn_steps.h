@@ -15,6 +15,7 @@
 #include "base/files/is_within.h"
 #include "base/json/record.h"
 #include "base/time/wall_clock.h"
+#include "settings/project_move.h"
 
 namespace brask {
 
@@ -44,10 +45,8 @@ struct TurnStep {
   std::string before;             // as digest_of() has it, like the next
   std::string after;
   std::string identity = {};  // which file was left there; see file_identity()
-  // Where a command had taken the file from; `before` is what it held there.
+  // Where a command or the user had taken the file from; `before` is what it held there.
   std::string moved_from = {};
-  // What stood there when an edit was taken back, without that. Somebody may have written since.
-  std::string stood = {};
   // What changed while such a tool ran and nobody knows whose doing it is: others were at work
   // there as well. Without links.
   std::vector<std::string> unclear = {};
@@ -56,8 +55,7 @@ struct TurnStep {
   // What a tool has parked by "git stash", and what it has taken from there; see base/git/parked.h.
   // Until it ends, that may be all.
   std::vector<std::string> parked = {}, unparked = {};
-  // Whether its turn is gone, and what it did was taken back. It still tells others who was at
-  // work.
+  // Whether what it did was taken back, or it is that. It still tells who was at work.
   bool is_gone = false;
   std::uint64_t lost_at_ms = 0;  // when another daemon began and hadn't heard of its end
   bool is_running = false;       // as it was read; it may be in another daemon
@@ -82,7 +80,6 @@ struct TurnStep {
     f("after", it.after, omit_if(!it.file_path));
     f("identity", it.identity, omit_if(it.identity.empty()));
     f("moved_from", it.moved_from, omit_if(it.moved_from.empty()));
-    f("stood", it.stood, omit_if(it.stood.empty()));
     f("unclear", it.unclear, omit_if(it.unclear.empty()));
     f("unkept", it.is_unkept, omit_if(!it.is_unkept));
     f("parked", it.parked, omit_if(it.parked.empty()));
@@ -115,6 +112,9 @@ struct TurnSteps {
   // Those of all chats that haven't been deleted.
   static std::vector<TurnSteps> read_of_chats(const std::filesystem::path& review);
   void save(const std::filesystem::path& review) const;
+  // The user has renamed or moved a file, or a folder. The sessions that have edited it have done
+  // so under its old name, and know it under the new one from now on.
+  static void follow(const std::filesystem::path& review, const ProjectMove& move);
   // The session is gone. What it has done stays known: another one that goes back must not take it
   // for its own.
   static void retire(const std::filesystem::path& review, const std::string& session_id);

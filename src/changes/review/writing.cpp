@@ -159,7 +159,8 @@ Writing::Writing(std::shared_ptr<const ChangeRecording> recording, TurnOfTool by
   // Git is asked before the review is open, since others wait for that. Only a session that has
   // edited something needs to know: it has steps.
   const fs::path records = recording_->store.directory_of(recording_->scope);
-  if (fs::exists(TurnSteps::path(records, by_.session_id)) && git_directories(recording_->root)) {
+  const bool may_record = !found_.empty() || fs::exists(TurnSteps::path(records, by_.session_id));
+  if (may_record && git_directories(recording_->root)) {
     try {
       head_ = current_commit(recording_->root).value_or("");
     } catch (const std::system_error&) {
@@ -344,7 +345,7 @@ bool Writing::record(OpenReview& review, NewEdits& edits, const RemoteHost* mach
   // or somebody else has on record all that has become of it.
   if (!machine && is_named && told.empty() && present.exists &&
       found->second.state.changed_at_ms + kClockTick < earliest() &&
-      (is_same(found->second.state, present) ||
+      (is_same(found->second.state, present) || (brought_ && brought_->contains(place)) ||
        writer(review, place, present, earliest()) == Writer::somebody_else)) {
     return false;
   }

@@ -12,6 +12,7 @@
 #include "base/files/read_file.h"
 #include "base/git/linked_tree.h"
 #include "base/git/run_git.h"
+#include "base/log/log.h"
 #include "base/text/fill_in.h"
 #include "base/text/lines.h"
 #include "base/text/trim.h"
@@ -163,6 +164,9 @@ class Planner {
       // What others have removed stays away.
       const bool is_lost = first->before.exists() && !work_.committed.contains(now);
       if (is_lost) plan_.refusals.emplace(now, fill_in(kChangedSince, now));
+      const auto& others = of_file(work_.others, now);
+      const bool is_by_chat = !others.empty() && others.back().turn_id && others.back().after == "";
+      if (is_lost && is_by_chat) plan_.leave({now}, "Another chat has removed it since");
     } else if (!subtract(past)) {
       plan_.refusals.emplace(now,
                              fill_in(is_last_others(past) ? kChangedSince : kChangedBetween, now));
@@ -189,14 +193,17 @@ class Planner {
   // Files that have come with commits which nobody has made here.
   bool take_back_brought(const FilePast& past) {
     const std::string& path = past.path();
-    if (work_.committed.contains(path)) return false;
+    const bool has_others = std::ranges::any_of(past.changes, [](const PastChange& it) {
+      return it.whose != Whose::turns && !it.is_brought;
+    });
+    if (has_others || work_.committed.contains(path)) return false;
     if (!differs_from_commit(path, work_.moments.back())) {
       if (!work_.edits.contains(path)) {
         plan_.leave({path}, "It has come with commits that were made elsewhere");
       }
       return true;
     }
-    if (past.has(Whose::others) || differs_from_commit(path, work_.moments.front())) return false;
+    if (differs_from_commit(path, work_.moments.front())) return false;
     as_committed_.insert(path);
     return true;
   }
@@ -230,14 +237,19 @@ class Planner {
   }
 
   // What a file was, as the records or else the checkpoints have it.
-  std::optional<FileState> state_of(const FileThen& then, const std::string& now) {
+  std::optional<FileState> state_of(const FileThen& then, const FilePast& past) {
     if (!then.exists()) return FileState();
-    for (const std::string& path : {then.path, now}) {
+    for (const std::string& path : {then.path, past.path()}) {
       if (const KeptState* const kept = work_.find_kept(path, then.text, then.moment.has_value())) {
         if (auto state = kept->load()) return state;
       }
     }
-    if (!then.moment) return std::nullopt;
+    if (!then.moment) {  // a later one may have the same text
+      const auto same = std::ranges::find_if(past.changes, [&](const PastChange& it) {
+        return it.after.moment && it.after.text == then.text;
+      });
+      return same == past.changes.end() ? std::nullopt : state_of(same->after, past);
+    }
     const auto [known, is_new] = states_.try_emplace(*then.moment);
     if (is_new) {
       FilePaths paths;
@@ -267,7 +279,7 @@ class Planner {
     std::vector<FileMutation> edits;
     for (const PastChange& it : past.changes) {
       if (!goes(it)) continue;
-      const auto before = state_of(it.before, past.path()), after = state_of(it.after, past.path());
+      const auto before = state_of(it.before, past), after = state_of(it.after, past);
       if (!before || !after) return std::nullopt;
       if (!has_same_content(*before, *after)) edits.push_back({it.after.path, *before, *after});
     }
@@ -612,6 +624,12 @@ void RestorePlan::leave_rest(FilePaths files, const std::string& reason) {
   leave(files, reason);
 }
 
-RestorePlan plan_restore(const RetiredWork& work) { return Planner(work).plan(); }
+RestorePlan plan_restore(const RetiredWork& work) {
+  RestorePlan plan = Planner(work).plan();
+  for (const auto& [path, reason] : plan.left) {
+    log_debug("changes", [&] { return path + " stays: " + reason; });
+  }
+  return plan;
+}
 
 }  // namespace brask

@@ -675,7 +675,7 @@ TEST_F(Restore, LeavesIndexLineEndsAndPermissionsAsTheyWere) {
     return output.text;
   };
   const std::string look =
-      "find . -path ./.git -prune -o -type f -printf '%m %p ' -exec cksum {} +";
+      "find . -path ./.git -prune -o -type f -printf '%m %p\\n' -exec cksum {} + | sort";
   const std::string staged =
       "git ls-files -t --stage; cat .git/HEAD; git rev-parse HEAD; "
       "find .git -name MERGE_HEAD -o -name CHERRY_PICK_HEAD -o -name rebase-merge";
@@ -924,6 +924,7 @@ TEST_F(Restore, FollowsFilesThatOthersHaveMovedOrChangedSince) {
     std::string command, meanwhile;
     std::string after;  // files as "path=lines"
     std::string left = {};
+    bool is_kept = true;  // between the two
   };
   const auto in_shell = [&](const std::string& line) {
     const Output output =
@@ -940,6 +941,7 @@ TEST_F(Restore, FollowsFilesThatOthersHaveMovedOrChangedSince) {
            {"echo x >> cart/a", "git add .; git commit -qm 2; git rm -qr cart", ""},
            {"echo x > cart/b", "git stash -qu", "cart/a=1,key,2,3,4", "cart/b"},
            {"echo x > cart/b", "mv cart basket", "basket/a=1,key,2,3,4"},
+           {"echo x >> cart/a", "mv cart basket", "basket/a=1,key,2,3,4", "", false},
            {"sed -i s/4/x/ cart/a", others + "cart/a", "cart/a=1his,2,3,4"},
            {"git mv cart shop", others + "shop/a", "cart/a=1his,2,3,4"},
            {"git mv cart/a cart/b; sed -i s/4/x/ cart/b", others + "cart/b", "cart/a=1his,2,3,4"},
@@ -958,9 +960,11 @@ TEST_F(Restore, FollowsFilesThatOthersHaveMovedOrChangedSince) {
     sleep_for(std::chrono::milliseconds(20));
     const auto done = capture("done");
     in_shell(it.meanwhile);
-    const RestorePlan plan = plan_restore({.workspace = work.path(),
-                                           .moments = {then, done, capture("now")},
-                                           .unseen = {{then.captured_at_ms, end}}});
+    RetiredWork past{.workspace = work.path(),
+                     .moments = {then, done, capture("now")},
+                     .unseen = {{then.captured_at_ms, end}}};
+    if (!it.is_kept) past.moments.erase(past.moments.begin() + 1);
+    const RestorePlan plan = plan_restore(past);
     apply(plan);
     std::string files, left;
     for (auto [path, text] : files_of(work.path())) {

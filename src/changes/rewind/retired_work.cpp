@@ -106,15 +106,22 @@ void RetiredWork::add(const OpenReview& review, const std::string& session_id, c
   const auto goes = [&](const TurnStep& it) { return cut.takes(it.turn_id, it.turn_index); };
   const auto add_edit = [&](const std::string& session, const std::string& path,
                             const TurnStep& step) {
-    if (session != session_id) {
-      others[path].push_back(step);
+    if (session != session_id || step.is_gone) {
+      if (step.end() >= since) others[path].push_back(step);
     } else if (step.begun_at_ms >= since && goes(step)) {
       edits[path].push_back(step);
     }
   };
   auto noted = review.steps_since(since);
+  // Each review knows what the user has written.
+  if (std::exchange(has_users_steps, true)) {
+    std::erase_if(noted, [](const TurnSteps& it) { return it.session_id.empty(); });
+  }
   for (TurnSteps& of_session : noted) {
-    if (of_session.session_id == session_id) std::erase_if(of_session.steps, &TurnStep::is_gone);
+    if (of_session.session_id == session_id) {
+      std::erase_if(of_session.steps,
+                    [](const TurnStep& it) { return it.is_gone && !it.file_path; });
+    }
     for (TurnStep& it : of_session.steps) {
       if (!it.moved_from.empty()) it.before.clear();  // the turns have made it there
       // An edit has the time of its file, and goes on record right after that.
@@ -138,7 +145,7 @@ void RetiredWork::add(const OpenReview& review, const std::string& session_id, c
       if (it.file_path) {
         if (const auto path = path_of(*it.file_path)) {
           add_edit(session, *path, it);
-        } else if (session == session_id && it.begun_at_ms >= since && goes(it)) {
+        } else if (session == session_id && it.begun_at_ms >= since && goes(it) && !it.is_gone) {
           elsewhere.emplace(review.resolve(*it.file_path), it);
         }
       } else if (session == session_id && it.begun_at_ms >= since) {

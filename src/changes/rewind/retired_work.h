@@ -77,6 +77,8 @@ struct RetiredWork {
   // back.
   std::map<std::string, TurnStep> elsewhere = {};
 
+  bool has_users_steps = false;  // among those
+
   // By how much a file may have changed later than its time says; see ask_clock_of().
   std::uint64_t time_grain = 0;
 

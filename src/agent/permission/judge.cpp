@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <ranges>
+#include <utility>
 
 #include "agent/permission/dangerous_command.h"
 #include "agent/permission/foreign_programs.h"
@@ -12,6 +13,7 @@
 #include "agent/tool_effects.h"
 #include "agent/workspace/written_path.h"
 #include "base/files/is_within.h"
+#include "base/files/made_again.h"
 #include "base/git/linked_tree.h"
 #include "base/process/cage.h"
 #include "base/text/fill_in.h"
@@ -208,6 +210,17 @@ Intents open_aliases(Intents& intents, const WorkingDirectory& root, const Surro
   return meant;
 }
 
+// Whether all files in a folder go, but for some that are kept.
+bool goes_whole(const path& folder, const std::set<path>& lost, const std::set<path>& kept) {
+  std::error_code error;
+  for (std::filesystem::recursive_directory_iterator it(folder, error), end; !error && it != end;
+       it.increment(error)) {
+    const bool is_folder = std::filesystem::is_directory(it->symlink_status(error));
+    if (!is_folder && !lost.contains(it->path()) && !kept.contains(it->path())) return false;
+  }
+  return !error;
+}
+
 }  // namespace
 
 std::optional<PermissionEffect> effect_of(const PermissionRuleLists& lists, std::string_view tool,
@@ -369,6 +382,18 @@ std::set<path> lost_by(const ExecShellIntent& command, const WorkingDirectory& r
   const Surroundings& around = surroundings_here();
   const ShellLine line = read_line(command.command);
   kept_file_changed(line, directory_of(command.workdir, root, around), all, all, around);
+  if (known) {
+    for (const path& place : known->places) {
+      const auto first = lost.upper_bound(place);
+      if (first == lost.end() || !is_within(*first, place) ||
+          !goes_whole(place, lost, known->but)) {
+        continue;
+      }
+      lost.erase(first, std::find_if(first, lost.end(),
+                                     [&](const path& file) { return !is_within(file, place); }));
+      lost.insert(place);
+    }
+  }
   if (!lost.empty() || !may_change_any(line)) return lost;
   left_out();
   return keeps_nothing ? std::set{path()} : std::set<path>();
@@ -378,8 +403,13 @@ std::string named_briefly(const std::set<path>& files, const path& directory) {
   constexpr std::size_t kMostNamed = 3;
   // "And 1 others" would take as much room as its name.
   const std::size_t named = files.size() == kMostNamed + 1 ? files.size() : kMostNamed;
+  std::vector<path> sorted(files.begin(), files.end());
+  std::ranges::stable_sort(sorted, {}, [](const path& it) {
+    const bool is_last = is_made_again(it);
+    return std::pair(is_last, is_last && it.filename().native().starts_with('.'));
+  });
   std::vector<std::string> names;
-  for (const path& file : files | std::views::take(named)) {
+  for (const path& file : sorted | std::views::take(named)) {
     names.push_back(to_utf8(is_within(file, directory) ? file.lexically_relative(directory).native()
                                                        : file.native()));
   }

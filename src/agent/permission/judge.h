@@ -63,12 +63,14 @@ struct LeftOut {
 using FindLeftOut = std::function<LeftOut(const std::filesystem::path& top, bool is_whole)>;
 
 // The files and folders of this machine that a command would remove or write over, and that can't
-// come back, since neither git nor a checkpoint has them. Only a blank path when nothing is kept
-// there, and nobody can tell what the command does.
+// come back, since neither git nor a checkpoint has them. A folder that git ignores counts as one
+// when all in it goes. Only a blank path when nothing is kept there, and nobody can tell what the
+// command does.
 std::set<std::filesystem::path> lost_by(const ExecShellIntent& command,
                                         const WorkingDirectory& root, const FindLeftOut& left_out);
 
-// Names files for the user who is at work in the directory: "a, b, c and 5 others".
+// Names files for the user who is at work in the directory: "a, b, c and 5 others". What programs
+// make again comes last.
 std::string named_briefly(const std::set<std::filesystem::path>& files,
                           const std::filesystem::path& directory);
 

@@ -358,7 +358,9 @@ TEST_F(JudgeTest, NamesWhatACommandWouldDestroyForGood) {
     const auto left_out = [&](const std::filesystem::path& top, bool is_whole) {
       is_all = is_whole;
       if (is_refused) throw Failure("dubious ownership");
-      return LeftOut{{top / "data", top / ".env"}, {top / "data/kept.db"}};
+      return LeftOut{
+          {top / "data", top / ".env", top / "build", top / ".gradle", top / "release.jks"},
+          {top / "data/kept.db"}};
     };
     const auto found = lost_by({line, ""}, project.path().native() + folder, left_out);
     return found == std::set{std::filesystem::path()} ? "anything"
@@ -371,13 +373,21 @@ TEST_F(JudgeTest, NamesWhatACommandWouldDestroyForGood) {
            {"rm new.txt notes.txt src/a.cpp", ""},
            {"rm -r src", ""},
            {"rm data/kept.db", ""},
-           {"git clean -fdX", ".env, data/0.csv, data/1.csv and 3 others"},
+           {"git clean -fdX", ".env, data"},
+           {"git clean -fdX -e 0.csv", ".env, data/1.csv, data/2.csv and 2 others"},
            {"rm data/only.csv .env", ".env, data/only.csv"},
            {"rm -f data/*.csv new.txt", "data/0.csv, data/1.csv, data/2.csv and 2 others"},
            {"make > log", ""}}) {
     EXPECT_EQ(lost(line), expected) << line;
   }
   EXPECT_TRUE(is_all);
+  // What nobody else has comes first, however many files a build has left.
+  for (const char* file : {"build/0.jar", "build/1.jar", ".gradle/a", "release.jks"}) {
+    project.write(file, "1\n");
+  }
+  project.write(".gitignore", ".gradle\nbuild\ndata\n.env\nrelease.jks\n");
+  EXPECT_EQ(lost("git clean -fdX"), ".env, data, release.jks and 2 others");
+  EXPECT_EQ(lost("rm -rf .gradle build .env release.jks"), ".env, release.jks, build, .gradle");
   EXPECT_EQ(lost("rm a.cpp", "/src"), "");
   EXPECT_FALSE(is_all);
 

@@ -9,12 +9,17 @@
 #include "agent/tool_effects.h"
 #include "base/net/url.h"
 #include "base/text/ascii.h"
+#include "base/text/fill_in.h"
 #include "base/text/joined.h"
+#include "base/text/utf8.h"
 #include "changes/checkpoints/capture.h"
 
 namespace brask {
 
 namespace {
+
+// Of what an agent tells somebody.
+constexpr std::size_t kMostTold = 300;
 
 // Why the user should look twice, if so.
 std::optional<std::string> danger_of(const std::vector<PermissionIntent>& intents) {
@@ -165,6 +170,10 @@ ApprovalDecision DaemonPermissionPort::decide(const PermissionRequest& request) 
     meant.push_back(meant_by_always(intent, before, paths));
     question.resources.push_back(resource_of(intent));
     if (!is_note) question.patterns.push_back(pattern_for(meant.back(), paths.root()));
+    const auto* told = intent.as<CustomIntent>();
+    if (told && request.description == request.tool_name) {
+      question.description += fill_in(" \"{}\"", first_characters(told->detail, kMostTold));
+    }
     if (const auto place = place_outside(intent, paths)) {
       question.description += " (by a link to " + *place + ")";
     }

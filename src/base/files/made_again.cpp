@@ -40,9 +40,11 @@ bool is_cache(const fs::path& folder) {
 
 bool is_made_again(const fs::path& place) {
   constexpr std::string_view kOfBuilds[] = {
-      "build",      "dist",          "target",      "obj",   "coverage", "vendor",
-      "Pods",       ".gradle",       ".next",       ".nuxt", ".turbo",   ".angular",
-      ".dart_tool", ".parcel-cache", ".svelte-kit", ".vite", ".tox",     "DerivedData"};
+      "build",      "dist",     "target",     "obj",           "coverage",
+      "vendor",     "Pods",     ".gradle",    ".next",         ".nuxt",
+      ".turbo",     ".angular", ".dart_tool", ".parcel-cache", ".svelte-kit",
+      ".vite",      "cache",    ".cache",     "tmp",           "bower_components",
+      ".terraform", ".expo",    ".tox",       "DerivedData"};
   std::error_code error;
   if (!fs::is_directory(fs::symlink_status(place, error))) return is_compiled(place);
   return is_cache(place) || has_file(place, "pyvenv.cfg") || has_file(place, "CMakeCache.txt") ||

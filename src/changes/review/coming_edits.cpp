@@ -52,17 +52,23 @@ bool is_by(const fs::path& file, const std::string& process) {
   return file.filename().native().starts_with(process);
 }
 
-// Whether anybody else has the file on record since then.
-bool is_written_since(const OpenReview& review, const OperationRecord& edit, std::uint64_t since) {
+// What somebody else was the first to do to the file since then; nothing when nobody has.
+std::optional<TurnStep> written_since(const OpenReview& review, const OperationRecord& edit,
+                                      std::uint64_t since) {
   const fs::path place = review.place_of(edit.file_path);
   const fs::path real = without_links(place);
   const auto is_of_file = [&](const TurnStep& it) {
     return it.file_path && it.end() + kClockTick >= since &&
            (real == *it.file_path || review.is_same_file(*it.file_path, place));
   };
-  return std::ranges::any_of(review.steps_since(since), [&](const TurnSteps& it) {
-    return it.session_id != edit.session_id && std::ranges::any_of(it.steps, is_of_file);
-  });
+  std::optional<TurnStep> first;
+  for (const TurnSteps& session : review.steps_since(since)) {
+    for (const TurnStep& it : session.steps) {
+      const bool counts = session.session_id != edit.session_id && is_of_file(it);
+      if (counts && (!first || it.begun_at_ms < first->begun_at_ms)) first = it;
+    }
+  }
+  return first;
 }
 
 void take_up(OpenReview& review, NewEdits& edits, const ComingEdit& coming, const fs::path& kept,
@@ -81,11 +87,17 @@ void take_up(OpenReview& review, NewEdits& edits, const ComingEdit& coming, cons
   // has left. So the file stays as it is when the edit is rejected.
   const bool is_as_left =
       !after.exists || coming.left == kWhatIsThere || coming.left == digest_of(after);
-  if (!is_as_left || is_written_since(review, coming, change_time(note_of(kept)))) {
+  const std::uint64_t kept_at_ms = change_time(note_of(kept));
+  const auto theirs = written_since(review, coming, kept_at_ms);
+  if (!is_as_left || theirs) {
     after.content.reset();
     after.stored_at.clear();
   }
   edits.add(coming, before, after);
+  if (!theirs) return;
+  TurnStep& step = edits.steps().steps.back();
+  step.after = theirs->before;
+  step.begun_at_ms = std::min(step.begun_at_ms, kept_at_ms);
 }
 
 }  // namespace

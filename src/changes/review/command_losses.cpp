@@ -28,7 +28,7 @@ namespace {
 
 // A command waits while its files are copied, and what it deletes takes its room on the disk until
 // the user has decided on that. A disk copies so much in some seconds.
-constexpr std::uintmax_t kMostBytes = std::uintmax_t{2} << 30;
+constexpr std::uintmax_t kMostBytes = std::uintmax_t{1} << 30;
 // Each has a record of its own.
 constexpr std::size_t kMostFiles = 5000;
 

@@ -127,7 +127,7 @@ TEST(CaptureWorkspace, NamesWhatNoCheckpointWouldHave) {
   for (const char* file : {"data/a", ".env", "new", "small"}) work.write(file, "two");
   const auto left_out = [&](bool is_whole) {
     std::set<std::string> names;
-    for (const fs::path& it : left_out_of_checkpoints(work.path(), is_whole).places) {
+    for (const fs::path& it : left_out_of_checkpoints(work.path(), is_whole)) {
       names.insert(it.lexically_relative(work.path()));
     }
     return names;

@@ -1,10 +1,10 @@
 #include "changes/worktrees/unsaved_work.h"
 
 #include <algorithm>
-#include <array>
 #include <filesystem>
 
 #include "base/files/half_written.h"
+#include "base/files/made_again.h"
 #include "base/git/apart_tree.h"
 #include "base/git/status_entry.h"
 #include "base/text/fill_in.h"
@@ -47,14 +47,12 @@ bool has_changed_behind_a_mark(const std::string& worktree, const GitOptions& ho
 }
 
 bool is_made_anew(const fs::path& path) {
-  constexpr std::array kKnown = {"node_modules", "__pycache__"};
   std::error_code error;
   if (fs::is_symlink(path, error)) return true;  // what it leads to stays
   const std::string name = path.filename();
   // What a review has said of the files is no work on them.
   if (name == "reviews" && path.parent_path().filename() == ".brask") return true;
-  return std::ranges::find(kKnown, name) != kKnown.end() || is_half_written(name) ||
-         fs::is_regular_file(path / "CACHEDIR.TAG", error);
+  return is_cache(path) || is_half_written(name);
 }
 
 struct StatusLine {

@@ -11,6 +11,7 @@
 #include <string>
 
 #include "base/async/task.h"
+#include "base/async/wait.h"
 #include "base/files/replace_file.h"
 #include "base/git/apart_tree.h"
 #include "base/git/crash_remains.h"
@@ -114,6 +115,12 @@ int run_daemon(bool memory_upkeep) {
            for (const WorkerSummaryView& it : capabilities.work.workers.list({})) {
              const std::string tree = it.worktree_path.value_or("");
              attempt("git", "The files of " + tree + " are away", [&] { bring_files_back(tree); });
+           }
+           // Nothing goes while a git of the user's runs there, which is mostly done soon.
+           for (const int pause : {10, 30, 120}) {
+             sleep_for(std::chrono::seconds(pause));
+             visit_workspaces(services.workspaces,
+                              [](const std::string& place) { remove_crash_remains(place); });
            }
          });
        }});

@@ -13,6 +13,7 @@
 #include "base/text/joined.h"
 #include "changes/worktrees/left_work.h"
 #include "changes/worktrees/project_git.h"
+#include "changes/worktrees/switched_branch.h"
 #include "models/engine_settings.h"
 
 namespace brask {
@@ -238,6 +239,34 @@ TEST_F(WorktreeCommandsTest, TellWhatAChatLeavesBehind) {
                            git_in(next, {"rev-parse", "--short", "HEAD"}) + " in " + next;
   EXPECT_EQ(call("worktree_bind_session", off)["notice"], left);
   EXPECT_THAT(heard(project), HasSubstr(left));
+}
+
+// One chat tries a contribution, and another one commits meanwhile.
+TEST_F(WorktreeCommandsTest, TellWhenOthersSwitchTheBranch) {
+  repository_.commit();
+  repository_.git({"branch", "fix"});
+  const std::string text = "s";
+  EngineSettings config;
+  config.workdir = {repository_.path()};
+  const KernelPorts ports;
+  const std::filesystem::path own = files_.path();
+  ExtensionMountCtx session{text, own, config, ports};
+  const auto extension = switched_branch();
+  extension->on_mount(session);
+  const auto run = [&](const char* command, const std::vector<std::string>& really) {
+    const Json arguments = {{"command", command}};
+    extension->before_tool_call("ExecCommand", "1", arguments);
+    repository_.git(really);
+    extension->after_tool_execution("ExecCommand", "1", arguments, true, {});
+  };
+  run("git switch fix", {"switch", "-q", "fix"});
+  EXPECT_EQ(extension->news(), "");
+  repository_.git({"checkout", "-q", "main"});
+  run("git switch fix", {"switch", "-q", "fix"});
+  EXPECT_THAT(extension->news(), HasSubstr(": from fix to main."));
+  run("make && git commit", {"checkout", "-q", "main"});
+  EXPECT_THAT(extension->news(), HasSubstr(": from fix to main."));
+  EXPECT_EQ(extension->news(), "");
 }
 
 // A stranger's branch comes with hooks of its own, and moves on.

@@ -87,6 +87,21 @@ TEST(RunGit, AnswersTheSameWhateverTheUserPrefersToSee) {
   EXPECT_EQ(answers(), plain);
 }
 
+// Git takes an empty object for whole ever after.
+TEST(RunGit, LeavesNothingEmptyForAPowerCutWhateverIsSet) {
+  for (const auto& [runs, told] : {std::pair{ItsPrograms::none, "fsync/hardware-flush"},
+                                   {ItsPrograms::filters, "fsync/writeout-only"}}) {
+    const TestRepository repository;
+    repository.git({"config", "core.fsync", "none"});
+    repository.git({"config", "core.fsyncMethod", "writeout-only"});
+    repository.write("file", "text");
+    const std::filesystem::path record = repository / ".git/record";
+    const SetVariable trace("GIT_TRACE2_EVENT", record);
+    git_text(repository.path(), {"add", "file"}, {.changes = true, .runs = runs});
+    EXPECT_THAT(read_file(record).value_or(""), HasSubstr(told));
+  }
+}
+
 // Moves what working trees have in common elsewhere, as where git has linked them.
 void share_settings(const std::filesystem::path& git_directory) {
   std::filesystem::create_directory(git_directory / "common");

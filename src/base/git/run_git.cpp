@@ -12,6 +12,7 @@
 
 #include "base/files/directory_tree.h"
 #include "base/files/read_file.h"
+#include "base/files/wait_for_disks.h"
 #include "base/git/foreign_repository.h"
 #include "base/git/git_error.h"
 #include "base/git/git_setting.h"
@@ -36,6 +37,11 @@ constexpr std::array kPlainAnswers = {"core.quotepath=false", "color.ui=false",
                                       "color.branch=false",   "status.showUntrackedFiles=normal",
                                       "diff.noprefix=false",  "diff.mnemonicPrefix=false",
                                       "diff.relative=false",  "diff.autoRefreshIndex=false"};
+
+// Whether the user's own files go into the repository, or come out of it.
+bool brings_files(const GitOptions& options) {
+  return options.changes && options.runs != ItsPrograms::none;
+}
 
 // Before a path that is no pattern.
 const std::string kLiteral = ":(literal)";
@@ -324,7 +330,12 @@ Command git_command(std::string directory, std::vector<std::string> arguments,
       all.insert(all.end(), {"-c", name + "=" + value});
     }
   }
-  if (options.lasts) all.insert(all.end(), {"-c", "core.fsync=all"});
+  if (options.changes) {
+    // What refers to an object never gets to the disk before that does: git takes an empty one for
+    // whole ever after. To write in order is enough where run_git() waits for the disk.
+    const std::string method = brings_files(options) ? "writeout-only" : "fsync";
+    all.insert(all.end(), {"-c", "core.fsync=all", "-c", "core.fsyncMethod=" + method});
+  }
   if (!may_be_bare(directory)) all.insert(all.end(), {"-c", "safe.bareRepository=explicit"});
   all.insert(all.end(), std::move_iterator(arguments.begin()), std::move_iterator(arguments.end()));
   if (!options.paths.empty()) all.push_back("--");
@@ -384,6 +395,13 @@ Output run_git(std::string directory, std::vector<std::string> arguments,
   add_settings(command.environment, settings);
   Output output = options.to_its_end ? run_to_its_end(std::move(command), limits, options.locked)
                                      : run(std::move(command), limits);
+  if (brings_files(options)) {
+    // Git itself waits for no file of a working tree, and for no name that it gives.
+    std::vector<std::filesystem::path> places = options.changing;
+    places.push_back(place);
+    if (const auto git = git_directories(place)) places.push_back(git->shared);
+    wait_for_disks(places);
+  }
   // Who reads git's complaints doesn't know how we name files to it.
   if (!options.paths.empty()) {
     for (std::size_t at; (at = output.errors.find(kLiteral)) != std::string::npos;) {

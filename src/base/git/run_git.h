@@ -27,13 +27,11 @@ enum class ItsPrograms {
 };
 
 struct GitOptions {
-  // For commands that change the repository or talk to others. The rest only look: they take
-  // no lock that somebody's commit could meet.
+  // For commands that change the repository or talk to others: all that git writes is whole on the
+  // disk when it ends, also after a power cut. The rest only look: they take no lock that
+  // somebody's commit could meet.
   bool changes = false;
   ItsPrograms runs = ItsPrograms::none;
-  // Whether all that git writes is on the disk when it ends. Else a power cut leaves new objects
-  // and references empty, and git takes those for whole ever after.
-  bool lasts = false;
   // Whether git is let finish, also when nobody waits for it any more and when we end. For what
   // would leave half of a change in the user's own files.
   bool to_its_end = false;

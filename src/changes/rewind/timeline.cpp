@@ -1,6 +1,7 @@
 #include "changes/rewind/timeline.h"
 
 #include <algorithm>
+#include <fstream>
 #include <iterator>
 #include <map>
 #include <set>
@@ -319,6 +320,8 @@ class Timeline {
   void add_change(Row& row, const Seen& from, Seen to, const std::string& odd_mode) {
     PastChange change{.before = from.file, .after = to.file, .odd_mode = odd_mode};
     judge(change, from, to);
+    const bool goes_on = row.past.has(Whose::turns) || change.whose == Whose::unclear;
+    if (goes_on && is_torn(change)) change.whose = Whose::turns;
     if (change.whose == Whose::turns && is_moved_since(change)) {
       const FileThen written{change.before.path, change.after.text};
       if (written.text != change.before.text) push(row, {change.before, written, Whose::turns});
@@ -340,6 +343,25 @@ class Timeline {
     for (auto name = now.begin(); name != end; ++name) moved /= *name;
     const std::uint64_t time = change_time(moved);
     return !work_.ran_unseen(time, time);
+  }
+
+  // Whether a power cut has left that of a file: nothing, or zero bytes where its text went on.
+  // That is nobody's work, and none is lost with it.
+  bool is_torn(const PastChange& change) const {
+    const FileThen& now = change.after;
+    std::ifstream file(work_.workspace / now.path, std::ios::binary | std::ios::ate);
+    if (!now.exists() || !now.moment || !file) return false;
+    if (file.tellg() > 0 && file.seekg(-1, std::ios::end).get() != 0) return false;
+    const auto text = [&](const FileThen& then) -> std::optional<std::string> {
+      if (!then.moment) return std::nullopt;
+      const auto state = file_in_snapshot(work_.moments[*then.moment], work_.workspace / then.path);
+      return state ? state->content : std::nullopt;
+    };
+    const auto left = text(now);
+    if (!left || left->empty()) return left.has_value();
+    const auto before = text(change.before);
+    const std::size_t end = left->find_last_not_of('\0') + 1;
+    return before && end < left->size() && before->starts_with(left->substr(0, end));
   }
 
   // What somebody has done at a stretch is one change.

@@ -6,9 +6,9 @@
 
 #include "base/files/alike_name.h"
 #include "base/files/change_time.h"
-#include "base/files/made_again.h"
 #include "base/files/entries_in.h"
 #include "base/files/is_within.h"
+#include "base/files/made_again.h"
 #include "base/git/linked_tree.h"
 #include "base/git/run_git.h"
 #include "base/text/utf8.h"

@@ -106,7 +106,9 @@ std::optional<std::string> add_worktree(const std::string& root, const std::stri
   const Output added = project_git(root,
                                    {"-c", "core.hooksPath=" + own_hooks(root), "worktree", "add",
                                     "--", path, has_branch ? *branch : commit},
-                                   {.changes = true, .runs = ItsPrograms::all});
+                                   {.changes = true,
+                                    .runs = ItsPrograms::all,
+                                    .changing = {std::filesystem::path(path).parent_path()}});
   const CancelShield shield;
   const auto reason = [](const Output& output) {
     const std::string complaint = git_complaint(output);

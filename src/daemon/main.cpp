@@ -10,6 +10,7 @@
 #include <span>
 #include <string>
 
+#include "agent/workspace/only_looking.h"
 #include "base/async/task.h"
 #include "base/async/wait.h"
 #include "base/files/replace_file.h"
@@ -17,6 +18,7 @@
 #include "base/git/crash_remains.h"
 #include "base/git/files_back.h"
 #include "base/git/own_trees.h"
+#include "base/git/run_git.h"
 #include "base/log/attempt.h"
 #include "base/log/log.h"
 #include "base/process/stop_signals.h"
@@ -77,6 +79,7 @@ int run_daemon(bool memory_upkeep) {
   export_storage_roots(roots);
   record_half_written(roots);
   keep_own_trees(roots.user_data_dir / "working_trees");
+  fence_git(only_let_work);
 
   const EventBus events(4096);
   Lifecycle lifecycle;

@@ -12,6 +12,7 @@
 #include "base/async/wait.h"
 #include "base/files/change_time.h"
 #include "base/git/test_repository.h"
+#include "base/process/cage.h"
 #include "changes/checkpoints/checkpoint_store.h"
 #include "changes/checkpoints/checkpoint_trees.h"
 #include "changes/checkpoints/file_lists.h"
@@ -165,9 +166,10 @@ TEST(CaptureWorkspace, TellsOfManyFilesAtOnceWhatEachHeldOnDisk) {
 }
 
 // Anybody may have set up a project that was unpacked, and left something out for git to fetch.
-TEST(CaptureWorkspace, StartsNoProgramOfTheProject) {
+TEST(CaptureWorkspace, LetsNoProgramOfTheProjectOut) {
+  if (!Cage::has_room_to_work()) GTEST_SKIP() << "This system has no such cages";
   const TestRepository work;
-  const TemporaryDirectory data;
+  const TemporaryDirectory data, elsewhere;
   work.write("src/a", "one");
   work.commit();
   const std::string tree = work.git({"rev-parse", "HEAD:src"});
@@ -175,11 +177,11 @@ TEST(CaptureWorkspace, StartsNoProgramOfTheProject) {
   work.git({"config", "core.repositoryFormatVersion", "1"});
   work.git({"config", "extensions.partialClone", "origin"});
   work.git({"config", "remote.origin.url", work.path()});
-  work.git(
-      {"config", "remote.origin.uploadPack", "touch '" + (work / "ran").string() + "'; false"});
+  work.git({"config", "remote.origin.uploadPack",
+            "touch '" + (elsewhere / "ran").string() + "'; false"});
   work.write("src/a", "changed");
   EXPECT_THROW(files_of(capture_workspace(work.path(), data.path(), "s", "1")), Failure);
-  EXPECT_FALSE(fs::exists(work / "ran"));
+  EXPECT_FALSE(fs::exists(elsewhere / "ran"));
 }
 
 // The last look at a working tree serves once more only if this says so.

@@ -95,9 +95,8 @@ class TreeOfThen {
   std::string git(std::vector<std::string> arguments, std::string input = {}) const {
     arguments.insert(arguments.begin(),
                      {"--git-dir=" + repository_, "--work-tree=" + files_.string()});
-    return git_bytes(
-        files_, std::move(arguments),
-        {.runs = ItsPrograms::filters, .input = std::move(input), .index_file = index_});
+    return git_bytes(files_, std::move(arguments),
+                     {.changes = true, .input = std::move(input), .index_file = index_});
   }
 
   // With "core.autocrlf" git gives files other line ends than those have that were written here,

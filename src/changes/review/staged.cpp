@@ -105,7 +105,7 @@ void stage_merged(const fs::path& top, std::vector<std::string>& paths) {
   const auto names = split_records(merged);
   std::erase_if(paths, [&](const auto& path) { return std::ranges::count(names, path) > 0; });
   git_bytes(top, {"update-index", "--add", "--remove", "-z", "--stdin"},
-            {.changes = true, .runs = ItsPrograms::filters, .input = std::move(merged)});
+            {.changes = true, .input = std::move(merged)});
 }
 
 // The same with what the current commit has. Git's own "reset" would look at each file of the tree.
@@ -158,8 +158,7 @@ fs::path top_of(const fs::path& place) {
 
 std::string staged_as_it_is(const fs::path& top, const fs::path& place) {
   const bool can_run = (look(place).mode.value_or(0) & S_IXUSR) != 0;
-  const std::string id = git_bytes(top, {"hash-object", "-w", "--", place},
-                                   {.changes = true, .runs = ItsPrograms::filters});
+  const std::string id = git_bytes(top, {"hash-object", "-w", "--", place}, {.changes = true});
   return (can_run ? "100755 " : "100644 ") + std::string(trim(id));
 }
 

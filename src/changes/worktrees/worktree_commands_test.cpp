@@ -10,6 +10,7 @@
 #include "base/files/read_file.h"
 #include "base/git/moved_trees.h"
 #include "base/git/test_repository.h"
+#include "base/process/cage.h"
 #include "base/text/joined.h"
 #include "changes/worktrees/left_work.h"
 #include "changes/worktrees/project_git.h"
@@ -94,11 +95,13 @@ TEST_F(WorktreeCommandsTest, FindRoomBesideABranchOfTheUsers) {
 
 // An unpacked repository may have such a link to any folder of the user's.
 TEST_F(WorktreeCommandsTest, WriteNoLogWhereALinkLeads) {
+  if (!Cage::has_room_to_work()) GTEST_SKIP() << "This system has no such cages";
+  const TemporaryDirectory elsewhere;
   repository_.commit();
-  EXPECT_EQ(free_branch(repository_.path(), "brask/x"), "brask/x");
   std::filesystem::remove_all(repository_ / ".git/logs");
-  std::filesystem::create_directory_symlink(files_.path(), repository_ / ".git/logs");
-  EXPECT_THROW(free_branch(repository_.path(), "brask/x"), Failure);
+  std::filesystem::create_directory_symlink(elsewhere.path(), repository_ / ".git/logs");
+  call("worktree_create", {{"taskSlug", "Fix it"}});
+  EXPECT_TRUE(std::filesystem::is_empty(elsewhere.path()));
 }
 
 TEST_F(WorktreeCommandsTest, AnswerARequestOnce) {

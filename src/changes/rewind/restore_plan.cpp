@@ -147,9 +147,21 @@ class Planner {
     return is_there_itself(work_.workspace, path) && !own_.contains(path);
   }
 
+  // Whether the file is as it was, and nothing was there meanwhile that no commit has: a command
+  // has looked at another branch.
+  bool is_untouched(const FilePast& past) const {
+    const FileThen& then = past.changes.front().before;
+    if (then.path != past.path() || then.text != past.changes.back().after.text) return false;
+    return std::ranges::all_of(past.changes, [&](const PastChange& it) {
+      const auto& moment = it.after.moment;
+      return moment && !differs_from_commit(it.after.path, work_.moments[*moment]);
+    });
+  }
+
   void take_back(const FilePast& past) {
     const auto& all = past.changes;
     const std::string& now = past.path();
+    if (is_untouched(past)) return;
     if (work_.brought.contains(now) && take_back_brought(past)) return;
     for (const PastChange& it : all) {
       if (it.whose != Whose::unclear) continue;

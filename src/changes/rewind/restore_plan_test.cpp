@@ -376,6 +376,22 @@ TEST_F(Restore, NamesWhatTheUserMayHaveSavedBeforeACommand) {
   const RestorePlan plan = plan_restore(done);
   EXPECT_TRUE(plan.changes.empty());
   EXPECT_EQ(left_by(plan), FilePaths{"f"});
+
+  // He may have had that text, and lost it, unless it is on the branch that was looked at.
+  for (const bool is_committed : {false, true}) {
+    if (is_committed) {
+      work.git({"checkout", "-q", "-b", "other"});
+      work.write("f", "command's");
+      work.commit();
+      done.moments.resize(1);
+      done.moments.push_back(capture("there"));
+      work.git({"checkout", "-q", "main"});
+    }
+    work.write("f", "old");
+    done.moments.push_back(capture("back"));
+    done.unseen = {{then.captured_at_ms + 1, done.moments.back().captured_at_ms, true, true}};
+    EXPECT_EQ(left_by(plan_restore(done)), is_committed ? FilePaths() : FilePaths{"f"});
+  }
 }
 
 // Then a "git checkout" has cost the user all that he had not committed, and nothing stands there

@@ -21,6 +21,7 @@
 #include "base/async/guarded.h"
 #include "base/async/parallel.h"
 #include "base/async/task.h"
+#include "base/async/watched.h"
 #include "base/failure.h"
 #include "base/files/directory_tree.h"
 #include "base/text/ascii.h"
@@ -56,72 +57,131 @@ bool has_binary_extension(const std::string& name, SearchForm form) {
          (form == SearchForm::answered && extension == "lockb");
 }
 
+struct Directory;
+
 struct FoundFile {
   std::string path;  // no fs::path, which takes ten times the memory
   ListedEntry entry;
+  bool is_ignored = false;  // by git
+  std::shared_ptr<Directory> directory = {};
 };
 
-// Empty when it can't be listed.
-std::vector<FoundFile> list(const std::string& directory) {
-  std::vector<FoundFile> files;
-  try {
-    for (ListedEntry& entry : DirectoryListing::read(directory).entries) {
-      files.push_back({.path = path_in(directory, entry.name), .entry = std::move(entry)});
-    }
-  } catch (const Failure&) {
-  }
-  std::ranges::sort(files, [](const FoundFile& a, const FoundFile& b) {
-    return std::tie(a.entry.folded, a.entry.name) < std::tie(b.entry.folded, b.entry.name);
-  });
-  return files;
-}
+struct Directory {
+  std::string path;
+  std::optional<search::IgnoreRules> around;  // of the one it is in; none where all is ignored
+  std::atomic<bool> is_taken = false;         // by who lists it
+  Watched<bool> is_listed = {};
+  std::vector<FoundFile> entries = {};
+};
 
-// Visits everything, until it is told to stop or `visit` gives false. What git ignores comes last,
-// such as the packages of a virtual environment. Links are never followed.
-void walk(const FileSearch& search, const std::atomic<bool>& stop,
-          const std::function<bool(FoundFile&)>& visit) {
-  struct Directory {
-    std::string path;
-    std::optional<search::IgnoreRules> rules;  // of the one around it; none where all is ignored
-  };
-  const std::string root = search.root.native(), real_root = fs::canonical(search.root).native();
-  const auto real = [&](const std::string& path) { return real_root + path.substr(root.size()); };
-  std::vector<Directory> directories = {{root, search::IgnoreRules::around(real_root)}};
-  std::vector<FoundFile> ignored;
-  std::vector<std::string> own;
-  for (const std::string& below : own_directories_below(search.root)) {
-    own.push_back(path_in(root, below));
+// All files below a directory in the order of a search. Several tasks list what comes next.
+class Walk {
+ public:
+  explicit Walk(const FileSearch& search)
+      : search_(search), root_(search.root.native()), real_root_(fs::canonical(search.root)) {
+    for (const std::string& below : own_directories_below(search.root)) {
+      own_.push_back(path_in(root_, below));
+    }
   }
-  while (!stop && !(directories.empty() && ignored.empty())) {
-    throw_if_cancelled();
-    std::vector<FoundFile> entries;
+
+  // Visits everything, until it is told to stop or `visit` gives false. What git ignores comes
+  // last, such as the packages of a virtual environment. Links are never followed.
+  void run(const std::atomic<bool>& stop, const std::function<bool(FoundFile&)>& visit) {
+    TaskGroup<> ahead;  // they end with it
+    for (std::size_t at = 1; at < processor_count(); ++at) {
+      ahead.spawn([&] {
+        while (const auto next = next_.take()) list(**next);
+      });
+    }
+    std::vector<std::shared_ptr<Directory>> directories = {
+        announce(root_, search::IgnoreRules::around(real_root_))};
+    std::vector<FoundFile> ignored;
+    while (!stop && !(directories.empty() && ignored.empty())) {
+      throw_if_cancelled();
+      std::vector<FoundFile> entries;
+      if (directories.empty()) {
+        entries.swap(ignored);
+        for (FoundFile& found : entries) find_directory(found, std::nullopt);
+      } else {
+        const auto directory = std::move(directories.back());
+        directories.pop_back();
+        list(*directory);
+        wait_for(directory->is_listed.until(true));
+        entries = std::move(directory->entries);
+      }
+      const auto next = static_cast<std::ptrdiff_t>(directories.size());
+      for (FoundFile& found : entries) {
+        if (std::exchange(found.is_ignored, false)) {
+          ignored.push_back(std::move(found));
+          continue;
+        }
+        if (found.directory) directories.push_back(std::move(found.directory));
+        if (stop || !visit(found)) return;
+      }
+      std::reverse(directories.begin() + next, directories.end());
+    }
+  }
+
+ private:
+  std::shared_ptr<Directory> announce(const std::string& path,
+                                      std::optional<search::IgnoreRules> around) {
+    auto directory = std::make_shared<Directory>(path, std::move(around));
+    next_.send(directory);
+    return directory;
+  }
+  void find_directory(FoundFile& found, const std::optional<search::IgnoreRules>& rules) {
+    if (found.entry.is_directory && !found.entry.is_link) {
+      found.directory = announce(found.path, rules);
+    }
+  }
+
+  // Does nothing where somebody else has begun.
+  void list(Directory& directory) {
+    if (directory.is_taken.exchange(true)) return;
+    const struct End {
+      Directory& directory;
+      ~End() { directory.is_listed.set(true); }
+    } end{directory};
+    const auto real = [&](const std::string& path) {
+      return real_root_ + path.substr(root_.size());
+    };
+    std::vector<ListedEntry> all;
+    try {
+      all = DirectoryListing::read(directory.path).entries;
+    } catch (const Failure&) {  // it can't be listed
+    }
+    const auto has = [&](std::string_view name) {
+      return std::ranges::find(all, name, &ListedEntry::name) != all.end();
+    };
     std::optional<search::IgnoreRules> rules;
-    if (directories.empty()) {
-      entries.swap(ignored);
-    } else {
-      const Directory directory = std::move(directories.back());
-      directories.pop_back();
-      entries = list(directory.path);
-      if (directory.rules) rules = directory.rules->enter(real(directory.path), {true, true, true});
+    if (directory.around) {
+      rules = directory.around->enter(real(directory.path),
+                                      {.git = has(".git"), .gitignore = has(".gitignore")});
     }
-    const auto next = static_cast<std::ptrdiff_t>(directories.size());
-    for (FoundFile& found : entries) {
-      const auto& [path, entry] = found;
-      if (entry.is_link && search.form == SearchForm::streamed) continue;
+    for (ListedEntry& entry : all) {
+      if (entry.is_link && search_.form == SearchForm::streamed) continue;
+      std::string path = path_in(directory.path, entry.name);
       if (entry.is_directory &&
-          (is_skipped(entry.name, search.form) || std::ranges::count(own, path) > 0)) {
+          (is_skipped(entry.name, search_.form) || std::ranges::count(own_, path) > 0)) {
         continue;
       }
-      if (rules && rules->git_ignores(real(path), entry.is_directory).value_or(false)) {
-        ignored.push_back(std::move(found));
-        continue;
-      }
-      if (entry.is_directory && !entry.is_link) directories.push_back({path, rules});
-      if (stop || !visit(found)) return;
+      const bool is_ignored =
+          rules && rules->git_ignores(real(path), entry.is_directory).value_or(false);
+      directory.entries.push_back({std::move(path), std::move(entry), is_ignored});
     }
-    std::reverse(directories.begin() + next, directories.end());
+    std::ranges::sort(directory.entries, [](const FoundFile& a, const FoundFile& b) {
+      return std::tie(a.entry.folded, a.entry.name) < std::tie(b.entry.folded, b.entry.name);
+    });
+    for (FoundFile& found : directory.entries) {
+      if (!found.is_ignored) find_directory(found, rules);
+    }
   }
-}
+
+  const FileSearch& search_;
+  const std::string root_, real_root_;
+  std::vector<std::string> own_;  // our own directories there
+  Channel<std::shared_ptr<Directory>> next_;
+};
 
 void check_root(const FileSearch& search) {
   std::error_code error;
@@ -301,8 +361,9 @@ FileHits search_names(const FileSearch& search, const std::atomic<bool>& stop) {
   const SearchMatcher matcher(composed(search.pattern), search.rules);
   const bool by_path = !search.rules.is_regex && search.pattern.find('/') != std::string::npos;
   const std::size_t root = (search.root / "").native().size();
-  walk(search, stop, [&](FoundFile& found) {
-    auto& [path, entry] = found;
+  Walk(search).run(stop, [&](FoundFile& found) {
+    const std::string& path = found.path;
+    const ListedEntry& entry = found.entry;
     if (entry.is_directory && !search.with_directories) return true;
     std::string name = to_utf8(entry.name);
     const std::string wanted = by_path ? to_utf8(std::string_view(path).substr(root)) : name;
@@ -323,7 +384,7 @@ FileHits search_contents(const FileSearch& search, const std::atomic<bool>& stop
   for (std::size_t at = 0; at < processor_count(); ++at) {
     readers.spawn([&] { contents.look_into_files(); });
   }
-  walk(search, stop, [&](FoundFile& found) {
+  Walk(search).run(stop, [&](FoundFile& found) {
     const bool is_wanted =
         !found.entry.is_directory && !has_binary_extension(found.entry.name, search.form);
     if (is_wanted) contents.add(std::move(found.path));

@@ -150,7 +150,7 @@ bool is_plain(const std::optional<std::string>& settings, const fs::path& index)
   static auto& indexes = *new ReadOnce<bool>(1000);
   return indexes.get(index, json_file_stamp(index), [&] {
     const auto text = readable_file(index, 256 << 20);
-    return text && !may_list_submodules(*text);
+    return text ? !may_list_submodules(*text) : !fs::exists(index);
   });
 }
 

@@ -22,9 +22,16 @@ bool is_unseen(const ToolItemData& tool) {
 void NamedByCommands::add(const DialogTurnData& turn) {
   for (const ModelRoundData& round : turn.model_rounds) {
     for (const ToolItemData& tool : round.tool_items) {
-      if (is_unseen(tool)) add(write_json(tool.tool_call.input));
+      if (!is_unseen(tool)) continue;
+      add(write_json(tool.tool_call.input));
+      commands_.push_back({tool.start_time, tool.end_time.value_or(now_ms())});
     }
   }
+}
+
+bool NamedByCommands::ran_at(std::uint64_t moment) const {
+  return std::ranges::any_of(commands_,
+                             [&](const AtWork& it) { return it.on({}, moment, moment); });
 }
 
 // Takes the arguments of a tool, as JSON: so a backslash stands before what ends a line.

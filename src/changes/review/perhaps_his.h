@@ -8,6 +8,7 @@
 #include <string_view>
 #include <vector>
 
+#include "changes/review/turn_steps.h"
 #include "sessions/records/dialog_turn.h"
 
 namespace brask {
@@ -15,11 +16,13 @@ namespace brask {
 // Whether the tool may change files without a word, as commands do: only checkpoints know that.
 bool is_unseen(const ToolItemData& tool);
 
-// What the commands of some turns name.
+// What the commands of some turns name, and when they ran.
 class NamedByCommands {
  public:
   void add(const DialogTurnData& turn);
 
+  // Whether one of them ran then.
+  bool ran_at(std::uint64_t moment) const;
   // Those of the files, by their paths in the workspace, that no command names, nor a folder around
   // them. Where many have changed that are alike, a command has done it.
   std::vector<std::string> leave_out(std::vector<std::string> files) const;
@@ -28,6 +31,7 @@ class NamedByCommands {
   void add(std::string_view said);
 
   std::set<std::string, std::less<>> files_, folders_;
+  std::vector<AtWork> commands_;
 };
 
 }  // namespace brask

@@ -285,7 +285,7 @@ std::vector<std::string> changed_beside(std::vector<std::string> files, const Re
     const auto& edits = of_file(work.edits, path);
     return work.brought.contains(path) ||
            (!edits.empty() && std::ranges::none_of(edits, [&](const TurnStep& it) {
-             return work.ran_unseen(it.begun_at_ms, it.begun_at_ms);
+             return named.ran_at(it.begun_at_ms);
            }));
   });
   std::ranges::stable_partition(files, [&](const auto& path) { return work.edits.contains(path); });

@@ -54,7 +54,7 @@ FilePaths unseen_changes(const RetiredWork& work) {
   const auto add = [&](const std::string& path, bool was_there, bool is_ignored = false) {
     const fs::path place = picked_on_disk(work.workspace / path);
     const bool is_busy = is_ignored && is_folder(place);  // the user's programs write there all day
-    if (is_busy && is_cache(place)) return;  // they make it anew
+    if (is_busy && is_cache(place)) return;               // they make it anew
     const auto counts = [&](const fs::path& changed, std::uint64_t time) {
       return time > begin && !is_on_record(changed) &&
              (!is_busy || work.ran_unseen(time - kClockTick, time + work.time_grain));

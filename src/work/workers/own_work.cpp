@@ -152,7 +152,7 @@ struct OwnWork::Others {
 
   std::map<std::string, std::uint64_t> files = {};  // that have changed, and when
   std::vector<Command> commands = {};               // of chats that work around the tree
-  std::vector<AtWork> own = {};        // when others ran in the tree itself
+  std::vector<AtWork> own = {};                     // when others ran in the tree itself
   // What is known of the tree since the first command that goes through the project: what these did
   // is to be taken back.
   RetiredWork work = {};

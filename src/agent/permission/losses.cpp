@@ -60,6 +60,11 @@ class Keeping {
     return std::nullopt;
   }
 
+  // Git may just have taken too long.
+  bool is_unsure(const path& file) const {
+    return git_ && keeps_nothing_ && is_within(file, git_->top);
+  }
+
   bool is_passing(const path& file, const path& lost_with) const {
     if (!git_ || !is_within(file, git_->top)) {
       std::error_code error;
@@ -138,6 +143,7 @@ Losses lost_by(const ExecShellIntent& command, const WorkingDirectory& root,
     const auto lost_with = keeping.lost_with(file);
     if (!lost_with) return;
     loss.is_passing = keeping.is_passing(file, *lost_with);
+    loss.is_unsure |= keeping.is_unsure(file);
     const auto [known, is_new] = losses.try_emplace(std::move(file), loss);
     known->second.is_written |= loss.is_written;
     known->second.is_unsure &= loss.is_unsure;

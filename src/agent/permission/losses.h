@@ -23,7 +23,8 @@ using FindLeftOut = std::function<LeftOut(const std::filesystem::path& top, bool
 struct Loss {
   // The content may change in its place, and under all other names of the file with it.
   bool is_written = false;
-  // Only named to a program of which nobody knows what it does to files.
+  // Only named to a program of which nobody knows what it does to files, or git can't tell whether
+  // it's kept.
   bool is_unsure = false;
   // Programs make it anew, or it's only there for a while.
   bool is_passing = false;

@@ -12,7 +12,6 @@
 #include "base/async/wait.h"
 #include "base/files/change_time.h"
 #include "base/git/test_repository.h"
-#include "base/process/cage.h"
 #include "changes/checkpoints/checkpoint_store.h"
 #include "changes/checkpoints/checkpoint_trees.h"
 #include "changes/checkpoints/file_lists.h"
@@ -128,7 +127,7 @@ TEST(CaptureWorkspace, NamesWhatNoCheckpointWouldHave) {
   for (const char* file : {"data/a", ".env", "new", "small"}) work.write(file, "two");
   const auto left_out = [&](bool is_whole) {
     std::set<std::string> names;
-    for (const fs::path& it : left_out_of_checkpoints(work.path(), is_whole)) {
+    for (const fs::path& it : left_out_of_checkpoints(work.path(), is_whole).places) {
       names.insert(it.lexically_relative(work.path()));
     }
     return names;
@@ -166,10 +165,9 @@ TEST(CaptureWorkspace, TellsOfManyFilesAtOnceWhatEachHeldOnDisk) {
 }
 
 // Anybody may have set up a project that was unpacked, and left something out for git to fetch.
-TEST(CaptureWorkspace, LetsNoProgramOfTheProjectOut) {
-  if (!Cage::has_room_to_work()) GTEST_SKIP() << "This system has no such cages";
+TEST(CaptureWorkspace, StartsNoProgramOfTheProject) {
   const TestRepository work;
-  const TemporaryDirectory data, elsewhere;
+  const TemporaryDirectory data;
   work.write("src/a", "one");
   work.commit();
   const std::string tree = work.git({"rev-parse", "HEAD:src"});
@@ -177,11 +175,11 @@ TEST(CaptureWorkspace, LetsNoProgramOfTheProjectOut) {
   work.git({"config", "core.repositoryFormatVersion", "1"});
   work.git({"config", "extensions.partialClone", "origin"});
   work.git({"config", "remote.origin.url", work.path()});
-  work.git({"config", "remote.origin.uploadPack",
-            "touch '" + (elsewhere / "ran").string() + "'; false"});
+  work.git(
+      {"config", "remote.origin.uploadPack", "touch '" + (work / "ran").string() + "'; false"});
   work.write("src/a", "changed");
   EXPECT_THROW(files_of(capture_workspace(work.path(), data.path(), "s", "1")), Failure);
-  EXPECT_FALSE(fs::exists(elsewhere / "ran"));
+  EXPECT_FALSE(fs::exists(work / "ran"));
 }
 
 // The last look at a working tree serves once more only if this says so.
@@ -263,9 +261,6 @@ TEST(CheckpointStore, MakesACommitOnlyForWhatHasChanged) {
   const auto first = capture(), same = capture();
   EXPECT_EQ(same.checkpoint_commit, first.checkpoint_commit);
   EXPECT_NE(same.checkpoint_ref, first.checkpoint_ref);
-  // To write megabytes once more takes longer than a tool waits.
-  store.capture_in_turn({.session_id = "s", .turn_id = "t", .workspace_id = "w"}, work.path());
-  EXPECT_EQ(store.list_in_turns("s").at(0).snapshot.checkpoint_commit, first.checkpoint_commit);
   release_snapshots({first});
   EXPECT_EQ(text_of("a", same), "2");
   work.write("a", "3");

@@ -115,9 +115,7 @@ struct CheckpointSnapshot {
   std::vector<CheckpointFileRecord> files;
   // Of all other files, if anybody has looked.
   std::optional<FilePermissions> permissions;
-  // Where each branch stood, if anybody has looked.
-  std::map<std::string, std::string> branches = {};
-  bool has_files_aside = false;  // these three lie in a file of their own; see file_lists.h
+  bool has_files_aside = false;  // both lie in a file of their own; see file_lists.h
   std::vector<CheckpointOmission> omissions;
   // What git is to ignore, so that nothing of it is kept. Empty when that is too much.
   std::vector<std::string> ignored;
@@ -149,7 +147,6 @@ struct CheckpointSnapshot {
     f("indexDigest", it.index_digest);
     f("files", it.files);
     f("permissions", it.permissions);
-    f("branches", it.branches, omit_if(it.branches.empty()));
     f("filesAside", it.has_files_aside, omit_if(!it.has_files_aside));
     f("omissions", it.omissions);
     f("ignored", it.ignored, omit_if(it.ignored.empty()));
